@@ -9,10 +9,13 @@ import { RegButton } from '../shared/index.ts'
 import styles from './approval.module.css'
 import { shownHere } from './content.ts'
 
-/** The second half of a double click would otherwise press what lies beneath this window. */
+/**
+ * The window closes after this delay. If it were gone at once, the second half of a double click would press what lies
+ * below it.
+ */
 const CLOSING_MS = 300
 
-/** What lies around the points in the model's picture, each in the middle of its part. */
+/** The places that an action is aimed at, cut out of the model's picture, each with its point in the middle. */
 function Aim({ picture, points }: CuAim) {
   return (
     <div className={styles.aim}>

@@ -71,7 +71,7 @@ beforeEach(() => {
 
 async function open() {
   const { page } = await render(<CockpitApp />)
-  // Until all is read.
+  // Waits until everything has been read.
   await pass(0)
   const control = (id: string) => page.querySelector<HTMLElement>(`[data-tvk-control="cockpit.${id}"]`)
   const point = (id: string, type: string) =>
@@ -84,7 +84,7 @@ async function open() {
       await point(id, 'pointerup')
       await act(async () => control(id)?.click())
     },
-    /** React takes it from the pointer's way out of the element. */
+    /** React learns from this event that the pointer has left the element. */
     leave: (id: string) => point(id, 'pointerout'),
     click: (id: string) => act(async () => control(id)?.click()),
   }
@@ -159,7 +159,7 @@ test('a reply is shown while it is written, and then as it is stored; of other c
   const announced = () => page.querySelector('[role=log]')?.textContent
   await vi.waitFor(() => expect(announced()).toContain('I can.'))
 
-  // As soon as the main window asks for the password.
+  // This is what the main window sends as soon as it asks for the password.
   await push('session', { sessionId: null, userName: '' })
   expect([transcript(), announced()]).toEqual(['Waiting for the next exchange…', ''])
 })

@@ -14,7 +14,7 @@ import { TranscriptZone } from './transcript/TranscriptZone.tsx'
 import { useTalk } from './useTalk.ts'
 import { VoiceStrip } from './VoiceStrip.tsx'
 
-/** What Kaelo does, who is heard and what is said; one talks by holding its orb. */
+/** Shows what Kaelo does, who is heard and what is said. The user holds its orb to talk. */
 export function CockpitApp() {
   const presence = usePresence()
   const sessionId = useSession()
@@ -38,13 +38,16 @@ export function CockpitApp() {
         <VoiceStrip presence={presence} voice={voice} talk={talk} />
       </main>
       <SettingsDrawer drawer={drawer} voice={voice} look={look} />
-      {/* They repeat the transcript, which nobody may read before the user has signed in. */}
+      {/* Announcements repeat the transcript, so they are only there for a conversation: before the user has signed
+          in, nobody may read it. */}
       <Announcements key={sessionId} />
     </div>
   )
 }
 
-/** The bar itself is what one drags and double-clicks: what stands in it lets the pointer through. */
+/**
+ * The title bar. It is dragged and double-clicked to move and enlarge the window, so its texts let the pointer through.
+ */
 function CockpitTitleBar() {
   const { platform } = window.tavik
   return (
@@ -58,7 +61,7 @@ function CockpitTitleBar() {
   )
 }
 
-/** What the chief is doing. */
+/** What the chief is doing now. */
 function usePresence(): ChiefStateChange {
   const { overlay } = window.tavik
   const { value, replace } = useRequest(() => overlay.getState())

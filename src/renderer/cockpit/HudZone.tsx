@@ -9,16 +9,16 @@ import type { Talk } from './useTalk.ts'
 
 interface HudZoneProps {
   presence: ChiefStateChange
-  /** Undefined as long as nobody knows. */
+  /** Undefined until they have been read. */
   prefs: OverlayPrefs | undefined
   talk: Talk
 }
 
-/** The orb, which is held to talk and clicked for a conversation, above what is heard. */
+/** The orb, above a meter of what is heard. The user holds it to talk, and clicks it for a conversation. */
 export function HudZone({ presence, prefs, talk }: HudZoneProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const [orb, setOrb] = useState<ReturnType<typeof createLiveOrb>>()
-  /** Its end is also a click, which means nothing. */
+  /** Set when the user has talked while holding the orb. The click with which that ends is then ignored. */
   const hasTalked = useRef(false)
 
   useLayoutEffect(() => {

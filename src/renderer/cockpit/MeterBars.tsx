@@ -10,8 +10,8 @@ const HEIGHT = 32
 const EASED_MS = 120
 
 /**
- * How loud the user speaks, or the chief. On a canvas, since so many elements that change all the time would hold up
- * the orb above them.
+ * Shows how loud the user or the chief is speaking. It is drawn on a canvas: so many elements that change all the time
+ * would hold up the orb above them.
  */
 export function MeterBars({ color = DEFAULT_PREFS.accentColor }: { color?: string }) {
   const canvas = useRef<HTMLCanvasElement>(null)
@@ -38,7 +38,7 @@ const levelOf = (bands: readonly number[], bar: number) => Math.min(1, Math.max(
 function draw(canvas: HTMLCanvasElement, levels: readonly number[], color: string): void {
   const pen = canvas.getContext('2d')
   if (!pen) return
-  // A new size also empties it.
+  // Setting the size also clears the canvas.
   canvas.width = WIDTH * devicePixelRatio
   canvas.height = HEIGHT * devicePixelRatio
   pen.scale(devicePixelRatio, devicePixelRatio)

@@ -26,7 +26,7 @@ const HINTS: Readonly<Record<VoiceMode, string>> = {
   conversational: 'Conversational · click the orb to begin, or arm a wake word from the chat bar.',
 }
 
-/** Says what the chief is doing and how one talks to it, and is where one holds to talk. */
+/** Says what the chief is doing and how to talk to it. The user can hold this, too, to talk. */
 export function VoiceStrip({ presence, voice, talk }: VoiceStripProps) {
   const mode = chiefStateToOrbMode(presence.state)
   const { label, color = 'var(--cyan)' } = MODE_INFO[mode]
@@ -65,7 +65,7 @@ export function VoiceStrip({ presence, voice, talk }: VoiceStripProps) {
   )
 }
 
-/** How one talks now, or why one wasn't heard. That the microphone is open without being held has to be said. */
+/** How to talk now, or why the user wasn't heard. If the microphone is open without being held, that is said. */
 function Status({ presence: { state, isHearing }, voice }: Omit<VoiceStripProps, 'talk'>) {
   const notice = useNotice()
   if (notice) return <ErrorLine>{notice}</ErrorLine>

@@ -2,7 +2,7 @@ import { useEffect, useReducer } from 'react'
 import type { LevelEvent } from '../../contract/index.ts'
 import { SILENT } from '../shared/meter.ts'
 
-/** Who stops reporting without a word isn't heard any more. */
+/** A source that hasn't reported for so long counts as silent. */
 const STALE_AFTER_MS = 400
 
 export interface MeterSource {
@@ -15,7 +15,7 @@ export type MeterEvent =
 
 export const IDLE_METER_SOURCE: MeterSource = { active: 'idle', levels: SILENT }
 
-/** Whose levels are shown: those of the microphone before those of the reply. */
+/** Chooses whose levels are shown: those of the microphone come before those of the reply. */
 export function reduceMeterSource(source: MeterSource, event: MeterEvent): MeterSource {
   if (event.kind === 'timeout') return IDLE_METER_SOURCE
   const { kind, levels } = event

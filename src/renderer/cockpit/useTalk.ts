@@ -2,13 +2,14 @@ import { useEffect, useState } from 'react'
 
 export type Talk = ReturnType<typeof useTalk>
 
-/** The microphone that is open for as long as the user holds something. */
+/** Opens the microphone for as long as the user holds something. */
 export function useTalk() {
   const [isHeld, setHeld] = useState(false)
   const [talk] = useState(() => createTalk(setHeld))
 
   useEffect(() => {
-    // Whoever turns to another window can't let go here any more, nor can a page that goes.
+    // Ends the talk when the user goes to another window or the page is closed, since neither would report that the
+    // user lets go.
     const leaving = new AbortController()
     window.addEventListener('blur', talk.end, leaving)
     for (const end of ['pagehide', 'beforeunload']) {
@@ -37,7 +38,7 @@ function createTalk(tell: (isHeld: boolean) => void) {
   }
 
   return {
-    /** `begun` is called if the press lasts so long that it is one to speak during. */
+    /** Opens the microphone. `begun` is called once the press has lasted so long that the user wants to speak. */
     begin(afterMs = 0, begun = () => {}): void {
       end()
       const open = () => {

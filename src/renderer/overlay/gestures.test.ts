@@ -34,7 +34,7 @@ beforeEach(() => {
 
 type Kind = 'down' | 'move' | 'up' | 'cancel'
 
-/** By how much beside the orb's centre; or for how many milliseconds nothing happens. */
+/** An event with its distance from the orb's centre, or a number of milliseconds in which nothing happens. */
 type Step = readonly [Kind, number] | number
 
 async function act(steps: readonly Step[]): Promise<void> {

@@ -18,15 +18,15 @@ type Bridge = Pick<
 
 interface Press {
   readonly from: ScreenPoint
-  /** Where the window was, as soon as that is known. */
+  /** Where the window was when the press began, once that is known. */
   window?: ScreenPoint
   kind: 'undecided' | 'drag' | 'talk'
   readonly hold: ReturnType<typeof setTimeout>
 }
 
 /**
- * Makes of presses on the orb what they mean: held, one talks; moved, the orb goes along; clicked once or twice, a
- * conversation or the cockpit opens or closes.
+ * Finds out what a press on the orb means. If it is held, the user talks; if the pointer moves, so does the orb. One
+ * click opens or closes a conversation, and two the cockpit.
  */
 export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => boolean): void {
   let press: Press | undefined
@@ -38,7 +38,7 @@ export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => b
     return distance <= width * ORB_CORE_HIT_FRACTION
   }
 
-  /** Where the window belongs while the pointer is here. */
+  /** Where the window has to go for this place of the pointer. */
   function placeFor({ from, window }: Press, { screenX, screenY }: PointerEvent): ScreenPoint | undefined {
     return window && { x: window.x + screenX - from.x, y: window.y + screenY - from.y }
   }
@@ -46,7 +46,7 @@ export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => b
   orb.addEventListener('pointerdown', event => {
     if (event.button !== 0 || press || !isOnCore(event)) return
     event.preventDefault()
-    // The pointer can leave the window while it is held.
+    // Keeps getting the pointer's events, even if it leaves the window while it is held.
     orb.setPointerCapture(event.pointerId)
     const begun: Press = {
       from: { x: event.screenX, y: event.screenY },

@@ -23,7 +23,7 @@ scale()
 window.addEventListener('resize', scale)
 followPresses(canvas, bridge, () => state !== 'thinking' && state !== 'speaking')
 
-// The main process tells the state as soon as the page has loaded.
+// The main process sends the state as soon as the page has loaded, so nothing has to be asked.
 bridge.onStateChange(change => {
   state = change.state
   orb.showState(change)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LevelEvent } from '../../contract/index.ts'
 import { createReplyPlayer } from './replyPlayer.ts'
 
-/** An output whose clock stands still while it sleeps, and which then tells of no sound that it has ended. */
+/** A sound output whose clock stops while it is suspended. It then no longer reports the end of a sound. */
 class FakeOutput {
   static last: FakeOutput
   isAwake = true

@@ -1,14 +1,14 @@
 import type { LevelEvent, TtsAudioChunk } from '../../contract/index.ts'
 import { createMeter, SPECTRUM_SIZE } from '../shared/meter.ts'
 
-/** A clock that stands still for so long while something plays belongs to an output that is gone. */
+/** If the clock of a sound output stands still for so long while something plays, the output is gone. */
 const CLOCK_STALL_MS = 300
 
 interface Output {
   readonly context: AudioContext
-  /** Everything goes through it to the speakers. */
+  /** All sound goes through this on its way to the speakers. */
   readonly analyser: AnalyserNode
-  /** When its clock was last looked at, by its own time and by the page's. */
+  /** The last look at the output's clock: its own time, and the page's at that moment. */
   seen: { readonly clock: number; readonly at: number } | null
 }
 
@@ -19,7 +19,7 @@ function openOutput(): Output {
   return { context, analyser, seen: null }
 }
 
-/** Plays the sentences of a reply without gaps, and tells how loud they are and when the last of them was heard. */
+/** Plays the sentences of a reply without gaps. It reports how loud they are, and when the last one has ended. */
 export function createReplyPlayer(
   ended: (seq: number) => void,
   report: (levels: LevelEvent) => void,
@@ -30,9 +30,9 @@ export function createReplyPlayer(
   let nextStart = 0
   let ending: ReturnType<typeof setTimeout> | undefined
   let current = -1
-  /** The user speaks, and may have said something that ends the reply. */
+  /** Set while the user speaks, who may be saying something that ends the reply. */
   let isHeld = false
-  /** Nothing follows for the reply that sounds. */
+  /** Set when all sentences of the present reply have arrived. */
   let isWhole = false
   let work = Promise.resolve()
 
@@ -80,7 +80,7 @@ export function createReplyPlayer(
     nextStart = start + buffer.duration
   }
 
-  /** Nothing waits for it: the next reply can begin before this one has been heard to its end. */
+  /** Reports that a reply has ended. It may be late, since the next reply can begin before. */
   function finish(seq: number): void {
     if (seq !== current) return
     isWhole = true
@@ -108,9 +108,9 @@ export function createReplyPlayer(
     if (isWhole) finish(current)
   }
 
-  /** An open output costs time even in silence, and keeps the computer awake. */
+  /** Suspends the output. An open one takes processor time even in silence, and keeps the computer awake. */
   function rest(): void {
-    // An output that sleeps tells of no sound that it has ended.
+    // A suspended output no longer reports the end of its sounds.
     sounding.clear()
     isWhole = false
     if (!output) return

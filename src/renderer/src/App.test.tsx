@@ -17,7 +17,7 @@ const later = async () => {
 const restartNow = vi.fn()
 let announceReady: (update: { version: string }) => void
 
-/** A main process that serves the window and the start-up, and nothing else yet. */
+/** A main process that has answers for the window and the start only. */
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.stubGlobal('matchMedia', () => ({
@@ -59,7 +59,7 @@ beforeEach(() => {
     }),
   )
 })
-// The bridge stays: the page says goodbye to it only when it is taken away, after this.
+// The bridge has to stay for now: the page still needs it when it is closed, which happens after this.
 afterEach(() => void vi.restoreAllMocks())
 
 const press = (id: string) => act(async () => getControl(id)?.invoke())
@@ -75,7 +75,7 @@ test('the layout opens without its records, and every control is there under its
       ),
     ]),
   )
-  // The gates' window buttons have gone before those of the title bar came.
+  // No control is registered twice, so the gates' window buttons were removed before those of the title bar came.
   expect(getDuplicateRegistrations()).toEqual([])
 
   const heading = () => page.querySelector('[data-tvk-read-surface="secondary"] h2')?.textContent

@@ -8,7 +8,7 @@ import { OperatorName } from './components/signIn/operatorName.ts'
 import { UpdateNews } from './components/update/UpdateNews.tsx'
 import { installPlayerHost } from './lib/player/host.ts'
 
-/** The gates one after the other, forward only, then the working layout. */
+/** Shows the gates one after the other, and then the working layout. There is no way back to a gate. */
 export function App() {
   const [passed, setPassed] = useState(0)
   const [operatorName, setOperatorName] = useState('')

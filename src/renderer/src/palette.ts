@@ -1,4 +1,4 @@
-/** The colours that views take as a property: literal values, since views append alpha digits to them. */
+/** Colours that views get as a property. They are plain values, since views add digits for their opacity. */
 export const C = {
   bg: '#080A0F',
   panel: '#0C1016',
@@ -26,5 +26,5 @@ export const C = {
 
 export type Palette = Readonly<Record<keyof typeof C, string>>
 
-/** In the settings drawer blue is a neutral mark, not a running task. */
+/** The palette of the settings, where blue is a neutral colour. Elsewhere it means a running task. */
 export const settingsPalette: Palette = { ...C, blue: '#4A9EFF' }

@@ -18,7 +18,7 @@ const VOICE_MODE_LABEL: Readonly<Record<VoiceMode, string>> = {
   conversational: 'Conversational',
 }
 
-/** What one changes while talking. Each change holds at once, and everywhere. */
+/** The settings that users change while they talk. Each change counts at once, in all windows. */
 export function QuickSettingsZone({ voice, look }: QuickSettingsProps) {
   const { config, change, disarm, isArmed } = voice
   const isConversational = config?.voiceMode === 'conversational'

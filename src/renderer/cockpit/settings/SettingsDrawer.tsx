@@ -10,7 +10,10 @@ interface SettingsDrawerProps {
   look: ReturnType<typeof useOrbPrefs>
 }
 
-/** Slides in from the right. Its settings stay there while it is closed, so that they can be driven. */
+/**
+ * The settings that slide in from the right. They stay on the page while they are closed, so that the chief can use
+ * them.
+ */
 export function SettingsDrawer({ drawer: { isOpen, toggle }, voice, look }: SettingsDrawerProps) {
   return (
     <div className={styles.drawer} data-open={isOpen || undefined}>

@@ -4,7 +4,7 @@ export type Drawer = ReturnType<typeof useDrawer>
 
 const PLACE = 'cockpit.quickSettingsOpen'
 
-/** Whether the settings are open, also the next time. What they show may have changed while they were closed. */
+/** Whether the settings are open, which is stored for the next time. They are read again when they open. */
 export function useDrawer(readAgain: () => void) {
   const [isOpen, setOpen] = useState(readStoredOpen)
 

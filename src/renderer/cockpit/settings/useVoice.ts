@@ -23,7 +23,7 @@ export function useVoice() {
     wake.onArmedChanged(armed.replace)
   }, [voice, wake, latest, replace, armed.replace])
 
-  // The main window can have changed more than it tells.
+  // The main window may have changed settings without telling.
   const again = useCallback(() => void stored.again(), [stored.again])
   useEffect(() => {
     window.addEventListener('focus', again)

@@ -8,7 +8,7 @@ import { type Transcript, useTranscript } from './useTranscript.ts'
 
 const DEFAULT_PIN_THRESHOLD_PX = 48
 
-/** The conversation of the main window, to be read along. */
+/** The conversation of the main window, for reading along. */
 export function TranscriptZone({ sessionId }: { sessionId: string | null }) {
   const { entries, live, fresh } = useTranscript(sessionId)
   const scroller = useRef<HTMLElement>(null)
@@ -34,10 +34,10 @@ export function TranscriptZone({ sessionId }: { sessionId: string | null }) {
   )
 }
 
-/** The browser lays out only those groups that are seen. */
+/** How many entries form a group. The browser lays out only groups that are in sight. */
 const GROUP = 40
 
-/** By itself, so that a reply that is being written draws none of them again. */
+/** Drawn separately from the reply that is being written, so that a change there doesn't draw all entries again. */
 const Entries = memo(function Entries({ entries, fresh }: Pick<Transcript, 'entries' | 'fresh'>) {
   const last = entries.at(-1)?.id
   return Array.from({ length: Math.ceil(entries.length / GROUP) }, (_, group) => (
@@ -100,7 +100,7 @@ function Line({ who, isLive, mark, children }: LineProps) {
   )
 }
 
-/** What the chief may do only once the user has said so. That needs the main window. */
+/** An action for which the chief needs the user's approval. They can only give it in the main window. */
 function Question({ proposal }: { proposal: Proposal }) {
   const { title, details, token } = proposal
   return (

@@ -1,9 +1,12 @@
 import type { Entry } from '../../shared/conversation/entry.ts'
 
-/** As much is shown of what was said before the cockpit was opened. */
+/** How many earlier entries are shown when the cockpit opens. */
 const FIRST = 20
 
-/** What is shown after the latest messages were read again. They can have changed since, as a question that is decided. */
+/**
+ * The entries to show after the latest ones were read again. Known ones can have changed, such as a question that was
+ * decided.
+ */
 export function withLatest(shown: readonly Entry[], latest: readonly Entry[]): readonly Entry[] {
   if (shown.length === 0) return latest.slice(-FIRST)
   const places = new Map(shown.map(({ id }, index) => [id, index]))

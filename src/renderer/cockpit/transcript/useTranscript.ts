@@ -4,7 +4,9 @@ import { type Entry, entryOf } from '../../shared/conversation/entry.ts'
 import { announceEntry } from '../../shared/spoken/words.ts'
 import { withLatest } from './transcript.ts'
 
-/** Nobody reads faster, and the orb beside it moves evenly. */
+/**
+ * A reply that is being written is drawn this often. Nobody reads faster, and the orb beside it keeps moving evenly.
+ */
 const DRAWN_EVERY_MS = 100
 
 interface Live {
@@ -14,11 +16,11 @@ interface Live {
 
 export type Transcript = ReturnType<typeof useTranscript>
 
-/** What is said in a conversation: as it is stored, and before that as it is written. */
+/** The messages of a conversation: those that are stored, and the reply that is being written. */
 export function useTranscript(sessionId: string | null) {
   const [entries, setEntries] = useState<readonly Entry[]>([])
   const [live, setLive] = useState<Live | null>(null)
-  /** The last reply that was read along. */
+  /** The last reply that the user has seen being written. */
   const [fresh, setFresh] = useState<string>()
 
   useEffect(() => {
@@ -26,7 +28,7 @@ export function useTranscript(sessionId: string | null) {
     const { chief } = window.tavik
     let newest = 0
     let written: Live | null = null
-    // What was said before isn't news.
+    // Earlier messages aren't announced.
     const since = new Date().toISOString()
     const announced = new Set<string>()
     let drawing: ReturnType<typeof setTimeout> | undefined

@@ -13,17 +13,17 @@ import { WorkFigures } from './work/WorkFigures.tsx'
 type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
 
 /**
- * Places of the working layout that wait for parts of other subsystems. A component appears in one by standing
- * in its list; it reads what it needs with `useRecords` and the bridge, and draws nothing while it has nothing.
+ * Places in the working layout for parts of other subsystems. A component appears in a place if it is in its list. It
+ * reads its data itself, and draws nothing as long as it has none.
  */
 const slots: Readonly<Record<SlotName, readonly ComponentType[]>> = {
-  /** Title bar, after the brand: for whom and on what the user works, and whether a meeting is recorded. */
+  /** In the title bar, after the name: for whom and on what the user works, and whether a meeting is being recorded. */
   switcher: [TitleBarSwitcher, MeetingSign],
-  /** Title bar, before the version: what listens, runs and waits. */
+  /** In the title bar, before the version: what listens, runs and waits. */
   figures: [OpenMicrophone, ProviderMissing, WorkFigures],
-  /** Foot and sheets of the view. Sheets are fixed to the window, and read together with the view. */
+  /** At the foot of the view, and sheets that lie over it. The chief reads them together with the view. */
   overView: [Notices, Ticker, TaskSheet, ArtifactSheet],
-  /** Questions to the user over the whole window. */
+  /** Questions to the user, which lie over the whole window. */
   dialogs: [MeetingStart],
 }
 

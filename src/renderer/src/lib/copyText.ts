@@ -1,10 +1,11 @@
 import { wholeHtml } from '../../shared/markdown/wholeHtml.tsx'
 
-/** Copies a text, and beside it what it looks like, for programs that take it formatted. */
+/** Copies a text. With `markdown`, programs that take formatted text get that. */
 export async function copyText(text: string, markdown?: string): Promise<void> {
   const html = markdown && wholeHtml(markdown)
   try {
-    // A long text is still being formatted when the browser has to know of it.
+    // The browser has to be told about the text at once, so it gets a promise while a long one is still being
+    // formatted.
     await navigator.clipboard.write([
       new ClipboardItem({ 'text/plain': text, ...(html && { 'text/html': html }) }),
     ])
@@ -14,7 +15,10 @@ export async function copyText(text: string, markdown?: string): Promise<void> {
   }
 }
 
-/** The clipboard refuses while the window isn't focused; the page's own copy command still works then. */
+/**
+ * Copies with the page's own command. The clipboard refuses while the window doesn't have the focus, and this still
+ * works.
+ */
 function copyByCommand(text: string, html: string | undefined): boolean {
   const area = document.createElement('textarea')
   area.value = text
@@ -26,7 +30,7 @@ function copyByCommand(text: string, html: string | undefined): boolean {
     event.clipboardData?.setData('text/plain', text)
     event.clipboardData?.setData('text/html', html)
   })
-  // Inside the sheet, which keeps the focus.
+  // The field is put into the open sheet, since that doesn't let the focus leave.
   const focused = document.activeElement
   ;(focused?.parentElement ?? document.body).append(area)
   area.select()
@@ -45,7 +49,7 @@ export async function copyPicture(path: string): Promise<void> {
   }
 }
 
-/** The clipboard takes no other kind. */
+/** The picture as PNG, which is the only kind that the clipboard takes. */
 async function pngOf(path: string): Promise<Blob> {
   const file = await window.tavik.workspaceFs.readPicture(path)
   const picture = await createImageBitmap(new Blob([new Uint8Array(file)]))

@@ -2,13 +2,13 @@ const { focus } = HTMLElement.prototype
 
 let flows = 0
 
-/** Whether a flow is being played, and the keyboard the user's alone. */
+/** Whether the chief is playing an action on the page. The keyboard then belongs to the user alone. */
 export const isKeyboardKept = (): boolean => flows > 0
 
 /**
- * Leaves the keyboard to the user until the answer is called. What opens on the page takes the focus by code, and the
- * user's next letters would land there: such calls do nothing meanwhile. To give the focus back afterwards would be
- * too late, since a field that loses it ends a half-composed character.
+ * Leaves the keyboard to the user until the function that it returns is called. What opens on the page would take the
+ * focus by code, and the user's next letters would end up there, so such calls do nothing meanwhile. Giving the focus
+ * back afterwards would be too late: a field that loses it ends a half-composed character.
  */
 export function keepKeyboard(): () => void {
   if (flows++ === 0) HTMLElement.prototype.focus = focusForUser
@@ -21,9 +21,12 @@ function focusForUser(this: HTMLElement, options?: FocusOptions): void {
   if (this === desk || isPressedByUser()) focus.call(this, options)
 }
 
-/** The text field that had the focus last: where the user writes. */
+/** The text field that last had the focus, which is where the user writes. */
 let desk: Field | null = null
-/** It was given the focus, as when a button has gone, and the user has done nothing there. */
+/**
+ * Set if that field got the focus from the page, such as when a button has gone, and the user hasn't done anything in
+ * it yet.
+ */
 let isUntouched = false
 document.addEventListener('focusin', ({ target, sourceCapabilities }: FocusEvent & ByUser) => {
   if (!takesText(target)) return
@@ -33,21 +36,26 @@ document.addEventListener('focusin', ({ target, sourceCapabilities }: FocusEvent
 for (const type of ['keydown', 'pointerdown', 'input'])
   document.addEventListener(type, ({ target }) => (isUntouched &&= target !== desk), true)
 
-/** Set where a key or the pointer has moved the focus, and not the page. */
+/** A field of focus events. The browser sets it if a key or the pointer has moved the focus, and not the page. */
 interface ByUser {
   readonly sourceCapabilities?: unknown
 }
 
 const PRESSES = new Set(['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'keydown', 'keyup'])
 
-/** What the user presses may move the focus; the effects of React belong to the event that has caused them. */
+/**
+ * Whether the user is pressing something, which may move the focus. This also holds for effects of React that the press
+ * causes.
+ */
 function isPressedByUser(): boolean {
   const { event } = window
   if (!event?.isTrusted || !PRESSES.has(event.type)) return false
   return !takesText(event.target) || (event instanceof KeyboardEvent && event.key === 'Tab')
 }
 
-/** Whether this happens since the user has pressed a key; a button's click then comes from no place on the screen. */
+/**
+ * Whether the present event comes from a key. The click of a button that was pressed by key has no place on the screen.
+ */
 export function isByKey(): boolean {
   const { event } = window
   if (!event?.isTrusted) return false
@@ -74,7 +82,7 @@ document.addEventListener(
   true,
 )
 
-/** Whoever is in a text field may only be thinking about the first word, or the next. */
+/** Whether the user is writing. In a text field, they may also be thinking about the next word. */
 function isWriting(): boolean {
   const { activeElement: focused } = document
   const isAtDesk = takesText(focused) && !(focused === desk && isUntouched && focused.value === '')
@@ -82,8 +90,8 @@ function isWriting(): boolean {
 }
 
 /**
- * Gives the focus to a control that only the user may use, unless they are writing. Where it is a button, its row gets
- * the focus: a second Enter, or the first space of a text, would press the button.
+ * Gives the focus to a control that is left to the user, unless they are writing. If it is a button, its row gets the
+ * focus instead: a second Enter, or the first blank of a text, would press the button.
  */
 export function handOver(control: Element | null): void {
   if (!(control instanceof HTMLElement) || isWriting()) return
@@ -94,7 +102,7 @@ export function handOver(control: Element | null): void {
   const before = desk
   focus.call(place, { preventScroll: true, focusVisible: true })
   if (!isButton) return
-  // Who begins to write now means to do it where they were.
+  // If the user begins to write now, they mean to do it where they were, so the focus goes back there.
   const write = (event: KeyboardEvent) => {
     if (event.target === place && isLetter(event) && before?.isConnected) focus.call(before)
   }

@@ -4,15 +4,15 @@ import { grouped } from './wording.ts'
 
 const MOST = LONGEST.string
 
-/** Why a text doesn't get into the field for `what`, if it is too long to be sent. */
+/** Why a text is too long for the field of `what`; null if it isn't. */
 export const tooLongFor = (what: string, text: string): string | null =>
   text.length > MOST
     ? `That would be ${grouped(text.length)} characters, and ${what} holds ${grouped(MOST)}. Send a shorter part of it.`
     : null
 
 /**
- * Hands a text that is too long to `take`, which refuses it. Once megabytes are in the field, the page stands still
- * until their lines are laid out.
+ * Keeps a pasted text out of a field if it is too long, and hands it to `take`, which refuses it. With megabytes in a
+ * field, the page would stand still until their lines are laid out.
  */
 export function keepLongPasteOut(
   event: ClipboardEvent<HTMLTextAreaElement>,

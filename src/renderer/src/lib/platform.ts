@@ -2,7 +2,7 @@
 
 export function currentPlatform(): string {
   if (typeof window === 'undefined') return 'darwin'
-  // Typed as always there, but a page may be opened without its bridge.
+  // The type says that the bridge is always there, but a page may be opened without one.
   const bridge = window.tavik as typeof window.tavik | undefined
   return bridge?.platform || 'darwin'
 }
@@ -14,7 +14,7 @@ export const isMac = (platform = currentPlatform()) => platform === 'darwin'
 const DEVICES: Readonly<Record<string, string>> = { win32: 'this PC', darwin: 'this Mac' }
 export const thisDeviceLabel = (platform = currentPlatform()) => DEVICES[platform] ?? 'this computer'
 
-/** What its switch says where agents can't use other applications; null where they can. */
+/** Why computer use doesn't work on this system; null if it does. It is shown beside the switch. */
 export const whyNoComputerUse = (platform = currentPlatform()) =>
   platform === 'linux'
     ? 'On Linux, agents can’t see or use other applications, so this switch changes nothing. That needs macOS or Windows.'
@@ -34,10 +34,10 @@ export const biometricMechanismLabel = (platform = currentPlatform()) =>
 export const notApplicableOnWindowsCopy = (what: string) =>
   `Not applicable on Windows — ${what} is a macOS-only check.`
 
-/** The separator that a path is written with, whatever the platform. */
+/** The separator in a path. It is read from the path itself, which may come from another system. */
 export const pathSeparator = (path: string) => (path.includes('\\') ? '\\' : '/')
 
-/** A folder in the user's own one. */
+/** The path of a folder in the user's home folder, as this system writes it. */
 export const inHome = (path: string, platform = currentPlatform()) =>
   isWindows(platform) ? `%USERPROFILE%\\${path.replaceAll('/', '\\')}\\` : `~/${path}/`
 

@@ -1,7 +1,7 @@
-/** Shorter pieces say nothing by themselves. */
+/** The least length of a sentence. Shorter pieces are left with the next one, since they say nothing alone. */
 const MIN_LENGTH = 9
 
-/** The complete sentences of a growing text, and what is left to go on with. */
+/** The complete sentences of a text that is still growing, and the rest of it. */
 export function cutSentences(text: string): { sentences: string[]; rest: string } {
   const sentences: string[] = []
   let from = 0

@@ -1,12 +1,15 @@
-/** Twice as wide as it is drawn anywhere. */
+/** The width of stored pictures, which is twice the largest at which they are shown. */
 const WIDTH = 256
 
-/** Above this many characters each look at the records that hold such a picture takes longer. */
+/** The most characters of a picture. Records with longer ones take noticeably longer to read. */
 const MOST = 100_000
 
 export const isLargePicture = (address: string): boolean => address.length > MOST
 
-/** A picture, given as a data address, in a size for a record: large ones become square. Rejects what is none. */
+/**
+ * Makes a picture small enough for a record; large ones become square. It is given as a data address. Rejects if it
+ * isn't a picture.
+ */
 export async function shrinkPicture(address: string): Promise<string> {
   const picture = new Image()
   picture.src = address

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-/** Records the sources that sound and the levels that gains are given; everything else only has to exist. */
+/** Records which sources sound, and the levels that gains are set to. Everything else only has to exist. */
 class FakeAudio {
   static levels: number[] = []
   static sources: { node?: { onended?: () => void }; start: number; stop: number | null }[] = []

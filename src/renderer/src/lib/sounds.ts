@@ -1,4 +1,4 @@
-/** The page's interface sounds, synthesised. A page without a working audio output is silent. */
+/** The sounds of the interface, which are computed. Without a working audio output, the page is silent. */
 
 const VOLUME = 'tavik:volume'
 const USUAL_VOLUME = 0.7
@@ -9,7 +9,7 @@ let master: GainNode | undefined
 let hum: OscillatorNode | undefined
 let humEnd: ReturnType<typeof setTimeout> | undefined
 
-/** Nothing else would end the hum, and nobody wants it for longer. */
+/** The hum ends after this time, even if nothing else ends it. */
 const HUM_MS = 4000
 
 function storedVolume(): number {
@@ -19,13 +19,16 @@ function storedVolume(): number {
 
 export const getMasterVolume = () => volume
 
-/** Holds for every sound started afterwards, also after a restart. */
+/** Sets the volume of all later sounds. It is stored for the next start. */
 export function setMasterVolume(wanted: number): void {
   volume = Math.min(1, Math.max(0, wanted))
   localStorage.setItem(VOLUME, `${volume}`)
 }
 
-/** What sounds now. An open output costs time even in silence, and keeps the computer awake. */
+/**
+ * The sounds that are playing. When there are none, the output is suspended: an open one takes processor time even in
+ * silence, and keeps the computer awake.
+ */
 const playing = new Set<AudioScheduledSourceNode>()
 
 function follow(source: AudioScheduledSourceNode): void {
@@ -39,12 +42,12 @@ function follow(source: AudioScheduledSourceNode): void {
 /** The page's one audio context, made at the first sound. */
 export function getCtx(): AudioContext {
   context ??= new AudioContext()
-  // Also while it runs: it may be about to be suspended.
+  // This is called even if it runs, since it may be about to be suspended.
   context.resume().catch(() => {})
   return context
 }
 
-/** The shared output gain, at the volume in force. */
+/** The gain through which all sounds go, set to the present volume. */
 export function masterGain(ctx: AudioContext): GainNode {
   if (!master) {
     master = ctx.createGain()
@@ -132,7 +135,10 @@ export const playAuthSuccess = sound(ctx => {
   }
 })
 
-/** A sound is an ornament: when it can't be built it isn't heard, and whoever played it goes on. */
+/**
+ * A function that plays a sound. If that fails nothing is heard and nothing else happens, since sounds are only an
+ * ornament.
+ */
 function sound(build: (ctx: AudioContext) => void): () => void {
   return () => {
     try {
@@ -141,7 +147,7 @@ function sound(build: (ctx: AudioContext) => void): () => void {
   }
 }
 
-/** Noise that dies away: the smaller the decay, the sooner. */
+/** Noise that fades out. A smaller decay lets it fade sooner. */
 function noise(ctx: AudioContext, seconds: number, decay: number): AudioBufferSourceNode {
   const length = Math.floor(seconds * ctx.sampleRate)
   const buffer = ctx.createBuffer(1, length, ctx.sampleRate)

@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 
 interface Begun<T> {
-  /** Where it is kept. */
+  /** The name under which it is stored. */
   readonly name: string
-  /** What the user has written and not finished, or null. */
+  /** What the user has begun and not finished; null if there is nothing. */
   now(): T | null
   resume(begun: T): void
   follow(tell: () => void): unknown
@@ -11,13 +11,13 @@ interface Begun<T> {
 
 const resumed = new Map<string, Promise<void>>()
 
-/** What the user has begun is there again after the application was closed. Each workspace has its own. */
+/** Stores what the user has begun, and brings it back after the next start. Each workspace has its own. */
 export function useBegun<T>(begun: Begun<T>): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for the page's life
   useEffect(() => void resumeBegun(begun), [])
 }
 
-/** The same for whoever has to wait until it is there. From then on, changes are kept. */
+/** As `useBegun`, for callers that have to wait until it is back. Changes are stored from then on. */
 export function resumeBegun<T>(begun: Begun<T>): Promise<void> {
   const { name } = begun
   const underWay =

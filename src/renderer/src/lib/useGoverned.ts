@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { type Reading, useRequest } from '../../shared/index.ts'
 
-/** What is read anew whenever a rule, a standing approval or the switch of computer use changes, whoever changes it. */
+/** A request that is made again whenever a rule, a standing approval or the switch of computer use changes. */
 export function useGoverned<T>(ask: () => Promise<T>): Reading<T> {
   const reading = useRequest(ask)
   const { again } = reading

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useLatest } from '../../shared/index.ts'
 
-/** Reads again every so many seconds, while the window is seen. For records that nobody reports changes of. */
+/** Repeats a request at regular times while the window can be seen. For records whose changes nobody reports. */
 export function useRefresh(again: () => unknown, seconds: number): void {
   const latest = useLatest(again)
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** One value for the whole page: any part can set it, and the views that use it follow. */
+/** A value that the whole page shares. Any part can set it, and all views that use it are drawn again. */
 export function createValue<T>(initial: T) {
   let value = initial
   const followers = new Set<() => void>()

@@ -1,5 +1,5 @@
-// How the window writes moments, counts and titles. Dates and numbers follow the user's region, but stand in English
-// lines, and so have their digits.
+// How times, counts and titles are written. Dates and numbers follow the user's region, but their digits are always 0
+// to 9, since the text around them is English.
 const DIGITS = { numberingSystem: 'latn' } as const
 
 const forms = (options: Intl.DateTimeFormatOptions) =>
@@ -16,7 +16,7 @@ type Moment = string | number | Date
 export const isSameDay = (a: Moment, b: Moment): boolean =>
   new Date(a).toDateString() === new Date(b).toDateString()
 
-/** A moment as lists show it: what happened today needs no date. */
+/** A time for a list. For today, only the hour is shown. */
 export function when(iso: string, now = new Date()): string {
   const date = new Date(iso)
   if (Number.isNaN(date.getTime())) return iso
@@ -25,28 +25,28 @@ export function when(iso: string, now = new Date()): string {
   return `${day.format(date)}, ${time.format(date)}`
 }
 
-/** The same where there is room for one of them: the time of something from today, the day of anything older. */
+/** As `when`, but shorter: the hour for today, and only the day for anything older. */
 export function shortWhen(iso: string): string {
   const date = new Date(iso)
   return (isSameDay(date, new Date()) ? time : day).format(date)
 }
 
-/** For what stands under its day. */
+/** The hour alone, for entries that stand below their day. */
 export const timeOf = (iso: string): string => time.format(new Date(iso))
 
-/** The day in numbers, for a line that is long already. */
+/** The day in numbers, for lines that are long already. */
 export const dateOf = (iso: string): string => date.format(new Date(iso))
 
-/** The day over what happened on it. */
+/** A day as the heading of what happened on it. */
 export const dayOf = (iso: string): string => weekday.format(new Date(iso))
 
-/** When a conversation went on last. */
+/** When a conversation was last continued. */
 export function lastActive(iso: string): string {
   const date = new Date(iso)
   return `${day.format(date)} · ${time.format(date)}`
 }
 
-/** Date and time as a whole, for one record alone. */
+/** Date and time in full, for a single record. */
 export function inFull(iso: string): string {
   const date = new Date(iso)
   return Number.isNaN(date.getTime()) ? iso : full.format(date)
@@ -64,7 +64,7 @@ export const plural = (count: number, one: string, many = `${one}s`): string => 
 export const counted = (count: number, one: string, many?: string): string =>
   `${grouped(count)} ${plural(count, one, many)}`
 
-/** Main process and lists cut titles at this length, in the middle of a word. */
+/** The main process and lists cut titles at this length, also in the middle of a word. */
 const TITLE_LENGTH = 80
 
 export const shortTitle = (text: string): string =>

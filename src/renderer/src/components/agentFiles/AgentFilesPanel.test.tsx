@@ -9,7 +9,7 @@ afterEach(() => vi.unstubAllGlobals())
 
 const agent = (id: string) => ({ id, name: id }) as Agent
 
-/** A disk that refuses what the real one refuses. */
+/** Shows the panel with these files on a disk, which refuses what the real one refuses. */
 async function open(disk: Record<string, string>) {
   const adminRead = vi.fn(async (id: string, file: string) => {
     const text = disk[`${id}/${file}`]

@@ -18,14 +18,14 @@ const CONTROLS = {
 
 interface AgentFilesPanelProps {
   agent: Pick<Agent, 'id' | 'name'>
-  /** Its amber colours the notices. */
+  /** The panel's colours. Its notices are amber. */
   C: Partial<Palette>
   caption?: string
-  /** The ids of the controls, which have others where the panel stands in another tab. */
+  /** The ids of its controls. They differ if the panel is shown in another tab. */
   controls?: typeof CONTROLS
-  /** Files to look at, after those that the user can write. */
+  /** Files that can only be read. They come after those that can be edited. */
   readOnlyFiles?: readonly string[]
-  /** The file that is open at first. */
+  /** The file that is shown first. */
   first?: string
   onClose?(): void
 }
@@ -161,5 +161,5 @@ export function AgentFilesPanel({
   )
 }
 
-/** In a low window the line would stand below the edge. */
+/** Scrolls a line into sight, which would lie below the edge of a low window. */
 const reveal = (line: HTMLElement | null) => line?.scrollIntoView?.({ block: 'nearest' })

@@ -7,15 +7,15 @@ const HINTS: Readonly<Record<string, string>> = {
   'Memory.md': 'A log of what this agent did. Written by this agent only.',
 }
 
-/** Not among those that the user writes. */
+/** This file isn't one of those that the user writes. */
 const USER_HINT = 'What Kaelo has noted about you. It writes this file itself.'
 
-/** In the order of the tabs. */
+/** The files that users can edit, in the order of their tabs. */
 export const editableFiles = () => Object.keys(HINTS)
 
 export const fileHint = (file: string) => HINTS[file] ?? USER_HINT
 
-/** Fields know one kind of line end. */
+/** A text as a field has it. Fields have only one kind of line end. */
 export const asTyped = (text: string) => text.replaceAll('\r\n', '\n')
 
 /** The text with the line ends that its file has. */

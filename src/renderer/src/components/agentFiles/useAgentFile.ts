@@ -9,15 +9,15 @@ interface FileState {
   readonly agentId: string
   readonly file: string
   readonly content: string
-  /** The text on disk when it was last read or saved; null for a file that wasn't there. */
+  /** The text on the disk when it was last read or saved; null if there was no file. */
   readonly baseline: string | null
   readonly reading: boolean
   readonly saving: boolean
-  /** The text has been stored, and nothing has happened to it since. */
+  /** Whether the text was saved, and hasn't changed since. */
   readonly saved: boolean
-  /** What went wrong last, as a sentence. */
+  /** The last error, as a sentence. */
   readonly notice: string | null
-  /** The user's own text that was never saved, where the one from disk has taken its place. */
+  /** Text of the user that was never saved, and was replaced by the text on the disk. */
   readonly setAside: string
 }
 
@@ -25,7 +25,10 @@ type Unsaved = Pick<FileState, 'content' | 'baseline' | 'setAside'>
 
 const KEPT = 'tavik:agent-files'
 
-/** What the user wrote and never saved, by agent and file: it outlives a look elsewhere, and the application. */
+/**
+ * By agent and file: what the user has written and not saved. It is still there when they come back to the file, and
+ * after a restart.
+ */
 const unsaved = new Map<string, Unsaved>(JSON.parse(localStorage.getItem(KEPT) ?? '[]'))
 const place = (agentId: string, file: string) => `${agentId}/${file}`
 const nothing: Unsaved = { content: '', baseline: null, setAside: '' }
@@ -53,11 +56,14 @@ const opening = (agentId: string, file: string): FileState => ({
   notice: null,
 })
 
-/** One of an agent's files in the user's hands. */
+/** Lets the user edit one of an agent's files. */
 export function useAgentFile(agentId: string, first = editableFiles()[0] ?? '') {
   const [state, setState] = useState(() => opening(agentId, first))
   const latest = useLatest(state)
-  /** The newest reading. What was asked before it belongs to a file or a text that is gone from the editor. */
+  /**
+   * The newest request to read a file. Answers to earlier ones are ignored, since the editor shows another file or text
+   * by now.
+   */
   const reading = useRef<Promise<void>>(undefined)
 
   useEffect(() => keepUnsaved(state), [state])
@@ -107,10 +113,10 @@ export function useAgentFile(agentId: string, first = editableFiles()[0] ?? '') 
   return {
     ...state,
     changed: isChanged(state),
-    /** Whether a file that isn't open has text of the user's that was never saved. */
+    /** Whether a file has text of the user that isn't saved. The open file doesn't count. */
     isWaiting: (file: string) => file !== state.file && unsaved.has(place(agentId, file)),
     type: (content: string) => setState(last => ({ ...last, content })),
-    /** Done once the file can be read in the editor. */
+    /** Settles when the editor shows the file. */
     open,
     reload: () => read(last => ({ ...last, reading: true, saving: false, saved: false }), replaced),
     save,
@@ -128,13 +134,15 @@ const replaced = (last: FileState, found: Found): FileState => ({
   setAside: ownText(last, found.content),
 })
 
-/** Who comes back to a file goes on with their own text, unless the file has changed meanwhile. */
+/**
+ * The state when the user comes back to a file. They go on with their own text, unless the file has changed meanwhile.
+ */
 const resumed = (last: FileState, found: Found): FileState =>
   isChanged(last) && found.baseline === last.baseline
     ? { ...last, notice: found.notice }
     : replaced(last, found)
 
-/** Once the file holds all of what was set aside, nothing of the user's is missing. */
+/** The state after saving. If the file now has the whole text that was set aside, that is no longer needed. */
 const stored = ({ setAside }: FileState, written: string) => ({
   baseline: written,
   saved: true,
@@ -159,7 +167,7 @@ const refusal = (file: string) => (error: unknown) => {
   return `Could not save ${file}: ${message || 'unknown error'}`
 }
 
-/** What the user wrote and the file doesn't hold. */
+/** What the user has written and the file doesn't contain. */
 const ownText = (last: FileState, onDisk: string): string =>
   [last.setAside, isChanged(last) ? last.content : '']
     .filter(text => text !== '' && text !== onDisk)

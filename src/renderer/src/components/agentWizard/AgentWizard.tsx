@@ -13,22 +13,24 @@ import { useApplications } from './useApplications.ts'
 import { useSave } from './useSave.ts'
 
 interface AgentWizardProps {
-  /** The agent to edit; absent for a hire. */
+  /** The agent to edit. Absent when a new one is hired. */
   initial?: Agent
   providers: readonly ProviderConfig[]
   /** The workspace that a hired agent joins. */
   workspaceId: string
-  /** Gets the agent as it is stored. */
+  /** Called with the agent as it was stored. */
   onDone(agent: Agent): void
   onCancel(): void
-  /** Whether it holds anything that isn't stored. */
+  /** Tells whether the wizard has something that isn't stored. */
   onChanged?(changed: boolean): void
 }
 
-/** A step that is leaving is still there for a moment. */
+/**
+ * Finds a field that is still to be filled in. A step that was left stays on the page for a moment, and is left out.
+ */
 const MISSING_FIELD = 'section:not([inert]) [aria-required]'
 
-/** Hires an agent or edits one, in six steps. It fills the dialog that its parent opens. */
+/** Hires an agent or edits one, in six steps. The dialog around it belongs to its parent. */
 export function AgentWizard({
   initial,
   providers,
@@ -41,7 +43,7 @@ export function AgentWizard({
   const [record, setRecord] = useState(first)
   const [step, setStep] = useState(1)
   const [error, setError] = useState('')
-  /** The step that its user wanted to leave while something was missing there. */
+  /** The step that the user wanted to leave while something was missing there. */
   const [unfinished, setUnfinished] = useState<number | null>(null)
   const root = useRef<HTMLFormElement>(null)
 

@@ -2,7 +2,7 @@ import { RegClickable } from '../../../shared/index.ts'
 import styles from './AgentWizard.module.css'
 import { STEPS } from './steps/index.ts'
 
-/** The steps by name. Only those behind the current one can be gone to. */
+/** The names of the steps. The user can only go back, not ahead. */
 export function StepHeader({ step, onStep }: { step: number; onStep(step: number): void }) {
   return (
     <nav className={styles.steps} aria-label="Steps">

@@ -5,7 +5,7 @@ export const ICONS = [
   ...['📝', '🚀', '🌐', '🔐', '📡', '💻', '🎭', '🏗️', '⚙️', '🦾'],
 ]
 
-/** With their names, which a screen reader says. */
+/** The colours with their names, for screen readers. */
 export const COLORS: Readonly<Record<string, string>> = {
   '#6366f1': 'Indigo',
   '#22c55e': 'Green',
@@ -42,5 +42,5 @@ export const WEB_ACCESS_LEVELS: readonly Level<WebAccessLevel | 'none'>[] = [
   { value: 'admin', label: 'Admin' },
 ]
 
-/** "bullet_points" as people read it. */
+/** A value such as "bullet_points" as people read it. */
 export const inWords = (value: string) => value.replaceAll('_', ' ')

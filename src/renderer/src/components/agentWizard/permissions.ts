@@ -27,13 +27,16 @@ const belongsTo = (app: AppLibraryEntry) => (entry: AppPermission) =>
 
 export const permissionFor = (app: AppLibraryEntry, entries: Apps) => entries.find(belongsTo(app))
 
-/** Those that the user registered by hand. Before the library is there, their category tells. */
+/**
+ * The applications that the user has added by hand. As long as the library isn't loaded, they are recognised by their
+ * category.
+ */
 export const outsideLibrary = (entries: Apps, library: readonly AppLibraryEntry[]) =>
   entries.filter(entry =>
     library.length > 0 ? !library.some(app => belongsTo(app)(entry)) : entry.appCategory === 'custom',
   )
 
-/** Changes the application's permission; one that has none gets it. */
+/** Changes an agent's permission for an application, or adds one. */
 export function permit(
   entries: Apps,
   app: AppLibraryEntry,
@@ -44,7 +47,7 @@ export function permit(
   return entries.map(entry => (entry === mine ? { ...entry, ...change } : entry))
 }
 
-/** The application lies elsewhere, or under another identifier, than the library says. */
+/** Notes where an application really is. It may lie elsewhere than the library says, or have another identifier. */
 export const permitLocated = (entries: Apps, app: AppLibraryEntry, bundleId: string): Apps => [
   ...entries.filter(entry => entry.appId !== app.id),
   { ...libraryPermission(app, 'read'), bundleId: bundleId || app.bundleId },
@@ -62,7 +65,7 @@ export const permitRegistered = (entries: Apps, { name, bundleId }: ManualAppEnt
   },
 ]
 
-/** A connection without access has no permission at all. */
+/** Changes an agent's permission for a connection. Without access, there is no permission at all. */
 export function permitConnection(
   entries: Platforms,
   { id, platformId, platformName, platformIcon, category }: ListedCredential,

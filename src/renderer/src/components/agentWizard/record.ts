@@ -1,11 +1,11 @@
 import type { Agent, AgentPatch, AppPermission, WebPlatformPermission } from '../../../../contract/index.ts'
 
-/** What the wizard works on. Nothing of it is stored before the last step's Save. */
+/** The agent as the wizard edits it. Nothing is stored before the user presses Save in the last step. */
 export interface AgentWizardState {
   readonly icon: string
   readonly color: string
   readonly name: string
-  /** A picture as a data address, or empty. */
+  /** The agent's picture as a data address; empty if there is none. */
   readonly avatarUrl: string
   readonly jobTitle: string
   readonly department: string
@@ -25,7 +25,7 @@ export interface AgentWizardState {
 
 type Patch = Partial<AgentWizardState>
 
-/** What depends on the record as it is by then is given as a function. */
+/** Changes the record. A change that depends on the latest state is given as a function. */
 export type Change = (patch: Patch | ((last: AgentWizardState) => Patch)) => void
 
 export const DEFAULT_WIZARD: AgentWizardState = {
@@ -66,7 +66,7 @@ export const agentToWizard = ({ role, profile, aiPermissions, ...agent }: Agent)
   webPlatformPermissions: agent.webPlatformPermissions ?? [],
 })
 
-/** The record to store. With an empty prompt the store writes one from role and profile. */
+/** The record as it is stored. If the prompt is empty, one is written from role and profile. */
 export function wizardToAgent(state: AgentWizardState) {
   const override = state.systemPromptOverride.trim()
   return {
@@ -100,14 +100,17 @@ export function wizardToAgent(state: AgentWizardState) {
   } satisfies AgentPatch
 }
 
-/** Whether the user would lose nothing. An application that is only listed gives no access to it. */
+/**
+ * Whether two states are the same, so that nothing would be lost. Applications to which the agent has no access make no
+ * difference.
+ */
 export function isSameRecord(a: AgentWizardState, b: AgentWizardState): boolean {
   const told = ({ appPermissions, ...rest }: AgentWizardState) =>
     JSON.stringify([rest, appPermissions.filter(({ accessLevel }) => accessLevel !== 'none')])
   return told(a) === told(b)
 }
 
-/** What the steps up to this one still want, as a sentence. */
+/** Says what is missing in the steps up to this one. */
 export function missingUpTo(step: number, { name, jobTitle }: AgentWizardState): string | null {
   if (!name.trim()) return 'Agent name is required'
   if (step >= 2 && !jobTitle.trim()) return 'Job title is required'

@@ -7,13 +7,13 @@ import type { AgentWizardState, Change } from './record.ts'
 export type Applications = ReturnType<typeof useApplications>
 
 interface Options {
-  /** The step that shows them is open. */
+  /** Whether the step with the applications is open. */
   shown: boolean
   record: AgentWizardState
   change: Change
 }
 
-/** The applications that an agent can be let into. They are looked for when their step is first shown. */
+/** The applications that an agent can be allowed to use. They are searched when their step is first shown. */
 export function useApplications({ shown, record, change }: Options) {
   const [library, setLibrary] = useState<readonly AppLibraryEntry[]>([])
   const [installed, setInstalled] = useState<readonly InstalledApp[]>([])
@@ -32,7 +32,7 @@ export function useApplications({ shown, record, change }: Options) {
     if (wanted) void run()
   }, [wanted, run])
 
-  /** The user shows where an application is that the scan has missed. */
+  /** Lets the user show where an application is that wasn't found. */
   async function locate(app: AppLibraryEntry) {
     try {
       const found = await window.tavik.apps.locate(app.bundleId)
@@ -59,12 +59,15 @@ export function useApplications({ shown, record, change }: Options) {
     change(last => ({ appPermissions: permitRegistered(last.appPermissions, app) }))
   })
 
-  /** The application as it is on this computer, perhaps under another identifier than in the library. */
+  /** The application on this computer. Its identifier can differ from that in the library. */
   const installedAs = (app: AppLibraryEntry) =>
     installed.find(({ bundleId }) => bundleId === app.bundleId) ??
     installed.find(({ libraryMatch }) => libraryMatch?.id === app.id)
 
-  /** Whether an agent may use an application is asked by the identifier that it really has. */
+  /**
+   * The permission with the identifier that the application has on this computer, since that is asked for when the
+   * agent wants to use it.
+   */
   function asInstalled(entry: AppPermission): AppPermission {
     const app = library.find(({ id, bundleId }) => id === entry.appId && bundleId === entry.bundleId)
     const bundleId = app && installedAs(app)?.bundleId
@@ -77,7 +80,7 @@ export function useApplications({ shown, record, change }: Options) {
     isInstalled: (app: AppLibraryEntry) => installedAs(app) !== undefined,
     locate,
     register,
-    /** What to store: the same for a quick save as for one that comes after the scan. */
+    /** The permissions to store. It waits for the search, so that a quick save gives the same result as a later one. */
     async permissions(): Promise<readonly AppPermission[]> {
       const known = await asked.current?.catch(() => [])
       return orNone(record.appPermissions, known ?? []).map(asInstalled)
@@ -85,6 +88,6 @@ export function useApplications({ shown, record, change }: Options) {
   }
 }
 
-/** An agent without any entry gets one for each application, and access to none. */
+/** If an agent has no permission yet, it gets one without access for each application. */
 const orNone = (entries: readonly AppPermission[], library: readonly AppLibraryEntry[]) =>
   entries.length > 0 ? entries : library.map(app => libraryPermission(app, 'none'))

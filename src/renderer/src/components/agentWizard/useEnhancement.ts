@@ -25,7 +25,7 @@ export function useEnhancement(
       return { ok: false, error: 'You went on writing, so your text is as you left it.' }
     }
     if (typeOver(ref.current, answer.value)) return
-    // Whoever has left the step could not take it back there: what they have written stays.
+    // If the user has left the step, they couldn't undo the change there, so their own text stays.
     change(last => (ref.current || !last[field] ? { [field]: answer.value } : {}))
   })
   return { ...action, ref }

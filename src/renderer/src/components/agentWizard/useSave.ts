@@ -17,11 +17,11 @@ interface SaveOptions {
   record: AgentWizardState
   applications: Applications
   onDone(agent: Agent): void
-  /** Empty: there is none, or none any more. */
+  /** Called with an error as a sentence; empty if there is none any more. */
   onError(sentence: string): void
 }
 
-/** Stores the record, one save at a time. What went wrong is also the button's answer, for the chief. */
+/** Stores the record, one save at a time. An error is also the button's answer, so that the chief learns of it. */
 export function useSave({ initial, workspaceId, record, applications, onDone, onError }: SaveOptions) {
   const [saving, setSaving] = useState(false)
   const underWay = useRef(false)

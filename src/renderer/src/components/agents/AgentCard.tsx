@@ -12,7 +12,7 @@ import { useTrust } from './useTrust.ts'
 
 interface AgentCardProps extends Work {
   agent: Agent
-  /** The rail is folded, and the pointer, the focus or the chief is at this agent. */
+  /** Set while the list is folded and the pointer, the focus or the chief is at this agent. Its card is then open. */
   peeked: boolean
   edited: boolean
   onPeek(id: string): void
@@ -20,7 +20,7 @@ interface AgentCardProps extends Work {
   onEdit(id: string | null): void
 }
 
-/** One agent. In the folded rail its avatar stands alone, and the rest opens beside it. */
+/** An agent in the list. If the list is folded only the avatar is seen, and the card opens beside it. */
 export const AgentCard = memo(function AgentCard({
   agent,
   since,

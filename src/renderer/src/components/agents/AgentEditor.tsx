@@ -7,7 +7,7 @@ import { useLayer } from '../layers/useLayer.ts'
 import styles from './AgentEditor.module.css'
 import { useAssignments } from './useAssignments.ts'
 
-/** Beside the agent's card: which projects it works on. Every change is stored at once. */
+/** A panel beside an agent's card, in which the user chooses its projects. Every change is stored at once. */
 export function AgentEditor({ agent, onClose }: { agent: Agent; onClose(): void }) {
   const panel = useRef<HTMLDivElement>(null)
   useLayer(panel, { onClose, holdsFocus: false })
@@ -88,7 +88,9 @@ function ProjectRow({ project, client, assigned, onAssign }: ProjectRowProps) {
   )
 }
 
-/** A press on the edited agent's own card is left to the card, whose button closes the editor too. */
+/**
+ * Closes the editor when the user presses elsewhere. The agent's own card is left out, since its button also closes it.
+ */
 function usePressOutside(onPress: () => void) {
   const press = useLatest(onPress)
   useEffect(() => {

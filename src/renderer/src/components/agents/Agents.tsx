@@ -13,12 +13,12 @@ import styles from './Agents.module.css'
 import { usePeek } from './usePeek.ts'
 
 interface AgentsProps {
-  /** Each agent is its avatar alone; its card opens beside it. */
+  /** Whether only the avatars are shown. An agent's card then opens beside its avatar. */
   folded: boolean
   onHire(): void
 }
 
-/** The workforce at the left edge. */
+/** The list of all agents, at the left edge. */
 export const Agents = memo(function Agents({ folded, onHire }: AgentsProps) {
   const { agents } = useRecords()
   const work = useWork()

@@ -3,7 +3,7 @@ import type { Agent } from '../../../../contract/index.ts'
 import { isSystemAgent } from '../records/roster.ts'
 import styles from './Avatar.module.css'
 
-/** The agent's picture, or its icon when it has none that can be shown. */
+/** The agent's picture. If it has none, or it can't be shown, its icon. */
 export function Avatar({ agent }: { agent: Agent }) {
   const { avatarUrl } = agent.profile
   const [broken, setBroken] = useState<string>()

@@ -26,10 +26,10 @@ interface TrustRowsProps {
   onChoose(mode: TrustMode): unknown
 }
 
-/** How much the agent may do alone, which the user decides, and what speaks for it. */
+/** How much the agent may do without asking, which the user decides, and what speaks for or against it. */
 export function TrustRows({ agent: { id, name }, trust: { stats, done, last }, onChoose }: TrustRowsProps) {
   const { trustMode, trustSuggestion, tasksCompleted, tasksApproved, tasksRejected } = stats
-  // What nobody has objected to counts as approved.
+  // A task to which nobody has objected counts as approved.
   const objections = tasksCompleted - tasksApproved
   const flagged = objections > 0 ? `${grouped(objections)} flagged` : 'none flagged'
   return (
@@ -76,6 +76,6 @@ function Row({ name, about, children }: { name: string; about?: string; children
   )
 }
 
-/** "skill-install" reads "Skill install". */
+/** A category such as "skill-install" as people read it: "Skill install". */
 const inWords = (category: string): string =>
   capitalised(category.replaceAll(/[_-]+/g, ' ').replace(/^cu escalation:/, 'computer use: '))

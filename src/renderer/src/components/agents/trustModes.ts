@@ -6,7 +6,7 @@ export const MODES: Readonly<Record<TrustMode, string>> = {
   autonomous: 'Autonomous',
 }
 
-/** When an agent asks its user, in each mode. */
+/** Explains each mode by when the agent asks the user. */
 export const MEANINGS: Readonly<Record<TrustMode, string>> = {
   supervised: 'Asks you before each step of a workflow.',
   semi: 'In workflows, asks you only before pictures, speech and videos.',

@@ -1,6 +1,6 @@
 import { useAction, useRequest } from '../../../shared/index.ts'
 
-/** The projects that an agent can work on, and those that it does. */
+/** All projects, and those on which the agent works. */
 export function useAssignments(agentId: string) {
   const lists = useRequest(async () => {
     const { clients, projects } = window.tavik
@@ -16,7 +16,7 @@ export function useAssignments(agentId: string) {
     }
   })
 
-  /** Whatever becomes of a change, the switches then show what is stored. */
+  /** Changes an assignment. Even if that fails, the switches afterwards show what is stored. */
   const change = useAction(async (projectId: string, assigned: boolean) => {
     const { assignAgent, unassignAgent } = window.tavik.projects
     try {

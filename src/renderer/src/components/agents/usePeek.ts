@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 
-/** The agent whose card is open beside the folded rail, until Escape or a press elsewhere at the latest. */
+/** Which agent's card is open beside the folded list. Escape closes it, and so does a press elsewhere. */
 export function usePeek() {
   const [peeked, peek] = useState<string | null>(null)
   useEffect(() => {
@@ -16,7 +16,7 @@ export function usePeek() {
       document.removeEventListener('keydown', close)
     }
   }, [peeked])
-  /** Only the agent's own card: the focus can leave one agent when another's card is already open. */
+  /** Closes only the card of this agent. Another agent's card may already be open when the focus leaves this one. */
   const leave = useCallback((id: string) => peek(now => (now === id ? null : now)), [])
   return { peeked, peek, leave }
 }

@@ -5,13 +5,13 @@ import { useRefresh } from '../../lib/useRefresh.ts'
 
 export interface Trust {
   readonly stats: AgentTrustStats
-  /** All that the agent has finished, also what nobody was asked about. */
+  /** How many tasks the agent has finished, with those that nobody was asked about. */
   readonly done: number
-  /** What the user decided last about the agent. */
+  /** The user's last decision about the agent. */
   readonly last: TrustEvidence | undefined
 }
 
-/** The evidence behind an agent's trust level: read when the card expands, and kept up to date. */
+/** What an agent's trust level is based on. It is read when the card is opened, and then kept up to date. */
 export function useTrust(agentId: string) {
   const [expanded, setExpanded] = useState(false)
   const [trust, setTrust] = useState<Trust | null>(null)
@@ -21,7 +21,7 @@ export function useTrust(agentId: string) {
     return isFailure(answer) ? answer : run()
   })
 
-  // Short work is over before anyone sees it run, and the user judges it later.
+  // Tasks can be too short to be seen at work, and the user may judge them later. So this is read at regular times.
   useRefresh(() => expanded && run(), 2)
 
   return {
@@ -29,7 +29,7 @@ export function useTrust(agentId: string) {
     trust,
     error: choice.error ?? error,
     choose: choice.run,
-    /** Answers once the evidence is there, so that the chief reads it and not an empty card. */
+    /** Opens or closes the card. The answer waits until the data is there, or the chief would read an empty card. */
     async toggle(event: { readonly nativeEvent?: unknown }) {
       const open = toggled(expanded, event)
       const answer = open ? await run() : undefined

@@ -13,7 +13,7 @@ import { asCode } from './artifactText.ts'
 import { closeArtifact, type OpenArtifact, useOpenArtifact } from './openArtifact.ts'
 import { revealFile } from './revealFile.ts'
 
-/** The stored result that was opened with `openArtifact`. */
+/** Shows the result that was opened with `openArtifact`. */
 export function ArtifactSheet() {
   const artifact = useOpenArtifact()
   const reveal = useAction(revealFile)

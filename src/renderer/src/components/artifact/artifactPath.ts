@@ -1,6 +1,6 @@
 type ArtifactKind = 'image' | 'audio' | 'video' | 'text'
 
-/** As the main process serves them. */
+/** The kinds of files by extension, as the main process has them. */
 const KINDS: Readonly<Record<string, ArtifactKind>> = {
   png: 'image',
   jpg: 'image',

@@ -5,15 +5,15 @@ export interface ArtifactText {
   readonly agent: string
   readonly agentId: string
   readonly createdAt: string
-  /** What did the work, and with which model. */
+  /** The agent and the model that have made it. */
   readonly madeBy: string
 }
 
 const RESULT = '\n\n## Result\n\n'
 
 /**
- * The parts of a result as tasks store it; null for every other text. A request can hold the heading that ends it, so
- * only `request`, the task's own text, tells for sure.
+ * Splits the text of a stored result into its parts; null for other texts. The task itself may contain the heading that
+ * ends it, so only with `request` this is certain.
  */
 export function artifactText(text: string, request?: string): ArtifactText | null {
   const [head, values = ''] = /^---\n([\s\S]*?)\n---\n\n## Task\n\n/.exec(text) ?? []
@@ -33,7 +33,7 @@ export function artifactText(text: string, request?: string): ArtifactText | nul
   }
 }
 
-/** The text as one block of code, whatever fences it has itself. */
+/** Puts a text into one block of code. Its fence is longer than any in the text. */
 export function asCode(text: string, language: string): string {
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map(run => run.length))
   const fence = '`'.repeat(longest + 1)

@@ -7,19 +7,19 @@ import { type ArtifactText, artifactText } from './artifactText.ts'
 export interface OpenArtifact {
   readonly path: string
   readonly kind: ReturnType<typeof classifyArtifactPath>
-  /** Empty for a picture, a sound or a film. */
+  /** The file's text; empty for a picture, a sound or a video. */
   readonly text: string
-  /** Of a task's result. */
+  /** The parts of the text, if it is a task's result. */
   readonly parts: ArtifactText | null
   readonly origin: Origin | undefined
 }
 
-/** Where a file comes from, as lists know it. A text says it itself. */
+/** Where a file comes from, as lists know it. Texts say that themselves. */
 type Origin = Pick<ArtifactSummary, 'taskText' | 'agentName' | 'agentId' | 'createdAt'>
 
 const open = createValue<OpenArtifact | null>(null)
 
-/** Shows the file as soon as it is read. Rejects when it is no longer there: return it from the click handler. */
+/** Opens a file in its sheet. Rejects if it is no longer there, so click handlers should return the promise. */
 export async function openArtifact(path: string, origin?: Origin): Promise<void> {
   const kind = classifyArtifactPath(path)
   const text = kind === 'text' ? await window.tavik.workspaceFs.readArtifact(path) : ''

@@ -16,7 +16,7 @@ const check = (name: string, ok = true): BootCheck => ({
 })
 const six = ['a', 'b', 'c', 'd', 'e', 'f'].map(name => check(name))
 
-/** Shows the cascade to a main process that answers `state`, or refuses. */
+/** Shows the cascade with a main process that answers with `state`, or refuses. */
 async function start(state: Partial<BootState> | Error, { reducedMotion = false } = {}) {
   const push: { check?: (check: BootCheck) => void; done?: (end: { totalMs: number }) => void } = {}
   vi.stubGlobal('matchMedia', () => ({ matches: reducedMotion }))

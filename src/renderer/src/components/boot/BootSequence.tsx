@@ -7,7 +7,7 @@ import styles from './BootSequence.module.css'
 const FADE_MS = 500
 const CLEAN_START_PAUSE_MS = 500
 
-/** Replays the start-up checks; a clean start goes on by itself, one with a failed check waits for the user. */
+/** Shows the checks of the start. If all have succeeded it goes on by itself; else it waits for the user. */
 export function BootSequence({ onComplete }: { onComplete(): void }) {
   const [checks, setChecks] = useState<readonly BootCheck[]>([])
   const [done, setDone] = useState(false)
@@ -125,9 +125,9 @@ function Line({ check }: { check: BootCheck }) {
   )
 }
 
-/** The first report of a name is kept. */
+/** Adds a check. If there is one with this name already, that one is kept. */
 const withCheck = (checks: readonly BootCheck[], check: BootCheck) =>
   checks.some(shown => shown.name === check.name) ? checks : [...checks, check]
 
-/** The brand brightens with each check and is at its full light after six and the end. */
+/** How bright the name is. It becomes brighter with each check, and is at its brightest after six and the end. */
 const light = (checks: number, done: boolean) => 0.2 + Math.min(0.8, (checks / 6) * 0.6) + (done ? 0.2 : 0)

@@ -30,7 +30,7 @@ const question = (from: string, to: string): ConsentRequired => ({
   caller: 'chief',
 })
 const ask = (from: string, to: string) => act(async () => require(question(from, to)))
-/** A dialog that is on its way out is inert. */
+/** A dialog that is being closed is still on the page, but inert. */
 const isAsked = () => document.querySelector('[data-layer]:not([inert])') !== null
 
 test('a question that comes during a gate is asked behind it, and all questions are answered at once', async () => {

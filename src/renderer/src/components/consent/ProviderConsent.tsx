@@ -8,8 +8,8 @@ import styles from './ProviderConsent.module.css'
 import { workOf } from './work.ts'
 
 /**
- * Asks before work moves from a provider on this computer to one that costs money. It listens from the page's start;
- * `held` keeps the question back while a gate stands, since only who has passed it may answer.
+ * Asks before work moves from a model on this computer to a provider that costs money. Questions are collected from the
+ * page's start, but only shown once `held` is false: nobody may answer before they have signed in.
  */
 export function ProviderConsent({ held }: { held: boolean }) {
   const [questions, setQuestions] = useState<readonly ConsentRequired[]>([])
@@ -18,14 +18,14 @@ export function ProviderConsent({ held }: { held: boolean }) {
     () =>
       window.tavik.providers.onConsentRequired(question => {
         setQuestions(before => [...before, question])
-        // By then the silence has been taken for a no.
+        // After this time, the main process takes the silence for a no.
         const expire = () => setQuestions(before => before.filter(each => each !== question))
         setTimeout(expire, CONSENT_WAIT_MS)
       }),
     [],
   )
 
-  // One answer settles everything that waits, so all of it is asked at once.
+  // An answer counts for everything that waits, so all of it is shown in one question.
   const answer = (approved: boolean) => {
     window.tavik.providers.consentResponse(approved)
     setQuestions([])

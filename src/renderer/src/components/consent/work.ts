@@ -1,4 +1,4 @@
-/** What waits for the answer, by who asked the model. */
+/** By caller: what is waiting for the answer. */
 const WORK: Readonly<Record<string, string>> = {
   chief: 'your chief’s reply',
   taskRouter: 'choosing where a task runs',
@@ -10,5 +10,5 @@ const WORK: Readonly<Record<string, string>> = {
   'meeting-minutes': 'the minutes of a meeting',
 }
 
-/** A workflow's caller also names its agent, after a colon. */
+/** What a caller is doing, in words. Callers of workflows also have an agent's name, after a colon. */
 export const workOf = (caller: string): string => WORK[caller] ?? WORK[caller.split(':')[0] ?? ''] ?? caller

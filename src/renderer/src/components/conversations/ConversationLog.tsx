@@ -11,7 +11,7 @@ import { ConversationRow } from './ConversationRow.tsx'
 import { displayTitle } from './displayTitle.ts'
 
 interface ConversationLogProps {
-  /** The conversation that is open in the chat. */
+  /** The id of the conversation that is open in the chat. */
   activeSessionId: string | null
   onOpen(id: string): void
   onClose(): void
@@ -21,7 +21,7 @@ interface ConversationLogProps {
   C: Pick<Palette, 'cyan' | 'text' | 'slate' | 'crimson' | 'border' | 'textD' | 'panel'>
 }
 
-/** All stored conversations, over the chat. */
+/** All stored conversations, in a list over the chat. */
 export function ConversationLog({
   activeSessionId,
   onOpen,
@@ -72,7 +72,7 @@ export function ConversationLog({
 
   return (
     <>
-      {/* The chief, acting somewhere else, leaves it to the user. */}
+      {/* The user has opened this list, so the chief leaves it open when it does something elsewhere. */}
       <section
         ref={log}
         className={styles.log}

@@ -33,7 +33,7 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
     isAnswered.current = false
   }, [isEditing])
 
-  /** Keeps the press of a button from the row around it. */
+  /** Makes a handler for a button in the row. The press must not reach the row, which would open the conversation. */
   const alone = (act: () => void) => (event: MouseEvent) => {
     event.stopPropagation?.()
     act()
@@ -75,7 +75,7 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
           {isActive && <span style={{ color: C.cyan }}>ACTIVE</span>}
         </p>
       </div>
-      {/* The chief finds them also while a name is being typed. */}
+      {/* These buttons are only hidden while a name is being typed, so that the chief still finds them. */}
       <span style={{ display: isEditing ? 'none' : 'contents' }}>
         <RegButton
           ref={opener}
@@ -104,7 +104,7 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
 interface EditorProps {
   id: string
   before: string
-  /** It ends by a key or a button in it, not because the focus has gone elsewhere. */
+  /** Called when the user has finished with a key or a button, and not because the focus went elsewhere. */
   onAnswer(): void
   onRename(id: string, title: string): Promise<void>
   onClose(): void
@@ -112,7 +112,7 @@ interface EditorProps {
 
 function Editor({ id, before, onAnswer, onRename, onClose }: EditorProps) {
   const [draft, setDraft] = useState(before)
-  // The field also loses the focus when it goes.
+  // Set once the field has been answered. It also loses the focus when it is removed, which must not answer it again.
   const isOver = useRef(false)
   const end = <T,>(act: () => T): T | undefined => {
     if (isOver.current) return
@@ -131,7 +131,7 @@ function Editor({ id, before, onAnswer, onRename, onClose }: EditorProps) {
   const handleKey = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (event.key !== 'Enter' && event.key !== 'Escape') return
-    // It would press the button that gets the focus.
+    // The same key would also press the button that gets the focus next.
     event.preventDefault()
     if (event.key === 'Enter') answer(save)?.catch(() => {})
     else answer(() => end(onClose))
@@ -155,7 +155,7 @@ function Editor({ id, before, onAnswer, onRename, onClose }: EditorProps) {
         regId={`conversationLog.rename-save.${id}`}
         surface="conversationLog"
         className="button"
-        // The field would save when it loses the focus, and the click would meet what then stands here.
+        // Keeps the focus in the field. It would otherwise save, and the click would hit what comes in its place.
         onMouseDown={event => event.preventDefault()}
         onClick={event => {
           event.stopPropagation?.()

@@ -2,7 +2,7 @@ import { WindowControls } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import styles from './GateStrip.module.css'
 
-/** Lies over every gate, so that the window can be moved and closed before there is a title bar. */
+/** A strip over every gate with which the window can be moved and closed, since there is no title bar yet. */
 export function GateStrip() {
   return (
     <div className={styles.strip}>

@@ -4,11 +4,13 @@ import { FirstRun } from '../firstRun/FirstRun.tsx'
 import { AuthRing } from '../signIn/AuthRing.tsx'
 
 export interface GateProps {
-  /** Called when the gate is passed, or at once when it has nothing to ask. */
+  /** Called when the gate is passed. If it has nothing to ask, that is at once. */
   onComplete(): void
-  /** As `onComplete`, and says who the operator is. */
+  /** As `onComplete`, with the operator's name. */
   onAuthenticated(name: string): void
 }
 
-/** What stands before the working layout at every launch, in this order. Each covers the whole window. */
+/**
+ * The gates before the working layout, in their order. They are shown at every start, and each covers the whole window.
+ */
 export const gates: readonly ComponentType<GateProps>[] = [BootSequence, AuthRing, FirstRun]

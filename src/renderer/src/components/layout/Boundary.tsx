@@ -4,12 +4,12 @@ import { RegButton } from '../../../shared/index.ts'
 import styles from './Boundary.module.css'
 
 interface BoundaryProps {
-  /** What is missing when it fails, as the user calls it. */
+  /** The name that the user knows the part by. It is shown if the part fails. */
   readonly part: string
   readonly children: ReactNode
 }
 
-/** Keeps a fault while drawing one part of the window from taking the others with it. */
+/** Keeps an error in one part of the window from removing the others. */
 export class Boundary extends Component<BoundaryProps, { failed: boolean }> {
   override state = { failed: false }
 

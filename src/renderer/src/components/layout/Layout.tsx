@@ -20,7 +20,7 @@ import styles from './Layout.module.css'
 import { Navigation } from './Navigation.tsx'
 import { enterPane, usePaneKeys } from './panes.ts'
 
-/** The working layout: agents, chat, the chosen view and the navigation under the title bar. */
+/** The working layout below the title bar: agents, chat, the chosen view and the navigation. */
 export function Layout() {
   return (
     <RecordsProvider>
@@ -44,8 +44,8 @@ function Panes() {
   useEffect(followMeeting, [])
 
   const View = views[shown].component
-  // The workflow canvas needs the width, and so does any view with text of twice the size in a small window: the agents
-  // fold, and the chat lies down along the foot.
+  // Here the agents are folded, and the chat lies at the foot of the window. The canvas for workflows needs the width,
+  // and so does every view if a small window has text of twice the size.
   const isTight = useMedia('(width < 640px)')
   const wide = shown === 'workflows' || isTight
   const openSettings = () => setSettingsOpen(true)
@@ -57,9 +57,9 @@ function Panes() {
     setSettingsOpen(false)
     setSettingsTab('')
   }
-  // The chief can choose a view while the settings lie over it.
+  // The chief can choose a view while the settings cover it, so they are closed.
   const show = (view: ViewName) => {
-    // Before its controls are drawn, since one of them may be the focused one now.
+    // This has to be read before the view is drawn, since its new controls can already get the focus.
     const isEntered = isByKey()
     flushSync(() => {
       closeSettings()

@@ -45,7 +45,7 @@ function Entry({ regId, icon, label, badge: Badge, current = false, onClick }: E
       surface="app"
       label={label}
       className={current ? `lamp ${styles.entry}` : styles.entry}
-      // By its text, of which what waits there is a part.
+      // The button is named by its text, which also says how much is waiting there.
       aria-label={undefined}
       aria-current={current ? 'page' : undefined}
       data-first-focus={current || undefined}

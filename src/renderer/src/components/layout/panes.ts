@@ -1,10 +1,12 @@
 import { type RefObject, useEffect } from 'react'
 
-/** F6 leads to the next part of the layout, and with Shift to the one before. */
+/** F6 moves the focus to the next part of the layout, and Shift with F6 to the one before. */
 export function usePaneKeys(layout: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const panesNow = () => [...(layout.current?.children ?? [])].filter(pane => pane instanceof HTMLElement)
-    /** A pressed button can be gone, and the focus with it: the user is still where it was. */
+    /**
+     * The element that last had the focus. If it is a button that is gone by now, the user is still in the same part.
+     */
     let last: HTMLElement | undefined
     const remember = ({ target }: FocusEvent) => {
       last = panesNow().find(pane => pane.contains(target as Node)) ?? last
@@ -13,7 +15,7 @@ export function usePaneKeys(layout: RefObject<HTMLElement | null>): void {
       const { key, shiftKey, defaultPrevented } = event
       if (key !== 'F6' || defaultPrevented) return
       event.preventDefault()
-      // What lies over the page keeps the focus.
+      // A dialog keeps the focus.
       if (document.querySelector('[aria-modal=true]')) return
       const panes = panesNow()
       const { activeElement: focused, body } = document
@@ -31,11 +33,15 @@ export function usePaneKeys(layout: RefObject<HTMLElement | null>): void {
   }, [layout])
 }
 
-/** The focus is where one begins there, or on the pane itself, so that Tab leads to its first control. */
+/**
+ * Moves the focus into a part of the layout: to the control with which one begins there, or to the part itself, so that
+ * Tab leads to its first control.
+ */
 export function enterPane(pane: HTMLElement): void {
   pane.querySelector<HTMLElement>('[data-first-focus]')?.focus()
   if (pane.contains(document.activeElement)) return
-  // For now only: a press beside its controls would take the focus from where the user writes.
+  // It can only have the focus for now. Otherwise, a press beside its controls would take the focus from the field in
+  // which the user writes.
   pane.tabIndex = -1
   pane.addEventListener('blur', () => pane.removeAttribute('tabindex'), { once: true })
   pane.focus({ preventScroll: true })

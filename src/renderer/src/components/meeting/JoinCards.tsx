@@ -7,11 +7,11 @@ import styles from './JoinCards.module.css'
 import { askToRecord } from './MeetingStart.tsx'
 import { isRecorded, meeting } from './meeting.ts'
 
-/** What is offered now. */
+/** The meetings that are offered now. */
 export const joins = createValue<readonly JoinCard[]>([])
 const without = (joinId: string) => joins.get().filter(card => card.joinId !== joinId)
 
-/** The main process decides which meetings are offered, and how long. */
+/** Follows which meetings are offered. The main process decides that, and for how long. */
 export function followJoins(): void {
   window.tavik.meeting.onJoinCard(card => joins.set([...without(card.joinId), card]))
   window.tavik.meeting.onJoinGone(joinId => joins.set(without(joinId)))
@@ -19,7 +19,7 @@ export function followJoins(): void {
 
 const PLACES = { meet: 'in Meet', teams: 'in Teams', zoom: 'in Zoom' } as const
 
-/** The calendar's meetings that begin now, and that the user wanted to be reminded of. */
+/** Offers to record meetings from the calendar that begin now, if the user wants to be reminded of them. */
 export function JoinCards() {
   const { phase } = meeting.useValue()
   const all = joins.useValue()

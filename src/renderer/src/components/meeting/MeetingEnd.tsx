@@ -13,13 +13,13 @@ import { WriteMinutes } from './WriteMinutes.tsx'
 
 interface MeetingEndProps {
   end: MeetingDone
-  /** The user has chosen what becomes work, or has nothing to choose. */
+  /** Set if the user has chosen which items become tasks, or if there are none. */
   isSettled: boolean
-  /** With what came of it, in words. */
+  /** Called when the user has chosen. `outcome` says what has become of it. */
   onSettle(outcome?: string): void
 }
 
-/** What a meeting has left: its files, and what is to be done. */
+/** What is left of a meeting: its files, and the items that somebody has to do. */
 export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   const { meetingId } = end
   const row = useRequest(async () => (await window.tavik.meeting.list()).find(({ id }) => id === meetingId))
@@ -68,7 +68,7 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   )
 }
 
-/** The settings can have deleted it while this stands in the chat. */
+/** The meeting can have been deleted in the settings while this is still in the chat. */
 const GONE = { NOT_FOUND: 'This meeting has been deleted, with its files.' }
 
 interface ActionItemsProps extends Pick<MeetingEndProps, 'onSettle'> {
@@ -76,18 +76,18 @@ interface ActionItemsProps extends Pick<MeetingEndProps, 'onSettle'> {
   items: readonly ActionItem[]
 }
 
-/** Most of them are meant for people, so the user picks those that agents do. */
+/** Lets the user choose which items agents do. Most are meant for people. */
 function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
   const records = useRecords()
   const agents = records.agents.value ?? []
   const projectId = records.context.value?.projectId
-  /** Another one may be open by now than the meeting was about. */
+  /** The project that gets the tasks. Another one can be open by now than during the meeting. */
   const project = useRequest(
     async () => projectId && (await window.tavik.projects.list()).find(({ id }) => id === projectId)?.name,
     [projectId],
   ).value
   const kaelo = agents.find(({ privilegedRoles }) => privilegedRoles.includes('chief'))
-  /** Who does them, by their places in the list. */
+  /** By place in the list: the agent who does the item. */
   const [assigned, setAssigned] = useState<ReadonlyMap<number, string>>(new Map())
   const assign = (place: number, agentId: string | undefined) =>
     setAssigned(last => {

@@ -4,13 +4,13 @@ import { deafness } from './ears.ts'
 import styles from './Meeting.module.css'
 import { isRecorded, meeting, stopMeeting, trouble } from './meeting.ts'
 
-/** Says in every view that a meeting is being recorded, and ends that. */
+/** Says in every view that a meeting is being recorded, and lets the user end it. */
 export function MeetingSign() {
   const { phase, startedAt, warned } = meeting.useValue()
   const deaf = deafness.useValue()
   const failure = trouble.useValue()
   if (!isRecorded(phase) || startedAt === null) return null
-  // The rest of it says what to do, and stands where the meeting is read.
+  // Only the first sentence fits here. The rest says what to do, and stands beside the meeting's text.
   const [notHeard] = deaf?.split('. ') ?? []
   const notKept =
     failure && (failure.what === 'transcript-unsaved' ? 'Text isn’t saved' : 'Words are missing')

@@ -12,10 +12,10 @@ import { giveUpStart, isRecorded, meeting, startMeeting } from './meeting.ts'
 import { HeardTerms, optionsFor, PlaceChoice, place, placeOf, useOthers } from './Place.tsx'
 import { ModelMissing, ModelThere, useSpeechModel } from './SpeechModel.tsx'
 
-/** What the meeting is to be called, as long as it hasn't begun. */
+/** The title that the meeting will get, until it begins. */
 const title = createValue('')
 const isAsked = createValue(false)
-/** The calendar's meeting, where the dialog was opened for one. */
+/** The calendar's meeting for which the dialog was opened, if it was. */
 let joined: JoinCard | null = null
 
 function close(): void {
@@ -27,7 +27,7 @@ function close(): void {
   joined = null
 }
 
-/** Asks for the consent to record a meeting of the calendar. */
+/** Opens the dialog for a meeting of the calendar. The user has to agree before it is recorded. */
 export function askToRecord(card: JoinCard): void {
   joined = card
   title.set(card.title)
@@ -35,7 +35,7 @@ export function askToRecord(card: JoinCard): void {
   isAsked.set(true)
 }
 
-/** Only opens the terms: nothing is recorded before the user has agreed to them. */
+/** Opens the dialog. Nothing is recorded before the user has agreed to its terms. */
 export function StartButton() {
   const { phase } = meeting.useValue()
   return (
@@ -91,7 +91,7 @@ function Terms() {
     close()
   }
   useEffect(() => {
-    // The first words would otherwise be over before the detector is there.
+    // Loads the detector for speech now, or the first words would be over before it is ready.
     void import('../voice/detector.ts').then(({ loadDetector }) => loadDetector())
     return giveUpStart
   }, [])
@@ -149,7 +149,7 @@ function Terms() {
 const NO_PHRASE = `When you press “Ask Kaelo”. The files that hear “${WAKE_PHRASE}” are missing: the README says where they belong.`
 const CHANGED = 'What can be recorded has just changed. Read it above, then press again.'
 
-/** The service that speaks Kaelo’s answers, if one does. */
+/** The name of the service that speaks Kaelo’s answers; null if none does. */
 async function whoSpeaks(): Promise<string | null> {
   const { voiceEnabled, voiceProviderId } = await window.tavik.voice.getConfig()
   const { replyMode } = await window.tavik.meeting.getConfig()
@@ -168,7 +168,7 @@ function sent(
   return `${answers ? `Only ${answers}` : 'Nothing'}. ${writer.name} writes the minutes on this computer.`
 }
 
-/** What is still done for the last meeting doesn't keep the next one from beginning. */
+/** Says what keeps a new meeting from beginning. Work that is only left to do for the last one doesn't. */
 function OtherMeeting() {
   const { meetingId, title: name, isSpeechLeft } = meeting.useValue()
   if (isSpeechLeft) {

@@ -10,7 +10,7 @@ import styles from './MeetingStart.module.css'
 const PLACES = { here: 'Here', meet: 'Meet', teams: 'Teams', elsewhere: 'Elsewhere' } as const
 type Place = keyof typeof PLACES
 
-/** Where the meeting takes place, as long as it hasn't begun. */
+/** Where the next meeting takes place, until it begins. */
 export const place = createValue<Place>('here')
 
 export function placeOf({ mode, appId }: Pick<JoinCard, 'mode' | 'appId'>): Place {
@@ -42,12 +42,12 @@ export function PlaceChoice() {
   )
 }
 
-/** What would be recorded of the others in a call. */
+/** What can be recorded of the other people in a call. */
 interface Others {
   readonly call: OpenCall | null
-  /** Why they can't be recorded, as a sentence. */
+  /** Why they can't be recorded, as a sentence; null if they can. */
   readonly problem: string | null
-  /** The user can change that in the system's settings. */
+  /** Set if the system's settings forbid it, which the user can change. */
   readonly isForbidden?: boolean
 }
 
@@ -71,7 +71,10 @@ const missing = () =>
 const forbidden = (listedName: string) =>
   `To hear the others, allow ${listedName} under Screen Recording in the system’s settings, then start it again.`
 
-/** Looks again whenever the user comes back, perhaps from opening the call. */
+/**
+ * Finds out whether others in a call can be recorded. It looks again when the user comes back to the window, since they
+ * may have opened the call.
+ */
 export function useOthers(title: string) {
   const where = place.useValue()
   const others = useRequest(() => lookForOthers(where, title), [where])
@@ -83,7 +86,10 @@ export function useOthers(title: string) {
   return others
 }
 
-/** How a meeting there is recorded, unless that isn't any more what the user has read. */
+/**
+ * The options with which the meeting is recorded. Null if they have changed since the user has read them; the new ones
+ * are then shown.
+ */
 export async function optionsFor(
   { value, replace }: ReturnType<typeof useOthers>,
   title: string,
@@ -108,7 +114,7 @@ function heard({ call, problem }: Others, where: Place): string {
 
 const OPEN_FIRST = 'To have the others heard, open the call first.'
 
-/** What is heard, and what is read. */
+/** Says what is heard and who reads it, before the user agrees. */
 export function HeardTerms({ others }: { others: Others | undefined }) {
   const where = place.useValue()
   const { call, isForbidden } = others ?? NOBODY

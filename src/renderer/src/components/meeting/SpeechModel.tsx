@@ -8,7 +8,7 @@ import { Confirmation } from '../layers/Confirmation.tsx'
 import styles from './MeetingStart.module.css'
 import { modelProgress } from './meeting.ts'
 
-/** What turns speech into text on this computer, asked for again when a download ends. */
+/** The model that turns speech into text on this computer. Its state is read again when a download ends. */
 export function useSpeechModel() {
   const { value: status, error, again } = useRequest(() => window.tavik.meeting.modelStatus())
   const progress = modelProgress.useValue()
@@ -18,7 +18,7 @@ export function useSpeechModel() {
   }, [isOver, again])
   const removal = useAction(async () => {
     await window.tavik.meeting.modelDelete()
-    // That the download under way has ended is no news.
+    // The download has ended because the user has removed it, so that isn't reported.
     modelProgress.set(null)
     await again()
   })
@@ -39,7 +39,7 @@ function fetchModel(): void {
   void window.tavik.meeting.modelDownload()
 }
 
-/** What is still missing before a meeting can be recorded. */
+/** Says what is missing before a meeting can be recorded. */
 export function ModelMissing({ status, download, removal, error }: ModelProps) {
   if (!status || status.ready) return <ErrorLine>{error}</ErrorLine>
   if (!status.binary) return <ErrorLine quiet>{MISSING}</ErrorLine>

@@ -18,7 +18,7 @@ import {
   wordsIn,
 } from './meeting.ts'
 
-/** What has been said in the meeting, to be read along. */
+/** The words of the meeting, for reading along. */
 export function Transcript() {
   const all = lines.useValue()
   return (
@@ -52,7 +52,7 @@ const Line = memo(function Line({ offsetMs, line }: TranscriptLine) {
   )
 })
 
-/** In the place of the next line. */
+/** Stands where the next line will appear. */
 function ToCome({ isFirst }: { isFirst: boolean }) {
   const { phase } = meeting.useValue()
   const isSpeech = isSomebodySpeaking.useValue()
@@ -71,7 +71,7 @@ const DOING: Readonly<Partial<Record<MeetingPhase, string>>> = {
   speakingReply: 'Kaelo speaks. Talk to cut in',
 }
 
-/** Says what Kaelo does in the meeting, in the place of the message field. */
+/** Stands in place of the message field, and says what Kaelo does in the meeting. */
 export function MeetingFoot() {
   const { phase, windowClosed, isSpeechLeft, waitsFor } = meeting.useValue()
   const deaf = deafness.useValue()
@@ -109,7 +109,7 @@ export function MeetingFoot() {
   )
 }
 
-/** The browser may only show another page, so the user decides. */
+/** Asks whether the meeting is over. The browser may only show another page, so this can't be known. */
 function IsOver() {
   return (
     <p className={styles.over} role="status">
@@ -121,7 +121,7 @@ function IsOver() {
   )
 }
 
-/** Shows that something is heard. */
+/** Shows how loud it is, so that one sees that something is heard. */
 function Loudness() {
   const levels = loudness.useValue()
   return (

@@ -8,14 +8,17 @@ interface WriteMinutesProps {
   meetingId: string
   surface: 'chief' | 'settings'
   className: string
-  /** They are being written already, whoever has asked for that. */
+  /** Set if the minutes are being written already, even if somebody else has asked for them. */
   isUnderWay?: boolean
-  /** Why there are none, where that is to be read beside it. */
+  /** Why there are no minutes, if that is to be shown here. */
   known?: string | undefined
   onEnd(): unknown
 }
 
-/** For a meeting that has none. Who reads it now can be another provider than the one named at its beginning. */
+/**
+ * A button that has minutes written for a meeting without them. It says which provider reads the meeting, since that
+ * may be another one than at its beginning.
+ */
 export function WriteMinutes({
   meetingId,
   surface,

@@ -6,15 +6,15 @@ import { followSpeech, WORD_SCORE } from '../voice/utterance.ts'
 import { openPhrase } from '../voice/wakeWord.ts'
 import { cutSegments, msOf } from './segments.ts'
 
-/** How often a microphone is looked for while there is none. */
+/** Says that work on the last meeting isn't finished yet. The next one can begin all the same. */
 const LOOK_MS = 2000
-/** Every room has some noise. */
+/** After so long without any sound, the microphone is off. Every room has some noise. */
 const SILENT_MS = 30_000
 const SILENT = 'The microphone is silent. Check that it is switched on.'
 const OPENING = 'The microphone opens. What is said now isn’t heard yet.'
 const BARS = 11
 
-/** Why nothing is heard, as sentences for the user. */
+/** Why nothing is heard, as a sentence for the user; null if something is. */
 export const deafness = createValue<string | null>(null)
 export const isSomebodySpeaking = createValue(false)
 /** How loud the last moments were, each from 0 to 1. */
@@ -23,33 +23,35 @@ export const loudness = createValue<readonly number[]>(new Array(BARS).fill(0))
 /** Whether Kaelo can be called by its phrase. */
 export const hearsCalls = createValue(false)
 
-/** Who has called Kaelo begins to ask within this time. */
+/** A question has to begin within this time after somebody has called Kaelo. */
 const QUESTION_MS = 10_000
 
-/** Whoever cuts in has to be heard for 0.6 seconds, which a short word alone doesn't take. */
+/**
+ * The time in which somebody has to be heard for 0.6 seconds to interrupt Kaelo. A short word alone isn't that long.
+ */
 const CUT_IN_MS = 800
 
 interface Told {
-  /** A segment of speech, as a sound file. */
+  /** Called with a piece of speech, as a sound file. */
   said(wavB64: string, durationMs: number, isForKaelo: boolean): void
-  /** Somebody has begun to speak, or has ended. */
+  /** Called when somebody begins to speak or stops. */
   speaks(isSpeech: boolean): void
-  /** Somebody has said the phrase that calls Kaelo. */
+  /** Called when somebody has said the phrase that calls Kaelo. */
   called(): void
-  /** There is no microphone to hear with, or one again. */
+  /** Called when the microphone is gone or there is one again. */
   hasMicrophone(isThere: boolean): void
-  /** Kaelo speaks, and whoever cuts in shouldn't have to wait. */
+  /** Whether Kaelo is speaking. Pieces then end sooner, so that somebody who interrupts doesn't have to wait. */
   isSpeaking(): boolean
 }
 
-/** Hears what is said in the room, with whatever microphone there is. */
+/** Listens to the room, with any microphone that there is. */
 export function createEars(told: Told) {
   type Detector = typeof import('../voice/detector.ts')
   let detector: Detector | null = null
   let open: ReturnType<Detector['hearSteps']> | null = null
   let silentMs = 0
   let phrase: Awaited<ReturnType<typeof openPhrase>> | null = null
-  /** Until then, what somebody begins to say is a question to Kaelo. */
+  /** The time until which the next words count as a question to Kaelo. */
   let asksUntil = 0
   let echo: EchoCancellation = true
   let isEchoLeft = false
@@ -62,7 +64,7 @@ export function createEars(told: Told) {
   })
 
   let isCutIn = false
-  /** While Kaelo speaks, a word cuts in, and a cough doesn't. */
+  /** Finds out whether somebody interrupts Kaelo. A word does that, but not a cough. */
   const words = followSpeech(
     {
       speaks: () => {
@@ -85,7 +87,7 @@ export function createEars(told: Told) {
     isSomebodySpeaking.set(isSpeech)
   }
 
-  /** A meeting can be recorded without it. */
+  /** Loads the detector for the phrase that calls Kaelo. If that fails, the meeting can be recorded all the same. */
   async function hearCalls(): Promise<void> {
     phrase ??= await openPhrase(told.called).catch(() => null)
     hearsCalls.set(phrase !== null)
@@ -119,7 +121,7 @@ export function createEars(told: Told) {
       })
   }
 
-  /** What is being said is told before this returns. */
+  /** Closes the microphone. Words that are just being said are reported before this returns. */
   function close(): void {
     speech.end()
     silentMs = 0
@@ -133,7 +135,7 @@ export function createEars(told: Told) {
     open = null
   }
 
-  /** Hears as soon as there is a microphone, unless one is open. */
+  /** Opens a microphone as soon as there is one. */
   async function keepOpen(): Promise<void> {
     while (!open) {
       const mine = begin()
@@ -152,7 +154,7 @@ export function createEars(told: Told) {
   }
 
   return {
-    /** Fails with a sentence for the user. Answers whether it is still open: it can have been closed meanwhile. */
+    /** Opens the microphone. Fails with a sentence for the user. Answers false if it was closed again meanwhile. */
     async open(): Promise<boolean> {
       const mine = open ?? begin()
       open = mine
@@ -166,7 +168,7 @@ export function createEars(told: Told) {
     },
     keepOpen,
     close,
-    /** What is said next is a question to Kaelo. */
+    /** Treats the next words as a question to Kaelo. */
     turnToKaelo(): void {
       speech.turnToKaelo()
       asksUntil = Date.now() + QUESTION_MS
@@ -178,14 +180,17 @@ export function createEars(told: Told) {
       close()
       void keepOpen()
     },
-    /** Whether others in a call are heard by the microphone, too, where loudspeakers play them. */
+    /** Whether the microphone also hears the others in a call, if loudspeakers play them. */
     isEchoLeft: () => isEchoLeft,
   }
 }
 
 const PIECE = 0x8000
 
-/** A page that is on its way out can't wait for a file reader. */
+/**
+ * Encodes bytes without waiting. The last words are reported while the page is being closed, when a file reader would
+ * be too late.
+ */
 function atOnceInBase64(bytes: Uint8Array): string {
   let text = ''
   for (let start = 0; start < bytes.length; start += PIECE)
@@ -195,7 +200,7 @@ function atOnceInBase64(bytes: Uint8Array): string {
 
 const QUIETEST_DB = -60
 
-/** A whisper is a little, a loud voice nearly all. */
+/** How loud a moment is, from 0 to 1. A whisper is little, and a loud voice nearly 1. */
 function levelOf(step: Float32Array): number {
   const power = step.reduce((sum, sample) => sum + sample ** 2, 0) / step.length
   return Math.min(1, Math.max(0, 1 - (10 * Math.log10(power)) / QUIETEST_DB))

@@ -10,7 +10,7 @@ const FAILURES: Sentences = {
   NO_MINUTES: 'No minutes were drafted for this meeting.',
 }
 
-/** The main process answers some failures of a past meeting as a code. */
+/** Puts failures of past meetings into words. The main process answers some of them as codes. */
 export async function explained<T extends OkResult>(
   answer: T | Promise<T>,
   here: Sentences = {},

@@ -25,12 +25,12 @@ const NONE: MeetingSnapshot = {
   waitsFor: null,
 }
 
-/** The meeting of this moment. */
+/** The state of the present meeting. */
 export const meeting = createValue(NONE)
 export const lines = createValue<readonly TranscriptLine[]>([])
-/** What keeps its words from being written down or kept, as a sentence. */
+/** What keeps the meeting from being written down or stored, with a sentence for the user. */
 export const trouble = createValue<{ readonly what: string; readonly sentence: string } | null>(null)
-/** Why the last question to Kaelo has no answer, as a sentence. */
+/** Why the last question to Kaelo wasn't answered, as a sentence. */
 export const unanswered = createValue<string | null>(null)
 export const modelProgress = createValue<ModelProgress | null>(null)
 
@@ -52,7 +52,7 @@ const ears = createEars({
   isSpeaking: () => meeting.get().phase === 'speakingReply',
 })
 
-/** What is said next is a question to Kaelo. It takes one at a time. */
+/** Treats the next words as a question to Kaelo, unless it is busy with one. */
 export function callKaelo(): void {
   if (meeting.get().phase !== 'recording') return
   ears.turnToKaelo()
@@ -68,16 +68,19 @@ const REFUSALS = {
     'The meeting can’t be entered into the workspace, so nothing is recorded. Check that there is room on the disk.',
 } as const
 
-/** Where the others aren't recorded, the microphone may hear them from loudspeakers. */
+/**
+ * Chooses how echo is removed. If the others in a call aren't recorded separately, the microphone has to hear them from
+ * the loudspeakers.
+ */
 const cancelEcho = (mode: MeetingMode | null | undefined, withOthers: boolean | undefined) =>
   ears.cancelEcho(mode !== 'virtual' || (withOthers ? 'all' : false))
 
 const HEADPHONES = 'Use headphones: what loudspeakers play of the others also appears as yours.'
 
-/** Records from now on. Without a microphone, nothing begins. */
+/** Starts to record a meeting. Without a microphone, it doesn't begin. */
 export async function startMeeting(options: MeetingOptions): Promise<OkResult> {
   cancelEcho(options.mode, options.withOthers)
-  // The user can have thought better of it while the system asked for the microphone.
+  // The user can have cancelled while the system asked for the microphone.
   if (!(await ears.open())) return { ok: true }
   const answer = await window.tavik.meeting.start(options)
   if (answer.ok) {
@@ -88,13 +91,13 @@ export async function startMeeting(options: MeetingOptions): Promise<OkResult> {
   return { ok: false, error: answer.reason ?? REFUSALS[answer.error] }
 }
 
-/** Closes the microphone again, unless the meeting has begun. */
+/** Closes the microphone after a cancelled start. If the meeting has begun, it stays open. */
 export function giveUpStart(): void {
   if (!isRecorded(meeting.get().phase)) ears.close()
 }
 
 export async function stopMeeting(): Promise<void> {
-  // Its last words come before its end.
+  // This sends the last words, which have to arrive before the meeting's end.
   ears.close()
   await window.tavik.meeting.stop()
 }
@@ -105,7 +108,7 @@ function enter(next: MeetingSnapshot): void {
     trouble.set(null)
     unanswered.set(null)
   }
-  // The next question is a new beginning.
+  // A new question begins, so the failure of the last one is over.
   if (next.phase === 'awaitingQuestion') unanswered.set(null)
   meeting.set(next)
 }
@@ -115,7 +118,7 @@ const SENTENCES: Readonly<Partial<Record<MeetingAnnouncement, string>>> = {
   'invoke-timeout': 'Kaelo has understood no question. Call it again, then ask.',
 }
 
-/** The state and the meeting's end tell the rest. */
+/** Shows the failures that the main process reports. All else can be seen in the meeting's state. */
 function announce(reason: MeetingAnnouncement): void {
   const [what = '', sentence = SENTENCES[reason]] = reason.split(/: (.*)/s)
   if (sentence && TROUBLES.includes(what)) trouble.set({ what, sentence })
@@ -124,7 +127,7 @@ function announce(reason: MeetingAnnouncement): void {
   if (what === 'transcript-saved' && trouble.get()?.what === 'transcript-unsaved') trouble.set(null)
 }
 
-/** Who speaks stands in brackets before the words. */
+/** Marks at the beginning of a line, and the speakers that they stand for. */
 const SPEAKERS: readonly (readonly [RegExp, string])[] = [
   [/^(?:\[You\] )?\[invocation\] /, 'You, to Kaelo'],
   [/^\[Kaelo\] /, 'Kaelo'],
@@ -133,17 +136,17 @@ const SPEAKERS: readonly (readonly [RegExp, string])[] = [
   [/^\[Meeting\] /, 'Someone in the call'],
 ]
 
-/** Whose words a line holds, if that is known, and the words alone. */
+/** Splits a line into its speaker, if that is known, and the words. */
 export function wordsIn(line: string): { readonly who: string | undefined; readonly text: string } {
   const [mark, who] = SPEAKERS.find(([known]) => known.test(line)) ?? []
   const [head = ''] = mark?.exec(line) ?? []
   return { who: mark && who && head.replace(mark, who), text: line.slice(head.length) }
 }
 
-/** What nobody has said stands in brackets, alone. */
+/** Whether a line is a remark that nobody has said. Remarks stand alone in brackets. */
 export const isRemark = (line: string): boolean => /^\[[^\]]*\]$/.test(wordsIn(line).text)
 
-/** Tells the user something once, among the lines. */
+/** Adds a remark for the user to the meeting's lines. */
 const remark = (sentence: string) =>
   addLine({ offsetMs: Date.now() - (meeting.get().startedAt ?? 0), line: `[${sentence}]` })
 
@@ -152,7 +155,7 @@ function addLine(next: TranscriptLine): void {
   if (trouble.get()?.what === 'transcription-failed' && !isRemark(next.line)) trouble.set(null)
 }
 
-/** Records for the main process, which decides when. Answers how to stop that. */
+/** Follows the present meeting, and records when the main process says so. Answers a function that ends this. */
 export function followMeeting(): () => void {
   const { tavik } = window
   tavik.meeting.onStateChanged(enter)
@@ -175,7 +178,7 @@ export function followMeeting(): () => void {
   }
 }
 
-/** The page can have been loaded anew in the middle of a meeting. */
+/** Goes on with a meeting that is under way, after the page was loaded again. */
 async function goOn(): Promise<void> {
   const state = await window.tavik.meeting.state()
   if (state.phase === 'idle') return

@@ -2,24 +2,24 @@ import { followSpeech } from '../voice/utterance.ts'
 
 const SAMPLES_PER_MS = 16
 
-/** The transcriber takes 30 seconds at a time. With what is kept from before the first word, this is just less. */
+/** The longest piece of speech. The transcriber takes 30 seconds, and a moment from before the first word is added. */
 const LONGEST_MS = 29_000
-/** From here on a breath ends the segment, or a word would be cut in two. */
+/** From this length on, a short pause is enough to end a piece. It might otherwise be cut inside a word. */
 const LONG_MS = 20_000
 const BREATH_MS = 200
 const PAUSE_MS = 1000
-/** Shorter than any word: a knock on the table. */
+/** Something shorter isn't a word, but a knock on the table. */
 const KNOCK_MS = 96
-/** The phrase that calls Kaelo is known only when the next word may have begun. */
+/** How late the phrase that calls Kaelo is recognised. The next word can have begun by then. */
 const KNOWN_AFTER_MS = 384
-/** Its end alone is no question. */
+/** A shorter piece is only the end of that phrase, and no question. */
 const CALL_MS = 480
 
 export const msOf = (sound: Float32Array): number => sound.length / SAMPLES_PER_MS
 
-/** Cuts what a microphone hears into segments of speech. Of what isn't speech, nothing is told. */
+/** Cuts the sound of a microphone into pieces of speech. Everything else is dropped. */
 export function cutSegments(tell: (segment: Float32Array) => void) {
-  /** Since the first word; null while nobody speaks. */
+  /** The time since the first word; null while nobody speaks. */
   let ms: number | null = null
   let shortest = KNOCK_MS
 
@@ -42,8 +42,8 @@ export function cutSegments(tell: (segment: Float32Array) => void) {
 
   return {
     /**
-     * Takes the next step, and how likely it is speech. Answers whether somebody is speaking. With `isBrief`, a breath
-     * is enough to end a segment.
+     * Takes the next moment of sound, and how likely it is speech. Answers whether somebody is speaking. With
+     * `isBrief`, a short pause is enough to end a piece.
      */
     hear(step: Float32Array, score: number, isBrief = false): boolean {
       speech.hear(step, score, isBrief || (ms ?? 0) >= LONG_MS ? BREATH_MS : PAUSE_MS)
@@ -51,9 +51,9 @@ export function cutSegments(tell: (segment: Float32Array) => void) {
       if (ms !== null && ms >= LONGEST_MS) end()
       return ms !== null
     },
-    /** What has been said until now is a segment, be it in the middle of a word. */
+    /** Ends the present piece, even in the middle of a word. */
     end,
-    /** Kaelo was called: what is said from now on is a segment of its own, be it in one breath with the call. */
+    /** Begins a new piece, since Kaelo was called. The question can follow the call without a pause. */
     turnToKaelo(): void {
       const isSpeech = ms !== null
       const said = speech.take()

@@ -4,7 +4,7 @@ import { RegButton } from '../../../shared/index.ts'
 import { openWanted } from '../views/workflows/runs/notices.ts'
 import styles from './Notices.module.css'
 
-/** The newest notification that the system could not show, and then the one before. */
+/** Shows notifications that the system couldn't show: the newest first, and then the one before. */
 export function Notices() {
   const [waiting, setWaiting] = useState<readonly NotificationRequest[]>([])
   useEffect(() => window.tavik.app.onNotifFailed(notice => setWaiting(others => [...others, notice])), [])

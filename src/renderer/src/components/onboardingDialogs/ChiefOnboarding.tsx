@@ -5,7 +5,7 @@ import { WorkButton } from '../controls/WorkButton.tsx'
 import { CHIEF_QUESTIONS, CHIEF_STYLES } from './chief.ts'
 import styles from './Dialog.module.css'
 
-/** Introduces the chief and brings it into being. */
+/** Introduces the chief, and creates it. */
 export function ChiefOnboarding({ onComplete }: { onComplete(): void }) {
   const [personality, setPersonality] = useState<string>(CHIEF_STYLES[0])
   const [seedAnswers, setSeedAnswers] = useState({ q1: '', q2: '', q3: '' })
@@ -50,7 +50,7 @@ export function ChiefOnboarding({ onComplete }: { onComplete(): void }) {
         <label key={name} className={styles.question}>
           {question}
           <RegField
-            // The three share one id, under which the last is found.
+            // Several fields share this id. The chief then finds the last of them.
             regId="onboardingChief.set"
             surface="onboardingChief"
             className="field"

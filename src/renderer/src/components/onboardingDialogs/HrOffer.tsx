@@ -8,14 +8,14 @@ import { Introduction } from './Introduction.tsx'
 interface HrOfferProps {
   surface: 'chief' | 'teach'
   className: string | undefined
-  /** What is missing without it. */
+  /** Says what is missing without the HR agent. */
   children: string
 }
 
-/** Stands where the HR agent is needed, as long as it isn't set up. */
+/** Offers to set up the HR agent, wherever it is needed and missing. */
 export function HrOffer({ surface, className, children }: HrOfferProps) {
   const { agents } = useRecords()
-  // It can be set up elsewhere, too.
+  // Read again when the agents change, since it can also be set up elsewhere.
   const config = useRequest(() => window.tavik.hr.getConfig(), [agents.value?.length])
   const [isOpen, setOpen] = useState(false)
   const complete = () => {
@@ -39,7 +39,7 @@ export function HrOffer({ surface, className, children }: HrOfferProps) {
           </RegButton>
         </div>
       )}
-      {/* Inside a pane it could not lie over the whole page. */}
+      {/* Drawn outside of the layout, or it couldn't cover the whole page. */}
       {createPortal(
         <Introduction open={isOpen} label="Meet your HR Agent" onClose={() => setOpen(false)}>
           <HrOnboarding onComplete={complete} />

@@ -4,7 +4,7 @@ import { isFailure, RegField, useAction } from '../../../shared/index.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import styles from './Dialog.module.css'
 
-/** Introduces the HR agent, which gets its name here. */
+/** Introduces the HR agent, and lets the user name it. */
 export function HrOnboarding({ onComplete }: { onComplete(): void }) {
   const [text, setText] = useState('')
   const agentName = text.trim()

@@ -9,7 +9,7 @@ interface IntroductionProps {
   children: ReactNode
 }
 
-/** The dialog around one of these. A press beside it is no answer, but Escape puts it off. */
+/** The dialog around an introduction. A press beside it does nothing, but Escape puts it off until later. */
 export function Introduction({ open, label, onClose, children }: IntroductionProps) {
   return (
     <Modal open={open} label={label} layer="dialog" width={520} onClose={onClose}>

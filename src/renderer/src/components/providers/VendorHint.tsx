@@ -1,7 +1,7 @@
 import styles from './VendorHint.module.css'
 import type { VendorChoice } from './vendors.ts'
 
-/** For whoever has no key yet, or no model on this computer. */
+/** Tells users where to get a key or, for a vendor on this computer, a model. */
 export function VendorHint({ vendor }: { vendor: VendorChoice }) {
   const { name, start, firstModel } = vendor
   const page = start && (

@@ -18,7 +18,7 @@ export const draftFor = (vendor: VendorChoice): ProviderDraft => ({
   apiKey: '',
 })
 
-/** Whether its models run on this computer, as those of the user's own server may. */
+/** Whether a provider's models run on this computer. That can also hold for a server of the user's own. */
 export function isLocal({ vendor, address }: Pick<ProviderDraft, 'vendor' | 'address'>): boolean {
   if (vendor.id !== 'custom') return vendor.local
   return THIS_COMPUTER.test(URL.parse(wholeAddress(address))?.hostname ?? '')
@@ -26,7 +26,7 @@ export function isLocal({ vendor, address }: Pick<ProviderDraft, 'vendor' | 'add
 
 export const lacksKey = (draft: ProviderDraft) => !isLocal(draft) && !draft.apiKey.trim()
 
-/** What is wrong with the address, if the vendor needs one. The key is sent there. */
+/** What is wrong with the address, if the vendor needs one. The key is sent there, so it has to be right. */
 export function addressProblem({
   vendor,
   address,
@@ -38,7 +38,7 @@ export function addressProblem({
   return 'The base address has to be a whole one, such as https://models.example.com/v1.'
 }
 
-/** Stores the provider with its key. Whether it answers is for `faultOf` to say. */
+/** Stores a provider with its key. `faultOf` then says whether it works. */
 export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
   const { vendor, model, address, apiKey } = draft
   return window.tavik.providers.add(
@@ -54,7 +54,7 @@ export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
   )
 }
 
-/** Asks the vendor itself. Answers why it can't be used, as a sentence and for the page, or null when it can. */
+/** Tries a provider. Answers why it can't be used, as a sentence and as a code; null if it works. */
 export async function faultOf(id: string): Promise<{ error: string; reason?: ProviderFault } | null> {
   try {
     const { available, error, reason } = await window.tavik.providers.test(id)

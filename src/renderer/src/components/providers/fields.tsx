@@ -11,7 +11,7 @@ interface FieldProps {
   onChange(draft: ProviderDraft): void
 }
 
-/** A choice of another vendor brings its default model; what else was typed stays. */
+/** The choice of a vendor. Its default model is then filled in, and everything else stays. */
 export function VendorField({
   regId,
   surface,
@@ -60,7 +60,7 @@ export function ModelField({ draft, onChange, ...field }: FieldProps & { placeho
   )
 }
 
-/** Only for a vendor that has no address of its own. */
+/** The field for the base address. Only vendors without an address of their own have it. */
 export function AddressField({ draft, onChange, ...field }: FieldProps) {
   if (draft.vendor.address) return null
   return (

@@ -12,11 +12,11 @@ const offeredIn = (place: ModelVendor['offeredIn'][number]) =>
 
 export const SETTINGS_VENDORS = offeredIn('settings')
 
-/** The few that the first run offers. */
+/** The vendors that the first run offers. */
 export const PIPELINE_VENDORS = offeredIn('first run')
 
-/** Whether its models run on this computer, without a key. */
+/** Whether a vendor's models run on this computer, without a key. */
 export const isLocalVendor = (id: ProviderVendor): boolean => VENDORS[id]?.local === true
 
-/** Whether the user gave its address, and can change it. */
+/** Whether the user enters the vendor's address. */
 export const asksAddress = (id: ProviderVendor): boolean => VENDORS[id]?.address === null

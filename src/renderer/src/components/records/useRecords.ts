@@ -4,19 +4,22 @@ import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { useRequest } from '../../../shared/index.ts'
 import { isLargePicture, shrinkPicture } from '../../lib/shrinkPicture.ts'
 
-/** The records that several views share, read once when the working layout opens. */
+/** The records that several views share. They are read once, when the working layout opens. */
 export function useSharedRecords() {
   return {
     agents: useRequest(async () =>
       Promise.all((await window.tavik.agents.list(DEFAULT_WS_ID)).map(withSmallPicture)),
     ),
     providers: useRequest(() => window.tavik.providers.list()),
-    /** Its `projectId` is the active project; null is the default workspace. */
+    /** Its `projectId` is that of the active project; null means the default workspace. */
     context: useRequest(() => window.tavik.context.get()),
   }
 }
 
-/** Photos were once stored as they came from the camera, and every look at the agents carried all of them. */
+/**
+ * Makes an agent's stored picture smaller. Earlier versions stored photos as they came from the camera, which made
+ * every reading of the agents slow.
+ */
 async function withSmallPicture(agent: Agent): Promise<Agent> {
   const { id, profile } = agent
   if (!profile.avatarUrl || !isLargePicture(profile.avatarUrl)) return agent

@@ -5,7 +5,7 @@ import { Card } from '../settings/tabs/backup/Card.tsx'
 import { RestartApp } from '../settings/tabs/backup/RestartApp.tsx'
 import styles from './RestartDue.module.css'
 
-/** Once a backup was restored, what is done in the old workspace would be lost: the window shows only the way on. */
+/** Shows only the button for the restart once a backup was restored. Work in the old workspace would be lost. */
 export function RestartDue({ children }: { children: ReactNode }) {
   const { value: restored, replace } = useRequest(() => window.tavik.workspaceFs.restored())
   useEffect(() => window.tavik.workspaceFs.onRestored(replace), [replace])

@@ -12,7 +12,10 @@ const refused = { success: false, error: 'Invalid username or password.' }
 const signedIn = { success: true, session: { displayName: 'Rhea' } }
 const touchId = { available: true, kind: 'touchId', label: 'Touch ID' }
 
-/** Shows the ring to a main process that knows Rhea, with biometric unlock on, unless told otherwise. */
+/**
+ * Shows the sign-in with a main process that knows the operator Rhea. Biometric unlock is on, unless `own` says
+ * otherwise.
+ */
 async function start(own: object = {}) {
   const prompt = Promise.withResolvers<BiometricVerification>()
   const auth = {

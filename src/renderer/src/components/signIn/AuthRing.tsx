@@ -8,7 +8,9 @@ import { type Entries, useSignIn } from './useSignIn.ts'
 
 const NOTHING_TYPED: Entries = { username: '', password: '', confirm: '', displayName: '' }
 
-/** Lets the one operator in, by biometric unlock or password, or registers who has none yet. */
+/**
+ * Signs the operator in, by fingerprint or face or with the password. If there is no operator yet, it registers one.
+ */
 export function AuthRing({ onAuthenticated }: { onAuthenticated(name: string): void }) {
   const signIn = useSignIn(onAuthenticated)
   const [typed, setTyped] = useState<Partial<Entries>>({})

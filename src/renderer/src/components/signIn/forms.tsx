@@ -129,7 +129,7 @@ function Submit({ id, text, onClick }: { id: string; text: string; onClick(): vo
   )
 }
 
-/** Once the form has settled, and only if the operator hasn't begun elsewhere. */
+/** Gives a field the focus once the form has come to rest, unless the operator has begun elsewhere. */
 function useFocusSoon(field: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const timer = setTimeout(() => {

@@ -1,4 +1,4 @@
 import { createContext } from 'react'
 
-/** The display name of whom the sign-in let in. */
+/** The display name of the operator who has signed in. */
 export const OperatorName = createContext('')

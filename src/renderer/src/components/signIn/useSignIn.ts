@@ -8,12 +8,12 @@ const ERROR_MS = 1500
 const SUCCESS_MS = 700
 const SHORTEST_PASSWORD = 6
 
-/** Or the operator of another one might think that all is lost. */
+/** Says that this workspace is new. The operator of another one could otherwise think that everything is lost. */
 const NEW_WORKSPACE = 'THIS WORKSPACE IS NEW. EACH ONE HAS ITS OWN OPERATOR: REGISTER HERE, TOO'
 
 type Screen = 'biometric' | 'password' | 'error' | 'register'
 
-/** What the operator has typed. Both forms share the name and the password. */
+/** What the operator has typed. Both forms have the name and the password. */
 export interface Entries {
   readonly username: string
   readonly password: string
@@ -22,13 +22,13 @@ export interface Entries {
 }
 
 /**
- * Where the sign-in stands. A success counts whenever it comes, and once; a refusal only while the screen that
- * asked is still shown.
+ * The state of the sign-in. A success always counts, but only once. A refusal is ignored if another form is shown by
+ * now.
  */
 export function useSignIn(onAuthenticated: (name: string) => void) {
   const [screen, setScreen] = useState<Screen>('biometric')
   const [errorMsg, setErrorMsg] = useState('')
-  /** What to do: it stays when the message has gone. */
+  /** What the operator can do. It stays when the error message is gone. */
   const [advice, setAdvice] = useState('')
   const [knownName, setKnownName] = useState('')
   const [operator, setOperator] = useState<string | null>(null)
@@ -58,7 +58,7 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
       const mechanism = await auth.isBiometricUnlockAvailable()
       if (!mechanism.available) return askForPassword()
       setBiometricLabel(mechanism.label)
-      // Looking for it can take seconds, and the operator may have turned to the password.
+      // This can have taken seconds, and the operator may have gone on to the password.
       if (shown.current !== 'biometric') return
       const { ok } = await auth.biometricUnlock().catch(() => ({ ok: false }))
       if (ok) succeed(user.displayName || user.username || 'Operator')
@@ -83,7 +83,7 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
     return () => clearTimeout(timer)
   }, [screen])
 
-  /** Shows a form without a message. What was asked before can no longer be refused there. */
+  /** Shows a form without a message. Earlier attempts can then no longer show a refusal there. */
   function show(form: 'password' | 'register'): () => boolean {
     const attempt = ++newestAttempt.current
     setScreen(form)

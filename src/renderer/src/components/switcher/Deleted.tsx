@@ -2,7 +2,7 @@ import { RegButton, RegClickable, toggled } from '../../../shared/index.ts'
 import styles from './ProjectSwitcher.module.css'
 import type { OpenSwitcher } from './useSwitcher.ts'
 
-/** What was deleted, for as long as anything is. */
+/** The deleted projects and clients, if there are any. */
 export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
   const { lists, showArchived: shown } = switcher
   const projects = lists.projects.filter(each => each.archived)

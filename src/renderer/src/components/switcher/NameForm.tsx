@@ -3,11 +3,13 @@ import { RegButton, RegClickable, RegField } from '../../../shared/index.ts'
 import styles from './ProjectSwitcher.module.css'
 
 interface NameFormProps {
-  /** What opens the form, and has gone for it: the chief finds it open already. */
+  /**
+   * The button that has opened the form and is hidden meanwhile. Under its id, the chief finds that the form is open.
+   */
   openerId: string
   fieldId: string
   buttonId: string
-  /** The button's caption. */
+  /** The text on the form's button. */
   button: string
   label: string
   placeholder?: string
@@ -16,7 +18,7 @@ interface NameFormProps {
   onSubmit(): unknown
 }
 
-/** A name to type and to confirm, by the button or by Enter. */
+/** A form for a name. The user confirms it with the button or with Enter. */
 export function NameForm({
   openerId,
   fieldId,

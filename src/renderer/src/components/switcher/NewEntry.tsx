@@ -6,7 +6,7 @@ import type { OpenSwitcher } from './useSwitcher.ts'
 
 interface NewEntryProps {
   switcher: OpenSwitcher
-  /** Of what opens the form, of its field and of its button. */
+  /** The ids of the button that opens the form, of its field and of its own button. */
   ids: readonly [opener: string, field: string, button: string]
   caption: string
   placeholder: string
@@ -15,7 +15,7 @@ interface NewEntryProps {
   onAdd(): unknown
 }
 
-/** A line that turns into the form for a new client or project. */
+/** A button that turns into the form for a new client or project. */
 export function NewEntry({ switcher, ids, caption, placeholder, open, onOpen, onAdd }: NewEntryProps) {
   const [openerId, fieldId, buttonId] = ids
   const opener = useRef<HTMLButtonElement>(null)

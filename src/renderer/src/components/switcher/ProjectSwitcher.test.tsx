@@ -9,7 +9,7 @@ afterEach(() => vi.unstubAllGlobals())
 const lamps = { id: 'p', clientId: null, name: 'Reading lamps', color: null, archived: false }
 const refusal = { ok: false, error: 'The disk is full.' }
 
-/** A main process that shows one project and changes nothing. */
+/** Shows the switcher with a main process that has one project and refuses every change. */
 async function start(own: object = {}) {
   const refuse = vi.fn(async () => refusal)
   vi.stubGlobal('tavik', {

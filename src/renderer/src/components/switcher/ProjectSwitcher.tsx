@@ -7,7 +7,7 @@ import { DropDown } from './DropDown.tsx'
 import styles from './ProjectSwitcher.module.css'
 import { type SwitcherProps, useSwitcher } from './useSwitcher.ts'
 
-/** Shows for whom and on what the user works, and lets them change it. */
+/** Shows for whom and on what the user works, and lets them choose something else. */
 export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palette, 'accent'> }) {
   const switcher = useSwitcher(props)
   const { lists, open, setOpen } = switcher

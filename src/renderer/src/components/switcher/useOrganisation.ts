@@ -1,7 +1,7 @@
 import type { Client, OkResult, Project } from '../../../../contract/index.ts'
 import { useAction, useRequest } from '../../../shared/index.ts'
 
-/** Clients and projects, the deleted ones included, and what can be done with them. */
+/** Clients and projects, also the deleted ones, and functions to change them. */
 export function useOrganisation() {
   const lists = useRequest(async () => {
     const { clients, projects, workspaces } = window.tavik
@@ -13,7 +13,7 @@ export function useOrganisation() {
     return { clients: all.filter(isNamed), projects: allProjects.filter(isNamed), home: homeOf(known) }
   })
 
-  /** Whatever becomes of a change, the lists then show what is stored. */
+  /** Makes a change and then reads the lists again, even if it has failed. */
   const change = useAction(async (...steps: (() => Promise<OkResult<{ project?: Project }>>)[]) => {
     try {
       let answer: OkResult<{ project?: Project }> = { ok: true }
@@ -32,7 +32,7 @@ export function useOrganisation() {
 
   return {
     lists: lists.value,
-    /** They also change elsewhere. */
+    /** Reads the lists again, since they also change elsewhere. */
     readLists: lists.again,
     error: change.error ?? lists.error,
     underWay: change.underWay,
@@ -42,7 +42,7 @@ export function useOrganisation() {
     renameProject: (id: string, name: string) =>
       change.run(() => window.tavik.projects.update({ id, updates: { name } })),
     setProjectArchived: (id: string, archived: boolean) => change.run(projectArchived(id, archived)),
-    /** Its projects go and come back with it. */
+    /** Deletes a client or brings it back, together with its projects. */
     setClientArchived(id: string, archived: boolean) {
       const own = lists.value?.projects.filter(each => each.clientId === id && each.archived !== archived)
       return change.run(...(own ?? []).map(each => projectArchived(each.id, archived)), () =>
@@ -53,7 +53,7 @@ export function useOrganisation() {
   }
 }
 
-/** What work without a project is called: a single workspace needs no name of its own. */
+/** What work without a project is called. If there is only one workspace, its name says nothing. */
 const homeOf = ({
   activeRoot,
   workspaces,

@@ -4,12 +4,12 @@ import type { Palette } from '../../palette.ts'
 import { useOrganisation } from './useOrganisation.ts'
 
 export interface SwitcherProps {
-  /** Null is the default workspace. */
+  /** The id of the active project; null for work without one. */
   activeProjectId: string | null
   onContextChange(projectId: string | null): void
 }
 
-/** For the chief: without an answer, its press would count as done. */
+/** These are answers for the chief. Without one, it would take its press for a success. */
 const NAMELESS = { ok: false, error: 'Enter a name first.' } as const
 const BUSY = { ok: false, error: 'Another change is still being stored. Try again in a moment.' } as const
 
@@ -24,12 +24,14 @@ export interface PartProps {
   C: Pick<Palette, 'accent'>
 }
 
-/** What the drop-down shows and does. Closing it keeps the name that the user has half typed for the next time. */
+/**
+ * The state of the list and its forms. If the user closes it, a name that they have begun is kept for the next time.
+ */
 export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps) {
   const organisation = useOrganisation()
   const [open, setShown] = useState(false)
   const [showNewClient, setShowNewClient] = useState(false)
-  /** "personal", or the id of the client that gets it. */
+  /** The form for a new project is open: "personal", or the id of the client who gets the project. */
   const [showNewProject, setShowNewProject] = useState<string | null>(null)
   const [{ newName, isChiefs }, setDraft] = useState(NO_NAME)
   const [editing, setEditing] = useState<{ readonly id: string; readonly name: string } | null>(null)
@@ -38,7 +40,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
 
   const setNewName = (typed: string) => setDraft({ newName: typed, isChiefs: isDriven() })
 
-  /** Opens or closes the list. Its forms close with it: each stands in the place of what opens it. */
+  /** Opens or closes the list. Its forms are closed with it. */
   function setOpen(isOpen: boolean) {
     setShown(isOpen)
     if (isOpen) return void organisation.readLists()

@@ -55,7 +55,7 @@ export async function giveBack(id: string, text: string, isDone: boolean): Promi
   byUser.set(id, text)
 }
 
-/** Uses a control, unless it is a field in which the user is writing: their words stay as they are. */
+/** Uses a control. If it is a field in which the user is writing, nothing is done, so that their words stay. */
 export async function invokeUnlessWriting(control: RegisteredControl, input: unknown): Promise<void> {
   refuseWhileWriting(control)
   await control.invoke(input)

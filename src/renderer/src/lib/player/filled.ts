@@ -4,7 +4,10 @@ import { PACING, pause } from './pacing.ts'
 
 const ATTEMPTS = 3
 
-/** Sees to it that fields hold exactly what was filled in, by control id, whoever else has typed into them. */
+/**
+ * Makes sure that fields still have the texts that were filled in, by control id. Somebody else may have typed into
+ * them since.
+ */
 export async function keepFilled(texts: ReadonlyMap<string, string>): Promise<void> {
   for (let attempt = 0; ; attempt++) {
     const changed = [...texts].filter(([id, text]) => !holds(id, text))
@@ -23,9 +26,9 @@ export async function keepFilled(texts: ReadonlyMap<string, string>): Promise<vo
 
 function holds(id: string, text: string): boolean {
   const field = getControl(id)?.getEl()
-  // It has gone with its form.
+  // The field is gone, with the form that it belonged to.
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return true
-  // Every kind of field has its own way with line ends.
+  // The text is compared as this kind of field stores it, since each treats line ends in its own way.
   const like = field.cloneNode() as typeof field
   like.value = text
   return field.value === like.value && (text === '' || field.value !== '')

@@ -17,7 +17,7 @@ const driverHandle = {
 
 declare global {
   interface Window {
-    /** For drivers outside the page: plays a flow without the main process. */
+    /** Plays a flow without the main process. For programs that control this page from outside. */
     __tvkPlayer?: typeof driverHandle
   }
 }

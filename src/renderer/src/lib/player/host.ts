@@ -6,9 +6,9 @@ import { withSecretsCovered } from './secrets.ts'
 
 let installed = false
 
-/** Lets the main process play flows on this page, for the page's life. */
+/** Lets the main process play flows on this page, for as long as the page is open. */
 export function installPlayerHost(): void {
-  // Typed as always there, but a page may be opened without its bridge.
+  // The type says that the bridge is always there, but a page may be opened without one.
   const player = (window.tavik as Partial<typeof window.tavik> | undefined)?.player
   if (installed || !player) return
   installed = true
@@ -26,7 +26,7 @@ export function installPlayerHost(): void {
 
   player.onStop(runId => underWay.get(runId)?.abort())
   player.onRun(async ({ flow, runId }) => {
-    // It is asked for until its first checkpoint arrives.
+    // The main process repeats the request until the first checkpoint arrives.
     if (underWay.has(runId)) return
     const stop = new AbortController()
     underWay.set(runId, stop)

@@ -3,7 +3,7 @@ import { hasReducedMotion } from './pacing.ts'
 const RING = '0 0 0 2px #00E5FF, 0 0 12px rgba(0,229,255,0.5)'
 const RING_MS = 400
 
-/** The shadows that ringed elements had of their own. */
+/** The elements that are ringed now, with the shadows that they had before. */
 const ringed = new Map<HTMLElement, { readonly own: string; readonly timer: ReturnType<typeof setTimeout> }>()
 
 /** Shows the user which control is about to be used. */

@@ -2,14 +2,15 @@ import type { RegisteredControl } from '../../../shared/index.ts'
 
 let latest: Promise<unknown> = Promise.resolve()
 
-/** Settled once the control that was marked last has been used, or has gone. */
+/** Settles when the user has used the control that was marked last, or when it is gone. */
 export const markGone = (): Promise<unknown> => latest
 
-/** Marks a control that was left to the user, until they use it or it goes with what it stands in. */
+/** Marks a control that is left to the user. The mark ends when they use it, or when it is removed from the page. */
 export function mark({ id, getEl }: RegisteredControl): void {
   const element = getEl()
   if (!element) return
-  // A rule outlives the element, which a long list draws anew whenever it comes into sight.
+  // A style rule is used, since a long list draws its elements anew each time they come into sight. A mark on the
+  // element itself would be lost.
   const rule = document.createElement('style')
   rule.dataset.leftToUser = ''
   const marked = `[data-tvk-control=${JSON.stringify(id)}]`
@@ -22,7 +23,8 @@ export function mark({ id, getEl }: RegisteredControl): void {
   element.scrollIntoView({ block: 'center' })
 
   const used = new AbortController()
-  // Not before the field has its letter: a page that is drawn between the two would lose it.
+  // Reported a moment later. The letter that the user has typed has to be in the field first, or it would be lost if
+  // the page is drawn again.
   latest = new Promise(resolve => used.signal.addEventListener('abort', () => setTimeout(resolve)))
   const look = ({ target }: Event) => {
     if (target instanceof Element && target.closest(marked)) rule.remove()

@@ -1,14 +1,14 @@
 import { sleep } from '../sleep.ts'
 
-/** Milliseconds. Slow enough to follow by eye. */
+/** In milliseconds. The eye should be able to follow. */
 export const PACING = {
-  /** Between showing a control and acting on it. */
+  /** Between the moment when a control is shown and its use. */
   indicateMs: 150,
-  /** Between acting and reading the control's state. */
+  /** Between the use of a control and the look at its state. */
   afterInvokeMs: 200,
-  /** After each step, so that a panel can land. */
+  /** After each step, so that a panel can open. */
   surfaceSettleMs: 250,
-  /** Cards register their controls only once their data is there. */
+  /** How long to wait for a control. Cards have theirs only once their data is there. */
   controlWaitTimeoutMs: 10_000,
   controlPollMs: 80,
   /** What has started something, and hasn't refused it by then, has taken it. */
@@ -19,7 +19,10 @@ let reduced = false
 
 export const hasReducedMotion = () => reduced
 
-/** Without motion a flow runs as fast as the page allows, and no control is shown before it is used. */
+/**
+ * Switches to playing without motion. Flows then run as fast as the page allows, and controls aren't shown before they
+ * are used.
+ */
 export function setReducedMotion(flag: boolean): void {
   reduced = flag
 }

@@ -14,13 +14,13 @@ beforeEach(() => {
 })
 afterEach(() => {
   setReducedMotion(false)
-  // The last flow still keeps the focus.
+  // The last flow still holds the focus until its timers have run.
   vi.runOnlyPendingTimers()
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
 
-/** Plays a flow to its end, and answers how long that took as well. */
+/** Plays a flow to its end. The answer also says how long that took. */
 async function play(flow: Flow, readSurface?: FlowOptions['readSurface'], more: FlowOptions = {}) {
   const labels: string[] = []
   const started = performance.now()
@@ -28,7 +28,7 @@ async function play(flow: Flow, readSurface?: FlowOptions['readSurface'], more: 
   void runFlow(flow, label => labels.push(label), { readSurface, ...more }).then(ended => {
     run = ended
   })
-  // The page draws between two of these.
+  // The page can draw between two of these steps.
   for (let i = 0; !run && i < 2000; i++) await act(() => vi.advanceTimersByTimeAsync(10))
   return { run, labels, took: performance.now() - started }
 }
@@ -46,7 +46,7 @@ function Form() {
       <RegButton regId="lamp.refuse" onClick={() => ({ ok: false, error: 'The name is taken.' })} />
     </>
   ) : (
-    // Opens late, as a form does that loads its data first.
+    // Opens late, like a form that loads its data first.
     <RegButton regId="lamp.open" onClick={() => void setTimeout(setOpen, 3000, true)} />
   )
 }
@@ -160,12 +160,13 @@ test('the row of what is left to the user gets the focus, but not from who is wr
   await play(flow)
   expect(document.activeElement).toBe(field)
 
-  // The first key may be a space or Enter, which would delete the lamp.
+  // The user is about to write here. Their first key could be a blank or Enter, which would delete the lamp if its
+  // button had the focus.
   field.value = ''
   await play(flow)
   expect(document.activeElement).toBe(field)
 
-  // Its row has it, where a second Enter presses nothing.
+  // The row has the focus now, where a second Enter presses nothing.
   field.blur()
   await play(flow)
   const row = page.querySelector('li')
@@ -174,7 +175,7 @@ test('the row of what is left to the user gets the focus, but not from who is wr
   expect(document.activeElement).toBe(field)
   expect(row?.hasAttribute('tabindex')).toBe(false)
 
-  // The page puts it into the message field when the pressed button has gone.
+  // After a pressed button is gone, the page moves the focus into the message field.
   await vi.advanceTimersByTimeAsync(1000)
   field.blur()
   field.focus()
@@ -182,7 +183,7 @@ test('the row of what is left to the user gets the focus, but not from who is wr
   expect(document.activeElement).toBe(row)
 })
 
-/** A field into which somebody else types a letter, some time after each change. */
+/** A field into which somebody else types letters, each a while after the last change. */
 function Shared({ letters, after }: { letters: number; after: number }) {
   const [name, setName] = useState('')
   const left = useRef(letters)

@@ -15,7 +15,7 @@ interface Piece {
   readonly row: Element | null
 }
 
-/** The text of the open screen: the one around `anchor`, else the view, else the settings. */
+/** The text of the open part of the page: the one around `anchor`, else the view, else the settings. */
 export async function readOpenSurface(page: Document, anchor: Element | null): Promise<string> {
   const open = [...page.querySelectorAll(`[${SURFACE}]`)].filter(surface => !isHidden(surface))
   const named = (name: string) => open.find(surface => surface.getAttribute(SURFACE) === name)
@@ -115,7 +115,9 @@ function ownText(node: Element): string | null | undefined {
   return labelled(node, ': ', node.selectedOptions[0]?.text.trim() ?? node.value)
 }
 
-/** Only by itself; what a hidden element contains is never reached. */
+/**
+ * Whether an element hides itself. Those around it needn't be checked, since nothing inside a hidden one is visited.
+ */
 export function isHidden(element: Element): boolean {
   if (element instanceof HTMLElement && element.hidden) return true
   if (element.getAttribute('aria-hidden') === 'true') return true
@@ -133,7 +135,7 @@ export function fieldLabel(element: Element): string {
   return name ? (element.getAttribute(name) ?? '').trim() : ''
 }
 
-/** A password that is being shown in clear is still one; its registered field keeps the mark. */
+/** Whether a field has a secret. A password that is being shown has another type, so its field is marked, too. */
 const isSecret = (element: HTMLInputElement | HTMLTextAreaElement) =>
   element.type === 'password' || element.hasAttribute('data-tvk-secret')
 

@@ -6,18 +6,21 @@ import { PACING, pause } from './pacing.ts'
 import { type Doing, playStep } from './step.ts'
 
 export interface FlowOptions {
-  /** Answers the text of the open screen; `anchor` is the control that was used last. */
+  /** Reads the text of the open part of the page. `anchor` is the control that was used last. */
   readSurface?(anchor: Element | null): string | Promise<string>
-  /** Once aborted, no further control is shown or used; the run answers what was done by then. */
+  /** When it is aborted, no more controls are shown or used. The result then says what was done until then. */
   signal?: AbortSignal
   /** Hears why what the run has handed over couldn't begin. */
   onUnbegun?(reason: string): void
 }
 
-/** What was opened last may still be loading what it shows, and take the focus only then. */
+/**
+ * The keyboard is left to the user for so long after a flow. What it has opened may still be loading, and would take
+ * the focus at the end.
+ */
 const LANDING_MS = 1000
 
-/** Plays a flow control by control, at a pace that the user can follow. */
+/** Plays a flow, one control after the other, so slowly that the user can follow. */
 export async function runFlow(
   flow: Flow,
   onCheckpoint?: (label: string) => unknown,
@@ -39,7 +42,8 @@ export async function runFlow(
     // What is still being handed over stands in its field until then.
     const isUsed = run?.status === 'completed' && !flow.read
     if (!doing.handedOver) for (const [id, text] of doing.begun) await giveBack(id, text, isUsed)
-    // They would lie over what the user does next. One that the last step has opened is what was asked for.
+    // Closes menus that were opened on the way, since they would cover what the user does next. A menu that the last
+    // step has opened stays, since it was asked for.
     if (!isWanted) for (const menu of doing.menus) menu.close()
     doing.handedOver?.catch(error => options.onUnbegun?.(messageOf(error)))
     if (doing.releaseKeyboard) setTimeout(doing.releaseKeyboard, LANDING_MS)
@@ -77,7 +81,7 @@ async function playAll(
   const run: FlowRun = { flowId: flow.id, steps, status: 'completed' }
   const last = getControl(controlIds.at(-1) ?? '')?.getEl() ?? null
   if (flow.read && readSurface) return { ...run, surfaceText: await readSurface(last) }
-  // Once the last control has gone with its form, there is nothing more to see there, and the chat lies beneath.
+  // If the last control is gone with its form, there is nothing left to see in the drawer, which covers the chat.
   if (!flow.read && !last) for (const drawer of openedBy(controlIds)) drawer.close()
   return run
 }

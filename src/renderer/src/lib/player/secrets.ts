@@ -3,7 +3,10 @@ import { sleep } from '../sleep.ts'
 
 let runs = 0
 
-/** Pictures of a run are kept, so a secret that the user is looking at is covered for as long as it takes. */
+/**
+ * Covers secrets on the page while something runs, since the pictures taken of it are kept. The user may just be
+ * looking at one.
+ */
 export async function withSecretsCovered<T>(run: () => Promise<T>): Promise<T> {
   const page = document.documentElement
   runs++
@@ -17,6 +20,9 @@ export async function withSecretsCovered<T>(run: () => Promise<T>): Promise<T> {
   }
 }
 
-/** The second frame begins once the first is drawn. A hidden window draws none. */
+/**
+ * Waits until the page has been drawn, which is certain when the second frame begins. A hidden window draws none, so
+ * there is a time limit.
+ */
 const nextPicture = () =>
   Promise.race([new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))), sleep(200)])

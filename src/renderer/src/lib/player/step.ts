@@ -9,11 +9,11 @@ import { indicate } from './indicate.ts'
 import { mark } from './mark.ts'
 import { hasReducedMotion, PACING, pause } from './pacing.ts'
 
-/** What a flow has done so far that its next steps, or its end, have to look after. */
+/** What a flow has done so far. Its next steps, and its end, have to take care of these things. */
 export interface Doing {
-  /** The texts that were filled in and that no press has used yet, by control id. */
+  /** By control id: texts that were filled in, until a button has used them. */
   readonly filled: Map<string, string>
-  /** The menus that were open before the last step, the user's own left out. */
+  /** The menus that were open before the last step, except for the user's own. */
   menus: readonly Layer[]
   /** What the user had begun to write in the fields that were filled in, by control id. */
   readonly begun: Map<string, string>
@@ -53,7 +53,8 @@ export async function playStep(
     if (!hasReducedMotion()) handOver(control.getEl())
     return result('handoff', control.readState(), note)
   }
-  // Not before: behind the sign-in, which no flow gets past, the page still moves the focus for the user.
+  // The keyboard is taken care of only once there is something to use. Before that the page may still be at the
+  // sign-in, where it has to move the focus for the user.
   doing.releaseKeyboard ??= keepKeyboard()
   const { filled } = doing
   try {
@@ -84,7 +85,9 @@ export async function playStep(
   return result('done', control.readState())
 }
 
-/** Finds a control and shows it. It may be drawn anew meanwhile, or go: then it has to be found once more. */
+/**
+ * Finds a control and shows it. It can be drawn again or vanish while it is shown, so it is then looked for once more.
+ */
 async function reach(id: string, signal?: AbortSignal): Promise<RegisteredControl | undefined> {
   const shown = await waitForControl(id, signal)
   if (!shown) return
@@ -95,11 +98,11 @@ async function reach(id: string, signal?: AbortSignal): Promise<RegisteredContro
   return waitForControl(id, signal)
 }
 
-/** Settles once the user wants it to stop. */
+/** Settles when the user stops the flow. */
 const aborted = (signal?: AbortSignal) =>
   new Promise<void>(resolve => signal?.addEventListener('abort', () => resolve(), { once: true }))
 
-/** The control once it is on the page, or nothing when it doesn't come or nobody waits for it any more. */
+/** Waits until a control is on the page. Undefined if it doesn't come, or if the flow was stopped. */
 export async function waitForControl(
   id: string,
   signal?: AbortSignal,

@@ -8,17 +8,17 @@ interface AccessRowProps {
   name: string
   /** The line under the name. */
   state: string
-  /** The agent is let in: the row is outlined. */
+  /** Whether the agent has access. The row then has an outline. */
   active: boolean
   dimmed?: boolean
   approval?: { regId: string; required: boolean; onChange(required: boolean): void }
-  /** What the level means. */
+  /** Explains the chosen level. */
   note?: string
-  /** The controls at the row's end. */
+  /** The controls at the end of the row. */
   children: ReactNode
 }
 
-/** An application or a connection, and how far the agent is let into it. */
+/** A row for an application or a connection, with the access that the agent has. */
 export function AccessRow({ icon, name, state, active, dimmed, approval, note, children }: AccessRowProps) {
   return (
     <div className={styles.access} data-active={active || undefined} data-dimmed={dimmed || undefined}>
@@ -49,7 +49,7 @@ export function AccessRow({ icon, name, state, active, dimmed, approval, note, c
 
 interface LevelSelectProps<T extends string> {
   regId: string
-  /** What the access is to. */
+  /** The name of the application or connection. */
   name: string
   levels: readonly { readonly value: T; readonly label: string }[]
   value: T

@@ -61,7 +61,7 @@ export function AiPermissions({ record, change, providers }: StepProps) {
   )
 }
 
-/** What the choice of providers means for the agent's work. */
+/** Says what the chosen providers mean for the agent's work. */
 function reachOf(allowed: readonly string[], removed: readonly string[]): string {
   if (allowed.length === 0) return 'None is chosen: the agent may use all of them.'
   if (allowed.length > removed.length) return 'The agent uses no other.'

@@ -58,7 +58,7 @@ function abilities({ capabilities }: AppLibraryEntry, level: AccessLevel): strin
   return capabilities[level].slice(0, 3).join(' · ')
 }
 
-/** An application that the user registered. */
+/** The row of an application that the user has added by hand. */
 export function ManualApp({ permission, change }: Pick<StepProps, 'change'> & { permission: AppPermission }) {
   const { appName, bundleId, accessLevel } = permission
   const isThis = (entry: AppPermission) => entry.bundleId === bundleId

@@ -10,7 +10,7 @@ import styles from './Steps.module.css'
 export function Apps({ record, change, applications }: StepProps) {
   const { library, scan, register } = applications
 
-  // What the button has brought, be it a row or a refusal, stands below the edge.
+  // A new row or an error message can lie below the edge, so it is scrolled into sight.
   const own = useRef<HTMLDivElement>(null)
   const registering = useRef(false)
   useEffect(() => {

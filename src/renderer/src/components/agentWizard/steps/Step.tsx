@@ -6,7 +6,7 @@ import type { AgentWizardState, Change } from '../record.ts'
 import type { Applications } from '../useApplications.ts'
 import styles from './Steps.module.css'
 
-/** What every step is given. */
+/** The properties of every step. */
 export interface StepProps {
   record: AgentWizardState
   change: Change
@@ -16,16 +16,19 @@ export interface StepProps {
 
 interface FrameProps {
   title: string
-  /** The wizard. A step that comes later takes the focus over only from inside it. */
+  /** The element of the whole wizard. A new step only takes the focus if it was inside of that. */
   within: RefObject<HTMLElement | null>
   children: ReactNode
 }
 
-/** In the first group. While that waits for its rows, the step itself gets the focus, so that Tab comes to them. */
+/**
+ * Finds a step's first control, which gets the focus. If the first group is still waiting for its rows, the step itself
+ * gets it, so that Tab leads to them.
+ */
 const FIRST_CONTROL =
   ':scope > * > :first-child :is(input, select, textarea, button):enabled:not([tabindex="-1"])'
 
-/** The place of a step's body, which comes in from the right and leaves to the left. */
+/** The frame around a step. A new one comes in from the right, and the old one leaves to the left. */
 export function Step({ title, within, children }: FrameProps) {
   const body = useRef<HTMLElement>(null)
   const present = useIsPresent()

@@ -8,7 +8,7 @@ import styles from './Steps.module.css'
 
 interface GroupProps {
   caption: string
-  /** What can be done for the user here, at the caption's end. */
+  /** A button at the end of the caption, for something that can be done for the user. */
   action?: ReactNode
   error?: string | null
   children: ReactNode
