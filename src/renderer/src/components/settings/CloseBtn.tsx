@@ -2,10 +2,13 @@ import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import styles from './SettingsPanel.module.css'
 
-/** Always the same: a new one would register the button again, and take the id from the one above it. */
+/**
+ * Created only once. A new one at each drawing would register the button again, and take the id from the button of a
+ * dialog above it.
+ */
 const cross = <Icon name="cross" size={16} />
 
-/** Closes the drawer, or the dialog over it while there is one. */
+/** Closes the drawer or, if there is a dialog over it, that. */
 export function CloseBtn({ label, onClick }: { label: string; onClick(): void }) {
   return (
     <RegButton

@@ -12,11 +12,11 @@ import { tabs } from './tabs/index.ts'
 
 interface SettingsPanelProps {
   onClose(): void
-  /** "settings:" and the id of a tab, which is chosen whenever this changes. */
+  /** "settings:" and the id of a tab. The tab is chosen whenever this changes. */
   navigateTo?: string
 }
 
-/** What the settings drawer holds. All of it starts afresh with each opening. */
+/** The content of the settings drawer. Its state begins anew each time that it is opened. */
 export function SettingsPanel(props: SettingsPanelProps) {
   return (
     <KeepState>
@@ -47,7 +47,8 @@ function Drawer({ onClose, navigateTo = '' }: SettingsPanelProps) {
       <header className={styles.head}>
         <Icon name="gear" />
         <h2 className={styles.title}>SYSTEM CONFIG</h2>
-        {/* The wizard's has the same id; this one is made anew after it, so that it can be driven again. */}
+        {/* The wizard's close button has the same id and takes it over. The changed key has this one register again
+            afterwards. */}
         <CloseBtn key={String(wizardTarget === null)} label="Close settings" onClick={onClose} />
       </header>
       <TabBar chosen={chosen} onChoose={choose} />

@@ -8,7 +8,7 @@ interface TabBarProps {
   onChoose(id: string): void
 }
 
-/** The chosen tab is the one stop of the Tab key. */
+/** The row of tabs. The Tab key stops only at the chosen one. */
 export function TabBar({ chosen, onChoose }: TabBarProps) {
   return (
     <TabRow label="Settings" regId="settings.tabs" surface="settings" chosen={chosen} className={styles.bar}>

@@ -9,7 +9,7 @@ interface KeptState {
 
 const KeptContext = createContext<KeptState | null>(null)
 
-/** Holds what the tabs keep, for as long as the drawer is open. */
+/** Stores the values of `useKept` for as long as the drawer is open. */
 export function KeepState({ children }: { children: ReactNode }) {
   const [values, setValues] = useState<KeptState['values']>({})
   const change = useCallback<KeptState['change']>(
@@ -19,7 +19,9 @@ export function KeepState({ children }: { children: ReactNode }) {
   return <KeptContext value={{ values, change }}>{children}</KeptContext>
 }
 
-/** `useState` for a tab's half-filled form or running test: it outlives a look at another tab. */
+/**
+ * As `useState`, but the value is kept while the user looks at another tab. For half-filled forms and running tests.
+ */
 export function useKept<T>(name: string, initial: T): [T, (next: Change<T>) => void] {
   const kept = useContext(KeptContext)
   if (!kept) throw new Error('useKept is for the parts of the settings drawer.')

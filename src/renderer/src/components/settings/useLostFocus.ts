@@ -1,8 +1,8 @@
 import { type RefObject, useEffect } from 'react'
 
 /**
- * Takes the focus when what had it is gone from the page, as the button of a removed row is. Looked at when the
- * component mounts and whenever `change` does.
+ * Gives the focus to an element if what had it has been removed from the page, such as the button of a deleted row.
+ * This is checked at the start and whenever `change` changes.
  */
 export function useLostFocus(ref: RefObject<HTMLElement | null>, change?: unknown): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the change is what may have taken the focus along

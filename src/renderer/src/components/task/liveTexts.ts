@@ -1,10 +1,13 @@
 const texts = new Map<string, string>()
 const readers = new Set<(taskId: string, text: string, done: boolean) => void>()
 
-/** What models are writing now, from its beginning, by the ids of the tasks. */
+/** By task: the text that a model is writing now, from its beginning. */
 export const liveTexts: ReadonlyMap<string, string> = texts
 
-/** Gathers the texts while they are written, for whoever opens a task in the middle. A finished one is stored. */
+/**
+ * Collects the texts of models while they are written, so that a task can be opened in the middle. Finished ones are in
+ * the tasks' records.
+ */
 export function gatherLiveTexts(): () => void {
   return window.tavik.onTaskStream(({ taskId, chunk, done }) => {
     const text = (texts.get(taskId) ?? '') + chunk
@@ -14,7 +17,7 @@ export function gatherLiveTexts(): () => void {
   })
 }
 
-/** Follows what is written for a task, beginning with what there is already. */
+/** Follows the text of a task. It begins with what has been written already. */
 export function readLiveText(taskId: string, onText: (text: string, done: boolean) => void): () => void {
   const read = (id: string, text: string, done: boolean) => {
     if (id === taskId) onText(text, done)

@@ -4,8 +4,8 @@ import { draftMedia, type MediaKind, type MediaOrder, startMedia } from './start
 import { dispatchTask, type Started } from './startTask.ts'
 
 /**
- * What runs a task again as the same kind of work, or null for work that only its own workflow can repeat.
- * Media, drafts and work in services become a task of their own.
+ * A function that does a task's work again. Null for steps of workflows, which only their workflow can repeat. Media,
+ * drafts and work in services get a new task.
  */
 export function repeatOf(task: Task): (() => Promise<Started>) | null {
   const { meta, workflowRunId } = task
@@ -19,7 +19,10 @@ export function repeatOf(task: Task): (() => Promise<Started>) | null {
   return () => draftMedia({ ...order, outputType: kind, refinementContext, wish })
 }
 
-/** What may have been carried out already isn't repeated by a press of a button. */
+/**
+ * Repeats a task in a connected service. If nobody knows whether the first try was carried out, this can't be done with
+ * a button.
+ */
 function repeatInService({ agentId, text: instruction, projectId, meta }: Task) {
   const { platformId, platformCredentialId, capabilityId, providerId } = meta as Partial<PlatformTaskRequest>
   if (!platformId || !platformCredentialId || meta.unanswered) return null
@@ -27,18 +30,18 @@ function repeatInService({ agentId, text: instruction, projectId, meta }: Task) 
   return () => startInService({ agentId, instruction, projectId, providerId, ...place })
 }
 
-/** What a task for media was asked for with. */
+/** The order with which a task for media was begun. */
 export function mediaOrder({ agentId, text: instruction, projectId, meta }: Task): MediaOrder {
   const { providerId, sourceImagePath, durationSeconds, aspectRatio, ...asked } =
     meta as unknown as MediaOrder
-  // Earlier versions named the task after its draft.
+  // In earlier versions, the task's text was the draft's prompt.
   const prompt = asked.prompt ?? (meta.isDrafted ? instruction : undefined)
   const details = { sourceImagePath, durationSeconds, aspectRatio }
   return { agentId, instruction, projectId, prompt, providerId, ...details }
 }
 
-/** What the user asked for, however often the draft was refined since. */
+/** What the user has asked for at first, even if the draft was changed since. */
 export const wishFor = ({ text, meta }: Task): string => (meta as unknown as PromptDraftRequest).wish ?? text
 
-/** Only media have an output type in their record. */
+/** The kind of a task's media. Other tasks have none. */
 export const mediaKind = ({ meta }: Task) => meta.outputType as MediaKind

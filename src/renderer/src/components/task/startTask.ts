@@ -6,24 +6,24 @@ import { setActiveTask } from './activeTask.ts'
 interface TaskOrder {
   readonly agent: Agent
   readonly text: string
-  /** Empty, as the model can be: left to the application, also when the task is tried again. */
+  /** If provider and model are empty, the application chooses them, also when the task is tried again. */
   readonly providerId: string
   readonly model: string
   readonly tools?: readonly VendorTool[]
-  /** Absent: the active project. */
+  /** If absent, the task belongs to the active project. */
   readonly projectId?: string | null
 }
 
 export type Started = OkResult<{ taskId: string }, { taskId?: string }>
 
-/** Has an agent write an answer. Answers once the task runs. */
+/** Has an agent write an answer. Resolves once the task runs. */
 export async function startTask({ agent, text, projectId, ...chosen }: TaskOrder): Promise<Started> {
   const { id: agentId, name: agentName, color: agentColor, workspaceId } = agent
   const input = { workspaceId, text, agentId, agentName, agentColor, projectId, meta: chosen }
   return dispatchTask(await window.tavik.tasks.create(input))
 }
 
-/** Hands a task to a model, for the first time or again. */
+/** Gives a task to a model, for the first time or again. */
 export async function dispatchTask(task: Task): Promise<Started> {
   const { id: taskId, agentId, text, projectId, meta } = task
   const { providerId = '', model = '', tools } = meta as Partial<TaskOrder>
@@ -32,7 +32,7 @@ export async function dispatchTask(task: Task): Promise<Started> {
     .dispatch(taskId, agentId, text, providerId, model, tools, projectId)
     .catch(error => ({ success: false, error: messageOf(error) }))
 
-  // The answer comes at the end; that the work has begun is in the record at once.
+  // The answer comes only at the end, but the record says at once that the work has begun.
   const record = await tasks.get(taskId)
   if (record && record.startedAt !== task.startedAt) {
     setActiveTask({ taskId, providerId: record.meta.askedProviderId })
@@ -44,7 +44,10 @@ export async function dispatchTask(task: Task): Promise<Started> {
   return { ok: false, taskId, error }
 }
 
-/** For requests that are answered when their work is over. Their task is there before, as the agent's newest. */
+/**
+ * For requests that are answered only when the work is over. Their task exists before that, as the agent's newest one,
+ * and is the result here.
+ */
 export async function begun(
   agentId: string,
   ask: () => Promise<MediaTaskResult | Started>,
@@ -52,7 +55,7 @@ export async function begun(
   const newest = async () => (await window.tavik.tasks.list(DEFAULT_WS_ID, { agentId, limit: 1 }))[0]?.id
   const before = await newest()
   const answer = ask()
-  // Whoever waits for it below hears of a failure; otherwise the task's record tells it.
+  // If nobody waits for the answer any more, a failure is only in the task's record.
   answer.catch(() => {})
   const taskId = await newest()
   if (taskId && taskId !== before) return { ok: true, taskId }

@@ -1,5 +1,8 @@
 import type { Task } from '../../../../contract/index.ts'
 
-/** Where the task stands in its workflow, if it belongs to one. The name has a direction of its own. */
+/**
+ * The place of a task in its workflow, if it belongs to one. The workflow's name is separate, since it can be written
+ * from right to left.
+ */
 export const stepOf = ({ workflowStepOrder, meta }: Task) =>
   meta.step && { place: `step ${workflowStepOrder} of `, workflow: meta.step.workflowName }

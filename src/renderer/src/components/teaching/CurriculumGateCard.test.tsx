@@ -72,7 +72,7 @@ const show = async () => {
     </RecordsContext>,
   )
 }
-/** Of several with the same id, the last one. */
+/** Presses the control with this id. If there are several, it is the last one. */
 const press = (id: string) =>
   act(async () => {
     const element = getControl(id)?.getEl()

@@ -14,24 +14,24 @@ import { PathColumn } from './PathColumn.tsx'
 import { pathsOf } from './paths.ts'
 
 interface Draft {
-  /** By "<path label>/<module title>". */
+  /** The keys have the form "<path label>/<module title>". */
   readonly thresholds: Readonly<Record<string, string>>
   readonly reason: string
 }
 
 const EMPTY: Draft = { thresholds: {}, reason: '' }
 
-/** What the user has typed on cards that aren't decided yet, by curriculum. */
+/** By curriculum: what the user has typed on cards that aren't decided yet. */
 const drafts = createValue<Readonly<Record<string, Draft>>>({})
 
 interface CurriculumGateCardProps {
   curriculumId: string
   onDecided?: (status: Curriculum['status']) => void
-  /** Something else names it and says that it waits. */
+  /** Set if the text around the card already says what it is about. */
   isPlain?: boolean
 }
 
-/** The ways in which an agent could learn a subject. Nothing of them runs before the user has chosen one. */
+/** Shows the ways in which an agent could learn a subject. None of them begins before the user has chosen one. */
 export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }: CurriculumGateCardProps) {
   const loaded = useRequest(async () => {
     const found = await window.tavik.education.get(curriculumId)
@@ -121,7 +121,7 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
           />
         ))}
       </div>
-      {/* Where the pressed button has been. */}
+      {/* Stands in the place of the button that was pressed. */}
       {status === 'ratified' && (
         <p className={`second ${styles.onwards}`}>
           You start its modules in Teach.
@@ -168,7 +168,7 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
 
 const figure = (count: number | null, unknown = '—') => (count === null ? unknown : grouped(count))
 
-/** The figures of each way in one line, and on demand where they come from. */
+/** What each way costs, in one line. It can be opened to show how that was estimated. */
 function Estimate({ of }: { of: CostEstimate }) {
   const [isOpen, setOpen] = useState(false)
   const { missingComponents: missing } = of
@@ -219,7 +219,7 @@ const named = (gap: CurriculumGap) =>
     ? `RECOMMENDED HUMAN STUDY: ${gap.title} (${gap.url}) — not ingested`
     : `module dropped: ${gap.path}/"${gap.module}"`
 
-/** What the curriculum lacks. */
+/** Lists what is missing in the curriculum. */
 function Gaps({ json }: { json: string }) {
   const gaps: CurriculumGap[] = JSON.parse(json)
   if (gaps.length === 0) return null

@@ -9,7 +9,7 @@ import { useNames } from '../records/useNames.ts'
 import card from './Card.module.css'
 import styles from './FailureChoiceCard.module.css'
 
-/** What the user has written on cards that aren't decided yet, by module run. */
+/** By module run: what the user has written on cards that aren't decided yet. */
 const drafts = createValue<Readonly<Record<string, NarrowedScope>>>({})
 
 const BUTTONS: readonly (readonly [
@@ -34,11 +34,11 @@ const BUTTONS: readonly (readonly [
 
 interface FailureChoiceCardProps {
   moduleRunId: string
-  /** Something else names it and says that it waits. */
+  /** Set if the text around the card already says what it is about. */
   isPlain?: boolean
 }
 
-/** An agent has failed a module for good. How it goes on is the user's choice. */
+/** Shown when an agent has failed a module for good. The user chooses how it goes on. */
 export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoiceCardProps) {
   const { education } = window.tavik
   const failed = useRequest(() => education.failurePresentation(moduleRunId), [moduleRunId])

@@ -5,13 +5,13 @@ import card from './Card.module.css'
 import styles from './CurriculumGateCard.module.css'
 import type { Path } from './paths.ts'
 
-/** So many objectives of a module are shown. */
+/** How many objectives of a module are shown. */
 const MOST_OBJECTIVES = 3
 
 interface PathColumnProps {
   curriculumId: string
   path: Path
-  /** What the user has typed in place of the proposed ones. */
+  /** The thresholds that the user has typed in place of the proposed ones. */
   thresholds: Readonly<Record<string, string>>
   isOpen: boolean
   isChosen: boolean
@@ -20,7 +20,7 @@ interface PathColumnProps {
   onRatify(): unknown
 }
 
-/** One way to learn the subject: what it is learnt from, module by module. */
+/** One way to learn the subject: its modules, and what they are based on. */
 export function PathColumn(props: PathColumnProps) {
   const { curriculumId, path, thresholds, isOpen, isChosen, underWay, onThreshold, onRatify } = props
   const types = path.types.map(({ percentage, name }) => `${percentage}% ${name}`).join(' · ')

@@ -8,10 +8,10 @@ import { useNames } from '../records/useNames.ts'
 import card from './Card.module.css'
 import styles from './SpotCheckCard.module.css'
 
-/** The points that the user has given on checks that aren't submitted yet, by check and criterion. */
+/** By check and criterion: the points on checks that the user hasn't submitted yet. */
 const drafts = createValue<Readonly<Record<string, Readonly<Record<string, string>>>>>({})
 
-/** The user scores an answer before they see how HR did: so they learn how far HR's grading can be relied on. */
+/** The user scores an answer without knowing how the HR agent has scored it. They then see how reliable that is. */
 export function SpotCheckCard({ checkId }: { checkId: string }) {
   const { education } = window.tavik
   const check = useRequest(() => education.spotCheckPayload(checkId), [checkId])
@@ -20,7 +20,7 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
   const [result, setResult] = useState<{ agreement: SpotCheckAgreement; reasoning: string } | null>(null)
   const [isSkipped, setSkipped] = useState(false)
   const submitting = useAction(async () => {
-    // They can't be corrected later.
+    // Points are checked first, since they can't be corrected after they were submitted.
     const wrong = check.value?.rubric.criteria.find(({ name, maxPoints }) => {
       const given = Number(points[name])
       return !(given >= 0 && given <= maxPoints)

@@ -9,7 +9,7 @@ import { useRecords } from '../records/useRecords.ts'
 import card from './Card.module.css'
 import styles from './TrustProposalCard.module.css'
 
-/** After a graduation: whether the agent is trusted more from now on. */
+/** Shown after an agent has graduated. The user decides whether it is trusted more from now on. */
 export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
   const { education } = window.tavik
   const { agents } = useRecords()

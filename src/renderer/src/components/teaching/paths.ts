@@ -5,14 +5,14 @@ interface Share<T extends string> {
   readonly percentage: number
 }
 
-/** One of the ways to learn a subject, and what it is learnt from. */
+/** One of the ways to learn a subject, with its sources. */
 export interface Path {
   readonly label: string
   readonly modules: readonly CurriculumModule[]
   readonly sourceCount: number
   readonly coverage: readonly Share<CurriculumSource['provenance_class']>[]
   readonly types: readonly Share<CurriculumSource['source_type']>[]
-  /** It teaches recall: nothing in it shows how the work is done. */
+  /** Whether this way only teaches facts, and none of its sources shows how the work is done. */
   readonly isReferenceOnly: boolean
 }
 
@@ -32,7 +32,7 @@ export function pathsOf({ modules }: Pick<Curriculum, 'modules'>): Path[] {
   })
 }
 
-/** The largest first; equal ones in the order in which they first occur. */
+/** The share of each name, the largest first. Equal shares keep their order. */
 const shares = <T extends string>(names: readonly T[]): Share<T>[] =>
   [...Map.groupBy(names, name => name)]
     .map(([name, same]) => ({ name, percentage: Math.round((100 * same.length) / names.length) }))

@@ -4,15 +4,15 @@ import { useMonologue } from './useMonologue.ts'
 
 interface InnerMonologueProps {
   readonly activeTaskId: string | null
-  /** Other vendors' models don't tell what they think. */
+  /** Only Anthropic's models tell what they think. */
   readonly isAnthropicProvider: boolean
 }
 
-/** A strip along the foot of the view, in which a model's thoughts pass by while it works. */
+/** A strip at the foot of the view. It shows the thoughts of a model while that works. */
 export function InnerMonologue({ activeTaskId, isAnthropicProvider }: InnerMonologueProps) {
   const { lines, phase } = useMonologue(isAnthropicProvider ? activeTaskId : null)
   if (phase === 'hidden') return null
-  /** The newest line is the brightest. */
+  /** The colour of a line. The newest is the brightest. */
   const colour = (index: number) => {
     const age = lines.length > 1 ? index / (lines.length - 1) : 1
     return `rgb(200 215 235 / ${0.18 + 0.45 * age})`

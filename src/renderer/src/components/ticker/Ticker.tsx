@@ -3,7 +3,7 @@ import { useRecords } from '../records/useRecords.ts'
 import { type ActiveTask, useActiveTask } from '../task/activeTask.ts'
 import { InnerMonologue } from './InnerMonologue.tsx'
 
-/** The thoughts about the task that was handed to a model last, until its stream ends. */
+/** Shows the thoughts about the task that a model was given last, until its stream ends. */
 export function Ticker() {
   const active = useActiveTask()
   const providers = useRecords().providers.value

@@ -12,7 +12,10 @@ const MAX_LINES = 14
 const REST_MS = 1500
 const FADE_MS = 400
 
-/** What the model thinks about a task, line by line. The lines go when it has finished, or with the task. */
+/**
+ * The thoughts of a model about a task, line by line. They vanish when the model has finished, or when another task is
+ * shown.
+ */
 export function useMonologue(taskId: string | null) {
   const [lines, setLines] = useState<readonly MonologueLine[]>([])
   const [phase, setPhase] = useState<Phase>('hidden')
@@ -51,7 +54,7 @@ export function useMonologue(taskId: string | null) {
         buffer = ''
         return fadeOut()
       }
-      // A model can go on thinking after it has used a tool.
+      // The model can think again after it has used a tool, so the lines stay.
       stopFading()
       setPhase('visible')
       const { sentences, rest } = cutSentences(buffer + chunk)

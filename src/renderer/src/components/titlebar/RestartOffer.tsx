@@ -2,7 +2,7 @@ import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import { useUpdateNews } from '../update/UpdateNews.tsx'
 
-/** Offers to install an update that is downloaded. Without an answer it waits here. */
+/** Offers to install an update that has been downloaded. It stays here until the user does. */
 export function RestartOffer() {
   const { ready: version } = useUpdateNews()
   if (version === null) return null

@@ -8,7 +8,7 @@ import { UserMenu } from './UserMenu.tsx'
 
 declare const __APP_VERSION__: string
 
-/** Everything stands in the bar directly, so that the bar itself is what one drags and double-clicks. */
+/** The title bar. Its parts lie directly in it, so that the space between them can be dragged and double-clicked. */
 export function TitleBar({ onOpenSettings }: { onOpenSettings(): void }) {
   const { platform } = window.tavik
 

@@ -6,7 +6,7 @@ import { useLayer } from '../layers/useLayer.ts'
 import styles from './UpdateAvailablePill.module.css'
 import { useUpdateNews } from './UpdateNews.tsx'
 
-/** Announces a newer version until it is downloaded and ready. */
+/** Offers a newer version until that has been downloaded and is ready. */
 export function UpdateAvailablePill({ color }: { color: string }) {
   const { offered } = useUpdateNews()
   return offered && <OfferedUpdate {...offered} color={color} />
@@ -22,7 +22,7 @@ function OfferedUpdate({ version, sizeLabel, color }: UpdateAvailableInfo & { co
     setDownloaded(true)
     return answer
   })
-  // The downloaded update may have to wait before it counts as ready; the pill goes then.
+  // After the download it can take a while until the update is ready. Until then, this still counts as running.
   const running = download.underWay || downloaded
 
   return (

@@ -2,9 +2,9 @@ import { createContext, type ReactNode, useContext, useEffect, useState } from '
 import type { UpdateAvailableInfo } from '../../../../contract/index.ts'
 
 interface News {
-  /** A newer version that nobody has downloaded yet. */
+  /** A newer version that hasn't been downloaded yet. */
   readonly offered: UpdateAvailableInfo | null
-  /** The version that a restart installs. */
+  /** The version that a restart will install. */
   readonly ready: string | null
 }
 
@@ -12,7 +12,10 @@ const NewsContext = createContext<News>({ offered: null, ready: null })
 
 export const useUpdateNews = () => useContext(NewsContext)
 
-/** Stands around the whole page: the updater speaks once, and often while a gate still covers the title bar. */
+/**
+ * Keeps the updater's news for the whole page. The updater tells them only once, often while a gate still covers the
+ * title bar.
+ */
 export function UpdateNews({ children }: { children: ReactNode }) {
   const [offered, setOffered] = useState<News['offered']>(null)
   const [ready, setReady] = useState<News['ready']>(null)

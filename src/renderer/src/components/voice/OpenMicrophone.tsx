@@ -4,7 +4,7 @@ import { closeMicrophone } from './follow.ts'
 import { openMicrophone } from './microphone.ts'
 import styles from './Voice.module.css'
 
-/** Says in every view that the microphone is open, and closes it. */
+/** Says in every view that the microphone is open, and closes it when it is pressed. */
 export function OpenMicrophone() {
   const use = openMicrophone.useValue()
   if (!use) return null

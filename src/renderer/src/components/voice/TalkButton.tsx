@@ -5,7 +5,7 @@ import { useIsHeard, voiceMode } from './microphone.ts'
 import { beginTalk, endTalk } from './pushToTalk.ts'
 import styles from './Voice.module.css'
 
-/** Records for as long as it is held, by pointer or by key. */
+/** Records while it is held, with the pointer or with a key. */
 export function TalkButton() {
   const isOpen = useIsHeard()
   const mode = voiceMode.useValue()
@@ -21,7 +21,7 @@ export function TalkButton() {
       data-open={isOpen || undefined}
       onPointerDown={(event: PointerEvent<HTMLButtonElement>) => {
         if (event.button !== 0) return
-        // Also when the pointer has left the button, letting go has to be noticed.
+        // Also notices when the pointer is released outside of the button.
         event.currentTarget.setPointerCapture(event.pointerId)
         void beginTalk()
       }}

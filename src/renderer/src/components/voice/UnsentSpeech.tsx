@@ -3,7 +3,7 @@ import { RegButton, useAction } from '../../../shared/index.ts'
 import { forgetUnsent, sendUnsent, unsent } from './recordings.ts'
 import styles from './Voice.module.css'
 
-/** What the user has said is still there when the service that writes it down has failed. */
+/** Offers to send speech again that couldn't be turned into text, so that it isn't lost. */
 export function UnsentSpeech() {
   const recordings = unsent.useValue()
   const send = useAction(sendUnsent)

@@ -4,7 +4,7 @@ import { voiceMode } from './microphone.ts'
 import styles from './Voice.module.css'
 import { flipWake, wakeArmed } from './wakeWord.ts'
 
-/** Has the wake phrase open a conversation until it is pressed again, or the application ends. */
+/** Lets the wake phrase open a conversation, until the button is pressed again or the application ends. */
 export function WakeButton() {
   const isArmed = wakeArmed.useValue()
   if (voiceMode.useValue() !== 'conversational') return null

@@ -76,7 +76,7 @@ test('who goes on speaking hears one reply, which answers all that they said', a
   expect([said, takeUnheard('c'), takeUnheard('c')]).toEqual([[], true, false])
   await readAloud('second', 'c')
   await tell('second', 'A lamp it is.')
-  // Some of it was heard: the next reply has nothing to make up for.
+  // The user has heard a part of this reply, so the next one doesn't have to answer the same again.
   answerAloud('c')
   await tell('second', ' A red one.')
   expect([said, cancelled, takeUnheard('c')]).toEqual([['A lamp it is.'], ['1'], false])

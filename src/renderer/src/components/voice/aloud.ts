@@ -3,30 +3,30 @@ import { createValue } from '../../lib/value.ts'
 
 interface Reading {
   readonly conversation: string
-  /** It answers what the user has said aloud. */
+  /** Set if the reply answers something that the user has said aloud. */
   readonly wasSpoken: boolean
-  /** Whether the user wants it read. The reply may come sooner than the settings that say so. */
+  /** Whether the reply is to be read aloud. The reply may come sooner than the settings that say so. */
   readonly isWanted: Promise<boolean>
-  /** Its number in the main process; null when nothing can be spoken. */
+  /** The id of its sound in the main process; null if nothing can be spoken. */
   stream?: Promise<string | null>
   failure?: string
-  /** The user has said more since: the next reply is heard in its place. */
+  /** Set if the user has gone on speaking. The next reply is then heard instead of this one. */
   isOver?: true
 }
 
-/** Replies that are read aloud while they are written, by their turns. */
+/** By turn: replies that are read aloud while they are written. */
 const readings = new Map<string, Reading>()
 
-/** The conversation whose reply is heard. Its sound goes on for a while after its text. */
+/** The conversation whose reply is being heard. The sound ends later than the text. */
 export const heard = createValue<{ readonly conversation: string; readonly stream: string } | null>(null)
 
-/** The conversations whose next message was spoken: its reply is, too. */
+/** The conversations in which the user has spoken their next message. Its reply is then read aloud, too. */
 const spokenIn = new Set<string>()
 
-/** The conversations whose last reply nobody has heard, since the user went on speaking. */
+/** The conversations whose last reply wasn't heard, since the user went on speaking. */
 const unheardIn = new Set<string>()
 
-/** Whether the next reply has to answer also what the last one did. Asked once. */
+/** Whether the next reply also has to answer what the last one did. This is true only once. */
 export const takeUnheard = (conversation: string): boolean => unheardIn.delete(conversation)
 
 export function answerAloud(conversation: string, isUnheard = false): void {
@@ -42,19 +42,22 @@ export function answerAloud(conversation: string, isUnheard = false): void {
   tellDue()
 }
 
-/** Nothing was sent, so no reply comes. */
+/** Notes that no reply will come, since nothing was sent. */
 export function answerNothing(conversation: string): void {
   if (!spokenIn.delete(conversation)) return
   tellDue()
   window.tavik.conversation.replyEnd()
 }
 
-/** An open conversation waits for a reply, however long the chief thinks. */
+/**
+ * Tells the main process whether a reply is still to come. It keeps the conversation open meanwhile, however long the
+ * chief thinks.
+ */
 function tellDue(): void {
   window.tavik.conversation.replyDue(spokenIn.size > 0 || readings.size > 0)
 }
 
-/** Has the reply to a turn read aloud from its first sentence on, if the user wants that. */
+/** Reads the reply to a turn aloud, beginning with its first sentence, if the user wants that. */
 export async function readAloud(turnId: string, conversation: string): Promise<void> {
   const wasSpoken = spokenIn.delete(conversation)
   const isWanted = wantsToHear(wasSpoken)
@@ -92,11 +95,14 @@ async function begin(reading: Reading): Promise<string | null> {
 
 interface Ending {
   readonly hasFailed: boolean
-  /** The reply ends with a question that is answered by a click. */
+  /** Whether the reply ends with a question that has to be answered with a click. */
   readonly asksUser: boolean
 }
 
-/** The reply's text stands, or the turn has failed. Answers why nothing of it can be heard, if that is so. */
+/**
+ * Has to be called when a reply's text is complete, or its turn has failed. Answers why it can't be heard, if that is
+ * so.
+ */
 export async function endReading(
   turnId: string,
   { hasFailed, asksUser }: Ending,
@@ -123,14 +129,14 @@ async function endStream(reading: Reading, hasFailed: boolean): Promise<string |
   return reason && `This reply could not be read aloud. ${reason}`
 }
 
-/** Silences Kaelo, in this conversation or wherever it speaks. */
+/** Stops Kaelo's voice, in one conversation or in all. */
 export function hush(conversation?: string): void {
   const now = heard.get()
   if (!now || (conversation && now.conversation !== conversation)) return
   void window.tavik.voice.speakStreamCancel(now.stream)
 }
 
-/** Has the replies of this page read aloud. Answers how to stop that. */
+/** Reads this page's replies aloud. Answers a function that ends this. */
 export function followReplies(): () => void {
   const { chief, voice } = window.tavik
   voice.onTtsDone(() => heard.set(null))

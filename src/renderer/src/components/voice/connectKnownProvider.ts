@@ -1,6 +1,6 @@
 const SPEAKING: readonly string[] = ['openai', 'openrouter']
 
-/** Has one of the model providers speak for Kaelo, unless somebody does already. */
+/** Chooses one of the model providers as Kaelo's voice, if none is chosen. */
 export async function connectKnownProvider() {
   const { voice, providers } = window.tavik
   if ((await voice.getConfig()).voiceProviderId) return undefined

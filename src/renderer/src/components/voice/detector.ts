@@ -6,11 +6,11 @@ import { hearPhrase } from './wakePhrase.ts'
 
 runModelsInThread()
 
-/** The build puts the detector's own files there. */
+/** The build puts the files of the detector there. */
 const FILES = new URL('./detector/', document.baseURI).href
 
 export const SAMPLE_RATE = 16_000
-/** For whoever holds a button a faint voice is enough. */
+/** How clear a voice has to be. A faint one is enough if the user holds a button to speak. */
 const FAINT = 0.3
 const CLEAR = 0.6
 /** How many samples the detector judges at a time. */
@@ -27,12 +27,12 @@ export function loadDetector(): Promise<NonRealTimeVAD> {
   return detector
 }
 
-/** It hears one recording after the other. */
+/** The detector takes one recording at a time, so others wait here. */
 let work: Promise<unknown> = Promise.resolve()
 
 /**
- * Whether somebody speaks in a recording. Where nobody does, services invent sentences. In a doubtful one, only what is
- * clearly a word counts.
+ * Whether somebody speaks in a recording. If nobody does, services for speech would invent sentences. If that is
+ * doubtful, only clear words count.
  */
 export function hasSpeech(samples: Float32Array, isDoubtful: boolean): Promise<boolean> {
   const answer = work.then(() => hear(samples, isDoubtful ? CLEAR : FAINT))
@@ -56,8 +56,8 @@ async function hear(samples: Float32Array, least: number): Promise<boolean> {
 }
 
 /**
- * Judges what a microphone hears, step by step, until it is destroyed; that also closes the microphone. It is opened once
- * all else is ready.
+ * Judges the sound of a microphone, step by step, until the detector is destroyed, which also closes the microphone.
+ * That is opened last, when all else is ready.
  */
 export async function hearSteps(
   open: () => Promise<MediaStream>,

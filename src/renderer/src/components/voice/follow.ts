@@ -6,7 +6,7 @@ import { dropTalk, followHolds, followShortcut } from './pushToTalk.ts'
 import { forgetUnsent } from './recordings.ts'
 import { followWake } from './wakeWord.ts'
 
-/** Ends a recording and a conversation; nothing that they still hold is sent, nor what had failed. */
+/** Ends recordings and conversations. What they haven't sent yet is dropped, and so is what couldn't be sent. */
 function stopHearing(): void {
   dropTalk()
   forgetUnsent()
@@ -21,11 +21,11 @@ export function closeMicrophone(): void {
 function enter(mode: VoiceMode): void {
   voiceMode.set(mode)
   if (mode === 'off') dropTalk()
-  // Whoever speaks first would otherwise wait until the detector is there.
+  // Loads the detector now, so that the first words don't have to wait for it.
   if (mode !== 'off') void import('./detector.ts').then(({ loadDetector }) => loadDetector())
 }
 
-/** Hears and speaks for Kaelo. Answers how to stop that. */
+/** Follows the microphone and the replies for Kaelo. Answers a function that ends this. */
 export function followVoice(): () => void {
   const { voice } = window.tavik
   const leave = () => voice.sessionState(false)
@@ -46,7 +46,7 @@ export function followVoice(): () => void {
   followWake()
   const unfollow = followReplies()
   window.addEventListener('pagehide', leave)
-  // On the window, so that a layer on the page takes the key first.
+  // The window comes last, so that an open dialog gets the key first.
   window.addEventListener('keydown', handleKey)
   return () => {
     unfollow()

@@ -5,40 +5,40 @@ import { currentEars, isTalking } from './pushToTalk.ts'
 import { type Ears, keepUnsent, tellCockpit, whileWanted, wordsOf } from './recordings.ts'
 import { followSpeech, WORD_SCORE } from './utterance.ts'
 
-/** Whoever thinks for a moment has not ended yet. */
+/** A pause of this length ends what the user says. They may only be thinking for a shorter one. */
 const PATIENCE_MS = 1000
 
 interface Hearing {
   close(): Promise<void>
 }
 
-/** What was said until a pause. */
+/** A piece of speech up to a pause. */
 interface Piece {
   readonly recording: Promise<Blob>
-  /** Aborted when the user cancels it. */
+  /** Aborted when the user cancels this piece. */
   readonly signal: AbortSignal
   readonly ears: Ears
 }
 
-/** From the opening of the microphone until the conversation is closed. */
+/** Set from the opening of the microphone until the conversation is closed. */
 let hearing: Promise<Hearing> | null = null
 
-/** Hears for a conversation without a button; the main process decides what follows from it. */
+/** Listens during conversations that need no button. The main process decides what happens then. */
 export function followConversation(): void {
   const { conversation, voice } = window.tavik
   const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_SCORE)
   let isCapturing = false
-  /** Aborted when the user cancels what is being said. */
+  /** Aborted when the user cancels what they are saying. */
   let wanted = whileWanted()
-  /** Those whose words aren't known yet, in the order in which they were said. */
+  /** The pieces that aren't text yet, in the order in which they were said. */
   let pieces: readonly Piece[] = []
-  /** One after the other, or what was said later could be answered first. */
+  /** Pieces become text one after the other. Something that was said later could otherwise be answered first. */
   let transcribing = Promise.resolve()
-  /** Aborted when the conversation closes. */
+  /** Aborted when the conversation is closed. */
   let closing = new AbortController()
 
   let isHearing = false
-  /** Takes back what the title bar says of the microphone. */
+  /** Removes the sign of the open microphone from the title bar. */
   let hide = () => {}
   function show(word: string): void {
     const before = hide
@@ -49,13 +49,13 @@ export function followConversation(): void {
   async function open(): Promise<Hearing> {
     const transcriber = await voice.canHear()
     if (!transcriber.ok) throw new Error(transcriber.error)
-    // Nothing is heard yet, and the detector can take seconds the first time.
+    // Loading the detector can take seconds the first time, and nothing is heard until then.
     show('Opening')
     let endLevels = () => {}
     const openMicrophone = async () => {
       const stream = await listen()
       whenLost(stream, () => conversation.failed(LOST))
-      // What it hears of a reply isn't the user.
+      // While a reply is heard, the microphone hears that, and not the user.
       endLevels = tellLevels(stream, () => heard.get() !== null)
       return stream
     }
@@ -124,7 +124,7 @@ export function followConversation(): void {
     transcribing = transcribing.then(readPieces)
   }
 
-  /** What has failed is tried again whenever the user pauses. */
+  /** Turns the waiting pieces into text. Those that fail are tried again at the user's next pause. */
   async function readPieces(): Promise<void> {
     const last = pieces.at(-1)
     for (let piece = pieces[0]; piece; piece = pieces[0]) {
@@ -132,7 +132,7 @@ export function followConversation(): void {
       const signal = AbortSignal.any([piece.signal, closing.signal])
       let words = ''
       try {
-        // Of what is cancelled nothing comes, and the conversation goes on.
+        // If a piece was cancelled it has no words, and the conversation goes on.
         words = (await wordsOf(await recording, signal, ears.tell)) ?? ''
       } catch (error) {
         if (!signal.aborted) {

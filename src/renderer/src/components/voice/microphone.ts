@@ -2,25 +2,25 @@ import type { VoiceMode } from '../../../../contract/index.ts'
 import { createMeter, SPECTRUM_SIZE } from '../../../shared/meter.ts'
 import { createValue } from '../../lib/value.ts'
 
-/** What the user wants the microphone for. */
+/** How the user wants to use the microphone. */
 export const voiceMode = createValue<VoiceMode>('off')
 
 interface Use {
-  /** As the title bar says it. */
+  /** The word that the title bar shows. */
   readonly word: string
-  /** For the wake phrase alone: nothing else is heard. */
+  /** Whether the microphone only waits for the wake phrase. */
   readonly isWaiting: boolean
 }
 
-/** What the microphone is open for; null while it is closed. */
+/** The use for which the microphone is open; null while it is closed. */
 export const openMicrophone = createValue<Use | null>(null)
 
-/** Whether Kaelo gets what the user says now. */
+/** Whether Kaelo hears what the user is saying. */
 export const useIsHeard = (): boolean => openMicrophone.useValue()?.isWaiting === false
 
 let uses: readonly Use[] = []
 
-/** Shows that the microphone is open, until the answer is called. */
+/** Shows that the microphone is open. The function that it returns ends that. */
 export function showOpen(word: string, isWaiting = false): () => void {
   const use = { word, isWaiting }
   const show = (next: typeof uses) => {
@@ -44,10 +44,13 @@ const REASONS: Readonly<Record<string, string>> = {
   NotReadableError: 'The microphone can’t be opened. Close the program that uses it, then try again.',
 }
 
-/** What is taken out of the sound: nothing, what this application plays, or what all do, where the system can. */
+/**
+ * What is removed from the sound: nothing, what this application plays, or what all applications play, if the system
+ * can do that.
+ */
 export type EchoCancellation = boolean | 'all'
 
-/** Opens the microphone. A refusal is a sentence for the user. */
+/** Opens the microphone. If that is refused, the error is a sentence for the user. */
 export async function listen(echoCancellation: EchoCancellation = true): Promise<MediaStream> {
   try {
     return await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation } })
@@ -57,7 +60,7 @@ export async function listen(echoCancellation: EchoCancellation = true): Promise
   }
 }
 
-/** Reports how loud the user is, until the answer is called. */
+/** Reports how loud the user is. The function that it returns ends that. */
 export function tellLevels(stream: MediaStream, isOther = () => false): () => void {
   const context = new AudioContext()
   const analyser = new AnalyserNode(context, { fftSize: SPECTRUM_SIZE })
@@ -70,7 +73,7 @@ export function tellLevels(stream: MediaStream, isOther = () => false): () => vo
   }
 }
 
-/** Closes it again: while nothing listens, nothing is open. */
+/** Closes the microphone, which is only open while something listens. */
 export function release(stream: MediaStream): void {
   for (const track of stream.getTracks()) track.stop()
 }

@@ -1,6 +1,6 @@
 import type { InferenceSession, SessionHandler, Tensor } from 'onnxruntime-web'
 
-/** What a page asks of the thread that runs its models. Without values, it has no more use for a model. */
+/** A message to the thread that runs the models. Without values, the page no longer needs a model. */
 export type Request = { readonly model: Uint8Array } | { readonly id: number; readonly values?: Values }
 
 export type Answer = { readonly error: string } | { readonly value: Opened | Values }
@@ -11,7 +11,7 @@ export interface Opened extends Pick<InferenceSession, Description> {
   readonly id: number
 }
 
-/** Tensors by their names, as what they are made from: they themselves can't be sent. */
+/** Tensors by name. They can't be sent themselves, so these are the values to make them from. */
 export type Values = Readonly<Record<string, readonly [Tensor.Type, Tensor.DataType, readonly number[]]>>
 
 export const pack = (tensors: SessionHandler.ReturnType): Values =>

@@ -1,12 +1,12 @@
 import { env, InferenceSession, Tensor } from 'onnxruntime-web/wasm'
 import { type Answer, type Opened, pack, type Request, unpack, type Values } from './modelMessages.ts'
 
-// More would need memory that threads share, which only isolated pages get.
+// More threads would need shared memory, which pages like this one don't get.
 env.wasm.numThreads = 1
 
 const models = new Map<number, InferenceSession>()
 let count = 0
-/** Whoever asks expects the answers in order. */
+/** The answers have to come in the order of the requests. */
 let work = Promise.resolve()
 
 self.onmessage = ({ data }: MessageEvent<Request>) => {

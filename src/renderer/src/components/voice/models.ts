@@ -2,7 +2,7 @@ import { type Backend, registerBackend, Tensor } from 'onnxruntime-web'
 import { type Answer, type Opened, pack, type Request, unpack, type Values } from './modelMessages.ts'
 
 let thread: Worker | undefined
-/** What was asked and isn't answered yet. */
+/** Requests that haven't been answered yet. */
 let asked: PromiseWithResolvers<Answer>[] = []
 
 function start(): Worker {
@@ -43,5 +43,5 @@ const inThread: Backend = {
   },
 }
 
-/** Has models run in a thread of their own: neither loading them nor hearing a long recording holds the page up. */
+/** Runs models in a separate thread. The page then goes on while one is loaded or hears a long recording. */
 export const runModelsInThread = (): void => registerBackend('thread', inThread, 0)

@@ -12,10 +12,10 @@ import {
 } from './recordings.ts'
 import { followSpeech, WORD_SCORE } from './utterance.ts'
 
-/** Whoever lets go earlier has clicked. */
+/** If the button is released sooner, it was only a click. */
 const CLICK_MS = 250
 const LONGEST_MS = 5 * 60_000
-/** A shortcut that is held down repeats; its next press within this time is the same. */
+/** Shortcuts repeat while they are held. A press within this time after the last is such a repetition. */
 const REPEAT_MS = 1000
 
 const HOLD = 'Hold the button while you speak, and let go to send.'
@@ -23,20 +23,20 @@ const TOO_EARLY = 'The microphone has only just opened. Hold the button again, a
 const SILENCE = 'No speech was heard, so nothing was sent. Check that the right microphone is on.'
 const LONG = 'The microphone has closed after five minutes, so nothing was sent yet.'
 
-/** Where no button is let go, a pause sends what was said. */
+/** If no button is held, a pause of this length ends the recording, and it is sent. */
 const PAUSE_MS = 1500
 const SILENT_MS = 10_000
 
 let ears: Ears = { say() {}, stop() {}, tell() {} }
 
-/** Who gets what is heard from now on. */
+/** Sets the part of the page that gets what the user says. */
 export function hearFor(next: Ears): void {
   ears = next
 }
 
 export const tellUser = (notice: string): void => ears.tell(notice)
 
-/** Whoever is shown now gets what is said, and hears in the cockpit, too, what has become of it. */
+/** The part of the page that gets what the user says now. Its messages are also shown in the cockpit. */
 export function currentEars(): Ears {
   const { say, stop, tell } = ears
   return {
@@ -49,10 +49,13 @@ export function currentEars(): Ears {
   }
 }
 
-/** `silent`: nobody seems to have spoken. */
+/** How a recording has ended. "silent" means that probably nobody has spoken. */
 type Ending = 'wanted' | 'dropped' | 'silent' | keyof typeof CUT_OFF
 
-/** The user may have wanted to say more: it is for them to say whether it is sent. */
+/**
+ * Recordings that have ended too soon, with a sentence for each reason. The user decides whether they are sent, since
+ * they may have wanted to say more.
+ */
 const CUT_OFF = { long: LONG, lost: LOST }
 
 interface Talk {
@@ -61,7 +64,7 @@ interface Talk {
   readonly end: (how: Ending) => void
 }
 
-/** The recording that the user can still end. */
+/** The present recording, until the user ends it. */
 let talk: Talk | null = null
 
 export const isTalking = (): boolean => talk !== null
@@ -71,14 +74,14 @@ function end(how: Ending): void {
   talk = null
 }
 
-/** Records from now on until the talk is ended, or with `endsItself` until a pause. */
+/** Begins to record. It ends with `endTalk` or, with `endsItself`, at a pause. */
 export async function beginTalk(endsItself = false): Promise<void> {
   if (talk) return
   const { promise: ended, resolve } = Promise.withResolvers<Ending>()
   const mine: Talk = { since: performance.now(), ended, end: resolve }
   talk = mine
   const signal = whileWanted()
-  // The user can turn to another conversation before there is a text.
+  // Remembered now, since the user can go to another conversation before there is a text.
   const heardBy = currentEars()
   heardBy.tell(null)
   try {
@@ -91,7 +94,7 @@ export async function beginTalk(endsItself = false): Promise<void> {
   }
 }
 
-/** The user lets go. */
+/** Ends the recording, since the user has released the button. */
 export function endTalk(): void {
   if (!talk) return
   const isClick = performance.now() - talk.since < CLICK_MS
@@ -99,7 +102,7 @@ export function endTalk(): void {
   if (isClick) countClick()
 }
 
-/** As on the orb: one click is for a conversation, two are for the cockpit. */
+/** Clicks mean the same as on the orb: one is for a conversation, and two for the cockpit. */
 const countClick = countClicks(
   () => {
     if (voiceMode.get() === 'conversational') window.tavik.conversation.doorToggle()
@@ -108,7 +111,7 @@ const countClick = countClicks(
   () => window.tavik.overlay.toggleCockpit(),
 )
 
-/** Follows an orb or a button in another window. Letting go there ends nothing that was begun elsewhere. */
+/** Follows a button that is held in another window. Releasing it only ends a recording that was begun there. */
 export function followHolds(): (isHeld: boolean) => void {
   let held: Talk | null = null
   return isHeld => {
@@ -122,13 +125,16 @@ export function followHolds(): (isHeld: boolean) => void {
   }
 }
 
-/** Closes the microphone, and nothing is sent, nor what was recorded before and isn't text yet. */
+/** Closes the microphone and sends nothing. Earlier recordings that aren't text yet are dropped, too. */
 export function dropTalk(): void {
   end('dropped')
   dropRecordings()
 }
 
-/** The system reports that its shortcut is pressed, and never that it is let go: a pause sends, or the next press. */
+/**
+ * Records with the system-wide shortcut. The system doesn't report when it is released, so the recording ends at a
+ * pause or with the next press.
+ */
 export function followShortcut(): () => void {
   let last = Number.NEGATIVE_INFINITY
   return () => {
@@ -176,12 +182,12 @@ async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
     endLevels()
     release(stream)
     hide()
-    // The next one may be open already.
+    // The next recording may have begun already.
     if (!talk || talk === mine) voice.pttState(false)
   }
 }
 
-/** Ends a recording when the user has spoken and pauses, or hasn't spoken for a while. */
+/** Ends a recording when the user pauses after speaking, or doesn't speak for a while. */
 function followPause(stream: MediaStream, end: Talk['end']) {
   const silence = setTimeout(end, SILENT_MS, 'silent')
   const speech = followSpeech(
@@ -209,7 +215,7 @@ function followPause(stream: MediaStream, end: Talk['end']) {
   }
 }
 
-/** Has the words of a recording sent, unless nobody speaks in it. */
+/** Sends the words of a recording. Fails if nobody speaks in it. */
 async function understand(recording: Blob, how: Ending, signal: AbortSignal, heardBy: Ears): Promise<void> {
   const isHeard = await unlessDropped(signal, () => hasWords(recording, how === 'silent'))
   if (isHeard === null) return
@@ -230,7 +236,7 @@ async function hasWords(recording: Blob, isDoubtful: boolean): Promise<boolean> 
   const { hasSpeech, SAMPLE_RATE } = await import('./detector.ts')
   const bytes = await recording.arrayBuffer()
   const sound = await new OfflineAudioContext(1, 1, SAMPLE_RATE).decodeAudioData(bytes).catch(cause => {
-    // The recorder was stopped before it had written any sound.
+    // The recording has no sound in it, since it was ended too soon.
     throw new Error(TOO_EARLY, { cause })
   })
   return hasSpeech(sound.getChannelData(0), isDoubtful)

@@ -5,34 +5,36 @@ const SLOW_MS = 10_000
 const SLOW =
   'It takes long to turn what you said into text. Nothing is lost, and it goes on. To send nothing, press Stop beside the message field.'
 
-/** Who gets the words of a recording. */
+/** The part of the page that gets the words of a recording. */
 export interface Ears {
-  /** Sends what the user has said, who can have gone on before they heard anything of the last reply. */
+  /**
+   * Sends what the user has said. With `isUnheard`, they went on speaking before they heard anything of the last reply.
+   */
   say(text: string, isUnheard?: boolean): void
-  /** Ends what is under way. */
+  /** Ends what is under way, since the user has said so. */
   stop(call: CallToStop): void
-  /** Tells the user why nothing was sent. */
+  /** Shows the user why nothing was sent; null removes that. */
   tell(notice: string | null): void
 }
 
-/** How many recordings are being turned into text. */
+/** The number of recordings that are being turned into text. */
 export const inTranscription = createValue(0)
 
-/** One message, as it was said. */
+/** A spoken message that couldn't be sent. */
 interface Unsent {
-  /** Its beginning, as far as it is known. */
+  /** The beginning of its text, if that is known. */
   readonly said?: string
-  /** The rest of it. */
+  /** The recordings for the rest of it. */
   readonly recordings: readonly Blob[]
   readonly ears: Ears
 }
 
-/** Messages that the user can still send, or cancel: not all of their words are known. */
+/** Spoken messages that aren't all text yet. The user can send them again or cancel them. */
 export const unsent = createValue<readonly Unsent[]>([])
 
 export const keepUnsent = (message: Unsent): void => unsent.set([...unsent.get(), message])
 
-/** Says it in the cockpit, too, which has no buttons to send them again. */
+/** Shows a message in the cockpit, too. It has no button for sending speech again, so it says where there is one. */
 export const tellCockpit = (notice: string | null): void =>
   window.tavik.voice.notice(
     notice && unsent.get().length > 0 ? `${notice} What you said waits in the main window.` : notice,
@@ -40,17 +42,17 @@ export const tellCockpit = (notice: string | null): void =>
 
 let wanted = new AbortController()
 
-/** Aborted once the user has cancelled all that is recorded by now. */
+/** A signal that is aborted when the user cancels everything that was recorded until now. */
 export const whileWanted = (): AbortSignal => wanted.signal
 
-/** Nothing that was recorded until now is sent. */
+/** Cancels everything that was recorded until now. */
 export function dropRecordings(): void {
   wanted.abort()
   wanted = new AbortController()
   window.tavik.voice.dropSpeech()
 }
 
-/** Does a step on the way from a recording to its words. Null once they aren't wanted any more. */
+/** Does a part of the work between a recording and its text. Null if the recording was cancelled. */
 export async function unlessDropped<T>(signal: AbortSignal, work: () => Promise<T>): Promise<T | null> {
   if (signal.aborted) return null
   const { promise: dropped, resolve } = Promise.withResolvers<null>()
@@ -65,7 +67,7 @@ export async function unlessDropped<T>(signal: AbortSignal, work: () => Promise<
   }
 }
 
-/** The words of a recording; null once they aren't wanted any more. */
+/** The words of a recording; null if it was cancelled. */
 export async function wordsOf(
   recording: Blob,
   signal: AbortSignal,
@@ -79,7 +81,7 @@ export async function wordsOf(
   try {
     return await unlessDropped(signal, async () => {
       const audio = await inBase64(recording)
-      // Right before it leaves: a long one takes its time until here.
+      // Checked again right before the recording is sent, since a long one has taken a while until here.
       if (signal.aborted) return null
       const answer = await window.tavik.voice.stt(audio, recording.type)
       if (!answer.success) throw new Error(answer.error)
@@ -99,7 +101,7 @@ const inBase64 = (recording: Blob) =>
     reader.readAsDataURL(recording)
   })
 
-/** Sends what has failed, in the order in which it was said. What fails again stays. */
+/** Sends the messages that have failed, in the order in which they were said. If one fails again, it is kept. */
 export async function sendUnsent(): Promise<void> {
   const signal = AbortSignal.any([whileWanted(), sending.signal])
   while (!signal.aborted) {

@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/index.ts'
 const TEXT = 'Hello, I am your Chief agent.'
 const NO_SPEAKER = 'NO_TTS_PROVIDER'
 
-/** A clip in a chosen voice. It plays to its end, also when the user goes on. */
+/** Plays a sample of a voice. It plays to its end, even if the user goes elsewhere. */
 export function useVoiceSample() {
   const [state, setState] = useState<'testing' | 'playing' | null>(null)
   const [error, setError] = useState<string | null>(null)

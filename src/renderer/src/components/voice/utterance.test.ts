@@ -24,12 +24,12 @@ test('speech is kept from half a second before, and its length is that of the wo
   expect(told).toEqual(['speaks', `${8 * 96}`])
   expect(speech.take().length / 1536).toBe(5 + 8 + 10)
 
-  // During a reply, a cough has to be over soon.
+  // A short pause is enough here, as while Kaelo speaks.
   hear(0.9, 2, 192)
   hear(0, 2, 192)
   expect(told.slice(2)).toEqual(['speaks', '192'])
 
-  // Whoever goes on with the button held has ended here, and the quiet after it isn't sent.
+  // Ends here, as when the user releases the button. The silence after it isn't a part of it.
   speech.take()
   hear(0.9, 6)
   speech.drop()
@@ -37,12 +37,12 @@ test('speech is kept from half a second before, and its length is that of the wo
   hear(0, 20)
   expect(told.slice(4)).toEqual(['speaks', '0'])
 
-  // A room in which it is never quiet.
+  // This room is never quiet, so the longest time ends it.
   hear(0.9, 3200)
   expect(told.slice(6)).toEqual(['speaks', '300000'])
 })
 
-// As the detector has scored spoken words and noises during a reply, in per cent.
+// Scores that the detector has really given to words and noises during a reply, in per cent.
 test.each<readonly [sound: string, scores: readonly number[], told: readonly string[]]>([
   ['Stop!', [80, 67, 27], ['speaks', '192']],
   ['Stopp!', [32, 47, 24], ['speaks', '192']],

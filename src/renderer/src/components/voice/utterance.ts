@@ -1,28 +1,34 @@
-/** The detector judges the sound in steps of this length. */
+/** The length of a step of sound. The detector judges one at a time. */
 const STEP_MS = 96
-/** The first sound of a word is quieter than what the detector takes for speech. */
+/** How many steps before the first speech are kept. The beginning of a word is too quiet for the detector. */
 const STEPS_BEFORE = 6
 const SPEECH = 0.5
 const FAINT = 0.3
-/** What the steps of the shortest word score together. A cough, a knock or typing stays below, however loud. */
+/**
+ * The sum of the scores of a word's steps. Even the shortest word has more, and coughs, knocks and typing have less,
+ * however loud they are.
+ */
 export const WORD_SCORE = 0.75
-/** As long as it takes to know a word. */
+/** How many steps it takes to recognise a word. */
 const WORD_STEPS = 2
-/** After a sound that is no word. */
+/** The pause that ends a sound which isn't a word. */
 const COUGH_MS = 200
-/** A service takes no more at a time. */
+/** Services for speech take no more at once. */
 const LONGEST_MS = 5 * 60_000
 
 interface Told {
-  /** Somebody speaks. Told again with each step until it is kept. */
+  /** Called while somebody speaks, with each step until `keep` is called. */
   speaks(): void
-  /** They have ended, after so many milliseconds from their first sound to their last; 0 for what was no word. */
+  /**
+   * Called when they have stopped, with the time from the first sound to the last in milliseconds; 0 if it wasn't a
+   * word.
+   */
   ended(durationMs: number): void
 }
 
 /**
- * Follows who speaks into the microphone, and keeps what they say from half a second before. With `leastScore`, faint
- * sounds count, too, and nobody speaks until all steps since the first score so much together.
+ * Follows whether somebody speaks, and keeps the sound from half a second before. If `leastScore` is given, faint
+ * sounds count too, but only once the scores of all steps together reach it.
  */
 export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
   const least = leastScore > 0 ? FAINT : SPEECH
@@ -40,7 +46,9 @@ export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
   }
 
   return {
-    /** Takes the next step, and how likely it is speech. So much quiet ends it. */
+    /**
+     * Takes the next step of sound, with the probability that it is speech. A pause of `patienceMs` ends the speech.
+     */
     hear(samples: Float32Array, score: number, patienceMs: number): void {
       steps.push(samples)
       if (!isKept) steps = steps.slice(-before)
@@ -63,7 +71,7 @@ export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
     keep(): void {
       isKept = true
     },
-    /** What was kept; from now on nothing is. */
+    /** Answers the sound that was kept, and keeps no more. */
     take(): Float32Array {
       const samples = new Float32Array(steps.reduce((sum, step) => sum + step.length, 0))
       let at = 0
@@ -75,7 +83,7 @@ export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
       isKept = false
       return samples
     },
-    /** What was said until now is for somebody else. */
+    /** Ends what was said until now, since it isn't meant for this listener. */
     drop(): void {
       if (length > 0) ended(0)
       steps = []

@@ -1,19 +1,22 @@
 import type { InferenceSession, Tensor } from 'onnxruntime-web'
 
-/** The models that follow one another: sound to spectrum, spectrum to traits, traits to the phrase. */
+/** Three models that work one after the other: from sound to spectrum, to features, to the phrase. */
 export const WAKE_FILES = ['melspectrogram.onnx', 'embedding_model.onnx', 'hey_kaelo.onnx'] as const
 
 type Runtime = Pick<typeof import('onnxruntime-web'), 'InferenceSession' | 'Tensor'>
 
 const STEP = 1280
-/** The first model looks back by so much. */
+/** How many earlier samples the first model needs. */
 const BEFORE = 480
 const BANDS = 32
 const ROWS = 76
 const TRAITS = 96
 const THRESHOLD = 0.5
 
-/** Listens for a phrase in sound at 16 kHz, given in pieces of any length. Each time that it is said is told once. */
+/**
+ * Listens for a phrase in sound at 16 kHz, which comes in pieces of any length. `tell` is called once for each time
+ * that it is said.
+ */
 export async function hearPhrase(
   { InferenceSession, Tensor }: Runtime,
   models: readonly Uint8Array[],
@@ -54,7 +57,7 @@ export async function hearPhrase(
   return {
     hear(samples: Float32Array): Promise<void> {
       work = work.then(async () => {
-        // The models know whole numbers, as sound files hold them.
+        // The models expect whole numbers, as sound files have them.
         for (const sample of samples) sound.push(sample * 32_767)
         while (sound.length >= BEFORE + STEP) await step()
       })

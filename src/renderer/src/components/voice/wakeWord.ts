@@ -14,21 +14,24 @@ async function read(file: string): Promise<Uint8Array> {
   return new Uint8Array(await answer.arrayBuffer())
 }
 
-/** Tells each time that the phrase is in the sound that it is given. Without its files, it fails with a sentence. */
+/**
+ * Calls `tell` each time that the phrase is heard in the given sound. If its files are missing, this fails with a
+ * sentence for the user.
+ */
 export async function openPhrase(tell: () => void) {
   const models = await Promise.all(WAKE_FILES.map(read))
   const { listenForPhrase } = await import('./detector.ts')
   return listenForPhrase(models, tell)
 }
 
-/** Whether Kaelo can be called by its phrase at all. */
+/** Whether the files for the wake phrase are there. */
 export const hasPhrase = (): Promise<boolean> =>
   Promise.all(WAKE_FILES.map(read)).then(
     () => true,
     () => false,
   )
 
-/** Has the phrase open a conversation, or no longer. */
+/** Switches the wake phrase on or off. */
 export async function flipWake(): Promise<void> {
   const { wake } = window.tavik
   try {
@@ -44,7 +47,7 @@ export async function flipWake(): Promise<void> {
   }
 }
 
-/** Listens for the phrase whenever the main process wants it. */
+/** Listens for the phrase whenever the main process asks for that. */
 export function followWake(): void {
   const { wake } = window.tavik
   let listening: Promise<() => Promise<void>> | null = null

@@ -6,7 +6,7 @@ import { Announcements, announce } from '../../../shared/spoken/Announcements.ts
 import { shortTitle } from '../../lib/wording.ts'
 import { useWork } from './work.ts'
 
-/** Tells who can't see it what waits for them, and what is done. */
+/** Announces to screen readers what is finished and what waits for the user. */
 export function News() {
   useEffect(followRuns, [])
   useEndsOfTasks()
@@ -14,7 +14,7 @@ export function News() {
   return <Announcements />
 }
 
-/** What comes together is told together: one event can start hundreds of runs. */
+/** Steps that begin to wait within this time are announced together. One event can start hundreds of runs. */
 const RUSH_MS = 500
 const MOST = 3
 
@@ -60,7 +60,7 @@ async function endOf(event: Extract<WorkflowEvent, { type: 'runCompleted' | 'run
   return event.reason === 'cancelled' ? `${name} was cancelled.` : `${name} has failed. ${event.error}`
 }
 
-/** Those of a workflow are told of as a whole, at its end. */
+/** Announces the ends of tasks. Those of a workflow are left out, since its end is announced as a whole. */
 function useEndsOfTasks(): void {
   const { tasks } = useWork()
   const known = useRef<readonly string[]>([])
@@ -80,7 +80,7 @@ function endOfTask(task: Task | null): string {
   return task.status === 'error' ? `Failed: ${what}. ${task.error ?? ''}` : ''
 }
 
-/** Steps of workflows are told of as such. */
+/** Announces new approvals. Steps of workflows are left out, since they are announced separately. */
 function useOtherApprovals(): void {
   const { value, again } = useRequest(() => window.tavik.approvals.list(true))
   const known = useRef<ReadonlySet<string>>(null)

@@ -1,6 +1,6 @@
 import styles from './StepQuestion.module.css'
 
-/** What a step is about to do in a service, beside the buttons that let it. */
+/** Says what a step is going to do in a service. It stands beside the buttons that allow that. */
 export const StepQuestion = ({ children }: { children: string | undefined }) =>
   children ? (
     <span className={`nowheel ${styles.question}`} dir="auto">

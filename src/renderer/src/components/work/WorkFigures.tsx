@@ -3,7 +3,7 @@ import { usePendingCount } from './approvals.ts'
 import styles from './WorkFigures.module.css'
 import { useWork } from './work.ts'
 
-/** How much runs and how much waits for the user; nothing while there is none. */
+/** Shows how many tasks run and how many wait for the user, unless there are none. */
 export function WorkFigures() {
   const { running } = useWork()
   const waiting = usePendingCount()

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useLatest, useRequest } from '../../../shared/index.ts'
 import { useWork, WAITING } from './work.ts'
 
-/** Reads again whenever something may have come that waits for the user's decision, or may have been settled. */
+/** Calls `again` when something new waits for the user's decision, or something was decided. */
 export function useApprovalChanges(again: () => unknown): void {
   const latest = useLatest(again)
   useEffect(() => window.tavik.approvals.onChanged(() => latest.current()), [latest])
@@ -19,7 +19,7 @@ export function useApprovalChanges(again: () => unknown): void {
   }, [steps, latest])
 }
 
-/** How much waits for the user's decision. */
+/** How many things wait for the user's decision. */
 export function usePendingCount(): number {
   const count = useRequest(() => window.tavik.approvals.pendingCount())
   useApprovalChanges(count.again)

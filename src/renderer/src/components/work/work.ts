@@ -4,24 +4,26 @@ import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { useLatest, useRequest } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 
-/** What an agent does now: the start of the work that has run longest, or what waits for the user. */
+/**
+ * What an agent is doing: when the longest of its running tasks has begun, and whether something waits for the user.
+ */
 export interface Work {
   readonly since: string | null
   readonly waits: boolean
 }
 
-/** For the user's word. */
+/** The states in which a task waits for the user. */
 export const WAITING: readonly TaskStatus[] = ['paused_approval', 'paused_decision']
 
-/** A task in one of these goes on by itself or with the user's word. */
+/** The states of tasks that aren't finished. They go on by themselves, or when the user has decided. */
 export const UNSETTLED: readonly TaskStatus[] = ['running', ...WAITING, 'waiting_join', 'pending']
 
-/** When tasks that could not be read are asked for again. */
+/** If tasks couldn't be read, they are asked for again after this time. */
 export const LOOK_AGAIN_MS = 1000
 
 const IDLE: Work = { since: null, waits: false }
 
-/** Reads the tasks that have changed, in a rush of changes one reading after the other, and again if that fails. */
+/** Reads tasks that have changed. There is only one request at a time, and it is repeated if it fails. */
 export function useTaskChanges(read: (ids: readonly string[]) => Promise<void>): void {
   const latestRead = useLatest(read)
   useEffect(() => {
@@ -46,7 +48,7 @@ export function useTaskChanges(read: (ids: readonly string[]) => Promise<void>):
   }, [latestRead])
 }
 
-/** The tasks that aren't settled, asked for whenever any task changes. */
+/** The tasks that aren't finished. They are read again whenever a task changes. */
 export function useTasksAtWork() {
   const { value, error, underWay, again } = useRequest(() =>
     Promise.all(UNSETTLED.map(status => window.tavik.tasks.list(DEFAULT_WS_ID, { status, brief: true }))),
@@ -72,7 +74,7 @@ export function useTasksAtWork() {
 
 export const WorkContext = createContext<ReturnType<typeof useTasksAtWork> | null>(null)
 
-/** Who works and who waits. */
+/** Which agents are at work, and which wait for the user. */
 export function useWork() {
   const work = useContext(WorkContext)
   if (!work) throw new Error('useWork is for the parts of the working layout.')

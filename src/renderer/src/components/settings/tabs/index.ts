@@ -17,9 +17,9 @@ import { WorkspaceTab } from './workspace/WorkspaceTab.tsx'
 interface SettingsTab {
   readonly id: string
   readonly label: string
-  /** The control's id, where it isn't "settings." and the tab's. */
+  /** The control's id, if it isn't "settings." and the tab's id. */
   readonly regId?: string
-  /** Made anew each time that the tab is chosen; `useKept` holds what has to outlive that. */
+  /** The tab's content. Its state begins anew each time that the tab is chosen, except for what `useKept` stores. */
   readonly body: ComponentType
 }
 

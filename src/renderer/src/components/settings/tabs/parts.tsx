@@ -3,14 +3,14 @@ import styles from './parts.module.css'
 
 interface SectionProps {
   caption: string
-  /** At the end of the caption's line. */
+  /** Buttons at the end of the caption's line. */
   action?: ReactNode
-  /** How many rows there are: the section takes the focus over from the button of a row that is gone. */
+  /** The number of rows. When one is removed, the section gets the focus that its button had. */
   rows?: number
   children: ReactNode
 }
 
-/** A part of a tab under its name. */
+/** A part of a tab, with a caption. */
 export function Section({ caption, action, rows, children }: SectionProps) {
   const section = useRef<HTMLElement>(null)
   const before = useRef(rows)
@@ -32,10 +32,10 @@ export function Section({ caption, action, rows, children }: SectionProps) {
 
 interface RowProps {
   title: ReactNode
-  /** Under the title. */
+  /** Stands below the title. */
   facts?: ReactNode
   actions?: ReactNode
-  /** Below all of it, such as the text that the row opens to. */
+  /** Stands below everything else, such as the text that the row opens. */
   children?: ReactNode
 }
 

@@ -9,28 +9,28 @@ interface Removal {
   readonly kind: 'agent' | 'connection' | 'provider'
   readonly id: string
   readonly name: string
-  /** The button that asks for it. */
+  /** The id of the button that asks for the removal. */
   readonly regId: string
-  /** What that button says. */
+  /** The text of that button. */
   readonly action: string
-  /** What is deleted with it, and what stays. */
+  /** Says what is deleted as well, and what stays. */
   readonly fate: ReactNode
   remove(): Promise<unknown>
 }
 
-/** What can't go on without it, by title. */
+/** The titles of everything that can't go on without it. */
 interface Needing {
   readonly workflows: readonly string[]
   readonly steps: readonly string[]
 }
 
-/** Asks before something is removed for good, and names what goes with it. */
+/** Asks the user before something is removed for good, and names what depends on it. */
 export function useRemoval({ kind, id, name, regId, action, fate, remove }: Removal) {
   const [needing, setNeeding] = useState<Needing | null>(null)
   const { run, error } = useAction(async () => setNeeding(await whatNeeds(id)))
   const question =
     needing &&
-    // Over the drawer, not in it: the drawer moves what is fixed within it.
+    // Drawn outside of the drawer, since that moves everything inside it, even what is fixed to the window.
     createPortal(
       <Confirmation
         open

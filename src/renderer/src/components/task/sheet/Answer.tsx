@@ -3,7 +3,7 @@ import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { foundIn } from './found.ts'
 import styles from './TaskDetailPanel.module.css'
 
-/** What a service has answered. */
+/** Shows the answer of a service. */
 export function Answer({ text }: { text: string }) {
   const found = useMemo(() => foundIn(text), [text])
   if (!found) return <Markdown text={text} />

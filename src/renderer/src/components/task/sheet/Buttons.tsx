@@ -62,7 +62,7 @@ export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: Bu
   )
 }
 
-/** Says when the clipboard has it: with a long result, that takes a while. */
+/** A button that says when the text has been copied. With a long result, that takes a while. */
 function CopyButton({ copy }: { copy(): Promise<void> }) {
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {

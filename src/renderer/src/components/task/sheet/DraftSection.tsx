@@ -13,7 +13,7 @@ type DraftSectionProps = Pick<TaskDetailProps, 'onDraftGenerate' | 'onDraftRefin
   readonly act: Act
 }
 
-/** The prompt for media, which the user releases, has written again or throws away. */
+/** The prompt for media. The user approves it, has it written again or discards it. */
 export function DraftSection({ task, output, act, ...on }: DraftSectionProps) {
   const { liveText, isStreaming } = output
   const [refining, setRefining] = useState(false)

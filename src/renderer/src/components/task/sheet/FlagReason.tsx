@@ -6,7 +6,7 @@ interface FlagReasonProps {
   onClose(): void
 }
 
-/** Asks what was wrong with a result. */
+/** Asks the user what is wrong with a result. */
 export function FlagReason({ onSubmit, onClose }: FlagReasonProps) {
   const [reason, setReason] = useState('')
   const submit = () => {

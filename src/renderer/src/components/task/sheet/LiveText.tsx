@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 
-/** A text in the sheet's own scroll area. While it grows its end stays in sight, until the user scrolls up to read. */
+/** A text that scrolls by itself. While it is being written its end stays in sight, unless the user scrolls up. */
 export function LiveText({ isStreaming, children }: { isStreaming: boolean; children: ReactNode }) {
   const text = useRef<HTMLDivElement>(null)
-  // The last letters are drawn when the stream has ended already.
+  // This stays true when the stream has ended, since the last letters are drawn after that.
   const [hasGrown, setHasGrown] = useState(isStreaming)
   if (isStreaming && !hasGrown) setHasGrown(true)
   useEffect(() => {
@@ -13,7 +13,7 @@ export function LiveText({ isStreaming, children }: { isStreaming: boolean; chil
   return <div ref={text}>{children}</div>
 }
 
-/** Between the end of the text and the lower edge. */
+/** The distance between the end of the text and the lower edge. */
 const GAP = 20
 
 function followEnd(text: HTMLElement, area: HTMLElement): () => void {

@@ -10,7 +10,7 @@ export const serviceOf = ({ meta }: Task): string | undefined =>
 /** Why the result of a finished task ends in the middle, if it does. */
 export const cutOffOf = ({ status, meta }: Task) => (status === 'done' ? meta.cutOff : undefined)
 
-/** How the task stands, which service did it, and what the user found wrong in it. */
+/** Shows the task's state, the service that was used, and what the user has found wrong. */
 export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task: Task }) {
   const { status, flagged, flagReason } = task
   const service = serviceOf(task)

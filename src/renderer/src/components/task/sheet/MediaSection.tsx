@@ -35,7 +35,7 @@ export function MediaSection({ path, kind, act }: { path: string; kind: Media; a
   )
 }
 
-/** The picture that a video sets in motion. Nobody else could tell which one was taken. */
+/** The picture that is animated in a video. It is shown since the application may have chosen it. */
 export const SourcePicture = ({ path }: { path: string }) => (
   <Section title="Picture to animate">
     <Picture key={path} path={path} alt={basename(path)} />

@@ -10,9 +10,9 @@ export interface Output {
 }
 
 interface OutputSectionProps extends Output {
-  /** Why the text ends in the middle, if it does. */
+  /** Why the text is incomplete; absent if it isn't. */
   readonly cutOff?: string
-  /** It is what a service has answered. */
+  /** Whether this is the answer of a service. */
   readonly isAnswer: boolean
 }
 

@@ -3,7 +3,7 @@ import styles from './TaskDetailPanel.module.css'
 
 interface SectionProps {
   readonly title: string
-  /** Of the caption and its mark. */
+  /** The colour of the caption and of its mark. */
   readonly colour?: string
   /** Stands beside the caption. */
   readonly mark?: ReactNode

@@ -24,7 +24,7 @@ import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 import { useLiveOutput } from './useLiveOutput.ts'
 
-/** One task in a sheet over the window: what it writes or wrote, what came of it, and what can be done with it. */
+/** A task in a sheet over the window: its text, its result, and buttons for what can be done with it. */
 export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
   return (
     <Modal
@@ -40,7 +40,7 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
   )
 }
 
-/** Neither a fault nor an output: why it hasn't begun yet, or never did, or stands still. */
+/** Says why a task hasn't begun, never did, or isn't going on. Errors and results are shown elsewhere. */
 function reasonOf({ status, error, text, waitsFor, meta }: Task): string | null {
   if (status === 'running') return waitsFor ?? null
   if (status === 'paused_approval' && meta.asks) return `${meta.asks}\n\nApprove or skip it in Approvals.`
@@ -56,17 +56,18 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
   const reason = reasonOf(task)
   const live = useLiveOutput(task)
   const output = { ...live, isStreaming: live.isStreaming && !task.waitsFor }
-  // A service's refusal is stored as the result, too.
+  // If a service refuses, the error is also stored as the result. It is shown only once.
   const isOnlyFault = status === 'error' && task.error === task.result
   const { run, underWay, error } = useAction((work: () => unknown) => work())
-  // A double click has one picture made, not two to pay for.
+  // Ignores a second press while the first is at work. A double click would otherwise have two pictures made, and paid
+  // for.
   const act: Act = work => (underWay ? undefined : run(work))
   const [flagging, setFlagging] = useState(false)
   const kind = classifyArtifactPath(artifactPath)
   const order = meta as Partial<MediaOrder>
   const created = createdAt ? inFull(createdAt) : ''
 
-  // A button that has done its work can be gone. Whoever pressed it stays among the others.
+  // Buttons can vanish after they were pressed. The focus then goes to one of the others.
   useEffect(() => passFocus('taskDetail.copy-output', null))
 
   return (

@@ -88,7 +88,7 @@ test('an open sheet follows the stream and ends with what is stored', async () =
   const text = await show({ status: 'pending' })
   await push('another', 'Not this. ')
   await push('t1', 'The first ')
-  // Its record says only now that it runs.
+  // The record says only now that the task runs, later than the stream.
   stored = { ...stored, status: 'running' }
   await push('t1', 'lamp')
   expect(text()).toMatch(/LIVE.*STREAMINGThe first lamp/)

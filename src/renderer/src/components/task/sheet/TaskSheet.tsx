@@ -11,7 +11,7 @@ import type { Started } from '../startTask.ts'
 import { TaskDetailPanel } from './TaskDetailPanel.tsx'
 import { useTaskRecord } from './useTaskRecord.ts'
 
-/** The sheet of the task that was opened with `openTask`, and what its buttons do to the record. */
+/** The sheet of the task that was opened with `openTask`, with the actions of its buttons. */
 export function TaskSheet() {
   const id = useOpenTask()
   const { task, again } = useTaskRecord(id)
@@ -20,7 +20,7 @@ export function TaskSheet() {
   const [isAsking, setAsking] = useState(false)
   useEffect(gatherLiveTexts, [])
 
-  /** Shows what was started, which may be a task of its own. */
+  /** Shows the task that was started. It can be a new one. */
   async function follow(work: Promise<Started>): Promise<Started> {
     const started = await work
     if (started.taskId) openInPlaceOf(id, started.taskId)
@@ -78,5 +78,8 @@ export function TaskSheet() {
   )
 }
 
-/** The sheet shows a prompt that has just been written before its record arrives here. */
+/**
+ * The result of a draft as it is stored. The sheet can show a prompt that was only just written, before its record has
+ * arrived here.
+ */
 const storedPrompt = async ({ id }: Task) => (await window.tavik.tasks.get(id))?.result ?? ''

@@ -1,16 +1,16 @@
 import { inFull } from '../../../lib/wording.ts'
 
-/** One thing of which a service has told, such as a mail. */
+/** One entry in the answer of a service, such as a mail. */
 export interface Found {
   readonly title: string
   readonly facts: readonly (readonly [name: string, value: string])[]
-  /** Where the user sees it at the service. */
+  /** The address at which the user can see it in the service. */
   readonly link?: string
 }
 
 type Fields = Readonly<Record<string, unknown>>
 
-/** What a service has answered, for people; null for an answer that is text. Its data as a whole are in the artifact. */
+/** The answer of a service in a form for people; null if it is only text. Its full data is in the artifact. */
 export function foundIn(text: string): Found[] | null {
   const data = parsed(text)
   if (typeof data !== 'object' || data === null) return null
@@ -30,7 +30,7 @@ function parsed(text: string): unknown {
 
 const LISTS = ['items', 'value', 'results', 'data', 'files', 'messages', 'threads', 'conferenceRecords']
 
-/** Services put their lists under names of their own, beside a few fields on the page. */
+/** The list in an answer. Services have different names for it, and put a few other fields beside it. */
 function listIn(data: object): readonly unknown[] {
   if (Array.isArray(data)) return data
   const usual = LISTS.map(name => (data as Fields)[name]).find(Array.isArray)
@@ -45,10 +45,10 @@ const isFields = (value: unknown): value is Fields =>
 
 const TITLES = ['subject', 'title', 'summary', 'displayName', 'full_name', 'name', 'login', 'description']
 const LINKS = ['html_url', 'webViewLink', 'htmlLink', 'webUrl', 'webLink', 'url']
-/** What means something to programs only. */
+/** Names of fields that only mean something to programs. */
 const TECHNICAL =
   /(^|_)(ids?|url|sha|etag|kind|object|type|livemode|odata.*)$|(Id|Ids|Url|Link|Key|Etag|HTML|Type)$|^(created|sent)DateTime$|@/
-/** What people look for first. */
+/** Fields that are shown first, since people look for them. */
 const FIRST = [
   'from',
   'start',
@@ -82,7 +82,7 @@ function found(item: unknown): Found {
   }
 }
 
-/** Some services have it deep within, among other properties. */
+/** Finds a title among an entry's properties, where some services have it. */
 function titleWithin({ properties }: Fields): string {
   if (!isFields(properties)) return ''
   const [, text] = /"plain_text":("(?:[^"\\]|\\.)*")/.exec(JSON.stringify(properties)) ?? []
@@ -94,21 +94,21 @@ const isAddress = (value: unknown): value is string =>
 
 const rankOf = (name: string): number => (FIRST.includes(name) ? FIRST.indexOf(name) : FIRST.length)
 
-/** "updated_at" and "modifiedTime" as people write them. */
+/** A field's name as people write it, such as that of "updated_at" or "modifiedTime". */
 const nameOf = (name: string): string =>
   name
     .replace(/([a-z])([A-Z])/g, '$1 $2')
     .replaceAll('_', ' ')
     .toLowerCase()
 
-/** Some count it in seconds. */
+/** A time as text. Some services give it in seconds. */
 const momentOf = (value: unknown): unknown =>
   typeof value === 'number' ? new Date(value * 1000).toISOString() : value
 
 const MARKUP = /^\s*<(!|\w+[\s>])/
 const MOMENT = /^(\d{4}-\d\d-\d\dT\d\d:\d\d|[A-Z][a-z]{2}, \d{1,2} [A-Z][a-z]{2} \d{4} \d)/
 
-/** Empty for what is empty, or means nothing to people. */
+/** A value in words. Empty if it says nothing to people. */
 function inWords(value: unknown): string {
   if (typeof value === 'string' && MARKUP.test(value)) return ''
   if (typeof value === 'string') return MOMENT.test(value) ? inFull(value) : value.trim()

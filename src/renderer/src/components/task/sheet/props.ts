@@ -1,7 +1,7 @@
 import type { Task } from '../../../../../contract/index.ts'
 import type { Palette } from '../../../palette.ts'
 
-/** What a button does answers a promise; a refusal in it is shown in the sheet. */
+/** The functions for the buttons return promises. If one rejects, the sheet shows the error. */
 export interface TaskDetailProps {
   readonly task: Task | null
   readonly agentName: string
@@ -15,5 +15,5 @@ export interface TaskDetailProps {
   onFlagIncorrect?(task: Task, reason: string | null): unknown
 }
 
-/** Runs what a button does, and keeps its failure for the sheet to show. */
+/** Runs the action of a button. If it fails, the sheet shows the error. */
 export type Act = (work: () => unknown) => unknown

@@ -8,7 +8,7 @@ interface Stream {
   readonly open: boolean
 }
 
-/** A task's text while a model writes it, and its stored result before and after. */
+/** The text of a task while a model writes it, and the stored result before and after that. */
 export function useLiveOutput({ id, status, result }: Task): Output {
   const running = status === 'running'
   const [stream, setStream] = useState<Stream>({ text: '', open: running })
@@ -16,7 +16,7 @@ export function useLiveOutput({ id, status, result }: Task): Output {
   const [shownStatus, setShownStatus] = useState(status)
   if (status !== shownStatus) {
     setShownStatus(status)
-    // The record may tell later than the stream that the task runs; what has been written by then stays.
+    // The record can say later than the stream that the task runs. What was written until then is kept.
     if (!running || !stream.open) setStream({ text: '', open: running })
   }
 

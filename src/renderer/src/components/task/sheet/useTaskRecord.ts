@@ -3,11 +3,11 @@ import type { Task } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
 import { useTaskChanges } from '../../work/work.ts'
 
-/** The stored record of a task, read again when its stream ends and whenever it changes. */
+/** The stored record of a task. It is read again when its stream ends and when it changes. */
 export function useTaskRecord(id: string | null) {
   const { value, again } = useRequest(() => (id === null ? null : window.tavik.tasks.get(id)), [id])
 
-  // The sheet stays open while the record of another task is on its way.
+  // The last record is shown until the next one has been read, so that the sheet stays open.
   const [last, setLast] = useState<Task | null>(null)
   if (value !== undefined && value !== last) setLast(value)
   const task = id === null ? null : (value ?? last)

@@ -12,7 +12,7 @@ import { type LogRow, rowsOf } from './rows.ts'
 
 const MOST_ROWS = 500
 
-/** What the main process has noted of each day. */
+/** Shows the application's log, day by day. */
 export function ActivityTab() {
   const logs = useRequest(() => window.tavik.workspaceFs.listLogs())
   return (
@@ -31,7 +31,7 @@ export function ActivityTab() {
   )
 }
 
-/** A file that can't be read hides no other. */
+/** The events of all files. A file that can't be read is left out. */
 const readRows = async (files: readonly SessionLogEntry[]): Promise<LogRow[]> => {
   const texts = files.map(async ({ date, filePath }) => {
     const text = await window.tavik.workspaceFs.readLog(filePath).catch(() => '')
@@ -40,7 +40,7 @@ const readRows = async (files: readonly SessionLogEntry[]): Promise<LogRow[]> =>
   return (await Promise.all(texts)).flat()
 }
 
-/** The files are the newest first. */
+/** The log of a span of days. The files are given with the newest first. */
 function Log({ files }: { files: readonly SessionLogEntry[] }) {
   const dates = files.map(({ date }) => date)
   const [from, setFrom] = useState(dates.at(-1) ?? '')
@@ -117,7 +117,7 @@ function Choice({ caption, regId, value, options, onChange }: ChoiceProps) {
         {options.map(option => (
           <option key={option}>{option}</option>
         ))}
-        {/* A type stays chosen where the range has none of it. */}
+        {/* The chosen type stays in the list, even if the span has no event of it. */}
         {!options.includes(value) && <option>{value}</option>}
       </RegSelect>
     </Captioned>

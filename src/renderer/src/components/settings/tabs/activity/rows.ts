@@ -8,7 +8,7 @@ export interface LogRow {
 
 const LINE = /^\[([^\]]*)\]\s+(.+?)(?:\s+\|\s+(.*))?$/
 
-/** The events of a day's log, the newest first. Other lines are no events. */
+/** The events in a day's log, the newest first. Lines of another form are left out. */
 export function rowsOf(date: string, log: string): LogRow[] {
   const rows = log.split(/\r?\n/).flatMap((line, index) => {
     const [, time = '', event = '', detail = ''] = LINE.exec(line) ?? []

@@ -9,7 +9,7 @@ import styles from './Agents.module.css'
 interface AgentRowProps {
   agent: Agent
   index: number
-  /** Its files are open. */
+  /** Whether the agent's files are open. */
   selected: boolean
   onFiles: RegButtonProps['onClick']
   onEdit(): unknown
@@ -40,7 +40,7 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
     <li
       className={styles.row}
       data-selected={selected || undefined}
-      // The first rows follow one another; the others are below the edge.
+      // The first rows appear one after the other. Those further down are out of sight, and don't wait any longer.
       style={{ animationDelay: `${Math.min(index, 10) * 50}ms` }}
     >
       <Avatar agent={agent} />

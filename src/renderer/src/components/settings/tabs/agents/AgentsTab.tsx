@@ -11,7 +11,7 @@ import { AgentRow } from './AgentRow.tsx'
 import styles from './Agents.module.css'
 import { useEntered, useFilesTarget, useWizardTarget } from './targets.ts'
 
-/** The workforce: who is hired, edited and let go here. System agents have a tab of their own. */
+/** The tab in which agents are hired, edited and removed. System agents have a tab of their own. */
 export function AgentsTab() {
   const { agents } = useRecords()
   const [, setWizardTarget] = useWizardTarget()
@@ -22,7 +22,10 @@ export function AgentsTab() {
   useLostFocus(hire, workforce?.length)
   const selected = workforce?.find(agent => agent.id === filesOf)
 
-  /** The chief can press what lies under an open wizard. */
+  /**
+   * Opens the wizard. The chief can press these buttons while it is open, so what the user has entered there must not
+   * be lost.
+   */
   const openWizard = (target: 'new' | Agent) =>
     entered
       ? { ok: false, error: 'The user is still filling in an agent. It has to be saved or cancelled first.' }

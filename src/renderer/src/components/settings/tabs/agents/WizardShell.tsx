@@ -10,25 +10,25 @@ import styles from './Agents.module.css'
 import { useEntered, useWizardTarget } from './targets.ts'
 
 interface WizardShellProps {
-  /** False while the drawer leaves. */
+  /** False while the drawer is closing. */
   open: boolean
   onCloseSettings(): void
 }
 
-/** The dialog in which agents are hired and edited. It stands over the drawer, not in it. */
+/** The dialog for hiring and editing agents. It lies over the drawer. */
 export function WizardShell({ open, onCloseSettings }: WizardShellProps) {
   const { agents, providers } = useRecords()
   const [target, setTarget] = useWizardTarget()
   const [entered, setEntered] = useEntered()
   const [leaving, setLeaving] = useState<(() => void) | null>(null)
-  /** What the chief enters may go unasked. */
+  /** Whether the user has typed anything. What the chief has entered can be given up without a question. */
   const touched = useRef(false)
   const close = () => {
     setTarget(null)
     setEntered(false)
     touched.current = false
   }
-  /** Escape and a press beside the wizard can be slips; its own buttons are none. */
+  /** Closes the wizard after a question. Escape or a press beside it can be a mistake, unlike its own buttons. */
   const slip = (leave: () => void) => (entered ? setLeaving(() => leave) : leave())
   const notice = ({ nativeEvent }: SyntheticEvent) => {
     touched.current ||= nativeEvent.isTrusted

@@ -3,7 +3,7 @@ import { Diagnostics } from './Diagnostics.tsx'
 import { MoveWorkspaceSection } from './MoveWorkspaceSection.tsx'
 import { RestoreBackup } from './RestoreBackup.tsx'
 
-/** The whole workspace: saved, brought back, looked over and moved. */
+/** Backup, restore and move of the whole workspace. */
 export function BackupTab() {
   return (
     <>

@@ -7,16 +7,16 @@ import styles from './Backup.module.css'
 
 interface CardProps {
   title: string
-  /** What can be done here, while there is nothing else to say. */
+  /** Says what can be done here. It is shown as long as there is nothing else to say. */
   description: ReactNode
-  /** What it shows at the moment. */
+  /** The state that the card shows now. */
   state: string
-  /** The user is to look at something before it is done. */
+  /** Set if the user has to check something first. */
   reviewing?: boolean
   children: ReactNode
 }
 
-/** One thing that can be done with the workspace. It keeps the focus when a button gives way to the next state. */
+/** A card for one thing that can be done with the workspace. When its buttons change, it keeps the focus. */
 export function Card({ title, description, state, reviewing, children }: CardProps) {
   const card = useRef<HTMLElement>(null)
   useLostFocus(card, state)
@@ -37,7 +37,7 @@ export const Buttons = ({ children }: { children: ReactNode }) => (
   <div className={styles.buttons}>{children}</div>
 )
 
-/** How far it is. Nothing before the first word from the main process: a file dialog may still be open. */
+/** Shows the progress. There is none before the main process reports some, since a file dialog may still be open. */
 export function Progress({ of, isAmber }: { of: WorkspaceProgress | undefined; isAmber?: boolean }) {
   if (!of) return null
   const { current, total, message } = of

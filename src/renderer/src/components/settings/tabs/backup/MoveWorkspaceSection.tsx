@@ -148,7 +148,7 @@ function Review({ currentPath, newPath, estimatedBytes, warnings }: Checked) {
   )
 }
 
-/** After the restart: the folder that the workspace has left, until it is deleted or opened again. */
+/** Shown after a move: the folder that the workspace has left, until that is deleted or opened again. */
 function FormerFolder() {
   const former = useRequest(() => window.tavik.workspaceFs.formerFolder())
   const [isAsking, setAsking] = useKept('backup.delete-old', false)

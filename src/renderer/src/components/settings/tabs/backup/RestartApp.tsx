@@ -2,7 +2,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction } from '../../../../../shared/index.ts'
 import { Buttons, CardButton } from './Card.tsx'
 
-/** The workspace is opened only when the application starts. */
+/** A button that restarts the application. Only then is the workspace opened. */
 export function RestartApp({ regId }: { regId: string }) {
   const restart = useAction(() => window.tavik.app.restart())
   return (

@@ -38,7 +38,7 @@ async function confirmRestore(archive: string) {
   const answer = await withProgress({ on: onRestoreProgress, off: offRestoreProgress, show }, () =>
     restoreExecute(archive),
   )
-  // The window shows that the restart is due, and nothing else any more.
+  // The whole window now says that a restart is needed, so this card has nothing more to say.
   if (answer.ok) reset()
   else {
     const safety = 'implicitBackupPath' in answer ? answer.implicitBackupPath : undefined

@@ -1,8 +1,8 @@
 import type { WorkspaceProgress } from '../../../../../../contract/index.ts'
 import { messageOf } from '../../../../../shared/index.ts'
 
-// What the cards show belongs to the page, not to the tab: a long backup or move goes on while the user looks elsewhere,
-// and its end must still be there.
+// What the cards show is kept for as long as the page is open. A long backup or move goes on while the user looks at
+// another tab, and they have to see its result afterwards.
 
 type Listen = (listener: (progress: WorkspaceProgress) => void) => void
 
@@ -12,7 +12,7 @@ interface Pushes {
   show(progress: WorkspaceProgress): void
 }
 
-/** Asks for work that tells how far it is. */
+/** Requests long work, and shows its progress. */
 export async function withProgress<Answer>({ on, off, show }: Pushes, request: () => Promise<Answer>) {
   on(show)
   try {
@@ -22,7 +22,7 @@ export async function withProgress<Answer>({ on, off, show }: Pushes, request: (
   }
 }
 
-/** A request that fails without an answer counts as a failure answer. */
+/** The answer of a request. If the request itself fails, that becomes an answer, too. */
 export async function answered<Answer>(request: () => Promise<Answer>) {
   try {
     return await request()

@@ -8,7 +8,7 @@ import styles from './Dialogs.module.css'
 import { NewConnection } from './NewConnection.tsx'
 import { SuiteSignIn } from './SuiteSignIn.tsx'
 
-/** Stands behind "Add custom platform". The catalogue doesn't have it. */
+/** The entry for "Add custom platform", which isn't in the catalogue. */
 export const CUSTOM_PLATFORM_STUB: PlatformCatalogEntry = {
   id: 'custom_platform',
   name: 'Custom Platform',
@@ -26,12 +26,15 @@ export const CUSTOM_PLATFORM_STUB: PlatformCatalogEntry = {
 
 interface AddPlatformModalProps {
   catalog: readonly PlatformCatalogEntry[]
-  /** Also after the dialog was closed: a sign-in in the browser goes on without it. */
+  /**
+   * Called when the connection was added. The dialog may be closed by then, since a sign-in in the browser goes on
+   * without it.
+   */
   onAdded(connection: PlatformCredential): void
   onClose(): void
 }
 
-/** Connects another service: one is chosen, then signed in to or given its key. */
+/** The dialog that connects another service. The user chooses one, and signs in or enters a key. */
 export function AddPlatformModal({ open, ...props }: AddPlatformModalProps & { open: boolean }) {
   return (
     <Modal
@@ -60,7 +63,7 @@ function Choice({ catalog, onAdded, onClose }: AddPlatformModalProps) {
   }, [])
   const form = {
     onAdded(connection: PlatformCredential) {
-      // By then the user may have begun another one.
+      // If the user has closed the dialog and opened it for another service, it stays open.
       if (isOpen.current) onClose()
       onAdded(connection)
     },

@@ -10,15 +10,15 @@ import { FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
 import styles from './Dialogs.module.css'
 
 interface ConfigureCredentialsModalProps {
-  /** The connection that the dialog is open for. */
+  /** The connection for which the dialog is open. */
   connection: PlatformCredential | null
-  /** Whether its platform is still in the catalogue; undefined while nobody knows. */
+  /** Whether its platform is still in the catalogue; undefined as long as that isn't known. */
   isKnown: boolean | undefined
   onSaved(): unknown
   onClose(): void
 }
 
-/** Enters the credentials of a connection that has none, or whose own don't work. */
+/** The dialog for the credentials of a connection that has none, or whose credentials don't work. */
 export function ConfigureCredentialsModal({ connection, ...props }: ConfigureCredentialsModalProps) {
   return (
     <Modal

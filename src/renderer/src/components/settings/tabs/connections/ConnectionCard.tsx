@@ -14,7 +14,7 @@ import type { Connections } from './useConnections.ts'
 
 interface ConnectionCardProps {
   connection: ListedCredential
-  /** Nothing for a platform that has left the catalogue. */
+  /** Undefined if the platform is no longer in the catalogue. */
   entry: PlatformCatalogEntry | undefined
   connections: Connections
   onConfigure(): void
@@ -59,7 +59,8 @@ export function ConnectionCard({
         {hasServer && <McpBadge connection={connection} mcp={mcp} />}
       </div>
       <div className={styles.actions}>
-        {/* A suite's keys come from its sign-in only. Many others can't be tested, so nobody knows of a wrong key. */}
+        {/* A suite gets its keys only by signing in. For all others the user can enter a new key, even if nobody
+            knows that the old one is wrong: many services can't be tested. */}
         {!isValid && !entry?.isSuite && (
           <RegButton
             regId="settings.configure"

@@ -12,7 +12,7 @@ import { notifyConnectionsChanged, useConnections } from './useConnections.ts'
 import { VoiceProvider } from './VoiceProvider.tsx'
 import { WebSearchCard } from './WebSearchCard.tsx'
 
-/** The accounts at outside services, and what the chief searches and speaks with. */
+/** The accounts at other services, and the services for web search and speech. */
 export function ConnectionsTab() {
   const catalog = useRequest(() => window.tavik.platforms.catalog())
   const connections = useConnections()
@@ -76,7 +76,7 @@ export function ConnectionsTab() {
       </ul>
       <VoiceProvider />
 
-      {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
+      {/* Drawn outside of the drawer, since that moves everything inside it, even what is fixed to the window. */}
       {createPortal(
         <>
           <AddPlatformModal

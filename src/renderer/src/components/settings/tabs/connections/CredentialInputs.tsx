@@ -11,7 +11,7 @@ interface CredentialInputsProps {
   onChange(entered: Entered): void
 }
 
-/** The fields in which keys and passwords are entered, each under its label. */
+/** The fields for keys and passwords, each with its label. */
 export function CredentialInputs({ regId, fields, entered, onChange }: CredentialInputsProps) {
   return fields.map(({ key, label, placeholder, kind }, index) => (
     <Captioned key={key} caption={label}>

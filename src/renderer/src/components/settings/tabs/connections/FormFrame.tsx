@@ -6,7 +6,7 @@ import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
 import styles from './Dialogs.module.css'
 
-/** What the forms for a new connection are given. */
+/** The properties of all forms for a new connection. */
 export interface NewConnectionProps {
   entry: PlatformCatalogEntry
   onAdded(connection: PlatformCredential): void
@@ -24,7 +24,7 @@ interface FormFrameProps {
   children: ReactNode
 }
 
-/** The frame of a form for a new connection: what it is for, its fields, and how it ends. */
+/** The frame around a form for a new connection: its heading, its fields and its buttons. */
 export function FormFrame({
   entry: { icon, name, description, isSuite, hasMCP, suiteApps },
   title,

@@ -10,7 +10,7 @@ import type { Connections, Noted } from './useConnections.ts'
 
 type Mcp = ReturnType<typeof useMcp>
 
-/** The connection's own MCP server, as far as this drawer has asked it. */
+/** Asks the connection's own MCP server, and keeps the answers for as long as the drawer is open. */
 export function useMcp({ id }: ListedCredential, { note, noteOf, again }: Connections) {
   async function ask(
     underWay: Noted['underWay'],
@@ -20,7 +20,7 @@ export function useMcp({ id }: ListedCredential, { note, noteOf, again }: Connec
   ) {
     note(id, { underWay, mcpError: null, toolCount: undefined })
     const answer = await request().catch(error => ({ ok: false as const, error: messageOf(error) }))
-    // What a test has said before is out of date.
+    // This also removes the answer of an earlier test, which is out of date.
     note(id, { underWay: undefined, answer: undefined, ...outcomeOf(answer) })
     await again()
     return answer
@@ -72,7 +72,7 @@ export function McpServer({
 }: {
   connection: ListedCredential
   mcp: Mcp
-  /** Nothing where its address is known to all. */
+  /** Absent if the server has a public address, which can't be changed. */
   onChangeAddress: (() => void) | undefined
 }) {
   const { underWay, mcpError, needsOAuth, needsClientAt, clientId = '', clientSecret = '' } = mcp
@@ -157,7 +157,7 @@ export function McpServer({
   )
 }
 
-/** While the user is in their browser. A mistake in the client is shown there only, and nothing comes back. */
+/** Shown while the user signs in in their browser. An error there can't be noticed here, so they can cancel. */
 export const SignInUnderWay = ({ id }: { id: string }) => (
   <div className={styles.line}>
     <p className="second" role="status">

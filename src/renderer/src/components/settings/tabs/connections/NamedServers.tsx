@@ -7,12 +7,12 @@ import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
 import { TextField } from './CredentialInputs.tsx'
 
-/** Further MCP servers that the same account opens, each under a name. */
+/** Further MCP servers for the same account, each with a name. */
 export function NamedServers({ connection }: { connection: ListedCredential }) {
   const { id, platformId, alias } = connection
   const endpoints = useRequest(() => window.tavik.platforms.mcpListEndpoints(id), [id])
   const [adding, setAdding] = useState(false)
-  // The connection's own server has its place above.
+  // The connection's own server is shown above.
   const named = endpoints.value?.filter(({ productId }) => productId !== platformId) ?? []
 
   const verify = useAction(async (productId: string) => {
@@ -81,7 +81,7 @@ interface ServerProps {
   onRemove(): unknown
 }
 
-/** Without its address, which can hold a token. */
+/** A server in the list. Its address isn't shown, since it can contain a token. */
 function Server({
   endpoint: { credentialId, productId, mcpVerified, toolCount },
   verifying,

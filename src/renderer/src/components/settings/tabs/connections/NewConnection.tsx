@@ -9,7 +9,7 @@ import { CredentialInputs, type Entered, TextField } from './CredentialInputs.ts
 import { CRED_FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
 import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
 
-/** Connects a service with a key, a password or the address of an MCP server. */
+/** The form for connecting a service with a key, a password or the address of an MCP server. */
 export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
   const isCustom = entry.id.startsWith('custom') || !entry.website
   const [label, setLabel] = useState(entry.id === 'custom_platform' ? '' : entry.name)
@@ -22,7 +22,7 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
 
   const save = useAction(async () => {
     const name = label.trim() || entry.name
-    // What was typed for another type stays behind.
+    // Only sends the fields of the chosen type, not what was typed for another one.
     const own = Object.fromEntries(fields.flatMap(({ key }) => (entered[key] ? [[key, entered[key]]] : [])))
     const answer = await window.tavik.platforms.add(
       {
@@ -121,7 +121,7 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
   )
 }
 
-/** What can't be done with it, for whoever would find out too late. */
+/** Says what the connection can't be used for, before the user adds it. */
 function Limits({ entry, authType }: Pick<NewConnectionProps, 'entry'> & { authType: PlatformAuthType }) {
   if (authType === 'browser_session') {
     return <p className="second">Agents can’t use a sign-in of this kind yet.</p>
@@ -135,5 +135,5 @@ function Limits({ entry, authType }: Pick<NewConnectionProps, 'entry'> & { authT
   )
 }
 
-/** "local" stands for a server without an address. */
+/** The address of a server; empty for "local", which means that it has none. */
 const remote = (address = '') => (address === 'local' ? '' : address)

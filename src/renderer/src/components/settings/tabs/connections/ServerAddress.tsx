@@ -13,8 +13,8 @@ interface ServerAddressProps {
 }
 
 /**
- * Whether only the user knows the address of the service's own server. What a suite does goes through its own interfaces,
- * and a password for pages opens no server.
+ * Whether the user has to enter the address of the service's own MCP server. Suites don't use one, and a password for
+ * web pages opens none.
  */
 export const takesServerAddress = (
   { authType }: ListedCredential,
@@ -24,7 +24,7 @@ export const takesServerAddress = (
   authType !== 'browser_session' &&
   (!entry?.mcpServerUrl || entry.mcpServerUrl === 'local')
 
-/** Takes the address of the service's own MCP server. */
+/** The form for the address of a service's own MCP server. */
 export function ServerAddress({ connection, entry, onSaved }: ServerAddressProps) {
   const { id, alias, authType, platformName } = connection
   const [address, setAddress] = useState('')

@@ -12,7 +12,10 @@ interface SuiteAccountProps {
   connections: Connections
 }
 
-/** What the sign-in to a suite has opened, and another one where that isn't all or has ended. */
+/**
+ * Shows which products of a suite can be used. If some are missing or the sign-in has ended, the user can sign in
+ * again.
+ */
 export function SuiteAccount({
   connection: { id, alias, isValid, grantedScopes },
   entry: { suiteApps = [], scopeProductMap },

@@ -5,7 +5,7 @@ import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import { TextField } from './CredentialInputs.tsx'
 import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
 
-/** Signs in to a suite in the browser, with an OAuth client of the user's own. */
+/** The form for signing in to a suite, with an OAuth client that the user has registered. */
 export function SuiteSignIn({ entry, onAdded, onBack }: NewConnectionProps) {
   const { oauthHelpText, oauthButtonLabel = '🔑 Connect', credentialPlaceholders } = entry
   const [clientId, setClientId] = useState('')
@@ -24,7 +24,7 @@ export function SuiteSignIn({ entry, onAdded, onBack }: NewConnectionProps) {
       title={entry.name}
       save={save}
       saveLabel={save.underWay ? 'Opening browser…' : oauthButtonLabel}
-      // A mistake in the client is shown in the browser only, which then never comes back.
+      // While the user is in the browser, this button cancels the sign-in. An error there can't be noticed here.
       back={
         save.underWay
           ? { label: 'Cancel sign-in', onClick: () => window.tavik.platforms.cancelSignIn() }

@@ -11,7 +11,7 @@ import { TextField } from './CredentialInputs.tsx'
 const CHOICES = ['openai', 'openrouter', 'elevenlabs'] as const
 const OWN_KEY = 'elevenlabs'
 
-/** Which service speaks the chief's replies and understands speech. */
+/** Chooses the service that speaks the chief's replies and understands speech. */
 export function VoiceProvider() {
   const config = useRequest(() => window.tavik.voice.getConfig())
   const { providers } = useRecords()

@@ -7,7 +7,7 @@ import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
 import { TextField } from './CredentialInputs.tsx'
 
-/** Through which service the chief searches the web, and its key. */
+/** Chooses the service with which the chief searches the web, and takes its key. */
 export function WebSearchCard() {
   const status = useRequest(() => window.tavik.webSearch.status())
   const { providers = [], selectedId } = status.value ?? {}
@@ -23,7 +23,7 @@ export function WebSearchCard() {
   })
   const pick = (id: string) => {
     setPickedId(id)
-    // It belongs to the other vendor.
+    // The entered key belongs to the other service.
     setKey('')
     const isReady = providers.some(provider => provider.id === id && provider.hasKey)
     return change.run(async () => isReady && window.tavik.webSearch.select(id))

@@ -4,7 +4,7 @@ export interface CredentialField {
   readonly key: string
   readonly label: string
   readonly placeholder: string
-  /** "address": typed in clear, though it can carry a token. */
+  /** An "address" is shown while it is typed, although it can contain a token. */
   readonly kind: 'secret' | 'plain' | 'address'
 }
 
@@ -28,7 +28,7 @@ const webLogin = [
   secret('password', 'Password', 'Login password'),
 ]
 
-/** What a new connection is asked for, by its type. */
+/** The fields for a new connection, by its type. */
 export const CRED_FIELD_DEFS: FieldsByType = {
   api_key: [secret('apiKey', 'API Key', 'Paste your API key here')],
   bearer_token: [secret('token', 'Bearer Token', 'Bearer token')],
@@ -43,7 +43,7 @@ export const CRED_FIELD_DEFS: FieldsByType = {
   custom: [secret('apiKey', 'Credential', 'Credential value')],
 }
 
-/** What can be entered for a connection that is there. */
+/** The fields for an existing connection, by its type. */
 export const FIELD_DEFS: FieldsByType = {
   api_key: [secret('apiKey', 'API Key', 'Your API key')],
   bearer_token: [secret('token', 'Bearer Token', 'Bearer token')],

@@ -6,24 +6,24 @@ import { useKept } from '../../kept.tsx'
 
 const CONNECTIONS_CHANGED_EVENT = 'tavik:connections-changed'
 
-/** For the parts of the window that show connections, too. */
+/** Tells other parts of the window that the connections have changed. */
 export const notifyConnectionsChanged = (): void =>
   void window.dispatchEvent(new Event(CONNECTIONS_CHANGED_EVENT))
 
-/** What is known of a connection besides its record, for as long as the drawer is open. */
+/** What else is known about a connection. It is kept for as long as the drawer is open. */
 export interface Noted {
   readonly testing?: boolean
   readonly underWay?: 'verifying' | 'signing in'
-  /** What its last test or sign-in, or the check in the background, has answered. */
+  /** The result of its last test or sign-in, or of the check in the background. */
   readonly answer?: { readonly works: boolean; readonly text: string }
-  /** When it failed last, and whether the user has seen it. */
+  /** The time of the last failure, and whether the user has closed its message. */
   readonly failedAt?: string
   readonly dismissed?: boolean
-  /** What its own MCP server has answered. */
+  /** The answer of its own MCP server. */
   readonly toolCount?: number
   readonly mcpError?: string | null
   readonly needsOAuth?: boolean
-  /** Where the user has to register a client by hand, and what they have entered of it. */
+  /** The page on which the user has to register a client, and what they have entered of it. */
   readonly needsClientAt?: string | null
   readonly clientId?: string
   readonly clientSecret?: string
@@ -31,7 +31,7 @@ export interface Noted {
 
 export type Connections = ReturnType<typeof useConnections>
 
-/** The connections and how they fare. */
+/** The connections with their state, and functions to test and renew them. */
 export function useConnections() {
   const { value, error, again } = useRequest(() => window.tavik.platforms.list(DEFAULT_WS_ID))
   const [notes, setNotes] = useKept<Readonly<Record<string, Noted>>>('connections.notes', {})
@@ -66,7 +66,10 @@ export function useConnections() {
     return answer
   }
 
-  /** With the client that is stored: some vendors show its secret only once. */
+  /**
+   * Signs in with the client that is stored. The user may not have it any more, since some vendors show its secret only
+   * once.
+   */
   async function signInAgain(id: string) {
     note(id, { underWay: 'signing in', answer: undefined })
     const answer = await window.tavik.platforms.reauthorizeOAuth(id).catch(failed)
@@ -75,7 +78,7 @@ export function useConnections() {
     note(id, {
       underWay: undefined,
       answer: { works: answer.success, text },
-      // What has failed were the old credentials.
+      // The earlier failure was that of the old credentials.
       ...(answer.success && { failedAt: undefined }),
     })
     return answer
@@ -89,7 +92,7 @@ export function useConnections() {
     signInAgain,
     note,
     noteOf: (id: string): Noted => notes[id] ?? {},
-    /** Once new credentials are stored: what is known is of the old ones. */
+    /** Forgets what is known about a connection, since it has new credentials. */
     forget: (id: string) => setNotes(last => ({ ...last, [id]: {} })),
   }
 }

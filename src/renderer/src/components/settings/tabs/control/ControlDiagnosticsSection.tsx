@@ -7,12 +7,12 @@ import { Section } from '../parts.tsx'
 import styles from './Control.module.css'
 
 const MOST_LINES = 50
-/** Time to go to another application, or to let go of the mouse. */
+/** How long a measurement waits, so that the user can go to another application or let go of the mouse. */
 const SECONDS = 3
 
 const pause = () => new Promise(resolve => setTimeout(resolve, 1000))
 
-/** What this computer allows, measured live. */
+/** Tests how well this computer lets other applications be used. */
 export function ControlDiagnosticsSection() {
   const { control } = window.tavik
   const [log, setLog] = useState<readonly string[]>([])
@@ -191,7 +191,7 @@ function Block({ caption, children }: { caption: string; children: ReactNode }) 
   )
 }
 
-/** What can't be read stands in the log beside what was measured. */
+/** Writes a failed request into the log, beside the measurements. */
 function useNotedFailure(what: string, error: string | null, note: (text: string) => void): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: one line for each failure
   useEffect(() => {

@@ -2,7 +2,7 @@ import { ControlDiagnosticsSection } from './ControlDiagnosticsSection.tsx'
 import { CuModelSection } from './CuModelSection.tsx'
 import { RecordingSection } from './RecordingSection.tsx'
 
-/** How Kaelo works in other applications: with which model, whether this computer lets it, and what is kept of it. */
+/** Settings for Kaelo's work in other applications: the model, the system's permissions, and what is recorded. */
 export function ControlTab() {
   return (
     <>

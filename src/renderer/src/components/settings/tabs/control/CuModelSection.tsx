@@ -77,7 +77,7 @@ function Cap() {
           value={typed ?? stored.value ?? DEFAULT_CAP}
           onChange={event => {
             setTyped(event.target.value)
-            // Nobody leaves the field then.
+            // The chief enters a value without ever leaving the field, so it is saved at once.
             if (isDriven()) return save.run(event.target.value)
           }}
           onBlur={() => typed !== null && void save.run(typed)}

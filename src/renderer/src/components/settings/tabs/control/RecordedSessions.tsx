@@ -13,7 +13,7 @@ import styles from './Control.module.css'
 export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSession[]> }) {
   const { control } = window.tavik
   const [selected, setSelected] = useState<string | null>(null)
-  /** Whose deletion the user is asked about. */
+  /** The ids of the recordings that the user is asked to delete. */
   const [doomed, setDoomed] = useState<readonly string[]>([])
   const purge = useAction(async () => {
     await control.recordingPurge()
@@ -78,7 +78,7 @@ export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSess
         ))}
       </ul>
       <ErrorLine>{purge.error ?? remove.error ?? sessions.error}</ErrorLine>
-      {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
+      {/* Drawn outside of the drawer, since that moves everything inside it, even what is fixed to the window. */}
       {createPortal(
         <Confirmation
           open={doomed.length > 0}
@@ -122,7 +122,7 @@ function Opened({ session, onDelete }: { session: RecordingSession; onDelete(): 
           className={styles.enlarged}
           src={toTavikFileUrl(enlarged)}
           alt="The chosen screenshot"
-          // Otherwise it can open below what is in sight.
+          // The picture may lie below the edge, so it is scrolled into sight.
           onLoad={event => event.currentTarget.scrollIntoView({ block: 'nearest' })}
         />
       )}

@@ -20,7 +20,7 @@ const MODES: readonly (readonly [
 const LONGEST_DAYS = 30
 const SAVED_MS = 2000
 
-/** What is kept of the work in other applications, and for how long. */
+/** Settings for recording the work in other applications, and the recordings themselves. */
 export function RecordingSection() {
   const stored = useRequest(() => window.tavik.control.getConfig())
   const sessions = useRequest(() => window.tavik.control.recordingList())
@@ -37,7 +37,7 @@ export function RecordingSection() {
     setEdited({})
     setSaved(true)
     setTimeout(() => setSaved(false), SAVED_MS)
-    // A shorter time has deleted what is older.
+    // If the time was made shorter, older recordings have been deleted.
     await sessions.again()
   })
 

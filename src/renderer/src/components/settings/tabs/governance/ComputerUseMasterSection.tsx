@@ -7,7 +7,7 @@ import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
 import { SwitchButton } from './SwitchButton.tsx'
 
-/** Whether agents may use the computer at all, and what its system still has to allow. */
+/** The switch that lets agents use the computer, and the permissions that the system still has to give. */
 export function ComputerUseMasterSection() {
   const { computerUse } = window.tavik.governance
   const enabled = useGoverned(() => computerUse.getEnabled())

@@ -4,7 +4,7 @@ import parts from '../parts.module.css'
 import { Section } from '../parts.tsx'
 import styles from './Governance.module.css'
 
-/** What nobody can change, the user included. */
+/** Shows the rules that nobody can change, not even the user. */
 export function ConstitutionViewer() {
   const constitution = useRequest(() => window.tavik.governance.constitution())
   const guarantees = sectionsOf(constitution.value ?? '')
@@ -28,7 +28,7 @@ export function ConstitutionViewer() {
   )
 }
 
-/** What stands before the first of them is left out. */
+/** Splits the text into its sections, without what stands before the first. */
 const sectionsOf = (markdown: string) =>
   `\n${markdown}`
     .split('\n## ')

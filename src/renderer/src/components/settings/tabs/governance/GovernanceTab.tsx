@@ -4,7 +4,7 @@ import { PolicyList } from './PolicyList.tsx'
 import { StandingGrantsList } from './StandingGrantsList.tsx'
 import { SystemAgentsSection } from './SystemAgentsSection.tsx'
 
-/** What agents may do without a question, and who of the system's own is at work. */
+/** Settings for what agents may do without asking, and for the system's own agents. */
 export function GovernanceTab() {
   return (
     <>

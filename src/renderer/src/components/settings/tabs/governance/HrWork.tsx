@@ -10,7 +10,7 @@ import { Row, Section } from '../parts.tsx'
 
 const REPORTS = 3
 
-/** What the HR agent can be told to do, and what it has found. */
+/** Has the HR agent do its work now, and shows what it has found. */
 export function HrWork() {
   const proposals = useRequest(() => window.tavik.hr.listProposals())
   const health = useRequest(() => window.tavik.hr.listHealthFindings())
@@ -155,7 +155,7 @@ interface OpenedProps {
   row(finding: Finding, isOpen: boolean, open: (event: { readonly nativeEvent?: unknown }) => void): ReactNode
 }
 
-/** Findings of which one at a time shows its text. */
+/** A list of findings. Only one of them shows its text at a time. */
 function Opened({ caption, findings, error, row }: OpenedProps) {
   const [openId, setOpenId] = useState<string | null>(null)
   if (findings.length === 0) return null

@@ -12,7 +12,7 @@ import { Row, Section } from '../parts.tsx'
 
 const LOOKS = { ratified: styles.good, revoked: styles.bad, proposed: styles.warning }
 
-/** The rules that the user has been offered; only here they come into force. */
+/** The policies that were proposed to the user. They come into force only here. */
 export function PolicyList() {
   const policies = useGoverned(() => window.tavik.governance.listPolicies(DEFAULT_WS_ID))
   const [openId, setOpenId] = useState<string | null>(null)
@@ -41,7 +41,7 @@ export function PolicyList() {
   )
 }
 
-/** What the user has ticked not to be asked about again, each in one account. */
+/** Actions for which the user doesn't want to be asked again, each in one account. */
 function SparedActions() {
   const spared = useGoverned(window.tavik.governance.listSparedActions)
   const { run, error } = useAction(async (id: string) => {
@@ -144,7 +144,7 @@ function PolicyRow({ policy, isOpen, onOpen, onChanged }: PolicyRowProps) {
   )
 }
 
-/** The row has the title already. */
+/** The text without its heading, which the row shows already. */
 const belowTitle = (text: string) => text.replace(/^# .*\n/, '')
 
 function PolicyText({ policy: { id, status } }: { policy: Policy }) {

@@ -6,11 +6,11 @@ import { dateOf } from '../../../../lib/wording.ts'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
 
-/** On Windows, an application is known by its process, and the approval ends with that. */
+/** On Windows an application is named by its process, and the approval ends with that. The number isn't shown. */
 const PROCESS = /:\d+$/
 const nameOf = (targetApp: string) => targetApp.replace(PROCESS, '')
 
-/** What the user chose not to be asked about any more, each in one application. */
+/** Kinds of actions for which the user doesn't want to be asked again, each in one application. */
 export function StandingGrantsList() {
   const grants = useGoverned(() => window.tavik.governance.listCuClassGrants(DEFAULT_WS_ID))
   const revoke = useAction(async (id: string) => {

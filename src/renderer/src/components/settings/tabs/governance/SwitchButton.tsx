@@ -3,12 +3,12 @@ import styles from '../parts.module.css'
 
 interface SwitchButtonProps {
   regId: string
-  /** Undefined until it has been read. */
+  /** Undefined until it was read. */
   isOn: boolean | undefined
   flip: { readonly underWay: boolean; run(): unknown }
 }
 
-/** Says how a switch stands, and flips it. */
+/** A button that shows whether something is on, and switches it. */
 export const SwitchButton = ({ regId, isOn, flip }: SwitchButtonProps) => (
   <WorkButton
     regId={regId}

@@ -25,7 +25,7 @@ const PAUSES: Readonly<Record<PauseState, Pause>> = {
   all: { label: 'ALL SYSTEM AGENTS PAUSED', look: styles.bad, hint: 'Click to resume all', next: '' },
 }
 
-/** The switches that stop the system's own agents, and what the HR agent has to say. */
+/** The switches that pause the system's own agents, and the work of the HR agent. */
 export function SystemAgentsSection() {
   return (
     <>

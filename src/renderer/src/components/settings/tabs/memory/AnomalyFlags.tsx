@@ -7,7 +7,7 @@ import styles from './AnomalyFlags.module.css'
 
 const SHOWN_CHARS = 120
 
-/** Doubts that agents have raised about each other's notes, until the user has dealt with them. */
+/** Doubts of agents about each other's notes, until the user has decided about them. */
 export function AnomalyFlags() {
   const { agents } = useRecords()
   const section = useRef<HTMLElement>(null)
@@ -25,7 +25,10 @@ export function AnomalyFlags() {
   const nameOf = (agentId: string) =>
     agents.value?.find(agent => agent.id === agentId)?.name ?? 'An agent that is gone'
 
-  /** The flag after it takes the focus over, or the one before; not their buttons, which a held key would press. */
+  /**
+   * Moves the focus to the next flag, or to the one before. Its buttons don't get it, since a key that is still held
+   * would press them.
+   */
   const passOn = ({ currentTarget }: MouseEvent) => {
     const flag = currentTarget.closest('li')
     const heir = flag?.nextElementSibling ?? flag?.previousElementSibling ?? section.current

@@ -8,7 +8,7 @@ import parts from '../parts.module.css'
 import styles from './MemoryManager.module.css'
 import { MemoryManagerSetup, type MemoryManagerValues } from './MemoryManagerSetup.tsx'
 
-/** The memory manager as it is set up. Whoever has skipped it in the first run meets it here. */
+/** The settings of the memory manager. If it was skipped in the first run, it can be set up here. */
 export function MemoryManagerEditSection() {
   const config = useRequest(() => window.tavik.memoryManager.getConfig())
   const [isEditing, setEditing] = useState(false)
@@ -23,7 +23,7 @@ export function MemoryManagerEditSection() {
   return (
     <>
       <Card config={config.value} onEdit={() => setEditing(true)} />
-      {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
+      {/* Drawn outside of the drawer, since that moves everything inside it, even what is fixed to the window. */}
       {createPortal(
         <Introduction
           open={isEditing && !isKnown}

@@ -40,14 +40,14 @@ const NOTES = <code>{inHome('DuvevOV/memory/vault')}</code>
 export type MemoryManagerValues = Omit<MemoryManagerConfig, 'onboardingComplete'>
 
 interface MemoryManagerSetupProps {
-  /** Once the values are stored. */
+  /** Called when the values were stored. */
   onComplete(values: MemoryManagerValues): void
   initialConfig?: MemoryManagerConfig
-  /** Without an introduction. */
+  /** Set to leave the introduction out. */
   editMode?: boolean
 }
 
-/** Asks for the memory manager's name, how it writes and what it keeps to, one after the other. */
+/** Asks for the memory manager's name, its way of writing and its rules, one after the other. */
 export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false }: MemoryManagerSetupProps) {
   const [step, setStep] = useState<Step>(editMode ? 'name' : 'intro')
   const [values, setValues] = useState<MemoryManagerValues>({
@@ -242,7 +242,7 @@ interface GoProps {
   children: string
 }
 
-/** From one step to another. */
+/** A button that leads to another step. */
 const Go = ({ regId, isPrimary, ...button }: GoProps) => (
   <RegButton
     {...button}

@@ -7,12 +7,12 @@ import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
 
-/** Joins the agents' files to the user's own notes. */
+/** Connects the agents' files with the user's own notes. */
 export function ObsidianVaultSection() {
   const { vault, governance } = window.tavik
   const status = useRequest(vault.getStatus)
   const notices = useRequest(vault.listConflicts)
-  /** The last pass that ran. */
+  /** The result of the last pass. */
   const [synced, setSynced] = useState<VaultSyncResult | null>(null)
   const follow = async (work: () => Promise<unknown>) => {
     try {
@@ -133,7 +133,7 @@ function State({ status, synced }: { status: VaultStatus; synced: VaultSyncResul
       {exists && !looksLikeVault && (
         <p className={`second ${styles.warning}`}>No .obsidian folder here — this may not be a vault yet.</p>
       )}
-      {/* The form that Swedes write has no letters in it. */}
+      {/* The Swedish form of a date has only digits. */}
       {lastSyncAt && <p className="value">Last sync {new Date(lastSyncAt).toLocaleString('sv')}</p>}
       {errors > 0 && (
         <p className={`second ${styles.warning}`}>

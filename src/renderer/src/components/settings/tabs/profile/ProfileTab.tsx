@@ -2,7 +2,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import styles from './Profile.module.css'
 
-/** What the chief has written down about its user. */
+/** Shows what the chief has noted about its user. */
 export function ProfileTab() {
   const profile = useRequest(() => window.tavik.profile.readUser())
   const content = profile.value?.exists ? profile.value.content : ''

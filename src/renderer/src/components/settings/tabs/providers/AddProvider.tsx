@@ -21,7 +21,7 @@ const OPENER = 'settings.add-provider-2'
 const blank = draftFor(vendorChoice('openai'))
 
 interface AddProviderProps {
-  /** How many there are. */
+  /** The number of providers. */
   count: number | undefined
   onAdded(id: string): unknown
 }
@@ -34,7 +34,7 @@ export function AddProvider({ count, onAdded }: AddProviderProps) {
     setOpen(false)
     setDraft(blank)
   }
-  // Escape can be a slip: what was entered waits for the next look.
+  // Closes the form, but keeps what was entered: Escape can have been a mistake.
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
@@ -75,13 +75,13 @@ function NewProvider({ draft, onChange, onAdded, onClose, onKeyDown }: NewProvid
   const { providers } = useRecords()
   const form = useRef<HTMLFormElement>(null)
   useLostFocus(form)
-  // The chief presses the opener without knowing that the form is open already.
+  // The open form has the button's id, since the chief may press it without knowing that the form is open.
   useControl(
     { id: OPENER, surface: 'settings', kind: 'button', label: 'Add Provider' },
     { getEl: () => form.current, invoke() {}, readState: () => ({ present: true, enabled: true }) },
   )
 
-  /** If only its key could not be stored, the provider is there. Another try takes its place. */
+  /** A provider that was stored, but without its key. The next try replaces it. */
   const keyless = useRef<string>(undefined)
   const add = useAction(async () => {
     const wrong = lacksKey(draft) ? 'API key required for this provider' : addressProblem(draft)

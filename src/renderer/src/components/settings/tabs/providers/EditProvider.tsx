@@ -9,13 +9,13 @@ import styles from './Providers.module.css'
 
 interface EditProviderProps {
   provider: ProviderConfig
-  /** The key is missing or refused, so it is what the user comes for. */
+  /** Set if the key is missing or refused. Its field then gets the focus. */
   wantsKey: boolean
   onClose(): void
   onStored(): void
 }
 
-/** Takes another default model or key for a provider, and another address where the user has given it. */
+/** The form for a provider's default model and key. If the user has given its address, that can be changed, too. */
 export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProviderProps) {
   const { id, name, vendor, type } = provider
   const hasAddress = asksAddress(vendor)
@@ -31,13 +31,13 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
     const { update, setKey: storeKey } = window.tavik.providers
     const baseUrl = hasAddress && address.trim() !== provider.baseUrl ? address.trim() : undefined
     const defaultModel = model.trim() === provider.defaultModel ? undefined : model.trim()
-    // The key is tried at the address, and the model with the key.
+    // The order matters: a new key is tried at the address, and the model with the key.
     if (baseUrl !== undefined) await update(id, { baseUrl })
     if (key.trim()) await storeKey(id, key)
     if (defaultModel !== undefined) await update(id, { defaultModel })
     onStored()
   })
-  // The drawer around it stays open.
+  // Escape closes only this form, and not the drawer around it.
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return
     event.preventDefault()

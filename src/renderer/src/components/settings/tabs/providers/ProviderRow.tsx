@@ -13,13 +13,13 @@ import type { ProviderTestState } from './useTests.ts'
 
 const TEST_TEXTS = { idle: 'TEST', testing: 'TESTING', ok: 'ONLINE', fail: 'FAULT' }
 
-/** What it said to the last work that it was given. */
+/** What a provider's last refusal means for the user. */
 const REFUSALS: Readonly<Record<ProviderRefusal['fault'], string>> = {
   key: 'It has refused its key. Enter it again, or a new one.',
   credit: 'Your credit there is used up. Add some in your account with the vendor.',
 }
 
-/** Who can do nothing any more without this provider, as a sentence; empty for nobody. */
+/** Says who couldn't work any more without this provider; empty if there is nobody. */
 function whoIsStranded(id: string, providers: readonly ListedProvider[], agents: readonly Agent[]): string {
   const others = providers.filter(each => each.id !== id)
   if (others.length === 0) return 'Without another provider, neither Kaelo nor your agents can do anything.'
@@ -35,14 +35,14 @@ function whoIsStranded(id: string, providers: readonly ListedProvider[], agents:
 
 interface ProviderRowProps {
   provider: ListedProvider
-  /** Its place in the order, from 1. */
+  /** Its place in the order, beginning with 1. */
   position: number
   count: number
   test: ProviderTestState
   onTest(): Promise<unknown>
   onMove(by: -1 | 1): unknown
   dragged: boolean
-  /** A dragged row would take the place of this one. */
+  /** Set if another row is dragged over this one, and would take its place. */
   target: boolean
   onDragStart(): void
   onDragEnd(): void
@@ -89,7 +89,8 @@ export function ProviderRow({
     ? 'API KEY MISSING — re-enter your key to use this provider'
     : (test.error ?? (refusal ? REFUSALS[refusal.fault] : null))
   const wantsKey = lacksKey || test.reason === 'key' || refusal?.fault === 'key'
-  // A vendor that is down needs no other entries; one at an address of the user's may.
+  // Whether the user can mend this by entering something else. If a vendor is down that doesn't help, but an address of
+  // the user's own may be wrong.
   const wantsEntry = wantsKey || test.reason === 'model' || (problem !== null && asksAddress(vendor))
   const details = [vendor, defaultModel, (asksAddress(vendor) || !cloud) && baseUrl]
 
@@ -173,7 +174,7 @@ export function ProviderRow({
           wantsKey={wantsKey}
           onClose={() => {
             setEditing(false)
-            // A part may have been stored before the rest was refused.
+            // Even after an error, a part may have been stored.
             void providers.again()
           }}
           onStored={() => {

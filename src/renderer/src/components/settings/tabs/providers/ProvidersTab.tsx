@@ -13,7 +13,7 @@ export function ProvidersTab() {
   const { shown, move, error } = useOrder()
   const tests = useTests()
   const { again } = providers
-  // Work in the meantime, or a test, has shown which of them still answer.
+  // Reads the providers again, since work or a test may have shown which ones still answer.
   useEffect(() => void again(), [again])
   const test = async (id: string) => {
     const outcome = await tests.test(id)

@@ -2,10 +2,10 @@ import type { ProviderConfig } from '../../../../../../contract/index.ts'
 
 type Providers = readonly ProviderConfig[]
 
-/** Whether the user or the application has ever put the providers in order. */
+/** Whether the order was ever set, by the user or by the application. */
 export const areRanked = (providers: Providers) => providers.some(({ rank }) => rank !== providers[0]?.rank)
 
-/** The order in which providers are tried. Until it is settled, those of this computer come first. */
+/** The providers in the order in which they are tried. As long as none was set, those on this computer come first. */
 export function inOrder(providers: Providers): ProviderConfig[] {
   const isLocal = ({ type }: ProviderConfig) => Number(type === 'local')
   return providers.toSorted(
@@ -15,7 +15,7 @@ export function inOrder(providers: Providers): ProviderConfig[] {
   )
 }
 
-/** Takes a provider to a place in the list; those between move up or down. */
+/** Moves a provider to another place in the list. */
 export function moved(providers: Providers, id: string, to: number): ProviderConfig[] {
   const provider = providers.find(each => each.id === id)
   return provider ? providers.filter(each => each !== provider).toSpliced(to, 0, provider) : [...providers]

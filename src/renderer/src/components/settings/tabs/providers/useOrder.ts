@@ -3,7 +3,7 @@ import { useAction } from '../../../../../shared/index.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import { areRanked, idsOf, inOrder, moved } from './order.ts'
 
-/** The providers in their order of preference. The order shown is the one stored. */
+/** The providers in their order, and a function to change it. */
 export function useOrder() {
   const { providers } = useRecords()
   const listed = providers.value ?? []

@@ -6,14 +6,14 @@ const SHOWN_MS = 3000
 
 export interface ProviderTestState {
   readonly state: 'idle' | 'testing' | 'ok' | 'fail'
-  /** Why the last test failed. It stays until the next one. */
+  /** Why the last test has failed. It is kept until the next test. */
   readonly error: string | null
   readonly reason?: ProviderFault
 }
 
 const untested: ProviderTestState = { state: 'idle', error: null }
 
-/** The tests of providers, running and ended. */
+/** Tests providers, and keeps the results. */
 export function useTests() {
   const [tests, setTests] = useKept<Readonly<Record<string, ProviderTestState>>>('providers.tests', {})
 
@@ -22,7 +22,7 @@ export function useTests() {
     const fault = await faultOf(id)
     const outcome: ProviderTestState = fault ? { state: 'fail', ...fault } : { state: 'ok', error: null }
     setTests(last => ({ ...last, [id]: outcome }))
-    // Another test may have begun in the meantime.
+    // If another test has begun meanwhile, its state stays.
     setTimeout(
       () =>
         setTests(last => (last[id] === outcome ? { ...last, [id]: { ...outcome, state: 'idle' } } : last)),

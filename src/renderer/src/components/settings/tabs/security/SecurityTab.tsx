@@ -6,7 +6,7 @@ import styles from './Security.module.css'
 
 const NOTE_MS = 6000
 
-/** How the operator signs in, and how the application is kept up to date. */
+/** Settings for the sign-in and for updates. */
 export function SecurityTab() {
   return (
     <>

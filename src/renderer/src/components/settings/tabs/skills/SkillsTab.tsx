@@ -8,7 +8,7 @@ import { useRecords } from '../../../records/useRecords.ts'
 import { SkillRow } from './SkillRow.tsx'
 import styles from './Skills.module.css'
 
-/** The skills of all agents: what they say, where they come from, and how to be rid of them. */
+/** The skills of all agents: their texts, where they come from, and a button to remove them. */
 export function SkillsTab() {
   const skills = useRequest(() => window.tavik.skillsLib.list())
   const place = useRequest(() => window.tavik.skillsLib.whereTheyLie())
@@ -52,7 +52,7 @@ export function SkillsTab() {
         ))}
       </ul>
 
-      {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
+      {/* Drawn outside of the drawer, since that moves everything inside it, even what is fixed to the window. */}
       {createPortal(
         <Confirmation
           open={leaving !== null}

@@ -2,7 +2,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
 import { SwitchRow } from './SwitchRow.tsx'
 
-/** Whether Kaelo may speak in a meeting. It holds in every voice mode. */
+/** Whether Kaelo may speak in meetings. This counts in every voice mode. */
 export function MeetingReplies() {
   const { meeting } = window.tavik
   const stored = useRequest(() => meeting.getConfig())

@@ -24,7 +24,7 @@ const SOUNDS = {
 
 const WAND = 'tavik:wandEnabled'
 
-/** What the window sounds like, and how Kaelo speaks. */
+/** Settings for the window's sounds and for Kaelo's voice. */
 export function SoundTab() {
   const [volume, setVolume] = useState(getMasterVolume)
   const [hasWand, setHasWand] = useState(() => localStorage.getItem(WAND) !== 'false')

@@ -5,14 +5,14 @@ import styles from './Sound.module.css'
 interface SwitchRowProps {
   regId: string
   title: string
-  /** Beside the title. */
+  /** Stands beside the title. */
   tag?: string
   isOn: boolean
   onFlip(): unknown
   children: ReactNode
 }
 
-/** A setting that is on or off, with what it does. */
+/** A row with a setting that is on or off, and an explanation. */
 export function SwitchRow({ regId, title, tag, isOn, onFlip, children }: SwitchRowProps) {
   return (
     <RegClickable

@@ -9,7 +9,7 @@ import { SwitchRow } from './SwitchRow.tsx'
 import { useVoiceSettings } from './useVoiceSettings.ts'
 import { VoicePickerPanel } from './VoicePickerPanel.tsx'
 
-/** What one clicks on for a conversation, on this desktop. */
+/** What the user clicks to begin a conversation. It depends on the desktop. */
 type Place = 'orb' | 'microphone'
 
 interface Mode {
@@ -32,7 +32,7 @@ const modes = (place: Place): readonly Mode[] => [
   },
 ]
 
-/** Whether Kaelo speaks, when, and in which voice. */
+/** Settings for whether and when Kaelo speaks, and with which voice. */
 export function VoiceLayer() {
   const settings = useVoiceSettings()
   const { config, change, error } = settings

@@ -3,7 +3,7 @@ import { RegButton, RegClickable } from '../../../../../shared/index.ts'
 import styles from './Sound.module.css'
 import type { VoiceSettings } from './useVoiceSettings.ts'
 
-/** The voices to choose from, and how the chosen one sounds. */
+/** The list of voices, and a button that plays the chosen one. */
 export function VoicePickerPanel({ config, voices, sample, change }: VoiceSettings) {
   const chosen = config?.voiceCharacterId ?? ''
   const list = voices.value?.voices ?? []

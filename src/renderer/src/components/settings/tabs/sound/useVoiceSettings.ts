@@ -2,7 +2,7 @@ import type { VoiceConfig } from '../../../../../../contract/index.ts'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { useVoiceSample } from '../../../voice/useVoiceSample.ts'
 
-/** The stored voice settings, with the voices that there are and a sample of the chosen one. */
+/** The stored settings for the voice, the voices that can be chosen, and a sample of the chosen one. */
 export function useVoiceSettings() {
   const stored = useRequest(() => window.tavik.voice.getConfig())
   const config = stored.value

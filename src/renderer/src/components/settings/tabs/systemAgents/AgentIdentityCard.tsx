@@ -5,7 +5,7 @@ import own from './SystemAgents.module.css'
 
 export const USER_FILE = 'User.md'
 
-/** Whose files are open. */
+/** The agent whose files are open. */
 export interface Viewed {
   readonly id: string
   readonly name: string
@@ -16,10 +16,10 @@ export interface Viewed {
 interface AgentIdentityCardProps {
   icon: string
   jobTitle: string
-  /** Nothing until it has been read. */
+  /** Undefined until it was read. */
   config: { readonly agentName: string; readonly onboardingComplete: boolean } | undefined
   isPaused: boolean | undefined
-  /** The memory manager has no folder of its own. */
+  /** Absent for the memory manager, which has no files of its own. */
   agentId?: string | null
   isChief?: boolean
   onFiles?(agent: Viewed): void

@@ -6,7 +6,7 @@ import { useOrbPrefs } from '../../../../../shared/orb/useOrbPrefs.ts'
 import { Section } from '../parts.tsx'
 import styles from './OverlaySettings.module.css'
 
-/** How Kaelo looks on the desktop. Each change is seen there at once. */
+/** Settings for how Kaelo looks on the desktop. Each change can be seen there at once. */
 export function OverlaySettings() {
   const { overlay } = window.tavik
   const { prefs, error, change } = useOrbPrefs()
@@ -15,7 +15,7 @@ export function OverlaySettings() {
   const preview = useAction((size: string) => overlay.requestResize(size))
   if (!prefs) return <ErrorLine>{error}</ErrorLine>
 
-  /** The controls are numbered on from the first of these. */
+  /** The ids of the sliders are numbered, beginning with `first`. */
   const sliders = (ranges: readonly Range[], first: number) =>
     ranges.map((each, index) => (
       <Slider

@@ -17,7 +17,7 @@ const FILE_CONTROLS = {
   close: 'settings.viewing-agent',
 }
 
-/** Who the system's own agents are, with their private files. */
+/** The system's own agents with their private files. */
 export function SystemAgentsTab() {
   const chief = useRequest(() => window.tavik.chief.getConfig())
   const hr = useRequest(() => window.tavik.hr.getConfig())

@@ -7,7 +7,7 @@ import { Section } from '../parts.tsx'
 import { useVoiceSettings } from '../sound/useVoiceSettings.ts'
 import { VoicePickerPanel } from '../sound/VoicePickerPanel.tsx'
 
-/** In which voice the chief speaks. */
+/** Chooses the chief's voice. */
 export function VoiceBox() {
   const settings = useVoiceSettings()
   const [isOpen, setIsOpen] = useState(false)

@@ -4,7 +4,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import styles from './Workspace.module.css'
 
-/** A workspace whose files are to be deleted, and what it holds. */
+/** A workspace whose files are to be deleted, with what it has in it. */
 export interface Doomed {
   readonly entry: WorkspaceRegistryEntry
   readonly inventory: WorkspaceInventory
@@ -17,7 +17,7 @@ interface DestroyFilesProps extends Doomed {
 
 const focus = (field: HTMLInputElement | null) => field?.focus()
 
-/** The typed name is the user's word for it. */
+/** Deletes a workspace's files. To confirm that, the user has to type its name. */
 export function DestroyFiles({ entry, inventory, onDone, onClose }: DestroyFilesProps) {
   const { id, name, root } = entry
   const { agents, conversations, messages, curricula, installedSkills, artifactFiles } = inventory

@@ -105,7 +105,7 @@ function markOf({ mode, appId }: MeetingRow): string {
   return appId ? `▢ virtual · ${APPS[appId]}` : '▢ virtual'
 }
 
-/** One under way lasts until now. */
+/** How long a meeting has lasted. One that is under way lasts until now. */
 export function durationOf({ startedAt, endedAt }: Pick<MeetingRow, 'startedAt' | 'endedAt'>): string {
   const ms = (endedAt ? Date.parse(endedAt) : Date.now()) - Date.parse(startedAt)
   if (!(ms >= 0)) return '—'

@@ -12,7 +12,7 @@ import { useQuestion } from './useQuestion.tsx'
 import styles from './Workspace.module.css'
 import { WorkspaceEntry } from './WorkspaceEntry.tsx'
 
-/** What this workspace holds, and the others that the user can switch to. */
+/** What this workspace has in it, and the others that the user can switch to. */
 export function WorkspaceTab() {
   const registry = useRequest(() => window.tavik.workspaces.list())
   const [doomed, setDoomed] = useState<Doomed | null>(null)
@@ -21,7 +21,7 @@ export function WorkspaceTab() {
   const [ask, question] = useQuestion()
   const { activeRoot, workspaces = [] } = registry.value ?? {}
 
-  /** Says how something has ended, in the place of what was said before. */
+  /** Shows the result of an action, in place of the last one. */
   const tell = async (text: string) => {
     setMessage(text)
     setFailure(null)

@@ -6,17 +6,17 @@ interface Question {
   readonly title: string
   readonly text: ReactNode
   readonly action: string
-  /** Its failure stands in the question. */
+  /** Carries the action out. If it fails, the question shows the error. */
   carryOut(): unknown
 }
 
 const NONE: Question = { title: '', text: '', action: '', carryOut() {} }
 
-/** For what is done only once the user agrees: a function that asks, and the place where the question appears. */
+/** Asks the user before something is done. Answers a function that asks, and the element with the question. */
 export function useQuestion(): [ask: (question: Question) => void, question: ReactNode] {
   const [question, setQuestion] = useState<Question | null>(null)
   const { title, text, action, carryOut } = question ?? NONE
-  // Over the drawer, not in it: the drawer moves what is fixed within it.
+  // Drawn outside of the drawer, since that moves everything inside it, even what is fixed to the window.
   const element = createPortal(
     <Confirmation
       open={question !== null}
