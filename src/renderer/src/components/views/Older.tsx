@@ -3,15 +3,15 @@ import { RegButton, useLatest } from '../../../shared/index.ts'
 import { isBeingRead } from '../../lib/player/reading.ts'
 import rows from './rows.module.css'
 
-/** So many entries a long list shows at first, and so many come at a time. */
+/** How many entries a long list shows at first, and how many are added at a time. */
 export const PIECE = 200
 
 interface OlderProps {
   regId: string
   surface: string
-  /** What isn't shown yet. */
+  /** Says what isn't shown yet. */
   children: string
-  /** How near to the end the user is when more comes, in pixels. */
+  /** How many pixels before the end more entries are added. */
   near?: number
   onMore(): unknown
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** The head row of a view; what can be done there stands at its right. */
+/** The heading of a view, with its buttons on the right. */
 export function ViewHead({ title, children }: { title: string; children?: ReactNode }) {
   return (
     <header className="head-row">

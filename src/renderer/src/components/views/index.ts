@@ -14,7 +14,7 @@ interface View {
   readonly label: string
   readonly icon: IconName
   readonly component: ComponentType
-  /** How much there waits for the user; draws nothing while there is nothing. */
+  /** Shows how much is waiting for the user in this view, unless there is nothing. */
   readonly badge?: ComponentType
 }
 
@@ -31,7 +31,10 @@ const all = {
 
 export type ViewName = keyof typeof all
 
-/** The views in the order of the navigation. One is mounted at a time, and leaves with all its state. */
+/**
+ * The views in the order of the navigation. Only one is on the page at a time, and its state is lost when another is
+ * shown.
+ */
 export const views: Readonly<Record<ViewName, View>> = all
 
 export const viewNames = Object.keys(views) as ViewName[]

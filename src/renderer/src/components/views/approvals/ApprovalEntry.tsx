@@ -15,7 +15,7 @@ import styles from './Approvals.module.css'
 import { HandedOn } from './HandedOn.tsx'
 import { StepAnswers } from './StepAnswers.tsx'
 
-/** What an agent learns has cards of its own. */
+/** Approvals about what agents learn have cards of their own. */
 const TEACHING: Readonly<Record<string, (props: { id: string }) => ReactNode>> = {
   'curriculum-ratification': ({ id }) => <CurriculumGateCard curriculumId={id} isPlain />,
   'curriculum-failure-choice': ({ id }) => <FailureChoiceCard moduleRunId={id} isPlain />,
@@ -25,9 +25,9 @@ const TEACHING: Readonly<Record<string, (props: { id: string }) => ReactNode>> =
 
 interface ApprovalEntryProps {
   entry: ApprovalItem
-  /** It is there only to be looked up. */
+  /** Whether it has been decided, and is only shown so that it can be looked up. */
   isResolved: boolean
-  /** The user has begun to do something with it. */
+  /** Called when the user begins to do something with the entry. */
   onUse(): void
   onDismissed(): void
 }

@@ -13,7 +13,7 @@ import styles from './Approvals.module.css'
 const isAmong = (entries: readonly ApprovalItem[], { id }: ApprovalItem) =>
   entries.some(entry => entry.id === id)
 
-/** Everything that waits for the user's decision, what came first at the top, and on demand what once did. */
+/** Everything that waits for the user's decision, the oldest first. What has been decided can be shown, too. */
 export function ApprovalsView() {
   const [showsResolved, setShowsResolved] = useState(false)
   const list = useRequest(() => window.tavik.approvals.list(true))
@@ -21,15 +21,18 @@ export function ApprovalsView() {
   const readAgain = () => Promise.all([list.again(), all.again()])
   useApprovalChanges(readAgain)
   const [limit, setLimit] = useState(PIECE)
-  /** What has come to the page stays in its place, by the id of its record: whatever comes later stands below, however old it is. */
+  /**
+   * The place of each entry, by the id of its record. Entries keep their place, so a new one always stands at the end,
+   * even if it is older.
+   */
   const [places, setPlaces] = useState<ReadonlyMap<string, number>>(new Map())
-  /** What the user is at stays where it is, even once it is settled. */
+  /** Entries that the user has used. They stay where they are, even when they are decided. */
   const [used, setUsed] = useState<readonly ApprovalItem[]>([])
   const use = (entry: ApprovalItem) => setUsed(last => (isAmong(last, entry) ? last : [...last, entry]))
   const leave = (entry: ApprovalItem) => setUsed(last => last.filter(({ id }) => id !== entry.id))
 
   const waiting = list.value ?? []
-  // A step that was approved can come to a question of its own, which takes its place.
+  // After a step was approved, it can ask a question of its own. That stands in the place of the old entry.
   const settled = used
     .filter(entry => !waiting.some(each => each.entity_id === entry.entity_id))
     .map(entry => ({ ...entry, pending: false }))

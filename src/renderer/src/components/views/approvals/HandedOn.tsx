@@ -5,7 +5,7 @@ import { RegButton, useAction } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import styles from './Approvals.module.css'
 
-/** What a step is handed to work with: as much of it as shows what it is, and the rest on a press. */
+/** The text that a step is going to work with. Only its beginning is shown, until the user wants to see all. */
 export function HandedOn({ taskId, beginning }: { taskId: string; beginning: string }) {
   const [whole, setWhole] = useState<string | null>(null)
   const [isCut, setCut] = useState(false)

@@ -2,7 +2,7 @@ import { grouped } from '../../../lib/wording.ts'
 import { usePendingCount } from '../../work/approvals.ts'
 import styles from './Approvals.module.css'
 
-/** How much waits for the user's decision. */
+/** Shows how much waits for the user's decision. */
 export function PendingBadge() {
   const count = usePendingCount()
   return (

@@ -12,16 +12,19 @@ const NAMES = Object.keys(ANSWERS) as Answer[]
 
 interface StepAnswersProps {
   taskId: string
-  /** How often it was corrected, as it is shown here. */
+  /** How often the step had been corrected when it was shown here. */
   corrected: number | undefined
-  /** The id of what says on the page which step it is. */
+  /** The id of the element that says which step this is. */
   describedBy: string
-  /** Its agent has chosen a branch; another one is chosen in the workflow. */
+  /**
+   * Whether the step is a decision, for which its agent has chosen a branch. The user can choose another one only in
+   * the workflow.
+   */
   isDecision: boolean
   isWaiting: boolean
 }
 
-/** What the user can say to a step of a workflow that waits for them. */
+/** The buttons with which the user answers a step that waits. */
 export function StepAnswers({ taskId, corrected, describedBy, isDecision, isWaiting }: StepAnswersProps) {
   const [given, setGiven] = useState<Answer | null>(null)
   const answering = useAction(async (answer: Answer) => {
@@ -31,7 +34,7 @@ export function StepAnswers({ taskId, corrected, describedBy, isDecision, isWait
     setGiven(answer)
     announce(`${ANSWERED[answer]}.`)
   })
-  // The pressed button is gone. Whoever pressed it by keyboard stays at the entry, before the next one.
+  // The pressed button is gone. Somebody who has pressed it with a key gets the focus at the same entry.
   useEffect(() => {
     if (given) passFocus(`approvals.open.${taskId}`, null)
   }, [given, taskId])

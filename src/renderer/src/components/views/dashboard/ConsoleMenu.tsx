@@ -6,7 +6,7 @@ import { RegButton, toggled } from '../../../../shared/index.ts'
 import { Menu, MenuItem } from '../../layers/Menu.tsx'
 import styles from './DashboardView.module.css'
 
-/** The vendors' own pages, where bills and limits stand too. */
+/** Links to the vendors' own pages, which also show bills and limits. */
 export function ConsoleMenu({ usage }: { usage: readonly ProviderUsage[] }) {
   const [open, setOpen] = useState(false)
   const close = () => setOpen(false)

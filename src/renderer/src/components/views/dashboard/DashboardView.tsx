@@ -15,7 +15,7 @@ import styles from './DashboardView.module.css'
 import { describeTokens } from './describeUsage.ts'
 import { UsageRow } from './UsageRow.tsx'
 
-/** How much the models have been used, and what each agent has done with them. */
+/** Shows how much the models have been used, and by which agent. */
 export function DashboardView() {
   const usage = useRequest(() => window.tavik.dashboard.getUsage())
   const agents = useRequest(() => window.tavik.agents.listUse(DEFAULT_WS_ID))
@@ -74,10 +74,13 @@ export function DashboardView() {
   )
 }
 
-/** About as many as a window shows. */
+/** How many agents are drawn at first, which is about as many as a window shows. */
 const FIRST = 12
 
-/** Hundreds of them don't hold up the view: those further down are made once it stands. */
+/**
+ * The agents with what they have used. There can be hundreds, so those further down are drawn only after the view is
+ * there.
+ */
 function AgentRows({ agents }: { agents: readonly Pick<Agent, 'id' | 'name' | 'meta'>[] }) {
   const made = useDeferredValue(agents, agents.slice(0, FIRST))
   return (

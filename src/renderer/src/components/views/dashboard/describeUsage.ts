@@ -4,13 +4,13 @@ import { counted, money } from '../../../lib/wording.ts'
 interface Description {
   readonly figure: string
   readonly details: string
-  /** Why there are no figures, as the provider says it. */
+  /** Why there are no figures, in the provider's words. */
   readonly reason?: string
-  /** How much of the credit is used, from 0 to 1. */
+  /** The share of the credit that is used, from 0 to 1. */
   readonly share?: number
 }
 
-/** What an agent has used, before the rest of its line. Not every vendor says it. */
+/** What an agent has used, as the beginning of a line. Not every vendor tells that. */
 export function describeTokens({ totalTokensUsed: tokens, answersNotCounted: others = 0 }: TokenUse): string {
   if (tokens === 0) return others > 0 ? 'Tokens not counted · ' : ''
   const more = others > 0 ? `, ${counted(others, 'answer')} not counted` : ''

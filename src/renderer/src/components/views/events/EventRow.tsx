@@ -12,7 +12,7 @@ interface EventRowProps {
   onOpenTask(id: string): unknown
 }
 
-/** One entry; that of a task opens the task. */
+/** An entry of the list. If it is about a task, it opens that. */
 export function EventRow({ event, onOpenTask }: EventRowProps) {
   const { title, state, details, taskId } = describeEvent(event)
   const content = (

@@ -11,10 +11,10 @@ import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { EventRow } from './EventRow.tsx'
 
-/** As long as it is the same one, nothing has happened. */
+/** The id of the newest event. As long as it stays the same, nothing has happened. */
 const newestEvent = async () => (await window.tavik.events.list(DEFAULT_WS_ID, 1))[0]?.id
 
-/** What happened in the workspace, the newest first. */
+/** Shows what has happened in the workspace, the newest first. */
 export function EventsView() {
   const [query, setQuery] = useState('')
   const [limit, setLimit] = useState(PIECE)

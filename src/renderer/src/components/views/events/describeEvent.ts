@@ -3,7 +3,7 @@ import { RUN_CANCELLED } from '../../../../../contract/workflows.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 import { shortTitle } from '../../../lib/wording.ts'
 
-/** Only an end has a sign: what has begun is seen elsewhere while it lasts. */
+/** Only events that end something have a sign. What is still under way is shown elsewhere. */
 const STATES: Partial<Record<AppEventType, WorkState>> = {
   TaskCompleted: 'done',
   TaskFailed: 'failed',
@@ -16,7 +16,7 @@ const STATES: Partial<Record<AppEventType, WorkState>> = {
 
 export function describeEvent(event: AppEvent) {
   const { type, payload, request } = event
-  // Ids say nothing to a person.
+  // Ids are left out, since they mean nothing to people.
   const told = Object.entries(payload)
     .filter(([name, value]) => !name.endsWith('Id') && ['string', 'number'].includes(typeof value))
     .map(([, value]) => String(value).replace(RUN_CANCELLED, '').trim())

@@ -67,7 +67,7 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
         multiline
         className="field"
         rows={5}
-        // Neither the chief nor a look at the view takes the focus from where the user is.
+        // If the chief has opened this, or the user has only come back to the view, the focus stays where it is.
         autoFocus={!isChiefs && isBlank(draft)}
         dir="auto"
         placeholder="What is worth remembering?"

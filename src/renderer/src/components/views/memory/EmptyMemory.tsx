@@ -3,12 +3,12 @@ import { counted } from '../../../lib/wording.ts'
 import { usableProviders } from '../telemetry/dispatch/send.ts'
 
 interface EmptyMemoryProps {
-  /** Results that nobody has made notes of yet. */
+  /** The number of results that will still become notes. */
   waiting: number
   project: string | null
 }
 
-/** How the first note comes about. */
+/** Says how the first note will come about. */
 export function EmptyMemory({ waiting, project }: EmptyMemoryProps) {
   const { value: missing } = useRequest(whatIsMissing)
   if (waiting > 0) {
@@ -21,7 +21,7 @@ export function EmptyMemory({ waiting, project }: EmptyMemoryProps) {
   return 'Your agents’ results are noted here once they are done; New note adds one of your own.'
 }
 
-/** What the memory manager needs before it can write; null when it has all of that. */
+/** What the memory manager needs before it can write notes; null if nothing is missing. */
 async function whatIsMissing(): Promise<string | null> {
   if (!(await window.tavik.memoryManager.getConfig())?.onboardingComplete) {
     return 'Set up the memory manager in Settings → Memory'

@@ -18,7 +18,7 @@ import { linkedNote, useNotes, useSearch } from './useNotes.ts'
 
 const NONE: readonly NoteSummary[] = []
 
-/** The notes that agents and the user keep: to find, read, write and delete. */
+/** The notes of agents and of the user. They can be searched, read, written and deleted. */
 export function MemoryView() {
   const { value, error, again } = useNotes()
   const draft = useDraft()
@@ -46,14 +46,15 @@ export function MemoryView() {
     setOpen(null)
   }
 
-  /** The next one in the list takes its place, or the one before. */
+  /** Moves the focus to the next note in the list, or to the one before, since this one is deleted. */
   const passOn = (note: NoteSummary) => {
     const at = found.findIndex(({ id }) => id === note.id)
     const heir = found[at + 1] ?? found[at - 1]
     passFocus(heir ? `app.selected.${heir.id}` : 'app.new-note')
   }
 
-  // The chief looks for a note that is filtered out, too old for what is shown or too new for the list.
+  // Shows a note that the chief is looking for. It may be filtered out, too far down in the list, or so new that the
+  // list doesn't have it yet.
   const bring = useLatest((controlId: string) => {
     const id = /^app\.selected\.(.+)$/.exec(controlId)?.[1]
     if (id === undefined) return
@@ -71,7 +72,7 @@ export function MemoryView() {
           surface="memory"
           className="button small"
           onClick={event => {
-            // The chief's note would take the place of the words that are being written.
+            // While the user is writing a note, the chief can't begin one, since that would replace theirs on the page.
             const isWriting = draft && !draft.isChiefs && !isBlank(draft)
             if (!event.nativeEvent && isWriting && composer.current?.contains(document.activeElement)) {
               return { ok: false, error: 'The user is writing a note there. Try again when it is saved.' }

@@ -4,7 +4,7 @@ import { RegClickable } from '../../../../shared/index.ts'
 import { shortTitle, when } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
 
-/** A project's folder is called by its id, which tells nobody anything. */
+/** A file's name without its folder, which is only an id. */
 const fileName = (id: string) => id.slice(id.lastIndexOf('/') + 1)
 
 interface NoteRowProps {

@@ -17,7 +17,7 @@ export interface OpenNote extends NoteSummary {
 
 interface NoteSheetProps {
   note: OpenNote | null
-  /** The note that a link means. */
+  /** Finds the note to which a link leads. */
   noteOf(link: string): NoteSummary | undefined
   onOpen(note: NoteSummary): unknown
   onClose(): void
@@ -112,7 +112,7 @@ export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteShee
 
 interface NoteLinkProps {
   link: string
-  /** Absent when it has been deleted. */
+  /** Undefined if the note was deleted. */
   note: NoteSummary | undefined
   onOpen(note: NoteSummary): unknown
 }
@@ -125,7 +125,7 @@ function NoteLink({ link, note, onOpen }: NoteLinkProps) {
       surface="memory"
       className={styles.link}
       onClick={event => {
-        // The link goes with the note that it stands in.
+        // The link vanishes with its note, so the focus moves to a button of the new one.
         if (event.nativeEvent) passFocus('app.note-copy')
         return onOpen(note)
       }}

@@ -1,24 +1,27 @@
 import { isDriven } from '../../../../shared/index.ts'
 import { createValue } from '../../../lib/value.ts'
 
-/** A note that is being written. */
+/** A note that isn't saved yet. */
 export interface Draft {
   readonly title: string
   readonly body: string
-  /** Where it is filed; null is the vault that all share. */
+  /** The project to which it will belong; null for the notes that all share. */
   readonly projectId: string | null
-  /** The chief writes it. */
+  /** Whether the chief is writing it. */
   readonly isChiefs: boolean
 }
 
-/** The user's, and over it the chief's. What the user has begun outlives a look at another view. */
+/**
+ * The notes that are being written: the user's, and over it the chief's. The user's is kept while another view is
+ * shown.
+ */
 const drafts = createValue<readonly Draft[]>([])
 
 export const useDraft = () => drafts.useValue().at(-1)
 
 const users = () => drafts.get().filter(({ isChiefs }) => !isChiefs)
 
-/** The user's note, for the next start. */
+/** Keeps the user's unfinished note for the next start. */
 export const begunNote = {
   name: 'begun:note',
   now: () => users().find(draft => !isBlank(draft)) ?? null,
@@ -26,7 +29,7 @@ export const begunNote = {
   follow: drafts.follow,
 }
 
-/** The chief begins with an empty one; the user goes on with theirs. */
+/** Begins a note. The chief always gets an empty one, and the user goes on with theirs. */
 export function beginDraft(projectId: string | null, isChiefs: boolean): void {
   if (!isChiefs && drafts.get().length > 0) return
   drafts.set([...users(), { title: '', body: '', projectId, isChiefs }])
@@ -34,7 +37,7 @@ export function beginDraft(projectId: string | null, isChiefs: boolean): void {
 
 export function changeDraft(part: Partial<Draft>): void {
   const last = drafts.get().at(-1)
-  // What the user touches is theirs.
+  // If the user changes the chief's note, it becomes theirs.
   if (last) {
     const isChiefs = last.isChiefs && isDriven()
     drafts.set([...drafts.get().slice(0, -1), { ...last, ...part, isChiefs }])
@@ -45,5 +48,5 @@ export const endDraft = (): void => drafts.set(drafts.get().slice(0, -1))
 
 export const isBlank = ({ title, body }: Draft): boolean => !`${title}${body}`.trim()
 
-/** When the view goes, only what the user has written stays. */
+/** Has to be called when another view is shown. Only what the user has written is kept. */
 export const leaveDrafts = (): void => drafts.set(users().filter(draft => !isBlank(draft)))

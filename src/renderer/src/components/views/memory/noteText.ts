@@ -2,7 +2,7 @@ const FILLERS = ['\n## Key Facts\n\n- (none extracted)\n', '\n## Connections\n\n
 const TASK = '## Task\n\n'
 const SUMMARY = '\n\n## Summary\n\n'
 
-/** A note's file as a person reads it: without its front matter, and without what only fills a place. */
+/** The text of a note's file for people, without its head and without texts that only fill an empty place. */
 export function readableNote(file: string): { readonly text: string; readonly superseded: boolean } {
   const [head = ''] = /^---\n[\s\S]*?\n---\n/.exec(file) ?? []
   const text = FILLERS.reduce((left, filler) => left.replace(filler, ''), file.slice(head.length))
@@ -12,11 +12,11 @@ export function readableNote(file: string): { readonly text: string; readonly su
 
 interface Links {
   readonly caption: string
-  /** What stands in their double brackets. */
+  /** The names between double brackets. */
   readonly links: readonly string[]
 }
 
-/** Takes the parts that only lead to other notes out of a note's text. */
+/** Separates a note's text from the parts that only contain links to other notes. */
 export function withoutLinks(text: string): { readonly text: string; readonly parts: readonly Links[] } {
   const parts: Links[] = []
   const left = text.replace(LINKS, (_, caption: string, lines: string) => {
@@ -28,13 +28,13 @@ export function withoutLinks(text: string): { readonly text: string; readonly pa
 
 const LINKS = /^## (Connections|Supersedes)\n\n((?:(?:- )?\[\[.+\]\](?:\n|$))+)/gm
 
-/** What the user wrote down stands in the file twice, as the task and as its summary. */
+/** A note of the user has the same text twice in its file, as the task and as its summary. This leaves one of them. */
 function withoutEcho(text: string): string {
   const length = (text.length - TASK.length - SUMMARY.length) / 2
   const written = text.slice(TASK.length, TASK.length + length)
   return text === TASK + written + SUMMARY + written ? written : text
 }
 
-/** The text under a title that is its own first line. */
+/** A note's text without its first line, if that is also the title. */
 export const belowTitle = (text: string, title: string): string =>
   text.startsWith(`${title}\n`) ? text.slice(title.length).trim() : text

@@ -8,10 +8,10 @@ import { useRecords } from '../../records/useRecords.ts'
 export function useNotes() {
   const projectId = useRecords().context.value?.projectId ?? null
   const reading = useRequest(() => readNotes(projectId), [projectId])
-  // Reading them all takes a while, counting them doesn't.
+  // Counting the notes is quick, while reading them all takes a while.
   useRefresh(async () => {
     const stats = await window.tavik.memoryVault.getStats()
-    // They differ as soon as a note comes, changes or goes, or a result has been made one.
+    // The counts change when a note is added, changed or deleted, or when a result becomes one.
     if (JSON.stringify(stats) !== JSON.stringify(reading.value?.stats)) await reading.again()
   }, 5)
   return reading
@@ -24,13 +24,13 @@ async function readNotes(projectId: string | null) {
   return { project: all.find(({ id }) => id === projectId), notes, stats }
 }
 
-/** The note that a link in double brackets means: notes name each other by file or by title. */
+/** The note to which a link leads. Links contain the name of a note's file, or its title. */
 export const linkedNote = (notes: readonly NoteSummary[], link: string): NoteSummary | undefined =>
   notes.find(({ id, title }) => id.split('/').at(-1) === link || title === link)
 
 /**
- * What is looked for, and those of the notes that have it. Until they are known it is what was looked for before, so
- * that nothing flickers while one types.
+ * Searches the notes. Until there is a result, the last one stays with its query, so that nothing flickers while one
+ * types.
  */
 export function useSearch(query: string, notes: readonly NoteSummary[]) {
   const { value, error, again } = useRequest(async () => {

@@ -8,11 +8,13 @@ import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
 import styles from './Answers.module.css'
 import { useTeachingChanges } from './useTeaching.ts'
 
-/** Those of a later practice have longer kinds, such as "remediation-held-out-a1". */
+/** The kind of an answer in words. Stored kinds can be longer, such as "remediation-held-out-a1". */
 const kindOf = (kind: string) =>
   kind.includes('held-out') ? 'Decides' : kind.includes('practice') ? 'Practice' : 'Check'
 
-/** What the agent answered in its examination, with HR's points and reasons; before that, its quiz. */
+/**
+ * The agent's answers in its examination, with the points and reasons of the HR agent. Before there are any, its quiz.
+ */
 export function Answers({ runId }: { runId: string }) {
   const read = useRequest(async () => {
     const { education } = window.tavik
@@ -24,7 +26,10 @@ export function Answers({ runId }: { runId: string }) {
   }, [runId])
   useTeachingChanges(read.again)
   const [chosen, setChosen] = useState<string | null>(null)
-  /** By answer. Once it is scored, it is no longer blind, and the comparison stays. */
+  /**
+   * By answer: the checks that were begun here. When one is scored it is no longer listed as open, but its comparison
+   * stays.
+   */
   const [checks, setChecks] = useState<Readonly<Record<string, string>>>({})
 
   const { attempts = [], quiz = null } = read.value ?? {}
@@ -107,7 +112,7 @@ interface BlindCheckProps {
   onBegun(checkId: string): void
 }
 
-/** The user scores the answer before they see how HR did. */
+/** Lets the user score an answer before they see the points of the HR agent. */
 function BlindCheck({ attempt, checkId, onBegun }: BlindCheckProps) {
   const starting = useAction(async () =>
     onBegun((await window.tavik.education.spotCheckStart(attempt.module_run_id)).spotCheckId),

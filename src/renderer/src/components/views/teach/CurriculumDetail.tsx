@@ -13,10 +13,10 @@ interface CurriculumDetailProps {
   work: EducationWork | undefined
 }
 
-/** The modules of a subject, what the agent has shown in them, and what comes next. */
+/** The modules of a subject, what the agent has achieved in them, and what comes next. */
 export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDetailProps) {
   const read = useRequest(
-    // As a whole it would count as a failure until nothing is left to do.
+    // Only the single states are used. The answer as a whole counts as a failure until everything is done.
     async () => (await window.tavik.education.graduationPreconditions(curriculumId)).states,
     [curriculumId],
   )
@@ -24,9 +24,9 @@ export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDeta
   const states = read.value ?? []
   const first = states.find(({ terminal }) => !terminal) ?? states.at(-1)
   const moduleAt = (order: string) => states.find(each => each.order === Number(order))
-  /** As typed: the user is in the middle of it. */
+  /** The number that the user has typed, even if it isn't complete yet. */
   const [typed, setTyped] = useState<{ order: string; wasSettled: boolean } | null>(null)
-  // Once it is settled, the next one follows.
+  // Once this module is finished, the next one is shown.
   const order = typed && (typed.wasSettled || !moduleAt(typed.order)?.terminal) ? typed.order : null
   const [opened, setOpened] = useState<number | null | undefined>()
   const current = order === null ? first : moduleAt(order)
@@ -46,7 +46,7 @@ export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDeta
         ))}
       </ol>
       <NextStep
-        // By what has been done, not by what is typed: the field keeps the focus.
+        // The key depends on what has been done, and not on what is typed, so that the field keeps the focus.
         key={first?.runId}
         curriculumId={curriculumId}
         learner={learner}

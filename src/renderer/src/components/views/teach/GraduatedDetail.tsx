@@ -14,7 +14,7 @@ interface GraduatedDetailProps {
   work: EducationWork | undefined
 }
 
-/** What an agent has shown in a subject, what not, and the skill that its tasks follow. */
+/** Shows what an agent has achieved in a subject, what it hasn't, and the skill that its tasks follow. */
 export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetailProps) {
   const { education } = window.tavik
   const read = useRequest(async () => {
@@ -88,7 +88,7 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
   )
 }
 
-/** The record names the state of each passed module, which stands in the list below. */
+/** Removes the state of passed modules from the text. The list below shows it. */
 const shownIn = (demonstrated: string) =>
   demonstrated
     .replaceAll(' (scenarios-passed)', '')

@@ -11,7 +11,7 @@ interface ModuleProps {
   onOpen(isOpen: boolean): void
 }
 
-/** A module, how the agent stands with it, and on demand its answers. */
+/** A module with the agent's state in it. It can be opened to show the answers. */
 export function Module({ standing, isOpen, onOpen }: ModuleProps) {
   const [glyph, word] = lookOf(standing.phase)
   const { order, title } = standing

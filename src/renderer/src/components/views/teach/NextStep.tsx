@@ -23,13 +23,13 @@ interface NextStepProps {
   learner: string
   states: readonly ModuleStanding[]
   current: ModuleStanding | undefined
-  /** Of the module that the buttons are for, as typed. */
+  /** The number of the chosen module, as it was typed. */
   order: string
   onOrder(order: string): void
   work: EducationWork | undefined
 }
 
-/** What comes next, and the buttons with which it begins. */
+/** Says what comes next, with the buttons that begin it. */
 export function NextStep({ curriculumId, learner, states, current, order, onOrder, work }: NextStepProps) {
   const { education } = window.tavik
   const runId = current?.runId
@@ -134,7 +134,7 @@ interface NotRunProps {
   disabled: boolean
 }
 
-/** A module that can't be run is settled with its reason. */
+/** Lets the user say why a module can't be run. It then counts as finished. */
 function NotRun({ curriculumId, current, disabled }: NotRunProps) {
   const [reason, setReason] = useState('')
   const declaring = useAction(async () => {

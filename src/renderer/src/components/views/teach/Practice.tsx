@@ -13,7 +13,7 @@ interface Practising {
   readonly taskId?: string
 }
 
-/** By module run: the practice goes on behind other views. */
+/** By module run. A practice goes on while another view is shown. */
 const practices = createValue<Readonly<Record<string, Practising>>>({})
 
 interface PracticeProps {
@@ -22,7 +22,7 @@ interface PracticeProps {
   runId: string
 }
 
-/** Practice in a real application, which begins with the user's click and whose every step they approve. */
+/** Practice in a real application. The user begins it with a click, and approves each step. */
 export function Practice({ learnerId, module, runId }: PracticeProps) {
   const { targetApp, taskId } = practices.useValue()[runId] ?? { targetApp: '' }
   const agent = useRecords().agents.value?.find(({ id }) => id === learnerId)

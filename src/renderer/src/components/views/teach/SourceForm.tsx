@@ -7,10 +7,10 @@ import { useRecords } from '../../records/useRecords.ts'
 import styles from './TeachView.module.css'
 import { begun } from './useTeaching.ts'
 
-/** What the user has begun to fill in, also while another view is shown. */
+/** What the user has filled in. It is kept while another view is shown. */
 const draft = createValue({ agentId: '', domain: '' })
 
-/** Who is to learn what: HR then looks for public study material. */
+/** The form for who is to learn what. The HR agent then looks for public study material. */
 export function SourceForm() {
   const { agents } = useRecords()
   const { hired } = roster(agents.value ?? [])
@@ -34,7 +34,7 @@ export function SourceForm() {
         className="field"
         value={learner?.id ?? ''}
         onChange={({ target: { value: chosen } }) => {
-          // The chief can name any agent.
+          // The chief can enter any agent, so this is checked.
           if (!hired.some(({ id }) => id === chosen)) {
             return { ok: false, error: 'Only hired agents can learn.' }
           }

@@ -7,10 +7,10 @@ import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
 import { begun } from './useTeaching.ts'
 
-/** The pages that the user has begun to name, by subject. */
+/** By subject: the pages that the user has begun to enter. */
 const drafts = createValue<Readonly<Record<string, string>>>({})
 
-/** Study material is being looked for, or there is none: then the user can name it. */
+/** Shown while study material is being looked for. If there is none, the user can enter pages themselves. */
 export function Sourcing({ work, learner }: { work: EducationWork; learner: string }) {
   const { id, agentId, domain, error } = work
   const named = drafts.useValue()[domain] ?? ''

@@ -6,11 +6,13 @@ import { WorkButton } from '../../controls/WorkButton.tsx'
 import { openTask } from '../../task/openTask.ts'
 import styles from './TeachView.module.css'
 
-/** How a module is being studied: the step that is at work or waits, whose task it opens, and the way to end it all. */
+/**
+ * Shows how a module is being studied. The step that is at work or waits opens its task, and the study can be ended.
+ */
 export function Study({ run: { run_id: runId, current } }: { run: ModuleRun }) {
   const ending = useAction(async () => {
     const { ai, workflows } = window.tavik
-    // A step at work would go on without its run.
+    // Without this, the step at work would go on after its run was cancelled.
     if (current) await ai.cancel(current.taskId)
     return workflows.cancelRun(runId)
   })

@@ -20,27 +20,31 @@ import { workOn } from './standing.ts'
 import styles from './TeachView.module.css'
 import { useTeaching } from './useTeaching.ts'
 
-/** Whose agent is gone goes on no more. */
+/** The subject that was worked on last. Those of agents who are gone are left out, since they can't go on. */
 const lastWorkedOn = (curricula: readonly EducationOverview[], agents: readonly Agent[]) =>
   curricula
     .filter(({ status, agent_id }) => status === 'ratified' && agents.some(({ id }) => id === agent_id))
     .toSorted((a, b) => (b.worked_at ?? '').localeCompare(a.worked_at ?? ''))[0]
 
-/** So many curricula are drawn at first, and so many come at a time: a little more than a window shows. */
+/**
+ * How many subjects are drawn at first, and how many are added at a time. This is a little more than a window shows.
+ */
 const PIECE = 16
 
-/** What agents learn: the subjects, how far each one has come, and what comes next. */
+/** Shows what agents are learning, how far they are, and what comes next. */
 export function TeachView() {
   const { value, error, again } = useTeaching()
   const { curricula = [], work = [] } = value ?? {}
   const nameOf = useNames()
   const [open, setOpen] = useState<string | null>()
   const { agents } = useRecords()
-  // At first, the one last worked on, and it stays open once it has ended. What waits is decided in Approvals.
+  // The subject that was worked on last is open at first. It stays open when it has ended. Decisions about it are made
+  // in the approvals.
   if (value && agents.value && open === undefined) setOpen(lastWorkedOn(curricula, agents.value)?.id ?? null)
   const [limit, setLimit] = useState(PIECE)
 
-  // The chief may look for one that is too old for what is shown, or too new for the list.
+  // Shows a subject that the chief is looking for. It may be too far down in the list, or so new that the list doesn't
+  // have it yet.
   useEffect(
     () =>
       onControlWanted(id => {

@@ -5,7 +5,7 @@ import { Elapsed } from '../../controls/Elapsed.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import styles from './TeachView.module.css'
 
-/** What is done at the moment, for how long, and the way to end it; or why it has failed. */
+/** Shows what is being done and for how long, with a button that ends it. If it has failed, the reason. */
 export function UnderWay({ work }: { work: EducationWork }) {
   const ending = useAction(() => window.tavik.education.endWork(work.id))
   return (

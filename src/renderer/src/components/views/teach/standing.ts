@@ -7,18 +7,18 @@ import type {
 } from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 
-/** What the user can begin for a module. */
+/** The steps that the user can begin for a module. */
 export type Step = 'run-module' | 'run-scenarios' | 'run-remediation'
 
 interface Next {
-  /** What comes next, and who does it. */
+  /** Says what comes next, and who does it. */
   readonly sentence: string
   readonly step: Step | null
-  /** How it goes on is for the user to decide, in Approvals. */
+  /** Set if the user has to decide how it goes on, which they do in the approvals. */
   readonly isUsers?: true
 }
 
-/** What is shown of the work for a curriculum: what is under way, or else what has failed last. */
+/** The work that is shown for a subject: what is under way, or else what has failed last. */
 export function workOn(id: string, work: readonly EducationWork[]): EducationWork | undefined {
   const own = work.filter(({ curriculumId }) => curriculumId === id)
   return own.find(({ error }) => error === null) ?? own.at(-1)
@@ -32,11 +32,11 @@ const LOOKS: Partial<Record<RunPhase['kind'], readonly [WorkState, string]>> = {
   'not-run': ['cancelled', 'Not run'],
 }
 
-/** How a module stands, as one word and its sign. */
+/** A module's state as a sign and a word. */
 export const lookOf = (phase: RunPhase | null): readonly [WorkState, string] =>
   phase ? (LOOKS[phase.kind] ?? ['failed', 'Failed']) : ['queued', '']
 
-/** What a module needs next. Its run and answers are those behind its standing. */
+/** What comes next for a module. `run` is its last run. */
 export function nextStep(
   learner: string,
   { title, phase }: Pick<ModuleStanding, 'title' | 'phase'>,

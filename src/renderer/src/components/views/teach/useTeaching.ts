@@ -1,13 +1,13 @@
 import { useEffect } from 'react'
 import { useLatest, useRequest } from '../../../../shared/index.ts'
 
-/** Reads again whenever anything of a curriculum may have changed. */
+/** Calls `again` whenever something about a subject may have changed. */
 export function useTeachingChanges(again: () => unknown): void {
   const latest = useLatest(again)
   useEffect(() => window.tavik.education.onChanged(() => latest.current()), [latest])
 }
 
-/** Every curriculum in one line, and what is under way for them or has failed. */
+/** All subjects in short form, with the work that is under way for them or has failed. */
 export function useTeaching() {
   const { education } = window.tavik
   const read = useRequest(async () => {
@@ -15,15 +15,15 @@ export function useTeaching() {
     return { curricula, work }
   })
   useTeachingChanges(read.again)
-  // Nobody else tells how a study goes.
+  // Studies run as workflows, and only these report how they go on.
   const latest = useLatest(read.again)
   useEffect(() => window.tavik.workflows.onEvent(() => void latest.current()), [latest])
   return read
 }
 
 /**
- * Work that outlasts the view. It answers once it has begun, or with why it can't: the refusal comes before the answer
- * to a question that is asked later. Why it failed in the end stands in the list of work.
+ * Begins work that takes longer than the view may be open. It resolves once the work has begun, or rejects if it can't
+ * begin: a refusal arrives before the answer to a later request. If the work fails later, the list of work says why.
  */
 export async function begun(work: Promise<unknown>): Promise<unknown> {
   work.catch(() => undefined)

@@ -4,7 +4,7 @@ import rows from '../rows.module.css'
 import { FILTERS, type Filter } from './taskState.ts'
 
 interface FiltersProps {
-  /** Absent while not all of them are known: then there is no number to tell. */
+  /** The number of tasks for each filter. Absent as long as not all tasks are known. */
   counts: Readonly<Record<Filter, number>> | undefined
   chosen: Filter
   onChoose(filter: Filter): void

@@ -6,16 +6,16 @@ import { counted } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { UNSETTLED } from '../../work/work.ts'
 
-/** What the user is about to delete: a task, a deleted task for good, or all of those. */
+/** What the user is asked about: to delete a task, to remove a deleted one for good, or to remove all of these. */
 export type TaskQuestion =
   | { readonly act: 'delete' | 'purge'; readonly task: Task }
   | { readonly act: 'purge-all'; readonly tasks: readonly Task[]; readonly count: number }
 
 interface QuestionProps {
   question: TaskQuestion | null
-  /** Called before the rows go. */
+  /** Called before the rows vanish. */
   onGone(ids: readonly string[]): void
-  /** The records that have changed. */
+  /** Called with the ids of the tasks that have changed. */
   onDone(ids: readonly string[]): Promise<void>
   onClose(): void
 }

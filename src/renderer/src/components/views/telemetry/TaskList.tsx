@@ -17,15 +17,15 @@ interface TaskListProps extends TaskActs {
   isWhole: boolean
   /** The names of the projects by their ids. */
   projects: ReadonlyMap<string, string>
-  /** What the agents are writing, by the task's id. */
+  /** By task: what the agent is writing. */
   lines: ReadonlyMap<string, string>
-  /** The chief looks for a task that this list doesn't have. */
+  /** Called when the chief is looking for a task that isn't in this list. */
   onWanted(taskId: string): void
-  /** Reads more of the list, where there are more and none are on their way. */
+  /** Reads more tasks. Undefined if there are no more, or if they are being read already. */
   more: (() => unknown) | undefined
 }
 
-/** So many rows before the end, the next ones are read. */
+/** How many rows before the end more tasks are read. */
 const AHEAD = 50
 
 const ROW = 56
@@ -34,7 +34,7 @@ const LINE = 20
 /** More fill no text that the chief reads at once. */
 const MOST_READ = 1000
 
-/** Only the rows in sight are on the page, however many tasks there are. */
+/** The list of tasks. Only the rows in sight are on the page, so it can have any length. */
 export function TaskList({
   tasks,
   label,

@@ -22,13 +22,13 @@ interface TaskRowProps extends TaskActs {
   /** Which one it is, and of how many. */
   place: number
   count: number
-  /** The name of the one that it belongs to; without one, its workflow is shown. */
+  /** The name of the task's project. If it has none, its workflow is shown. */
   project: string | undefined
-  /** What the agent is writing, or why it doesn't go on. */
+  /** What the agent is writing, or why the task isn't going on. */
   line: string
 }
 
-/** A request can be a whole document; a row shows how it begins. */
+/** How much of a request a row has. It can be a whole document. */
 const TITLE_LENGTH = 300
 
 export const TaskRow = memo(function TaskRow({

@@ -16,7 +16,7 @@ import { useFound } from './useFound.ts'
 import { useLiveLines } from './useLiveLines.ts'
 import { useCounts, useTasks } from './useTasks.ts'
 
-/** A list this short needs no search. */
+/** Up to this length, the list has no search field. */
 const SEEN_AT_ONCE = 12
 
 const EMPTY: Readonly<Record<Filter, string>> = {
@@ -27,11 +27,11 @@ const EMPTY: Readonly<Record<Filter, string>> = {
   deleted: 'Nothing is deleted; a task that you delete waits here to be restored.',
 }
 
-/** What the agents are doing and have done, and the bar that gives them more. */
+/** Shows what the agents are doing and have done, with the bar in which they are given more. */
 export function TelemetryView() {
   const lines = useLiveLines()
   const [filter, setFilter] = useState<Filter>('all')
-  // A list with a new key begins at its top.
+  // Changed when the list should begin at its top again, since it is its key.
   const [visit, setVisit] = useState(0)
   const [question, setQuestion] = useState<TaskQuestion | null>(null)
   const [query, setQuery] = useState('')
@@ -42,7 +42,7 @@ export function TelemetryView() {
   const { value: projects = NONE, again: readProjects } = useRequest(projectNames)
   useRefresh(readProjects, 5)
 
-  /** The row below takes the place of those that go, or the one above. */
+  /** Moves the focus to the row below those that are removed, or to the one above. */
   const passOn = (ids: readonly string[], from?: Element | null) => {
     const stays = ({ id }: Task) => !ids.includes(id)
     const at = shown?.findIndex(task => !stays(task)) ?? 0

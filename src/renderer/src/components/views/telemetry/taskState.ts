@@ -24,7 +24,10 @@ export function lookOf(task: Task): { state: WorkState; word: string } {
   return { state, word }
 }
 
-/** What a deleted task is once it is back. One that was deleted at work has ended since, or never will. */
+/**
+ * The status of a deleted task after it was brought back. If it was running when it was deleted, it has ended since, or
+ * never will.
+ */
 export function restoredStatus({ meta, error, result }: Task): TaskStatus {
   const { formerStatus = 'done' } = meta
   if (!UNSETTLED.includes(formerStatus)) return formerStatus
@@ -32,7 +35,7 @@ export function restoredStatus({ meta, error, result }: Task): TaskStatus {
   return result && formerStatus !== 'running' ? 'done' : 'cancelled'
 }
 
-/** What waits for the user is told by what it needs. */
+/** The time that a row shows. Tasks that wait for the user have none, since what they need is shown instead. */
 export function timeOf({ status, startedAt, createdAt, completedAt }: Task): string | null {
   if (status === 'running') return `since ${when(startedAt ?? createdAt)}`
   return WAITING.includes(status) ? null : when(completedAt ?? createdAt)
@@ -43,7 +46,7 @@ export function remarkOn({ status, flagged, meta }: Task): string | null {
   return status === 'done' && meta.cutOff ? 'incomplete' : null
 }
 
-/** Why a task doesn't go on: for what it waits, or why it has ended. A video tells its fault as its result. */
+/** Why a task isn't going on: what it waits for, or why it has ended. Videos have their error in the result. */
 export function reasonOf({ status, text, error, result, meta, waitsFor }: Task): string {
   if (status === 'running') return waitsFor ?? ''
   if (status === 'paused_approval') return 'Needs your approval to begin'
@@ -56,7 +59,10 @@ export function reasonOf({ status, text, error, result, meta, waitsFor }: Task):
 export const isIn = (filter: Filter, { status }: Task): boolean =>
   filter === 'all' ? status !== 'deleted' : status === filter
 
-/** What is at work stands first and keeps its place until it ends, then what waits for the user, then the newest. */
+/**
+ * The order of the list: first tasks at work, the oldest at the top, so that none moves until it ends; then those that
+ * wait for the user; then the newest.
+ */
 export function inOrder(tasks: readonly Task[]): Task[] {
   const keyed = tasks.map(task => ({ task, rank: rankOf(task), time: orderOf(task) }))
   keyed.sort((a, b) => a.rank - b.rank || compare(a.time, b.time) * (a.rank === 0 ? 1 : -1))

@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useState } from 'react'
 
-/** Rows above and below the seen ones, so that a quick scroll or the Tab key finds them there. */
+/** How many pixels above and below the window rows are drawn, too, for quick scrolling and for the Tab key. */
 const SPARE = 600
 
 interface Drawn {
@@ -52,7 +52,7 @@ export function useDrawnRows(
     end: last,
     above: tops[first] ?? total,
     below: total - (tops[last] ?? total),
-    /** Brings a row to the middle of the window. */
+    /** Scrolls a row into the middle of the window. */
     reveal(index: number) {
       const element = list.current
       if (element) element.scrollTop = (tops[index] ?? 0) - element.clientHeight / 2
@@ -60,7 +60,7 @@ export function useDrawnRows(
   }
 }
 
-/** The last row that begins at or above this height. */
+/** The last row that begins at this height or above it. */
 function rowAt(tops: readonly number[], height: number): number {
   let [low, high] = [0, tops.length - 1]
   while (low < high) {

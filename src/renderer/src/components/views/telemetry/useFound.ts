@@ -2,16 +2,16 @@ import { useEffect } from 'react'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useRequest } from '../../../../shared/index.ts'
 
-/** Who is still typing waits for no answer. */
+/** The search begins after a pause of this length in typing. */
 const PAUSE_MS = 150
 
 export interface Found {
-  /** The answer is for these words, and stays until there is one for the next. */
+  /** The words to which the ids belong. Both stay until there is another result. */
   readonly query: string
   readonly ids: ReadonlySet<string>
 }
 
-/** The tasks that say every word of a query; looked for again when there are more of them. */
+/** The tasks that contain every word of a query. They are searched again when tasks have been added. */
 export function useFound(typed: string, count: number) {
   const query = typed.trim()
   const { value, error, again } = useRequest(async (): Promise<Found> => {

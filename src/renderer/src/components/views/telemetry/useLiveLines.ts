@@ -3,10 +3,10 @@ import { cutSentences } from '../../../lib/sentences.ts'
 import { liveTexts } from '../../task/liveTexts.ts'
 import { useWork } from '../../work/work.ts'
 
-/** As much of a text's end as one sentence needs. */
+/** How many characters are read from the end of a text. This is enough for one sentence. */
 const ENOUGH = 600
 
-/** The last full sentence that each running task has written, renewed at a pace that one can read. */
+/** By task: the last complete sentence that its agent has written. It changes slowly enough to be read. */
 export function useLiveLines(): ReadonlyMap<string, string> {
   const [lines, setLines] = useState<ReadonlyMap<string, string>>(new Map())
   const isWriting = useWork().running > 0
@@ -25,7 +25,10 @@ export function useLiveLines(): ReadonlyMap<string, string> {
   return lines
 }
 
-/** Without the marks that format it. What was cut off at the beginning is no sentence, nor is a row of a table. */
+/**
+ * The last complete sentence of a text, without formatting. If the text was cut, its first sentence isn't complete.
+ * Rows of tables are left out.
+ */
 function lastSentence(text: string): string | undefined {
   const { sentences } = cutSentences(text.slice(-ENOUGH))
   const whole = text.length <= ENOUGH ? sentences : sentences.slice(1)

@@ -8,7 +8,7 @@ import type { Found } from './useFound.ts'
 
 const PIECE = 200
 
-/** The records that have changed; null for one that is gone. */
+/** By id: records that have changed; null for one that was removed. */
 type Changes = ReadonlyMap<string, Task | null>
 
 interface Piece {
@@ -16,7 +16,7 @@ interface Piece {
   readonly isLast: boolean
 }
 
-/** What was read of one list so far. */
+/** What has been read of a list. */
 interface Read {
   readonly next: () => Promise<Piece>
   readonly tasks: readonly Task[]
@@ -24,8 +24,8 @@ interface Read {
 }
 
 /**
- * The tasks of a filter and a search, in the order of the list. The newest are read, and more of them as the user comes to
- * their end; then each that changes. Until a list is there, it is what is known of it from the last one.
+ * The tasks for a filter and a search, in the order of the list. The newest are read first, and more when the user
+ * comes to their end. Then only changed tasks are read. Until a new list is there, known tasks are shown.
  */
 export function useTasks(filter: Filter, found: Found | null) {
   const query = found?.query
@@ -53,7 +53,7 @@ export function useTasks(filter: Filter, found: Found | null) {
       if (!last) return last
       const known = new Set(last.tasks.map(({ id }) => id))
       const end = last.tasks.map(orderOf).toSorted()[0] ?? ''
-      // What is older than all that was read comes with its own piece.
+      // A changed task that is older than those that were read is left out. It will come with its part of the list.
       const isShown = (task: Task) => last.whole || known.has(task.id) || orderOf(task) >= end
       const changes = ids.flatMap(id => {
         const task = current.get(id) ?? null
@@ -65,7 +65,7 @@ export function useTasks(filter: Filter, found: Found | null) {
   }, [])
   useTaskChanges(refresh)
 
-  /** Has a task in the list, however old it is. */
+  /** Adds a task to the list, even if it is older than those that were read. */
   const bring = useCallback(async (id: string): Promise<Task | undefined> => {
     const [task] = await list({ ids: [id] })
     if (!task) return
@@ -78,7 +78,7 @@ export function useTasks(filter: Filter, found: Found | null) {
   const all = useMemo(() => {
     if (!read) return
     const known = new Set(read.tasks.map(({ id }) => id))
-    // They stand first, however long ago they were given.
+    // Tasks at work are added, even if they are older than the others, since they stand at the top.
     const tasks = [...read.tasks, ...atWork.filter(({ id }) => !known.has(id))]
     return found ? tasks.filter(({ id }) => found.ids.has(id)) : tasks
   }, [read, atWork, found])
@@ -117,7 +117,7 @@ const countsOf = (tasks: readonly Task[]) => {
   return Object.fromEntries(FILTERS.map(filter => [filter, count(filter)])) as Record<Filter, number>
 }
 
-/** How many tasks there are in each state. */
+/** The number of tasks in each state. */
 export function useCounts() {
   const { value, again } = useRequest(() => window.tavik.tasks.count(DEFAULT_WS_ID))
   useTaskChanges(again)
@@ -135,7 +135,9 @@ const list = (filter: TaskFilter) => window.tavik.tasks.list(DEFAULT_WS_ID, { ..
 const byId = (tasks: readonly Task[]): ReadonlyMap<string, Task> =>
   new Map(tasks.map(task => [task.id, task]))
 
-/** The same list when nothing that it shows is different, so that nothing is drawn anew. */
+/**
+ * Puts changes into the list. If nothing in it is different the same list is returned, so that it isn't drawn again.
+ */
 function changed(tasks: readonly Task[], changes: Changes): readonly Task[] {
   const added = new Map(changes)
   let isSame = true
@@ -154,6 +156,6 @@ const SHOWN = ['status', 'text', 'startedAt', 'completedAt', 'error', 'flagged',
 
 const looksSame = (a: Task, b: Task) => SHOWN.every(field => a[field] === b[field])
 
-/** A list that was read before the task ended can arrive after its end is known. */
+/** Whether a record is out of date: a list can arrive late, and still have a task as running that has ended. */
 const isOlder = (read: Task, known: Task) =>
   known.completedAt !== null && read.completedAt === null && read.startedAt === known.startedAt

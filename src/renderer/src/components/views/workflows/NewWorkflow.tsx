@@ -5,7 +5,7 @@ import { createValue } from '../../../lib/value.ts'
 import { Btn } from './form/Btn.tsx'
 import styles from './NewWorkflow.module.css'
 
-/** Kept while the form is away: the user may only look something up. */
+/** The name as it was typed. It is kept while the form is closed, since the user may only look something up. */
 const typed = createValue('')
 
 /** The form for an empty workflow. */

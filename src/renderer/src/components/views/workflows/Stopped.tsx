@@ -6,18 +6,18 @@ import { createValue } from '../../../lib/value.ts'
 import { counted } from '../../../lib/wording.ts'
 import styles from './Stopped.module.css'
 
-/** Why workflows that are switched on can't start now, by their ids. */
+/** By workflow: why it can't start now, although it is switched on. */
 const reasons = createValue<Readonly<Record<string, string>>>({})
 
-/** What came of runs while nobody looked, by the same ids. */
+/** By workflow: what its runs have done while the user wasn't looking. */
 const news = createValue<Readonly<Record<string, WorkflowNews>>>({})
 
-/** For the view in which they are shown: what stops them is mended elsewhere, such as in the settings. */
+/** Keeps these reasons up to date. What stops a workflow is often changed elsewhere, such as in the settings. */
 export function useStoppedWorkflows(): void {
   useEffect(() => {
     void look()
     let timer: ReturnType<typeof setTimeout> | undefined
-    // What has begun to wait, or has ended, is told here as soon as in the title bar.
+    // Reads them again after each event, so that the list says the same as the title bar.
     const stop = window.tavik.workflows.onEvent(() => {
       timer ??= setTimeout(() => {
         timer = undefined
@@ -45,12 +45,12 @@ async function look(): Promise<void> {
 
 interface StoppedProps {
   workflowId: string
-  /** Says why, too, and what to do. */
+  /** Whether to also say why, and what the user can do. */
   explained?: boolean
   className?: string
 }
 
-/** The one sign of a workflow that can't start, wherever it stands; nothing for the others. */
+/** A sign for workflows that can't start. It is the same everywhere, and shows nothing for all others. */
 export function Stopped({ workflowId, explained, className = '' }: StoppedProps) {
   const reason = reasons.useValue()[workflowId]
   if (!reason) return null
@@ -67,7 +67,7 @@ export function Stopped({ workflowId, explained, className = '' }: StoppedProps)
 
 const ENDED = { failed: 'Last run failed', 'in part': 'Last run done in part' } as const
 
-/** What its user should look at in the runs of a workflow, if there is anything. */
+/** Says what the user should look at in the runs of a workflow, if there is anything. */
 export function RunNews({ workflowId }: { workflowId: string }) {
   const { waiting = 0, ended } = news.useValue()[workflowId] ?? {}
   if (waiting === 0 && !ended) return null

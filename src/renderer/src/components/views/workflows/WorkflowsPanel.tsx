@@ -22,7 +22,7 @@ export function WorkflowsPanel() {
   const [openId, setOpenId] = useState<string>()
   const [creating, setCreating] = useState(false)
   const [opening, setOpening] = useState<Opening | null>(null)
-  // One that the wizard has written anew is shown anew.
+  // Changed when the wizard has written a workflow again, so that it is loaded again.
   const [saved, setSaved] = useState({ id: '', times: 0 })
   const open = workflows.find(({ id }) => id === openId)
 
@@ -41,7 +41,7 @@ export function WorkflowsPanel() {
     void again()
   }, [wanted, again])
 
-  // The chief may look for one that was made elsewhere.
+  // Reads the list again if the chief looks for a workflow that isn't in it. It may have been created elsewhere.
   const look = useLatest((id: string) => {
     if (id.startsWith('workflows.selected.') && !underWay) void again()
   })

@@ -16,13 +16,13 @@ import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import styles from './WorkspaceView.module.css'
 
-/** As long as it is the same, the whole list needn't be read again. */
+/** Finds out whether something has changed. If not, the whole list needn't be read again. */
 async function look() {
   const { getStats, listAllArtifacts } = window.tavik.workspaceFs
   return { stats: await getStats(), newest: await listAllArtifacts(1) }
 }
 
-/** Where the workspace lies, and what the agents' tasks have left in it. */
+/** Shows where the workspace lies, and the results of the agents' tasks in it. */
 export function WorkspaceView() {
   const { value: root } = useRequest(async () => (await window.tavik.workspaces.list()).activeRoot)
   const [limit, setLimit] = useState(PIECE)

@@ -22,7 +22,7 @@ const OUTPUT_TYPES = [
 
 const NONE: readonly Agent[] = []
 
-/** Who does it, what comes out, and which model is asked. */
+/** The choices for a request: the agent, the kind of result, and the model. */
 export function Choices({ order, onChange }: ChoicesProps) {
   const records = useRecords()
   const agents = records.agents.value ?? NONE
@@ -30,10 +30,10 @@ export function Choices({ order, onChange }: ChoicesProps) {
   const chosenAgent = agents.find(({ id }) => id === order.agentId)
   const usable = useRequest(usableProviders, [records.providers.value]).value ?? []
 
-  // Media have models of their own.
+  // Pictures, speech and videos have their own models, so there is no choice.
   const isText = order.outputType === 'text'
   const { agentId, text } = order
-  // It compares the request with every agent.
+  // This compares the request with every agent, so it is done only after a change.
   const agent = useMemo(() => agentFor({ agentId, text }, agents), [agentId, text, agents])
   const provider = isText ? providerFor(order, agent, usable) : undefined
   const models = useRequest(
@@ -79,7 +79,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
         label="Model"
         value={order.model}
         options={[auto('Auto model'), ...(models.value ?? []).map(named)]}
-        // A model belongs to its provider, whoever was going to be asked.
+        // With the model its provider is chosen as well, even if another one would have been used.
         onChange={model => onChange({ model, ...(model && { providerId: provider?.id }) })}
       />
     </div>
@@ -103,7 +103,7 @@ interface ChoiceProps {
   onChange(value: string): void
 }
 
-/** The chief can name anything, and knows the options by what they are called; a person sees what there is. */
+/** A drop-down list. The chief can enter any text, and knows the options by their names, so that is checked. */
 function Choice({ onChange, ...props }: ChoiceProps) {
   const { label, options } = props
   const choose = (wanted: string) => {

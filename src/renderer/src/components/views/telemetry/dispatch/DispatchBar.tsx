@@ -29,7 +29,7 @@ const USERS_OWN = {
 } as const
 const NO_FIELD = { current: null }
 
-/** Where the user, or the chief for them, gives the agents something to do. */
+/** The bar in which the user gives the agents work. The chief can use it for them. */
 export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const records = useRecords()
   const projectId = records.context.value?.projectId ?? null
@@ -78,7 +78,8 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     return sending.run(asDraft)
   }
 
-  // A model may first say whether a service is needed, and with one that is busy, whoever writes on is faster.
+  // While a request is handed over, the user can already write and send the next one, which then waits here. A model
+  // may first have to find out whether a service is needed, and that takes a while.
   const isReady = !sending.underWay && next !== null
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the last one is handed over
   useEffect(() => {
@@ -87,10 +88,13 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     if (!sending.error && next === order.text) void dispatch()
   }, [isReady])
 
-  /** The chief may use only what it has written here itself. */
+  /** Whether the chief is about to send or change what the user has written. It may only use its own text. */
   const isUsersOwn = (event: MouseEvent) => !event.nativeEvent && !isChiefs && order.text !== ''
 
-  /** A button that is busy can't hold the focus, which belongs to the next request anyway. */
+  /**
+   * Moves the focus back into the field. The button can't keep it while it is busy, and the next request is written
+   * there anyway.
+   */
   const returnToField = (event: MouseEvent) => {
     if (event.nativeEvent) field.current?.focus()
   }
@@ -176,7 +180,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   )
 }
 
-/** Most requests are handed over before anybody could read this. */
+/** Says that a request is being handed over. It appears only after a second, since most are faster. */
 function OnItsWay({ request, isNextSent }: { request: string; isNextSent: boolean }) {
   const [isSlow, setSlow] = useState(false)
   useEffect(() => {
@@ -193,7 +197,10 @@ function OnItsWay({ request, isNextSent }: { request: string; isNextSent: boolea
   )
 }
 
-/** What the bar shows. The chief's part of it goes with the view, and a choice with what was chosen. */
+/**
+ * The content of the bar. When another view is shown, the chief's part is removed. A choice is removed when what was
+ * chosen no longer exists.
+ */
 function useOrder(): Order {
   useEffect(() => () => bar.set({ ...EMPTY, own: bar.get().own }), [])
   const { agents, providers } = useRecords()

@@ -35,7 +35,7 @@ test.each([
   ['田中太郎に手紙を頼む', '田中太郎'],
   ['रामलाई चिठी लेख्न भन', 'राम'],
   ['रामेशलाई चिठी लेख्न भन', 'रामेश'],
-  // Nobody fits: whoever is free.
+  // No agent fits, so it is one that is free.
   ['Hello', 'Otto'],
   ['写一首诗', 'Otto'],
 ])('“%s” is for %s', (request, name) => {

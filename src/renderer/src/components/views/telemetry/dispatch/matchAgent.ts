@@ -1,7 +1,7 @@
 import type { Agent } from '../../../../../../contract/index.ts'
 import { fold, isMentioned, isWithoutBlanks, wordsOf } from '../../../../../../contract/words.ts'
 
-/** The agent whose name and role have most in common with a request; among equals the one that is free. */
+/** The agent whose name and role fit a request best. If several do, one that is free. */
 export function matchAgent(request: string, agents: readonly Agent[]): Agent | undefined {
   const text = fold(request)
   const words = [...new Set(wordsOf(text))]
@@ -10,14 +10,17 @@ export function matchAgent(request: string, agents: readonly Agent[]): Agent | u
   return scored[0]?.agent
 }
 
-/** Whoever is called by name is meant; what an agent is expert in says more than the account of its work. */
+/**
+ * How well an agent fits a request. Its name counts most, and its fields of expertise count more than the description
+ * of its work.
+ */
 function score(request: string, words: readonly string[], { name, role }: Agent): number {
   const { expertiseTags, jobTitle, department, primaryResponsibility } = role
   const called = partsOf(name).filter(part => isMentioned(part, request))
   const hits = (text: string) =>
     [...new Set(wordsOf(fold(text)))].filter(word => words.some(other => isAkin(word, other))).length
   return (
-    // 田中太郎 is called by more than 田中.
+    // If two agents are called so, the longer match counts more: 田中太郎 comes before 田中.
     (called.length > 0 ? 20 + called.join('').length / 100 : 0) +
     3 * hits(expertiseTags.join(' ')) +
     2 * hits(`${jobTitle} ${department}`) +
@@ -28,8 +31,8 @@ function score(request: string, words: readonly string[], { name, role }: Agent)
 const isBusy = ({ status }: Agent) => Number(status === 'running')
 
 /**
- * A single letter is hardly ever a name, but a single sign can be. "The" and "of" call nobody, nor does what a name has in
- * small letters between others: "Maria de la Cruz".
+ * The parts of a name by which an agent can be called. Single letters are left out, but single Chinese signs can be
+ * names. So are words such as "the" and "of", and small words inside a name, as in "Maria de la Cruz".
  */
 function partsOf(name: string): string[] {
   const parts = name.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
@@ -37,7 +40,10 @@ function partsOf(name: string): string[] {
   return (own.length > 0 ? own : parts).map(fold).filter(part => part.length > 1 || isWithoutBlanks(part))
 }
 
-/** "invoice" and "invoices", "bookkeeping" and "bookkeeper". Short words say something only when they are the same. */
+/**
+ * Whether two words are related, as "invoice" and "invoices" or "bookkeeping" and "bookkeeper" are. Short words have to
+ * be the same.
+ */
 function isAkin(a: string, b: string): boolean {
   const shorter = Math.min(a.length, b.length)
   if (shorter < 4) return a === b && !SMALL_WORDS.includes(a)

@@ -3,7 +3,7 @@ import type { MediaKind } from '../../../task/startMedia.ts'
 
 export type OutputType = 'text' | MediaKind
 
-/** What the dispatch bar holds. An empty choice is left to the application. */
+/** The content of the dispatch bar. The application decides about everything that is empty. */
 export interface Order {
   readonly text: string
   readonly outputType: OutputType
@@ -12,21 +12,21 @@ export interface Order {
   readonly model: string
 }
 
-/** The user's own order, and over it what the chief has put there until it is sent. */
+/** The user's own request and, until it is sent, what the chief has put over it. */
 export interface Bar {
   readonly own: Order
   readonly chiefs: Partial<Order>
-  /** What of it the chief has chosen since anything was sent. */
+  /** What the chief has chosen since the last request was sent. */
   readonly recent: Partial<Order>
 }
 
 const NO_ORDER: Order = { text: '', outputType: 'text', agentId: '', providerId: '', model: '' }
 export const EMPTY: Bar = { own: NO_ORDER, chiefs: {}, recent: {} }
 
-/** Outlives a look at another view, as far as it is the user's. */
+/** The content of the bar. The user's part is kept while another view is shown. */
 export const bar = createValue(EMPTY)
 
-/** The user's request, for the next start. */
+/** Keeps the user's unfinished request for the next start. */
 export const begunRequest = {
   name: 'begun:request',
   now: () => bar.get().own.text || null,
@@ -34,11 +34,11 @@ export const begunRequest = {
   follow: bar.follow,
 }
 
-/** The user's choices hold for a request of the chief as little as the chief's hold for the user's next one. */
+/** The content that is shown. The user's choices don't count for a request of the chief, nor the other way round. */
 export const shownIn = ({ own, chiefs }: Bar): Order =>
   chiefs.text === undefined ? { ...own, ...chiefs } : { ...NO_ORDER, ...chiefs }
 
-/** What the user touches is theirs. */
+/** When the user changes something that the chief has put there, all of it becomes theirs. */
 export const changedByUser = (now: Bar, part: Partial<Order>): Bar => ({
   ...EMPTY,
   own: { ...shownIn(now), ...part },
@@ -50,15 +50,18 @@ export function changedByChief(now: Bar, part: Partial<Order>): Bar {
 }
 
 /**
- * The bar while a request is on its way. Media cost money, so whoever wants more of them says so again. Who makes them
- * wasn't chosen for texts.
+ * The bar while a request is being sent. Media cost money, so the next request is for text again unless the user
+ * chooses otherwise. Their provider isn't kept either, since it wasn't chosen for text.
  */
 export const whileSending = (now: Bar): Bar =>
   now.chiefs.text === undefined && now.own.outputType !== 'text'
     ? { ...now, own: { ...now.own, outputType: 'text', providerId: '' } }
     : now
 
-/** `sent` is the bar as it was before, and `during` that on the way: whoever has gone on since keeps what they chose. */
+/**
+ * The bar after a request was sent. `sent` is its content before that, and `during` while it was being sent. If the
+ * user has changed something meanwhile, that is kept.
+ */
 export function afterSending(now: Bar, sent: Bar, during: Bar, isAccepted: boolean): Bar {
   if (!isAccepted) return { ...(now === during ? sent : now), recent: {} }
   const isChiefs = now.chiefs.text !== undefined

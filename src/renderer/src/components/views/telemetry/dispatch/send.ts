@@ -14,7 +14,7 @@ const refusal = (error: string) => ({ ok: false, error }) as const
 
 export const NOTHING_WRITTEN = refusal('Write what is to be done first.')
 
-/** Hands a request to an agent. Only the chosen output type makes it one for media. */
+/** Gives a request to an agent. It is only a request for media if that was chosen. */
 export async function send(order: Order, projectId: string | null, asDraft = false) {
   const { text, outputType, providerId, model } = order
   if (!text.trim()) return NOTHING_WRITTEN
@@ -33,7 +33,10 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
   return ready.ok ? startTask({ agent, text, providerId, model, tools: toolsOf(agent), projectId }) : ready
 }
 
-/** Without a choice the agent of the workforce that fits best; system agents have work of their own. */
+/**
+ * The chosen agent, or else the one that fits the request best. System agents aren't considered, since they have their
+ * own work.
+ */
 export const agentFor = (
   { agentId, text }: Pick<Order, 'agentId' | 'text'>,
   agents: readonly Agent[],
@@ -45,7 +48,7 @@ export const agentFor = (
         agents.filter(agent => !isSystemAgent(agent)),
       )
 
-/** The providers that an agent may use: with an empty list, all. */
+/** The providers that an agent may use. If its list is empty, it may use all. */
 export function allowedTo(
   agent: Agent | undefined,
   providers: readonly ProviderConfig[],
@@ -57,7 +60,7 @@ export function allowedTo(
 export const canMake = (vendor: ProviderVendor, type: OutputType): boolean =>
   type === 'text' || vendor in MEDIA_MODELS[MAKING[type]]
 
-/** Whose models are on offer. Without a choice that is the one which the application is going to take. */
+/** The provider whose models can be chosen. If none was chosen, it is the one that the application will use. */
 export function providerFor(
   { providerId }: Order,
   agent: Agent | undefined,
@@ -67,7 +70,7 @@ export function providerFor(
   return providerId ? offered.find(({ id }) => id === providerId) : offered[0]
 }
 
-/** In the user's order: switched on, and with the key that the vendor asks for. */
+/** The providers that are switched on and have the key that they need, in the user's order. */
 export async function usableProviders(): Promise<ProviderConfig[]> {
   const { list, hasKey } = window.tavik.providers
   const enabled = (await list()).filter(provider => provider.enabled)
@@ -75,6 +78,6 @@ export async function usableProviders(): Promise<ProviderConfig[]> {
   return enabled.filter((_, index) => ready[index])
 }
 
-/** Vendors without a search of their own overlook it. */
+/** The tools for an agent. Vendors without web search ignore that. */
 const toolsOf = ({ aiPermissions }: Agent): VendorTool[] | undefined =>
   aiPermissions.allowedTools.includes(WEB_SEARCH.name) ? [WEB_SEARCH] : undefined

@@ -7,17 +7,17 @@ import { startInService } from '../../../task/startInService.ts'
 import { matchAgent } from './matchAgent.ts'
 import type { Order } from './order.ts'
 
-/** A service that one of the user's accounts opens. */
+/** A service that can be used through one of the user's accounts. */
 interface Service {
-  /** The account's id. */
+  /** The id of the account. */
   readonly id: string
   readonly platformId: string
   readonly name: string
 }
 
 /**
- * Starts a request that needs a connected service; null for all that a model can answer by itself. Without a chosen agent
- * it is one that may act there; `agent` is who does it if no service is needed.
+ * Starts a request that needs a connected service. Null if a model can answer it alone. If no agent was chosen, it goes
+ * to one that may use the service; `agent` is the one who does it if none is needed.
  */
 export async function sendToService(
   { agentId, text, providerId }: Order,
@@ -52,7 +52,7 @@ export async function sendToService(
       providerId,
     })
   }
-  // A single word such as "invoice" doesn't say that it can't be done without the service.
+  // The request has only a word such as "invoice" in it, so it may be possible without the service.
   if (method !== 'ai') return null
   const who = chosen ? `${chosen.name} has no` : 'no agent has'
   const error = `This needs ${service.name}, and ${who} access to it. Give it under Settings → Agents → Edit → Platforms.`
@@ -62,7 +62,9 @@ export async function sendToService(
 const levelOf = ({ webPlatformPermissions }: Agent, id: string) =>
   webPlatformPermissions.find(({ credentialId }) => credentialId === id)?.accessLevel
 
-/** Of several accounts at a service, only those count that one of the agents may use, if there are any, or that are named. */
+/**
+ * If the user has several accounts at a service, only those are left that an agent may use, or that the request names.
+ */
 function withoutClosed(services: readonly Service[], agents: readonly Agent[], text: string): Service[] {
   const isOpen = ({ id }: Service) => agents.some(agent => levelOf(agent, id))
   const open = new Set(services.filter(isOpen).map(({ platformId }) => platformId))
@@ -71,7 +73,10 @@ function withoutClosed(services: readonly Service[], agents: readonly Agent[], t
   )
 }
 
-/** Nobody knows yet whether it will only be read, so whoever may write comes first. */
+/**
+ * The agent for a request at a service. Those who may also write come first, since it isn't known yet whether reading
+ * is enough.
+ */
 function agentIn({ id }: Service, text: string, agents: readonly Agent[]): Agent | undefined {
   const permitted = agents.filter(agent => levelOf(agent, id))
   const writers = permitted.filter(agent => levelOf(agent, id) !== 'read')
@@ -94,7 +99,7 @@ async function connectedServices(): Promise<Service[]> {
   })
 }
 
-/** Some products share a service. */
+/** The services of a suite with their products. Some products share one. */
 function productsOf({ id, suiteApps = [], scopeProductMap }: PlatformCatalogEntry, grantedScopes: string) {
   const products = grantedScopes ? computeGrantedProducts(grantedScopes, scopeProductMap) : suiteApps
   const services = Map.groupBy(products, product => serviceOfProduct(id, product))

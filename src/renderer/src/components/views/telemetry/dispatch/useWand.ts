@@ -14,7 +14,7 @@ const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
   video: 'Video',
 }
 
-/** Has a model turn the request into a fuller one, for the model that is going to read it. */
+/** Has a model write a more detailed request, suited to the model that will read it. */
 export function useWand(order: Order, field: RefObject<HTMLElement | null>, onText: (text: string) => void) {
   const latest = useLatest(order)
   return useAction(async () => {
@@ -46,7 +46,7 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
 
 const isWanted = () => localStorage.getItem('tavik:wandEnabled') !== 'false'
 
-/** The settings can take the wand away while the bar is there. */
+/** Whether the button for that is shown. The setting can change while the bar is open. */
 export function useWandWanted(): boolean {
   const [wanted, setWanted] = useState(isWanted)
   useRefresh(

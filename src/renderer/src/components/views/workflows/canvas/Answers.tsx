@@ -6,7 +6,10 @@ import { startedBy } from '../runs/origin.ts'
 import { useNodeTools } from './context.ts'
 import styles from './nodes.module.css'
 
-/** What the user can say to a step that waits, in its node. A press in here selects nothing and drags nothing. */
+/**
+ * The buttons in a node with which the user answers a step that waits. Pressing them neither selects nor drags the
+ * node.
+ */
 export function Answers({ item, end, agentId }: { item: PendingItem; end: string; agentId: string }) {
   const { current: tools } = useNodeTools()
   const decides = item.kind === 'decision'

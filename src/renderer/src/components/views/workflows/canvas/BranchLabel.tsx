@@ -10,7 +10,7 @@ interface BranchLabelProps {
   onClose(): void
 }
 
-/** Asks for which answer of a decision a new connection stands. */
+/** Asks which answer of a decision a new connection stands for. */
 export const BranchLabel = ({ open, ...props }: BranchLabelProps & { open: boolean }) => (
   <Modal open={open} label="Branch Label" layer="dialog" width={340} onClose={props.onClose}>
     <Question {...props} />

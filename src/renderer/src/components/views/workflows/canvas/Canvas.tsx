@@ -21,23 +21,23 @@ import { FIT, MIN_ZOOM, Toolbar } from './Toolbar.tsx'
 import { useShownGraph } from './useShownGraph.ts'
 
 interface CanvasProps extends Graph, Pick<DrawingTools, 'addStep' | 'updateSteps' | 'replaceEdges'> {
-  /** Who gets a new step. */
+  /** The agent for new steps. */
   agentId: string | undefined
-  /** Lays the steps out as soon as they are drawn. */
+  /** Whether the steps are arranged as soon as they are drawn. */
   arranged: boolean
   onSelect(nodeId: string | null): void
-  /** Selects it, and goes on in its settings. */
+  /** Called when a node is to be selected, and the focus should go to its settings. */
   onEnter(nodeId: string): void
   answer: NodeTools['answer']
 }
 
 const DONE = { ok: true } as const
 
-/** The workflow as a graph, to look at and to draw. */
+/** The workflow as a graph. The user can look at it and change it. */
 export function Canvas(props: CanvasProps) {
   const { workflow, steps, edges, selectedId, onSelect, onEnter, updateSteps, replaceEdges, answer } = props
   const { nodes, setNodes, ways, setWays } = useShownGraph(props)
-  /** A connection from a decision, until its label is known. */
+  /** A new connection from a decision, until the user has given it a label. */
   const [unlabelled, setUnlabelled] = useState<Connection | null>(null)
 
   const toggle = (id: string) => onSelect(id === selectedId ? null : id)
@@ -86,7 +86,8 @@ export function Canvas(props: CanvasProps) {
 
   const canvas = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    // A step that waits moves for some seconds only: without a graphics card, each frame costs the processor.
+    // The ring around a step that waits moves only for some seconds, since each frame takes processor time without a
+    // graphics card. It moves again when the user comes back.
     const moveAgain = () => {
       const resting = canvas.current?.getAnimations({ subtree: true }) ?? []
       for (const animation of resting) if (animation.playState === 'finished') animation.play()
@@ -116,10 +117,11 @@ export function Canvas(props: CanvasProps) {
       return true
     },
   })
-  // They stay the same: a new one would have the library draw every node anew, at each step of a drag.
+  // These functions are created only once. With a new one, the library would draw every node again at each step of a
+  // drag.
   const [handlers] = useState(() => ({
     onNodesChange(changes: NodeChangeset<CanvasNode>) {
-      // What is selected is ours to say.
+      // The selection isn't left to the library, since the page decides about it.
       for (const change of changes.getByType('select')) changes.remove(change)
       setNodes(shown => changes.applyTo(shown))
       const moved = changes
@@ -127,11 +129,11 @@ export function Canvas(props: CanvasProps) {
         .flatMap(({ id, position, dragging }): [string, StepPatch][] =>
           position && !dragging ? [[id, { canvasX: position.x, canvasY: position.y }]] : [],
         )
-      // The node is there already; the rest of the page may follow a moment later.
+      // The node has been moved already, so the rest of the page can follow a moment later.
       if (moved.length > 0) startTransition(() => void acts.current.move(new Map(moved)))
     },
     onEdgesChange(changes: EdgeChangeset<Edge>) {
-      // One goes when the workflow no longer has it.
+      // The library doesn't remove connections. They vanish when the workflow no longer has them.
       for (const change of changes.getByType('remove')) changes.remove(change)
       setWays(shown => changes.applyTo(shown))
     },

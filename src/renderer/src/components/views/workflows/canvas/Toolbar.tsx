@@ -7,7 +7,7 @@ import styles from './Canvas.module.css'
 import type { Graph } from './graph.ts'
 import { computeLayeredLayout, type Place } from './layout.ts'
 
-/** Nothing lies under the buttons for the zoom. */
+/** How the graph is fitted into the view. On the left, there is room for the zoom buttons. */
 export const FIT = { padding: { x: 24, y: 24, left: 56 }, maxZoom: 1 }
 export const MIN_ZOOM = 0.1
 
@@ -16,7 +16,7 @@ interface ToolbarProps extends Pick<Graph, 'steps' | 'edges'>, Pick<DrawingTools
   arranged: boolean
 }
 
-/** What can be added, and how the whole is seen. It has no part in a drag. */
+/** The buttons for adding steps and for changing the view. They aren't drawn again during a drag. */
 export const Toolbar = memo(DrawnToolbar)
 
 function DrawnToolbar({ steps, edges, agentId, arranged, addStep, updateSteps }: ToolbarProps) {
@@ -27,7 +27,7 @@ function DrawnToolbar({ steps, edges, agentId, arranged, addStep, updateSteps }:
     const { innerWidth, innerHeight } = window
     const middle = view.screenToFlowPosition({ x: innerWidth / 2, y: innerHeight / 2 })
     const outcome = await addStep({ ...middle, agentId, nodeType })
-    // There may have been room for it only where one doesn't look.
+    // The new step may lie outside of the window, so everything is then fitted into it.
     if (outcome.ok && outcome.answer && !isSeen(outcome.answer)) setTimeout(() => view.fitView(FIT), 50)
     return outcome
   }
@@ -51,7 +51,7 @@ function DrawnToolbar({ steps, edges, agentId, arranged, addStep, updateSteps }:
   const arrangeAtFirst = useLatest(() => void (arranged && arrange()))
   useEffect(() => arrangeAtFirst.current(), [arrangeAtFirst])
 
-  // With large text the panel leaves hardly any room. What was fitted into that is fitted anew once there is more.
+  // With large text, the panel leaves hardly any room. When there is more again, the graph is fitted into it again.
   useEffect(() => {
     const canvas = tools.current?.closest('.react-flow')
     if (!canvas) return

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react'
 import type { AnswerKind } from '../runs/live.ts'
 
-/** What the chief asks of a node; the first one given is done. */
+/** What the chief wants to do with a node. If several fields are given, only the first counts. */
 export interface NodeCommand {
   readonly move?: { readonly x: unknown; readonly y: unknown }
   readonly connectTo?: string
@@ -9,14 +9,14 @@ export interface NodeCommand {
   readonly select?: boolean
 }
 
-/** What nodes can do beyond showing themselves. */
+/** Functions for the nodes. */
 export interface NodeTools {
   command(nodeId: string, command: NodeCommand): unknown
   readState(nodeId: string): unknown
   answer(taskId: string, answered: AnswerKind, branch?: string): Promise<unknown>
 }
 
-/** It stays the same while its content changes, so that no node is drawn anew for it. */
+/** The object stays the same while its content changes. Otherwise, every node would be drawn again. */
 export const WorkflowLiveContext = createContext<{ readonly current: NodeTools } | null>(null)
 
 export function useNodeTools() {

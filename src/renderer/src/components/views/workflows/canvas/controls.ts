@@ -4,7 +4,7 @@ import { accepted, registerControl, unregisterControl } from '../../../../../sha
 import type { NodeCommand, NodeTools } from './context.ts'
 import { triggerId } from './graph.ts'
 
-/** Lets the chief use the nodes. There can be hundreds, so they are registered together. */
+/** Registers the nodes as controls for the chief. All are registered together, since there can be hundreds. */
 export function useNodeControls(
   workflowId: string,
   steps: readonly WorkflowStep[],

@@ -9,14 +9,14 @@ export type TriggerNodeType = Node<{ readonly workflow: Workflow }, 'trigger'>
 export type StepNodeType = Node<
   {
     readonly step: WorkflowStep
-    /** What people call it. */
+    /** The node's name for people. */
     readonly name: string
     readonly agentName: string
-    /** The labels of the ways that leave a decision. */
+    /** The labels of the connections that leave a decision. */
     readonly branches: readonly string[]
     readonly live: LiveStep | undefined
     readonly pending: PendingItem | undefined
-    /** What the ids of its controls end in. */
+    /** The end of the ids of its controls. */
     readonly idEnd: string
   },
   'action' | 'decision'
@@ -34,7 +34,7 @@ export interface Graph {
   readonly allWorkflows: readonly Workflow[]
   readonly selectedId: string | null
   readonly live: ReadonlyMap<number, LiveStep>
-  /** All that wait for the user. */
+  /** All steps that wait for the user. */
   readonly waiting: readonly PendingItem[]
 }
 
@@ -84,7 +84,7 @@ export function buildNodes(graph: Graph): CanvasNode[] {
         pending,
         idEnd: pending ? idEnd(pending, waiting) : '',
       },
-      // Its questions may need more room than the next step leaves.
+      // It lies over the others, since its question may need more room than there is above the next step.
       ...(pending && { zIndex: 1 }),
       ariaLabel: `${nodeType === 'decision' ? 'Decision' : 'Action'}: ${name}`,
     }
@@ -116,7 +116,10 @@ const ACTION = '#6366f1'
 const DECISION = '#f59e0b'
 const OTHER = '#8491a1'
 
-/** The ways between the nodes. Those from the trigger are only drawn: a run begins with each step that none leads to. */
+/**
+ * The connections between the nodes. Those from the trigger aren't stored: a run begins with every step that has no
+ * other before it.
+ */
 export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 'steps' | 'edges'>): Edge[] {
   const names = new Map(steps.map(({ id, name }) => [id, name]))
   const first = rootsOf(steps, edges).map(({ id, name }) => ({

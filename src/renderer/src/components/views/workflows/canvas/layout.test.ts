@@ -26,7 +26,7 @@ test('steps without a place stand under those that lead to them, and on no other
   ])
   expect(apart(shown.map(({ canvasX, canvasY }) => ({ x: canvasX ?? 0, y: canvasY ?? 0 })))).toBe(true)
 
-  // One that has been moved stays, and so do the others.
+  // A step that has been moved stays where it is, and so do all others.
   const moved = steps.map(each => (each.id === 'a' ? { ...each, canvasX: 465, canvasY: 390 } : each))
   expect(placed(withPlaces(moved, ways('ra', 'rb', 'qc'), shown))[3]).toEqual([460, 380])
 })

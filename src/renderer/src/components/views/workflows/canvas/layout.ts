@@ -1,7 +1,7 @@
 import { Graph, layout } from '@dagrejs/dagre'
 import type { StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
 
-/** The upper left corner of a node, in pixels at full size. */
+/** The upper left corner of a node, in pixels without zoom. */
 export interface Place {
   readonly x: number
   readonly y: number
@@ -11,11 +11,11 @@ type Ends = Pick<StepEdge, 'fromStepId' | 'toStepId'>
 
 export const TRIGGER_PLACE: Place = { x: 300, y: 0 }
 
-/** From one node to the next: as much as the largest needs while it asks its user something. */
+/** The distances between nodes. They leave enough room for the largest one while it shows a question. */
 const ACROSS = 240
 const DOWN = 180
 
-/** Where a workflow begins. */
+/** The steps with which a workflow begins. */
 export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
   const reached = new Set(edges.map(edge => edge.toStepId))
   return steps.filter(step => !reached.has(step.id))
@@ -24,14 +24,14 @@ export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]):
 const isFree = ({ x, y }: Place, taken: readonly Place[]) =>
   !taken.some(other => Math.abs(other.x - x) < ACROSS && Math.abs(other.y - y) < DOWN)
 
-/** The next place to the right where a node lies on no other. */
+/** The next place to the right at which a node covers no other. */
 export function freePlace({ x, y }: Place, taken: readonly Place[]): Place {
   let right = x
   while (!isFree({ x: right, y }, taken)) right += ACROSS / 4
   return { x: right, y }
 }
 
-/** The free place that is nearest, and rather below than above. */
+/** The nearest free place. One below is preferred to one above. */
 export function nearestPlace({ x, y }: Place, taken: readonly Place[]): Place {
   for (let ring = 0; ; ring++) {
     const reach = Array.from({ length: 2 * ring + 1 }, (_, index) => index - ring)
@@ -49,7 +49,7 @@ export function nearestPlace({ x, y }: Place, taken: readonly Place[]): Place {
 const distance = ({ right, down }: { right: number; down: number }) =>
   Math.hypot(right * ACROSS, down * DOWN) + (down < 0 ? ACROSS : 0)
 
-/** Places on a grid for steps that have none of their own: each under the one that leads to it. */
+/** Places on a grid for steps that have none. Each lies below the step that leads to it. */
 export function computeLayout(
   steps: readonly WorkflowStep[],
   edges: readonly Ends[],
@@ -69,7 +69,7 @@ export function computeLayout(
         if (!places.has(next)) queue.push({ id: next, slot: slot + index, depth: depth + 1 })
       })
   }
-  // Steps on a circle, to which nothing leads.
+  // These steps form a circle, so none of them is the first.
   const left = ordered.filter(({ id }) => !places.has(id))
   left.forEach(({ id }, index) => {
     places.set(id, { x: index * ACROSS, y: steps.length * DOWN })
@@ -77,7 +77,7 @@ export function computeLayout(
   return places
 }
 
-/** Gives the steps that have no place of their own the next free one; it stays theirs while others are moved. */
+/** Gives the next free place to steps that have none. They keep it while others are moved. */
 export function withPlaces(
   steps: readonly WorkflowStep[],
   edges: readonly Ends[],
@@ -106,12 +106,12 @@ export const placeOf = ({ canvasX, canvasY }: WorkflowStep): Place => ({ x: canv
 
 const NODE_W = 220
 const NODE_H = 80
-/** Its branches and the question that it may ask need more. */
+/** A decision is higher, since it needs room for its branches and for a question. */
 const DECISION_H = 150
 const TRIGGER_H = 50
 const TRIGGER = 'trigger'
 
-/** Places for all steps, in layers from top to bottom, as they follow from each other. */
+/** Places for all steps in layers, from top to bottom, in the order in which they run. */
 export function computeLayeredLayout(
   steps: readonly WorkflowStep[],
   edges: readonly Ends[],

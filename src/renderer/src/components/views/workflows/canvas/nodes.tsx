@@ -32,7 +32,7 @@ function TriggerNode({ data: { workflow } }: NodeProps<TriggerNodeType>) {
 
 type StepProps = NodeProps<StepNodeType>
 
-/** An action or a decision. It is drawn anew for what it shows, and not when it moves or is measured. */
+/** The node of a step. It is drawn again when its content changes, but not when it is moved or measured. */
 const StepNode = memo(DrawnStep, (one, other) => one.data === other.data && one.type === other.type)
 
 function DrawnStep({ type, data: { step, name, agentName, branches, live, pending, idEnd } }: StepProps) {
@@ -95,7 +95,7 @@ function Status({ live: { status, joined, waitsFor } }: { live: LiveStep }) {
   return <span className={styles.status}>{joined ? `${word} ${joined.n}/${joined.total}` : word}</span>
 }
 
-/** How far round the ring of a waiting step goes. */
+/** How much of the ring is drawn around a step that waits for others. */
 const progress = (live: LiveStep | undefined): React.CSSProperties | undefined =>
   live?.joined && { '--joined': `${Math.round((live.joined.n / live.joined.total) * 100)}%` }
 

@@ -3,8 +3,8 @@ import { useLayoutEffect, useMemo, useState } from 'react'
 import { buildEdges, buildNodes, type CanvasNode, type Graph } from './graph.ts'
 
 /**
- * The nodes and ways as the graph library shows them. It measures and moves the nodes, and draws anew what is another
- * object than before: so whatever has not changed stays the same, however often runs report.
+ * Nodes and connections in the form that the graph library needs. The library draws everything again that is a new
+ * object, so what hasn't changed stays the same object, however often runs report something.
  */
 export function useShownGraph({
   workflow,
@@ -30,7 +30,7 @@ export function useShownGraph({
   return { nodes, setNodes, ways, setWays }
 }
 
-/** The new list, with the old objects in it where they still hold; the old list if they all do. */
+/** The new list, with old objects for everything that hasn't changed. If nothing has, the old list itself. */
 function replaced<T extends { id: string }>(
   old: T[],
   wanted: readonly T[],
@@ -44,7 +44,7 @@ function replaced<T extends { id: string }>(
   return now.length === old.length && now.every((each, index) => each === old[index]) ? old : now
 }
 
-/** One that is being dragged stays in the hand. */
+/** The old node if it still shows the same. While it is being dragged, its place isn't changed. */
 function sameNode(old: CanvasNode, wanted: CanvasNode): CanvasNode {
   const { x, y } = old.dragging ? old.position : wanted.position
   const isSame =

@@ -14,7 +14,7 @@ interface DraftBannerProps {
   onDeleted(): void
 }
 
-/** Stands over a workflow that can't run yet, until the user has confirmed what was suggested. */
+/** Says that a workflow can't run yet. The user first has to confirm what was suggested. */
 export function DraftBanner({ workflow, steps, allWorkflows, onUpdated, onDeleted }: DraftBannerProps) {
   const [asking, setAsking] = useState(false)
   const isConfirmed = !steps.some(step => step.agentSuggested || step.capabilitySuggested)

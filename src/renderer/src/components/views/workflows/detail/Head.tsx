@@ -96,7 +96,7 @@ interface RenameProps {
   onClose(): void
 }
 
-/** Enter, or leaving it, saves the name; Escape leaves it as it was. */
+/** The field for a new name. Enter saves it, and so does leaving the field; Escape doesn't. */
 function Rename({ name, onSave, onClose }: RenameProps) {
   const [typed, setTyped] = useState(name)
   const save = () => onSave(typed.trim())

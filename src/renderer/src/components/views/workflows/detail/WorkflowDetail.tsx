@@ -26,14 +26,14 @@ import styles from './WorkflowDetail.module.css'
 interface WorkflowDetailProps {
   workflow: Workflow
   allWorkflows: readonly Workflow[]
-  /** It has just been generated: its steps are laid out. */
+  /** Whether the workflow has just been generated. Its steps are then arranged. */
   isNew: boolean
   onUpdated(workflow: Workflow): void
   onDeleted(): void
   onEnhance(seed: string): void
 }
 
-/** The open workflow: drawn, set up and watched. */
+/** The open workflow with its drawing, its settings and its runs. */
 export function WorkflowDetail(props: WorkflowDetailProps) {
   const { workflow, allWorkflows, isNew, onUpdated, onDeleted, onEnhance } = props
   const { drawing, error, load, ...tools } = useDrawing(workflow.id)
@@ -42,7 +42,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
   const agents = useRecords().agents.value ?? NOTHING.agents
 
   const { live, answer, say } = useLiveRuns(workflow.id, event => {
-    // Runs write into the steps what they have created in a service.
+    // Runs store in a step what they have created in a service, so the steps are read again.
     const writes = 'stepOrder' in event && steps.find(step => step.stepOrder === event.stepOrder)?.stepConfig
     if (event.type === 'runCompleted' || (event.type === 'stepCompleted' && writes)) void load()
   })
@@ -58,7 +58,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
     document.querySelector<HTMLElement>(`.react-flow__node[data-id="${selectedId}"]`)?.focus()
     select(null)
   }
-  // Beside it, the canvas of a narrow window has no room left.
+  // In a narrow window, the canvas has no room beside the panel.
   const isNarrow = useMedia('(width < 900px)')
   const [isPanelClosed, setPanelClosed] = useState(false)
   useEffect(() => onControlWanted(() => setPanelClosed(false)), [])

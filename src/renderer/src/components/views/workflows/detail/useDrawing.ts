@@ -24,13 +24,13 @@ export type Outcome<T = unknown> =
 const GONE = 'The step could not be changed: it is no longer there.'
 
 /**
- * The steps of the open workflow and the ways between them. What the user changes is shown at once and then stored; if
- * that is refused, what is stored is shown again, with the reason.
+ * The steps of the open workflow and their connections. A change is shown at once and then stored. If that is refused,
+ * the stored state is shown again, with the reason.
  */
 export function useDrawing(workflowId: string) {
   const [drawing, setDrawing] = useState<Drawing | null>(null)
   const [error, setError] = useState<string | null>(null)
-  // The same at every moment: a change can follow another before that is shown.
+  // The latest state, even before it is drawn. One change can follow another before that.
   const drawn = useRef<Drawing>(NOTHING)
   const changes = useRef(0)
   const adding = useRef<Promise<unknown>>(Promise.resolve())
@@ -48,7 +48,7 @@ export function useDrawing(workflowId: string) {
       workflows.listSteps(workflowId),
       workflows.listEdges(workflowId),
     ])
-    // The user has gone on drawing meanwhile.
+    // The user has changed something while this was being read, so it is read again.
     if (before !== changes.current) return load()
     show(({ steps: shown }) => ({ steps: withPlaces(steps, edges, shown), edges }))
   }, [workflowId, show])
@@ -73,7 +73,7 @@ export function useDrawing(workflowId: string) {
     void attempt(load)
   }, [attempt, load])
 
-  /** One after another, each at a place and with a number of its own. Answers the place. */
+  /** Adds a step and answers its place. One is added after the other, so that each gets its own place and number. */
   const addStep = ({ agentId, nodeType, ...wanted }: NewStep): Promise<Outcome<Place>> => {
     const add = () =>
       attempt(async () => {
@@ -114,7 +114,10 @@ export function useDrawing(workflowId: string) {
   }
   const updateSteps = (patches: ReadonlyMap<string, StepPatch>) => attempt(() => changeSteps(patches))
 
-  /** Of alternatives only one comes. Where another way joins them, that is waited for, too. What else was chosen stays. */
+  /**
+   * Decides whether steps wait for all connections that lead to them. If these are alternatives, only one of them is
+   * ever used, so such a step doesn't wait. All others keep what the user has chosen.
+   */
   const settleJoins = (before: readonly StepEdge[]) => {
     const { steps, edges } = drawn.current
     const [was, is] = [alternativeJoins(before), alternativeJoins(edges)]
@@ -122,7 +125,7 @@ export function useDrawing(workflowId: string) {
     return changeSteps(new Map(other.map(({ id }) => [id, { joinMode: is.has(id) ? 'any' : 'all' }])))
   }
 
-  /** Its unlabelled ways go with it. A decision's branch stays, and ends there. */
+  /** Deletes a step with its connections. The branch of a decision stays, and ends there. */
   const deleteStep = (id: string) =>
     attempt(async () => {
       const { workflows } = window.tavik
@@ -142,7 +145,7 @@ export function useDrawing(workflowId: string) {
       await settleJoins(before)
     })
 
-  /** Puts ways in the place of others; one with an id is changed. Those to go are gone only once the rest is stored. */
+  /** Replaces connections; one with an id is changed. Old ones are removed only after the new ones have been stored. */
   const replaceEdges = (old: readonly StepEdge[], wanted: readonly (NewEdgeInput & { id?: string })[]) =>
     attempt(async () => {
       const { workflows } = window.tavik

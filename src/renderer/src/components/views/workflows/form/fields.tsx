@@ -57,7 +57,7 @@ interface SwitchProps {
   onChange(checked: boolean): unknown
 }
 
-/** A switch with its words beside it, which turn it, too. */
+/** A switch with a text beside it, which can be pressed, too. */
 export const Switch = ({ label, icon, className, onChange, ...toggle }: SwitchProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is one
   <label className={`${styles.switch} ${className ?? ''}`}>
@@ -74,15 +74,15 @@ export const Switch = ({ label, icon, className, onChange, ...toggle }: SwitchPr
 )
 
 interface ChoiceProps<Value extends string> {
-  /** Each button's id is this, a dot and its value. */
+  /** The beginning of the buttons' ids. A dot and the value follow. */
   regId: string
   value: Value
-  /** With icons they stand one above the other. */
+  /** If they have icons, the options are shown one below the other. */
   options: readonly (readonly [value: Value, text: string, icon?: IconName])[]
   onChange(value: NoInfer<Value>): void
 }
 
-/** A few possibilities, of which one holds. */
+/** A few options, of which one is chosen. */
 export function Choice<Value extends string>({ regId, value, options, onChange }: ChoiceProps<Value>) {
   return (
     <div className={styles.choice}>

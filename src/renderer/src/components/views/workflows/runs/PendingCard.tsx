@@ -14,14 +14,14 @@ export type AnswerTo = (taskId: string, answered: AnswerKind, branch?: string) =
 
 interface PendingCardsProps {
   items: readonly PendingItem[]
-  /** All that wait in the workflow. */
+  /** All steps of the workflow that wait for the user. */
   waiting: readonly PendingItem[]
   answer: AnswerTo
   /** The agents of the workflow, where nothing around the cards says whose they are. */
   team?: string
 }
 
-/** However many there are, what stands below them stays in reach. */
+/** The cards of all steps that wait. The list scrolls, so that what is below it stays within reach. */
 export const PendingCards = ({ items, waiting, answer, team }: PendingCardsProps) =>
   items.length > 0 && (
     <section className={styles.waiting} aria-label="Waiting for you">
@@ -36,17 +36,20 @@ export const PendingCards = ({ items, waiting, answer, team }: PendingCardsProps
 
 interface PendingCardProps {
   item: PendingItem
-  /** What the ids of its controls end in. */
+  /** The end of the ids of its controls. */
   end: string
   answer: AnswerTo
   team: string | undefined
 }
 
-/** A step that waits for the user, with what they can say to it. There can be hundreds, and each is drawn once. */
+/**
+ * A step that waits for the user, with the buttons for their answer. There can be hundreds, so each is drawn again only
+ * if it has changed.
+ */
 const PendingCard = memo(function PendingCard({ item, end, answer, team }: PendingCardProps) {
   const { taskId, agentName, stepOrder, answered } = item
   const card = useRef<HTMLDivElement>(null)
-  // Several cards can be there: the chief answers the one that its user was asked about.
+  // With this control, the chief can answer exactly the step that its user was asked about.
   useControl(
     { id: `workflows.waiting.${taskId}`, surface: 'workflows', kind: 'button', label: agentName },
     {

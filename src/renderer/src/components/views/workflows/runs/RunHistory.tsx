@@ -11,7 +11,7 @@ import { Btn } from '../form/Btn.tsx'
 import type { Live, PendingItem } from './live.ts'
 import styles from './RunPanel.module.css'
 
-/** So many runs are shown at first, and so many come at a time. */
+/** How many runs are shown at first, and how many are added at a time. */
 const PIECE = 20
 
 interface RunHistoryProps {
@@ -22,7 +22,7 @@ interface RunHistoryProps {
   team: string
 }
 
-/** The runs of a workflow, the newest first, and what came of them. */
+/** The runs of a workflow with their results, the newest first. */
 export function RunHistory({ workflowId, live, waiting, team }: RunHistoryProps) {
   const [most, setMost] = useState(PIECE)
   const {
@@ -143,14 +143,17 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
   )
 }
 
-/** One that has left a step out hasn't done all that its user wanted, and one that has been answered goes on. */
+/**
+ * A run's state in words. If it has left out a step, it is only done in part. If a failed one was answered since, it
+ * goes on.
+ */
 function stateOf({ status, remark }: WorkflowRun): string {
   if (status === 'completed') return remark ? 'done in part' : status
   if (status !== 'failed') return 'running'
   return remark === RUN_CANCELLED ? 'cancelled' : status
 }
 
-/** The sheet of the step at which a run has failed, or else of the last one that it has done. */
+/** Opens the task at which a run has failed, or else the last one that it has done. */
 async function openResult(runId: string, status: WorkflowRun['status']) {
   const tasks = await window.tavik.workflows.getRunTasks(runId)
   const task =

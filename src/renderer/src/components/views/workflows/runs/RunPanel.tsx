@@ -18,15 +18,18 @@ interface RunPanelProps {
   say(message: string | null): void
 }
 
-/** The runs that were started here: this panel goes whenever a step is looked at. */
+/**
+ * The runs that were started with this panel. They are kept outside of it, since it vanishes whenever a step is
+ * selected.
+ */
 const ownRuns = new Set<string>()
 
-/** Starts runs, shows what waits in them, and tells how the last ones went. */
+/** Starts runs, shows what waits in them, and says how the last ones have ended. */
 export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunPanelProps) {
   const underWay = live.runs.filter(run => !run.hasFailed)
   const isRunning = underWay.some(run => ownRuns.has(run.id))
   const start = useAction(async () => {
-    // The chief can press a button that the user can't.
+    // The chief can press a disabled button, so this is checked again.
     if (isRunning || steps.length === 0) {
       const error = isRunning ? 'Its last run is still under way.' : 'The workflow has no steps yet.'
       return { ok: false, error } as const

@@ -3,18 +3,18 @@ import type { Task, WorkflowEvent, WorkflowPendingItem } from '../../../../../..
 export type LiveStatus =
   'running' | 'waiting_join' | 'paused_approval' | 'paused_decision' | 'done' | 'skipped' | 'failed'
 
-/** How far a step is in a run. */
+/** The state of a step in a run. */
 export interface LiveStep {
   readonly status: LiveStatus
-  /** Of a step where ways meet: how many of its parents have finished. */
+  /** For a step that waits for several others: how many of them have finished. */
   readonly joined?: { readonly n: number; readonly total: number }
-  /** Why a running one stands still, as a sentence. */
+  /** Why the step stands still while it is running, as a sentence. */
   readonly waitsFor?: string
 }
 
 export type AnswerKind = 'approve' | 'skip' | 'cancel' | 'override'
 
-/** What the user has done with a step that waited. */
+/** The user's answers to a step, in words. */
 export const ANSWERED: Readonly<Record<AnswerKind, string>> = {
   approve: 'Approved',
   skip: 'Skipped',
@@ -23,27 +23,27 @@ export const ANSWERED: Readonly<Record<AnswerKind, string>> = {
 }
 
 export type PendingItem = WorkflowPendingItem & {
-  /** What the user has decided; the run has still to go on with it. */
+  /** The user's answer, until the run has gone on with it. */
   readonly answered?: AnswerKind
-  /** Why the answer was not taken. */
+  /** Why the answer was refused. */
   readonly refusal?: string
 }
 
 export interface LiveRun {
   readonly id: string
-  /** By the steps' orders, as events name them. */
+  /** The keys are the steps' numbers, as events have them. */
   readonly steps: ReadonlyMap<number, LiveStep>
   readonly pending: readonly PendingItem[]
-  /** It stays until the next run begins, so that one sees where it ended. */
+  /** Set if the run has failed. It is shown until the next one begins, so that one can see where it has ended. */
   readonly hasFailed?: boolean
 }
 
-/** The runs of one workflow, the newest last. */
+/** The runs of a workflow that are shown, the newest last. */
 export interface Live {
   readonly runs: readonly LiveRun[]
-  /** How the last one ended; the history says why. */
+  /** How the last run has ended. The history says why. */
   readonly message: string | null
-  /** How many have ended since one has looked. */
+  /** How many runs have ended since the workflow was opened. */
   readonly ended: number
 }
 
@@ -92,7 +92,7 @@ export function follow(live: Live, change: LiveChange): Live {
   }
 }
 
-/** Nothing of it is left to look at but its entry in the history. */
+/** Removes a run that has ended. It is then only in the history. */
 const ended = (live: Live, runId: string, message: string): Live => ({
   runs: live.runs.filter(({ id }) => id !== runId),
   message,
@@ -121,7 +121,8 @@ function goOn(run: LiveRun, event: StepEvent): LiveRun {
     new Map(run.steps).set(stepOrder, { status, joined })
   switch (type) {
     case 'stepStarted': {
-      // It was approved elsewhere, unless the user has done so here and reads that it runs.
+      // The step was approved, perhaps elsewhere, so its question is removed. If the user has answered it here, the
+      // card stays and says that it runs.
       const pending = run.pending.filter(item => item.taskId !== taskId || item.answered)
       return { ...run, steps: at('running'), pending }
     }
@@ -145,7 +146,7 @@ function goOn(run: LiveRun, event: StepEvent): LiveRun {
   }
 }
 
-/** What was under way has failed with the run, and nothing waits any longer. */
+/** The run after it has failed. Steps that were at work have failed as well, and none waits any longer. */
 function failed(run: LiveRun): LiveRun {
   const steps = [...run.steps].flatMap(([order, step]): [number, LiveStep][] => {
     if (step.status === 'waiting_join') return []
@@ -154,7 +155,10 @@ function failed(run: LiveRun): LiveRun {
   return { id: run.id, steps: new Map(steps), pending: [], hasFailed: true }
 }
 
-/** What is under way shows through, the more so if the user is waited for. */
+/**
+ * If several runs are at the same step, the state with the higher number is shown. Steps that wait for the user come
+ * first.
+ */
 const URGENCY: Readonly<Record<LiveStatus, number>> = {
   paused_approval: 3,
   paused_decision: 3,
@@ -165,11 +169,11 @@ const URGENCY: Readonly<Record<LiveStatus, number>> = {
   failed: 0,
 }
 
-/** How many runs are at work at a step, or wait there for the user. */
+/** How many runs are working at a step, or wait there for the user. */
 export const runsAt = (runs: readonly LiveRun[], order: number): number =>
   runs.filter(({ steps }) => URGENCY[steps.get(order)?.status ?? 'done'] > 1).length
 
-/** How the steps are shown: as they stand in the newest run, and where another one is at work, as they do there. */
+/** The state of each step as it is shown: that of the newest run, unless another run is working there or waits. */
 export function shownSteps(runs: readonly LiveRun[]): ReadonlyMap<number, LiveStep> {
   const shown = new Map(runs.at(-1)?.steps)
   for (const run of runs.slice(0, -1)) {
@@ -183,8 +187,8 @@ export function shownSteps(runs: readonly LiveRun[]): ReadonlyMap<number, LiveSt
 }
 
 /**
- * What the ids of an item's controls end in. The chief finds the newest by the plain ids; of two controls with the same
- * one, it would find none once the newer is gone.
+ * The end of the ids of a card's controls. The newest card has ids without one, by which the chief finds it. If two
+ * controls had the same id, none would be found after the newer one is removed.
  */
 export const idEnd = ({ taskId, kind }: PendingItem, waiting: readonly PendingItem[]): string =>
   waiting.findLast(item => item.kind === kind && !item.answered)?.taskId === taskId ? '' : `.${taskId}`
@@ -199,7 +203,7 @@ const TASK_STATUS: Partial<Record<Task['status'], LiveStatus>> = {
   error: 'failed',
 }
 
-/** How a run stands that has begun earlier. */
+/** The state of a run that began before this page was opened. */
 export function runSoFar(
   id: string,
   tasks: readonly Task[],
@@ -212,7 +216,7 @@ export function runSoFar(
   return { id, steps: new Map(steps), pending }
 }
 
-/** What steps wait for, each thing once. */
+/** What the runs' steps are waiting for, each reason once. */
 export const waitsIn = (runs: readonly LiveRun[]): readonly string[] => [
   ...new Set(runs.flatMap(({ steps }) => [...steps.values()].flatMap(({ waitsFor }) => waitsFor ?? []))),
 ]

@@ -13,13 +13,13 @@ const BADGE = 'notifBadgeCount'
 const areOn = createValue(false)
 export const useNoticesOn = areOn.useValue
 
-/** The workflow that a notification leads to, until the workflows view has opened it. */
+/** The workflow that a notification leads to. The workflows view opens it, and then clears this. */
 export const wantedWorkflow = createValue<string | null>(null)
 
-/** The connections that workflows can't watch any more, as the user knows already. */
+/** The connections that workflows can no longer watch, and about which the user has been told. */
 const closed = new Set<string>()
 
-/** Tells the user of runs that wait, have failed or can't start any more, whatever the window shows. */
+/** Notifies the user when runs wait, have failed or can't start any more, whichever view is open. */
 export function useRunNotices(): void {
   useEffect(() => {
     const { app, platforms, prefs, workflows } = window.tavik
@@ -45,7 +45,7 @@ export function useRunNotices(): void {
   }, [])
 }
 
-/** Shows the workflow that a notification is about, if it is about one. */
+/** Opens the workflow of a notification, if it is about one. */
 export function openWanted({ workflowId }: NotificationTarget): void {
   if (!workflowId) return
   wantedWorkflow.set(workflowId)
@@ -83,7 +83,7 @@ export async function switchNotices(on: boolean): Promise<void> {
 
 let lowering = Promise.resolve()
 
-/** One thing less waits. Two answers at once count as two. */
+/** Lowers the number on the application's badge by one. Two calls at the same time count as two. */
 export function lowerBadge(): void {
   const { app, prefs } = window.tavik
   lowering = lowering
@@ -94,5 +94,5 @@ export function lowerBadge(): void {
     .catch(ignored)
 }
 
-/** The badge and the system's notifications are a help beside the window, which shows all of it. */
+/** Ignores errors of the badge and of notifications. The window shows the same. */
 const ignored = (error: unknown) => console.warn('[Workflows]', error)

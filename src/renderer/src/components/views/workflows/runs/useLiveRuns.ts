@@ -6,13 +6,13 @@ import { isUnsaved } from '../steps/edits.ts'
 import { ANSWERED, type AnswerKind, follow, type LiveRun, NOTHING_LIVE, runSoFar } from './live.ts'
 import { lowerBadge } from './notices.ts'
 
-/** Follows all runs of a workflow, whoever has started them, and takes the user's answers to them. */
+/** Follows all runs of a workflow, whoever has started them, and passes on the user's answers. */
 export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) => void) {
   const [live, change] = useReducer(follow, NOTHING_LIVE)
   const heard = useLatest(onEvent)
 
   useEffect(() => {
-    // What is told while the runs are being read comes after them.
+    // Events that come while the runs are being read are kept, and applied afterwards.
     let early: WorkflowEvent[] | null = []
     const stop = window.tavik.workflows.onEvent(event => {
       if (event.workflowId !== workflowId) return
@@ -34,7 +34,7 @@ export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) 
   }, [workflowId, heard])
 
   const shown = useLatest(live.runs)
-  /** Answers a failure record if the run doesn't go on with it. */
+  /** Answers a step. If the run doesn't go on with that, the result is a failure. */
   const answer = useCallback(
     async (taskId: string, answered: AnswerKind, branch = '') => {
       const item = shown.current.flatMap(run => run.pending).find(pending => pending.taskId === taskId)
@@ -60,7 +60,7 @@ export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) 
         change({ type: 'refused', taskId, refusal: error })
         return { ok: false, error } as const
       }
-      // That the run is cancelled is told as its end.
+      // The end of a cancelled run is announced anyway.
       if (answered !== 'cancel') {
         announce(`${ANSWERED[answered]}.`)
         lowerBadge()
@@ -76,7 +76,7 @@ export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) 
 
 const UNSAVED = 'This step has changes that aren’t saved. Save them, then approve it.'
 
-/** Those under way, the newest last. */
+/** The runs that are under way, the newest last. */
 async function readRuns(workflowId: string): Promise<LiveRun[]> {
   const { workflows } = window.tavik
   const runs = await workflows.listUnderWay(workflowId)

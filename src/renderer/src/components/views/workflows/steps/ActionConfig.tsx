@@ -24,7 +24,7 @@ const PRESETS = [
   ['Generate', 'Generate creative content based on the following requirements:'],
 ] as const
 
-/** What the user has written: another preset takes the place of the one before it only. */
+/** An instruction without the preset at its beginning. When another preset is chosen, this part stays. */
 const ownWords = (instruction: string): string => {
   const preset = PRESETS.find(([, text]) => instruction.startsWith(text))
   return preset ? instruction.slice(preset[1].length).trimStart() : instruction
@@ -51,7 +51,7 @@ export function ActionConfig(props: StepConfigProps) {
   const { name, agentId, instruction, outputType, storeToMemory, joinMode, target } = fields
   const acts = outputType === 'PlatformAction'
 
-  /** Only the user confirms what was suggested, not the chief. */
+  /** Saves the step. If the user does that, suggestions count as confirmed; the chief can't confirm them. */
   async function save(isUser: boolean) {
     const { platformId, platformCredentialId, capabilityId, targetResourceId } = fields
     const stepConfig = {

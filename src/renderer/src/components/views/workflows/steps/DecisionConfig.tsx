@@ -9,7 +9,7 @@ import { endsOf, type Target, TargetSelect, targetOf } from './targets.tsx'
 
 interface Branch {
   readonly key: string
-  /** The connection as it is stored. */
+  /** The id of the stored connection, if there is one. */
   readonly id?: string
   readonly label: string
   readonly target: Target
@@ -48,7 +48,7 @@ export function DecisionConfig(props: StepConfigProps) {
   const change = (branch: Branch, changed: Partial<Branch>) =>
     edit({ branches: branches.map(each => (each === branch ? { ...branch, ...changed } : each)) })
 
-  /** Only the user confirms what was suggested, not the chief. */
+  /** Saves the step. If the user does that, suggestions count as confirmed; the chief can't confirm them. */
   async function save(isUser: boolean) {
     const suggested = isUser ? { agentSuggested: false, capabilitySuggested: false } : {}
     const updated = await tools.updateSteps(

@@ -12,7 +12,7 @@ interface PlatformActionProps {
   onChange(changed: Partial<ActionFields>): void
 }
 
-/** What the step does in a connected service, and with which account. */
+/** Chooses what the step does in a connected service, and with which account. */
 export function PlatformAction({ fields, onChange }: PlatformActionProps) {
   const { platformCredentialId, platformId, capabilityId, targetResourceId } = fields
   const { value: accounts = [], error } = useRequest(() => window.tavik.platforms.list(DEFAULT_WS_ID))

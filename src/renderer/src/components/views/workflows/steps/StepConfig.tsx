@@ -9,7 +9,7 @@ export interface StepConfigProps {
   edges: readonly StepEdge[]
   agents: readonly Agent[]
   allWorkflows: readonly Workflow[]
-  /** How many runs are at work at it, or wait there for the user. */
+  /** How many runs are working at the step, or wait there for the user. */
   runs: number
   tools: Pick<DrawingTools, 'updateSteps' | 'deleteStep' | 'replaceEdges'>
   onDeleted(): void

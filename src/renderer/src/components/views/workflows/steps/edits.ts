@@ -2,19 +2,19 @@ import { createValue } from '../../../../lib/value.ts'
 
 const all = createValue<ReadonlyMap<string, object>>(new Map())
 
-/** The steps in which the user has changed something and not saved it. */
+/** The steps with changes that the user hasn't saved. */
 export const useUnsaved = (): ReadonlyMap<string, object> => all.useValue()
 
 export const isUnsaved = (stepId: string): boolean => all.get().has(stepId)
 
-/** What the user has changed in a step, field by field, until it is saved. It outlives a look elsewhere. */
+/** The user's unsaved changes to a step, by field. They are kept while something else is shown. */
 export function useEdits<Fields extends object>(stepId: string) {
   const edits = all.useValue().get(stepId)
   return {
     edits: (edits ?? {}) as Partial<Fields>,
     edit: (changed: Partial<Fields>) =>
       all.set(new Map(all.get()).set(stepId, { ...all.get().get(stepId), ...changed })),
-    /** Once they are stored. What the user has written meanwhile stays. */
+    /** Removes the changes after they were saved. If the user has changed more meanwhile, all are kept. */
     forget() {
       if (all.get().get(stepId) === edits) all.set(new Map([...all.get()].filter(([id]) => id !== stepId)))
     },

@@ -32,7 +32,7 @@ export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
 
 interface SaveRowProps extends Pick<StepConfigProps, 'step' | 'runs' | 'tools' | 'onDeleted'> {
   regIds: readonly [save: string, remove: string]
-  /** `isUser`: pressed by the user, not by the chief. */
+  /** Saves the step. `isUser` is false if the chief has pressed the button. */
   onSave(isUser: boolean): unknown
 }
 

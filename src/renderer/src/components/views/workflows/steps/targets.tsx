@@ -2,7 +2,7 @@ import type { NewEdgeInput, StepEdge, Workflow, WorkflowStep } from '../../../..
 import { workflowTitle } from '../../../../../../contract/naming.ts'
 import { Sel } from '../form/fields.tsx'
 
-/** Where a way leads. What was chosen for another mode is kept, but only that of the mode counts. */
+/** Where a connection leads. The choices for the other modes are kept, but only that for this mode counts. */
 export interface Target {
   readonly mode: 'none' | 'step' | 'workflow'
   readonly stepId: string
@@ -29,14 +29,14 @@ interface TargetSelectProps {
   step: WorkflowStep
   steps: readonly WorkflowStep[]
   allWorkflows: readonly Workflow[]
-  /** The controls' ids, for a step and for a workflow. */
+  /** The ids of the two controls: for a step and for a workflow. */
   regIds: readonly [step: string, workflow: string]
-  /** What they say while nothing is chosen. */
+  /** Their texts while nothing is chosen. */
   nothing: readonly [step: string, workflow: string]
   onChange(target: Target): void
 }
 
-/** The other steps, or the other workflows; nothing for a way that ends. */
+/** The list of other steps or workflows. If the connection ends here, there is none. */
 export function TargetSelect(props: TargetSelectProps) {
   const { target, step, steps, allWorkflows, regIds, nothing, onChange } = props
   if (target.mode === 'none') return null

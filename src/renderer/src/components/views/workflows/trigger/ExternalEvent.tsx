@@ -16,7 +16,7 @@ interface ExternalEventProps {
   onUpdated(workflow: Workflow): void
 }
 
-/** Which new items of a connected service start the workflow. */
+/** Chooses which new entries of a connected service start the workflow. */
 export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const stored = workflow.connectorConfig
   const [credId, setCredId] = useState(workflow.connectorAccountId ?? '')
@@ -30,7 +30,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   } = useRequest(async () =>
     (await window.tavik.platforms.list(DEFAULT_WS_ID)).filter(each => each.hasCredentials),
   )
-  // The chosen one may only need its user to sign in again.
+  // The chosen account stays in the list, even if it doesn't work: the user may only have to sign in again.
   const canWatch = (each: ListedCredential) => each.isValid || each.id === workflow.connectorAccountId
   const accounts = connected.filter(canWatch)
   const others = connected.filter(each => !canWatch(each)).map(({ alias }) => `“${alias}”`)
@@ -139,7 +139,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
               value={toolName}
               onChange={name => {
                 setToolName(name)
-                // What the application lists by itself always has one.
+                // Lists that the application reads itself always have an "id".
                 setIdField(candidates.find(each => each.name === name)?.source === 'rest' ? 'id' : '')
               }}
             >

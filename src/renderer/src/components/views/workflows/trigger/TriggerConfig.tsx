@@ -31,7 +31,7 @@ interface TriggerConfigProps {
   onUpdated(workflow: Workflow): void
 }
 
-/** How the workflow starts. */
+/** Chooses how the workflow starts. */
 export function TriggerConfig({ workflow, onUpdated }: TriggerConfigProps) {
   const [type, setType] = useState<TriggerType>(workflow.triggerType)
   const [schedule, setSchedule] = useState(() => scheduleOf(workflow.scheduleCron))
@@ -134,7 +134,7 @@ const MODES = [
 
 const NOT_SAVED = 'The trigger could not be saved. Try again.'
 
-/** "daily HH:MM" or "weekly D HH:MM", in parts. */
+/** The parts of a stored schedule, which has the form "daily HH:MM" or "weekly D HH:MM". */
 function scheduleOf(text: string | null) {
   const words = text?.split(' ') ?? []
   const mode: 'daily' | 'weekly' = words[0] === 'weekly' ? 'weekly' : 'daily'

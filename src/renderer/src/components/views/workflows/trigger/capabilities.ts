@@ -1,17 +1,17 @@
 import type { ConnectorTriggerConfig } from '../../../../../../contract/index.ts'
 
-/** One thing that a connected service can do. */
+/** Something that a connected service can do. */
 export interface ResolvedCapability {
   readonly name: string
   readonly description: string
   readonly readOnly: boolean
   readonly destructive: boolean
   readonly source: NonNullable<ConnectorTriggerConfig['capabilitySource']>
-  /** The service, unless it is a tool of the connection's own server. */
+  /** The product; absent for tools of the connection's own server. */
   readonly productId?: string
 }
 
-/** What the application watches by itself. */
+/** Events that the application itself watches for. */
 const HYBRID_CAPABILITIES: readonly ResolvedCapability[] = [
   {
     name: 'gmail_watch_inbox',
@@ -23,7 +23,7 @@ const HYBRID_CAPABILITIES: readonly ResolvedCapability[] = [
   },
 ]
 
-/** All that a connection can do. With `aggregateAll`, what of it is offered as a trigger. */
+/** Everything that a connection can do. With `aggregateAll`, only what can start a workflow. */
 export async function resolveCapabilities(
   credId: string,
   serviceId: string,
@@ -59,12 +59,12 @@ const restActions = async (serviceId: string): Promise<ResolvedCapability[]> =>
 const WRITES = /^(create|update|delete|send|post|modify|write|patch|remove|add|insert)/i
 const READS = /list|search|get|find|fetch|query|read/i
 
-/** Whether it can be asked again and again for what is new. */
+/** Whether something can be asked for new entries again and again. */
 export function isResolvedTriggerCandidate(capability: ResolvedCapability): boolean {
   const { name, description, readOnly, destructive, source } = capability
   if (source === 'hybrid') return true
   if (destructive || WRITES.test(name)) return false
-  // A single record, by its id, has nothing new in it.
+  // This reads a single record by its id, in which there are no new entries.
   if (source === 'rest' && name.endsWith('.get')) return false
   return readOnly || name.search(READS) === 0 || READS.test(description)
 }

@@ -2,12 +2,12 @@ import { messageOf } from '../../../../../shared/index.ts'
 
 interface Sample {
   readonly text: string
-  /** Of the first item: those that can identify it. */
+  /** The fields of the first entry that can identify it. */
   readonly fields: readonly string[]
   readonly guess?: string
 }
 
-/** Asks a tool once, so that the user sees what its items are made of. */
+/** Calls a tool once, so that the user can see what its entries look like. */
 export async function takeSample(credId: string, tool: string): Promise<Sample> {
   const only = (text: string): Sample => ({ text, fields: [] })
   let text: string
@@ -29,7 +29,7 @@ export async function takeSample(credId: string, tool: string): Promise<Sample> 
   return { text: shown, fields, guess: guessIdField(first as Record<string, unknown>) }
 }
 
-/** The list in an answer, or nothing if it holds none. */
+/** The list in an answer; null if there is none. */
 function itemsOf(text: string): unknown[] | null {
   try {
     const value = JSON.parse(text)
@@ -42,7 +42,7 @@ function itemsOf(text: string): unknown[] | null {
 
 const IDS = ['id', 'message_id', 'thread_id', 'issue_id', 'pr_id', 'node_id', 'uid', 'uuid', 'key']
 
-/** The field by which an item is most likely told from others. */
+/** The field that most likely identifies an entry. */
 function guessIdField(item: Readonly<Record<string, unknown>>): string {
   const isText = (name: string) => typeof item[name] === 'string'
   const names = Object.keys(item)

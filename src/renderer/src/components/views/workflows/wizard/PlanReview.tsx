@@ -9,7 +9,7 @@ interface PlanReviewProps {
   onApprove(): void
 }
 
-/** What is going to be built, for the user to agree to. */
+/** Shows what is going to be built, and asks the user to agree. */
 export function PlanReview({ plan, onReject, onApprove }: PlanReviewProps) {
   const { description, triggerDisplay, triggerNote, steps, toolsUsed } = plan
   return (
@@ -41,7 +41,7 @@ export function PlanReview({ plan, onReject, onApprove }: PlanReviewProps) {
               <span className="title">{`${index + 1}. ${name}`}</span>
               <p>{action}</p>
               <p className="second">
-                {/* An agent who only writes needs no tool. */}
+                {/* An agent that only writes needs no tool, so none is missing then. */}
                 {`Agent: ${agentName ?? 'needs assignment'}`}
                 {(capabilityName || !agentName) && ` · Tool: ${capabilityName ?? 'needs assignment'}`}
               </p>

@@ -13,12 +13,12 @@ import styles from './Wizard.module.css'
 
 interface WizardProps {
   opening: Opening | null
-  /** The draft is stored: it is to be opened. */
+  /** Called when the draft has been stored, so that it can be opened. */
   onSaved(workflow: Workflow): void
   onClose(): void
 }
 
-/** Makes a workflow from a description, together with the user. */
+/** Creates a workflow from a description, together with the user. */
 export function Wizard({ opening, onSaved, onClose }: WizardProps) {
   const enhanced = opening?.enhanced?.workflow
   const text = useWords(enhanced?.id ?? 'new')

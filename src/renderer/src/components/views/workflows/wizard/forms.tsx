@@ -11,7 +11,7 @@ interface FormProps {
   onCancel(): void
 }
 
-/** One state of the wizard, with its buttons at the foot. */
+/** A step of the wizard, with its buttons at the foot. */
 export const Pane = ({ children, buttons }: { children: ReactNode; buttons: ReactNode }) => (
   <>
     <div className={styles.body}>{children}</div>
@@ -19,7 +19,7 @@ export const Pane = ({ children, buttons }: { children: ReactNode; buttons: Reac
   </>
 )
 
-/** Whoever comes back to a text goes on at its end. */
+/** Puts the cursor at the end of a text that the user comes back to. */
 const writeOn = (field: HTMLTextAreaElement | null) =>
   field?.setSelectionRange(field.value.length, field.value.length)
 

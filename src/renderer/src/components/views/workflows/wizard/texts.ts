@@ -6,13 +6,13 @@ import type {
 } from '../../../../../../contract/index.ts'
 import type { Words } from './useWords.ts'
 
-/** Under which a draft is listed: the beginning of its description. */
+/** The name of a draft, which is the beginning of its description. */
 export const nameOf = (description: string): string => {
   const line = description.trim().replace(/\s+/g, ' ')
   return line.length > 40 ? `${line.slice(0, 40)}…` : line
 }
 
-/** What the model is told: the description as it was expanded, as it was written, and all that was answered. */
+/** The text for the model: the expanded description, the user's own words, and all answers. */
 export function briefOf({ description, answers }: Words, expanded: string, seed?: string): string {
   const wish =
     expanded === description ? description : `${expanded}\n\nIn the user's own words:\n${description}`
@@ -44,7 +44,7 @@ export function formatPlanAsText(plan: PlanSummary): string {
   ].join('\n')
 }
 
-/** In what a draft is not what the user has agreed to. */
+/** How a draft differs from the plan that the user has agreed to. */
 export function checkConsistency(
   plan: PlanSummary,
   draft: WorkflowDraft,
@@ -66,7 +66,10 @@ export function checkConsistency(
   return findings
 }
 
-/** What the user has to do before the draft starts as planned; `kept` is the draft whose steps are replaced, if any. */
+/**
+ * What the user still has to do so that the workflow starts as planned. `kept` is the workflow whose steps are
+ * replaced, if there is one.
+ */
 export function triggerFinding({ trigger }: WorkflowDraft, kept: Workflow | null): string[] {
   const { type, scheduleCron, targetWorkflowId } = trigger
   if (kept && (kept.triggerType !== type || kept.scheduleCron !== scheduleCron)) {

@@ -10,9 +10,9 @@ import { failureSentence, messageOf, type Succeeded } from '../../../../../share
 import { briefOf, checkConsistency, formatPlanAsText, nameOf, triggerFinding } from './texts.ts'
 import type { Words } from './useWords.ts'
 
-/** What the wizard was opened for; each press of its buttons is an opening of its own. */
+/** What the wizard was opened for. Each press of a button that opens it creates a new one. */
 export interface Opening {
-  /** The workflow that is to be changed, with its steps as text. Without it, a new one is made. */
+  /** The workflow to change, with its steps as text. If absent, a new one is created. */
   readonly enhanced?: { readonly workflow: Workflow; readonly seed: string }
 }
 
@@ -24,15 +24,15 @@ interface Planned {
 
 interface Drafted extends Planned {
   readonly draft: WorkflowDraft
-  /** In what it is not as planned. */
+  /** How the draft differs from the plan. */
   readonly differences: readonly string[]
-  /** What it leaves to the user. */
+  /** What the user still has to do. */
   readonly open: readonly string[]
 }
 
 interface Form {
   readonly at: 'form'
-  /** What the description leaves open; without any, it is the description that is asked for. */
+  /** Questions about what the description leaves open. If there are none, the user is asked for the description. */
   readonly questions: readonly string[]
   readonly rounds: number
 }
@@ -53,7 +53,7 @@ interface Owner {
   onSaved(workflow: Workflow | null): void
 }
 
-/** The way from a description to a stored draft. Whoever leaves it has the model stop, and hears no more of it. */
+/** Leads from a description to a stored draft. If the user leaves the wizard, the model is stopped. */
 export function useGeneration({ opening, words, onSaved }: Owner) {
   const [stage, setStage] = useState<Stage>(DESCRIPTION)
   const form = useRef(DESCRIPTION)
@@ -120,7 +120,7 @@ export function useGeneration({ opening, words, onSaved }: Owner) {
 
   async function persistAndOpen({ brief, context, draft }: Drafted, say: Say): Promise<null> {
     say('✦ Saving draft…')
-    // It may have been activated or deleted meanwhile.
+    // Read again, since it may have been switched on or deleted meanwhile.
     const original = enhanced ? await workflows.get(enhanced.workflow.id) : null
     const { id, name, status } = original ?? { name: words.description }
     const stored = !id
@@ -143,7 +143,7 @@ export function useGeneration({ opening, words, onSaved }: Owner) {
   }
 }
 
-/** The description with what it takes for granted. Without a model's help it stays as it is. */
+/** The description with everything that it takes for granted. If no model can help, it stays as it is. */
 async function expand(description: string): Promise<string> {
   const answer = await window.tavik.ai.optimizePrompt({
     content: description,

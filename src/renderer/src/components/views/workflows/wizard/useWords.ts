@@ -1,16 +1,16 @@
 import { isDriven } from '../../../../../shared/index.ts'
 import { createValue } from '../../../../lib/value.ts'
 
-/** What the user has written for the generator. */
+/** What the user has written in the wizard. */
 export interface Words {
   readonly description: string
-  /** To its questions, by these, in the order in which they were asked. */
+  /** The answers by their questions, in the order in which these were asked. */
   readonly answers: Readonly<Record<string, string>>
 }
 
 interface Kept {
   readonly words: Words
-  /** What the user has cancelled, or the chief has written over, the newest first. */
+  /** Texts that the user has cancelled or the chief has replaced, the newest first. */
   readonly earlier: readonly Words[]
 }
 
@@ -19,7 +19,7 @@ const EMPTY: Words = { description: '', answers: {} }
 const NOTHING: Kept = { words: EMPTY, earlier: [] }
 const MOST_EARLIER = 10
 
-/** By the workflow that is to be changed, or "new". It outlives a look elsewhere, and the application. */
+/** The texts by workflow, or under "new". They are kept while something else is shown, and after a restart. */
 const kept = createValue<Readonly<Record<string, Kept>>>(JSON.parse(localStorage.getItem(PLACE) ?? '{}'))
 
 export function useWords(subject: string) {
@@ -46,12 +46,12 @@ export function useWords(subject: string) {
     answer: (question: string, answer: string) =>
       keep({ words: { ...words, answers: { ...words.answers, [question]: answer } } }),
     cancel: () => keep({ words: EMPTY, earlier: setAside }),
-    /** One after another, then the present ones again. */
+    /** Brings earlier texts back, one after the other, and then the present one again. */
     takeEarlier() {
       const [next = words, ...others] = earlier
       keep({ words: next, earlier: [...others, ...present] })
     },
-    /** They have become a workflow. */
+    /** Removes the texts, since they have become a workflow. */
     clear: () => keep({ words: EMPTY }),
   }
 }
