@@ -15,7 +15,7 @@ await orExplain(async () => {
   if (over > 0) throw new Error(`${over} over the limit`)
 })
 
-/** Prints one line a figure and answers how many are over their limit. */
+/** Measures everything and prints a line for each figure. Answers how many are over their limit. */
 async function compare(): Promise<number> {
   const { measure } = await import('../test/bench/figure.ts')
   let over = 0

@@ -3,9 +3,9 @@ import { isBuiltin } from 'node:module'
 import { posix } from 'node:path'
 
 interface Rule {
-  /** The files that the rule is for, the first that fits being the one that counts. $1 is their own folder. */
+  /** The files for which this rule counts. If several rules fit, the first does. $1 stands for their own folder. */
   readonly from: RegExp
-  /** What they may import besides the files of that folder. */
+  /** The files that they may import, besides those in that folder. */
   readonly files: readonly string[]
   readonly packages: 'any' | 'libraries' | 'none' | readonly string[]
   readonly instead: string
@@ -37,7 +37,7 @@ const RULES: readonly Rule[] = [
     instead: 'Everything loads after the base of storage: hand the value in from the subsystem that has it.',
   },
   {
-    // They load before the workspace is found, or in a thread of their own.
+    // These folders load before the workspace is found, or in a separate thread.
     from: /^(src\/main\/(?:startup|arrival|fileWork)\/)/,
     files: [WITHOUT_WORKSPACE, ...TO_SUBSYSTEMS],
     packages: 'any',
@@ -77,7 +77,7 @@ const RULES: readonly Rule[] = [
   },
 ]
 
-/** A unit's test, and what helps it, obeys the rule of its folder, but may import these as well. */
+/** Tests and their helpers may also import these. */
 const FOR_TESTS = ['test/', 'src/.*/testing[^/]*$']
 
 interface Import {
@@ -95,7 +95,7 @@ export function importsOf(source: string): Import[] {
   ]
 }
 
-/** A sentence on what to import instead, or nothing when the import is fine. */
+/** What is wrong with an import, and what to import instead; undefined if it is fine. */
 export function objection(file: string, { name, typeOnly }: Import): string | undefined {
   const rule = RULES.find(({ from }) => from.test(file))
   if (!rule) return undefined
@@ -128,12 +128,15 @@ function mayImportPackage({ packages }: Rule, name: string): boolean {
   return packages.includes(name)
 }
 
-/** A subsystem, or a folder of a page. A file that lies beside such folders is a part by itself. */
+/**
+ * Matches the part to which a file belongs: a subsystem, or a folder of a page. A file directly beside such folders is
+ * a part of its own.
+ */
 const PART = /^src\/(?:main|renderer\/src\/(?:components|lib)|renderer(?!\/src))\/[^/]+(?=\/)/
 
 /**
- * The ways on which a file or a part comes back to itself. Between files types don't count: nothing of them runs.
- * The shell is left out, whose windows, pages and sessions know each other as Electron's do.
+ * The circles in which files or parts import each other. Between files, types don't count, since they don't exist when
+ * the program runs. The shell is left out: as in Electron, its windows, pages and sessions know each other.
  */
 export function circles(importsByFile: ReadonlyMap<string, readonly Import[]>): string[] {
   const files = new Map<string, Set<string>>()

@@ -1,5 +1,5 @@
-// Forgets the account of the workspace in use, for whoever has lost its password. The next start asks for a new one; all
-// else in the workspace stays.
+// Removes the account of the present workspace, for somebody who has lost the password. The next start asks for a new
+// one. All else in the workspace stays.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'

@@ -37,7 +37,7 @@ async function findElectron(): Promise<Command | undefined> {
   }
 }
 
-/** Where nobody can be asked, it opens in the browser. */
+/** Asks whether to try the download again. If nobody can be asked, the application opens in the browser. */
 async function isTriedAgain(): Promise<boolean> {
   if (!process.stdin.isTTY) return false
   const terminal = createInterface({ input: process.stdin, output: process.stdout })
@@ -47,7 +47,9 @@ async function isTriedAgain(): Promise<boolean> {
   return answer.trim().toLowerCase() !== 'b'
 }
 
-/** Passes on the arguments, every signal that asks for an end, and the status in the end. */
+/**
+ * Starts the application. Passes on the arguments and every signal that asks it to end, and ends with its exit status.
+ */
 function open({ program, args }: Command): void {
   const given = process.argv.slice(2)
   const isForRuntime = (arg: string) => arg.startsWith('--inspect')
@@ -62,7 +64,10 @@ function open({ program, args }: Command): void {
   )
 }
 
-/** A signal would kill it on Windows. There its windows are asked to close; without any, it hears the terminal itself. */
+/**
+ * Asks the application to end. On Windows a signal would kill it, so its windows are asked to close. If it has none, it
+ * is told by the terminal itself.
+ */
 function askToEnd(application: ChildProcess, signal: NodeJS.Signals): void {
   if (process.platform === 'win32') void runQuietly('taskkill', ['/pid', `${application.pid}`])
   else application.kill(signal)

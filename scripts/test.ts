@@ -40,7 +40,7 @@ interface Results {
   readonly testResults: readonly { status: string; assertionResults: readonly { status: string }[] }[]
 }
 
-/** A file that can't even be loaded counts as one failure. */
+/** Counts passed and failed tests. A file that can't be loaded counts as one failure. */
 function count({ numPassedTests, numFailedTests, testResults }: Results) {
   const broken = testResults.filter(
     file => file.status === 'failed' && file.assertionResults.every(({ status }) => status !== 'failed'),

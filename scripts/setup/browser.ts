@@ -2,16 +2,16 @@ import { spawnSync } from 'node:child_process'
 import { findBrowser } from '../../src/shell/browser/find.ts'
 import { runQuietly } from './command.ts'
 
-/** Sees to it that there is a browser to show windows with, installing one where that needs no question. */
+/** Makes sure that there is a browser for the windows. It is installed if that needs no question. */
 export async function provideBrowser(): Promise<void> {
   if (!isMissing()) return
-  // The pages bring their own fonts for Latin text; what those lack is looked for in the system's.
+  // The pages bring their own fonts for Latin text. The system needs some for everything else.
   const fonts = ['fontconfig', 'fonts-dejavu-core', 'fonts-liberation', 'fonts-noto-color-emoji']
   if (!process.env.DUVEVOV_BROWSER) await installWithApt('Chromium', ['chromium', ...fonts])
   findBrowser()
 }
 
-/** Sees to it that tests have a display of their own, on which nothing gets into the developer's way. */
+/** Makes sure that tests have a display of their own, so that no window gets in the developer's way. */
 export async function provideDisplay(): Promise<void> {
   if (process.platform !== 'linux' || spawnSync('Xvfb', ['-help']).status !== null) return
   await installWithApt('Xvfb', ['xvfb', 'libxtst6'])

@@ -3,11 +3,11 @@ import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { run } from './command.ts'
 
 const SOURCES = ['src/**', 'resources/**', 'electron.vite.config.ts', 'package.json', 'package-lock.json']
-/** What is made from the sources says nothing new. */
+/** Files that don't count as sources of the build: tests, and what is generated from other sources. */
 const OTHERS = ['**/*.test.*', '**/*.generated.*']
 const STAMP = 'out/.built-from'
 
-/** Builds the application into out/, unless that was built from the very same files. */
+/** Builds the application into out/. If nothing has changed since the last build, that is kept. */
 export async function buildIfChanged(): Promise<void> {
   const sources = fingerprint()
   if (sources !== readStamp()) await build(sources)
@@ -21,7 +21,7 @@ export async function build(sources = fingerprint()): Promise<void> {
   writeFileSync(STAMP, sources)
 }
 
-/** Names, sizes and times of all that goes into the build. */
+/** A hash of the names, sizes and times of all files that go into the build. */
 function fingerprint(): string {
   const hash = createHash('sha256')
   for (const path of globSync(SOURCES, { exclude: OTHERS }).toSorted()) {

@@ -2,7 +2,7 @@ import { runQuietly } from './command.ts'
 
 const tsc = (name: string) => ['node_modules/typescript/bin/tsc', '-p', `tsconfig.${name}.json`]
 
-/** What can be said about the source without running it. */
+/** The checks that can be made without running the application. */
 const CHECKS: readonly (readonly [title: string, args: readonly string[]])[] = [
   ['Types of the main process', tsc('main')],
   ['Types of the pages', tsc('pages')],
@@ -11,9 +11,9 @@ const CHECKS: readonly (readonly [title: string, args: readonly string[]])[] = [
   ['Style', ['node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings']],
 ]
 
-/** Runs all of them side by side and reports them in order. */
+/** Runs all checks at the same time, and reports them in their order. */
 export async function checks(): Promise<boolean> {
-  // Loaded now and not above: on a new clone the compiler it asks has only just been installed.
+  // Loaded only here: on a new clone, the compiler that this needs has only just been installed.
   const { describeContract } = await import('./contract.ts')
   describeContract()
   const running = CHECKS.map(([title, args]) => ({ title, result: runQuietly(process.execPath, args) }))

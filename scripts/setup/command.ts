@@ -1,7 +1,9 @@
 import { type SpawnOptions, spawn } from 'node:child_process'
 import { constants } from 'node:os'
 
-/** What a shell would report: the status, or 128 and the number of the signal that ended it. */
+/**
+ * Runs a program and answers its status. If a signal has ended it, that is 128 and the signal's number, as in a shell.
+ */
 export function run(command: string, args: readonly string[], options: SpawnOptions = {}): Promise<number> {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, { stdio: 'inherit', ...options })
@@ -10,7 +12,7 @@ export function run(command: string, args: readonly string[], options: SpawnOpti
   })
 }
 
-/** The same, with its output kept for later. */
+/** As `run`, but with the output as a result. */
 export async function runQuietly(command: string, args: readonly string[], options: SpawnOptions = {}) {
   const pieces: Buffer[] = []
   const status = await new Promise<number>((resolve, reject) => {
@@ -23,7 +25,7 @@ export async function runQuietly(command: string, args: readonly string[], optio
   return { status, output: Buffer.concat(pieces).toString() }
 }
 
-/** Runs a script's work; its failure is one sentence and a status, for the reader isn't its developer. */
+/** Does the work of a script. If it fails, only a sentence is printed, since the reader may not be its developer. */
 export async function orExplain(work: () => Promise<unknown>): Promise<void> {
   try {
     await work()

@@ -7,7 +7,10 @@ import type { Shape, Shapes } from '../../src/main/messages/received.ts'
 
 const SHAPES = 'src/main/messages/shapes.generated.ts'
 
-/** Writes down what each channel takes, for the main process to check it, unless that is written already. */
+/**
+ * Writes a file that says what each channel takes, so that the main process can check it. If the contract hasn't
+ * changed, the file is kept.
+ */
 export function describeContract(): void {
   const sources = `// From ${fingerprint()}`
   if (existsSync(SHAPES) && readFileSync(SHAPES, 'utf8').startsWith(sources)) return
@@ -16,7 +19,7 @@ export function describeContract(): void {
     "import type { Shapes } from './received.ts'",
     `export const shapes: Shapes = ${JSON.stringify(readContract(resolve('src/contract/index.ts')))}`,
   ]
-  // Others may be reading it.
+  // Written under another name first, since another process may be reading the file.
   const written = `${SHAPES}.${process.pid}`
   writeFileSync(written, lines.join('\n'))
   renameSync(written, SHAPES)
@@ -71,7 +74,8 @@ export function readContract(contract: string): Shapes {
       if (types.every(type => type.isLiteralType())) {
         return { type: 'oneOf', values: types.map(({ value }) => value) }
       }
-      // A record with more fields would also pass for one that has fewer, and lose them.
+      // The types with most fields come first. Otherwise, a record could match one with fewer fields, and lose the
+      // others.
       const shapes = types.map(type => shapeOfOne(type, longest)).toSorted((a, b) => sizeOf(b) - sizeOf(a))
       return shapes.length > 1 ? { type: 'either', shapes } : (shapes[0] as Shape)
     }
@@ -87,7 +91,7 @@ export function readContract(contract: string): Shapes {
       if (native) return { type: 'instance', of: native }
       const record = String(type.id)
       if (!records[record]) {
-        // It may hold itself.
+        // Added before its fields are read, since the type can contain itself.
         records[record] = { fields: {} }
         const others = index && shapeOf(index.valueType, longest)
         records[record] = { fields: fieldsOf(type.getProperties()), ...(others && { others }) }
@@ -103,7 +107,10 @@ export function readContract(contract: string): Shapes {
   }
 }
 
-/** Ids are short. An alias of `string` is gone from the type, but still stands where the field is declared. */
+/**
+ * The limit for a text. Ids are short. For all others the alias of `string` decides: the type no longer has it, but the
+ * declaration of the field does.
+ */
 function longestOf(field: Declared): number {
   if (/(?:^i|I)ds?$/.test(field.name)) return LONGEST.ShortText
   const written = field.declarations[0]?.resolve()?.getText() ?? ''
@@ -111,7 +118,10 @@ function longestOf(field: Declared): number {
   return LONGEST[alias as keyof typeof LONGEST]
 }
 
-/** The name of a class that the language brings along. Types such as `Partial` are declared there as well, but are none. */
+/**
+ * The name of a class that belongs to the language. Types such as `Partial` are declared in the same files, but aren't
+ * classes.
+ */
 function nativeName(type: Type): string | undefined {
   const declared = type.getSymbol()
   const isNative = declared?.declarations.some(({ path }) => /\/lib\.[\w.]+\.d\.ts$/.test(path))

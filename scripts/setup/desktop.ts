@@ -12,26 +12,26 @@ export interface Command {
 
 const MAIN = 'out/main/index.js'
 
-// Set in some terminals, such as those of editors, it keeps Electron from opening any window.
+// Some terminals set this variable, such as those of editors. Electron then opens no window.
 delete process.env.ELECTRON_RUN_AS_NODE
 
-/** Asks for Electron also where the project's own shell is usual, and for the tests. */
+/** Whether Electron was asked for. Otherwise, the project's own shell is used where that is usual, and for tests. */
 export const isElectronWanted = process.env.DUVEVOV_DESKTOP === 'electron'
 
-/** How the built application, or another one, is started on the project's own shell, in a Chromium browser. */
+/** The command that starts the application, or another one, on the project's own shell, in a Chromium browser. */
 export function onOwnShell(main = MAIN): Command {
   const shell = pathToFileURL(resolve('src/shell/register.ts')).href
   return { program: process.execPath, args: ['--import', shell, resolve(main)] }
 }
 
-/** The `electron` package answers the path of its program. */
+/** The command that starts the application in Electron. The `electron` package exports the path of its program. */
 export function inElectron(main = MAIN): Command {
   downloadElectron()
   const program: string = createRequire(import.meta.url)('electron')
   return { program, args: [findAppPath(dirname(resolve(main)))] }
 }
 
-/** The package would download its program by itself, but past the proxy that npm uses. */
+/** Downloads Electron, if it is missing. The package would do that itself, but without the proxy that npm uses. */
 function downloadElectron(): void {
   if (process.env.ELECTRON_OVERRIDE_DIST_PATH || existsSync('node_modules/electron/path.txt')) return
   console.log('Downloading Electron …')
@@ -45,7 +45,7 @@ function downloadElectron(): void {
 
 const BUNDLE = 'node_modules/electron/dist/Electron.app'
 
-/** macOS shows notifications of signed applications only, and knows each by an id of its own. */
+/** Signs Electron on macOS and gives it an id of its own. Otherwise, the system shows no notifications. */
 function signElectron(): void {
   const list = `${BUNDLE}/Contents/Info.plist`
   const original = readFileSync(list)
@@ -55,14 +55,14 @@ function signElectron(): void {
     run('plutil', '-replace', 'CFBundleIdentifier', '-string', 'app.duvevov', list) &&
     run('codesign', '--force', '--deep', '--sign', '-', BUNDLE)
   if (isSigned) return
-  // Changed, but not signed anew, it might not even start.
+  // If it can't be signed, the change is undone: a changed program without a new signature may not start.
   writeFileSync(list, original)
   console.log(
     'Electron could not be signed for this computer. Notifications appear in DuvevOV’s window instead.',
   )
 }
 
-/** For programs that are to reach what npm reaches: with its proxy, and with the certificates that it trusts. */
+/** The environment for programs that should reach the same addresses as npm, with its proxy and its certificates. */
 export function environment({ env }: Pick<NodeJS.Process, 'env'> = process): NodeJS.ProcessEnv {
   const proxy = env.npm_config_https_proxy || env.npm_config_proxy
   return {

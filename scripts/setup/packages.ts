@@ -2,10 +2,13 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { run } from './command.ts'
 
-/** Which lock file the packages were installed from. npm empties the folder first, so it is there only once all are. */
+/**
+ * The file that says for which lock file the packages were installed. npm empties the folder first, so the file only
+ * exists when all are there.
+ */
 const STAMP = 'node_modules/.installed-from'
 
-/** Installs the packages of the lock file, unless they are all there. */
+/** Installs the packages of the lock file, if they aren't installed already. */
 export async function installPackages(): Promise<void> {
   const wanted = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wanted) return

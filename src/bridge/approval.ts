@@ -1,7 +1,7 @@
 import { expose } from './expose.ts'
 import { type Installed, report } from './members.ts'
 
-/** All that the question beside another application's window can do. */
+/** The bridge of the page that asks about an action in another application. It can only send the answer. */
 export const approval = { send: report('cu:approvalDecision') }
 
 export type ApprovalBridge = Installed<typeof approval>

@@ -3,7 +3,7 @@ import { LONGEST } from '../contract/texts.ts'
 import { installBridge, type Ports } from './install.ts'
 import type { Table } from './members.ts'
 
-/** Puts a bridge into the page. Its scripts reach the channels of this bridge and no others, whatever they do. */
+/** Adds a bridge to the page. The page's scripts can only use the channels of this bridge. */
 export function expose(name: string, table: Table): void {
   const open = new Set(['renderer:ack', ...channelsOf(table)])
   const checked = (channel: string): string => {
@@ -19,7 +19,10 @@ export function expose(name: string, table: Table): void {
   contextBridge.executeInMainWorld({ func: installBridge, args: [name, process.platform, table, ports] })
 }
 
-/** No channel but that of recordings takes so much text. On its way it would stop the window for seconds. */
+/**
+ * Throws if the arguments are too long for a channel. Only recordings may be longer. Anything else of that size would
+ * block the window for seconds.
+ */
 function fitting(channel: string, args: unknown[]): unknown[] {
   const longest = channel === 'voice:stt' ? LONGEST.MediaText : LONGEST.LongText
   const sent = args.flatMap(arg =>

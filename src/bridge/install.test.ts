@@ -12,7 +12,10 @@ let tavik: Bridge
 
 const push = (channel: string, ...values: unknown[]) => listeners.get(channel)?.(...values)
 
-/** Installed as in a real window: from the function's source text, in a world that knows nothing of this one. */
+/**
+ * The bridge is installed as in a real window: from the function's source text, and without access to anything in this
+ * file.
+ */
 beforeEach(() => {
   vi.resetAllMocks()
   listeners = new Map()

@@ -10,13 +10,16 @@ export interface Ports {
 }
 
 /**
- * Builds a bridge object inside the page. It is sent there as source text, so everything that it uses stands
- * inside it. It runs on the page's side because a page's function becomes a new one whenever it crosses over:
- * only here can a callback be recognised when it is to be removed again.
+ * Builds a bridge object inside the page. The page gets this function as source text, so it contains everything that it
+ * uses. It has to run there: a function of the page becomes another one when it is passed on, so only here can a
+ * callback be recognised when it is to be removed.
  */
 export function installBridge(name: string, platform: string, table: Table, ports: Ports): void {
   type Callback = (...values: unknown[]) => void
-  /** A callback is taken away by the twin of the member that added it; without a twin it stays. */
+  /**
+   * How a callback is removed: by the function that belongs to the one that has added it. Without such a function, it
+   * stays.
+   */
   type Twin = 'removal' | 'off'
   type Listener = { readonly callback: Callback; readonly run: Callback; readonly twin?: Twin }
   const listeners = new Map<string, Listener[]>()
@@ -34,7 +37,7 @@ export function installBridge(name: string, platform: string, table: Table, port
     return listener
   }
 
-  /** One callback that throws must not keep a push from the others. */
+  /** Calls the listeners of a channel. If one throws, the others are still called. */
   function deliver(channel: string, values: unknown[]): void {
     for (const listener of [...(listeners.get(channel) ?? [])]) {
       try {
@@ -45,7 +48,7 @@ export function installBridge(name: string, platform: string, table: Table, port
     }
   }
 
-  /** Takes away the latest listener that fits, if there is one. */
+  /** Removes the newest listener that fits, if there is one. */
   function drop(channel: string, fits: (listener: Listener) => boolean): void {
     const present = listeners.get(channel) ?? []
     const index = present.findLastIndex(fits)
@@ -55,7 +58,7 @@ export function installBridge(name: string, platform: string, table: Table, port
   const dropAddedBy = (twin: Twin, channel: string, callback: Callback) =>
     drop(channel, each => each.callback === callback && each.twin === twin)
 
-  /** The shell puts words of its own before a handler's message; a page shows the sentence alone. */
+  /** An error with the message of the handler alone. Electron puts some text before it that users shouldn't see. */
   function sentence(error: unknown): Error {
     const text = String((error as Partial<Error> | undefined)?.message ?? error)
     const own = text.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, '')

@@ -1,8 +1,8 @@
 import type { Pushes, Reports, Requests } from '../contract/index.ts'
 
 /**
- * The kinds of member a bridge is made of. A member is plain data that names one channel; `install.ts` turns
- * the whole table into functions inside the page.
+ * The kinds of members that a bridge has. A member is plain data and names one channel; `install.ts` makes functions of
+ * them inside the page.
  */
 export type Member =
   | { readonly kind: 'request'; readonly channel: string; readonly pack?: Pack }
@@ -12,7 +12,10 @@ export type Member =
 
 export type SubscriptionKind = 'subscription' | 'latest' | 'standing' | 'acknowledged'
 
-/** How arguments are reshaped on their way: gathered into one record under these names, or {} when absent. */
+/**
+ * How arguments are sent: as a record with these fields or, with "record", as the one record that was given, or {} if
+ * it is absent.
+ */
 export type Pack = readonly string[] | 'record'
 
 export interface Table {
@@ -28,11 +31,11 @@ type Subscription<K extends SubscriptionKind, C extends keyof Pushes> = {
 }
 type Removal<C extends keyof Pushes> = { readonly kind: 'removal'; readonly channel: C }
 
-/** The field names of the one record that a channel takes. */
+/** The names of the fields in the only parameter of a channel. */
 type FieldsOf<Signature extends (...args: never[]) => unknown> = readonly (keyof Parameters<Signature>[0] &
   string)[]
 
-/** Asks the main process and answers a promise. */
+/** Asks the main process, and returns a promise. */
 export const request = <C extends keyof Requests>(channel: C): Request<C> => ({ kind: 'request', channel })
 
 /** As `request`, but the page's arguments travel as one record with these fields. */
@@ -50,7 +53,7 @@ export const requestWithOptions = <C extends keyof Requests>(
   pack: 'record',
 })
 
-/** Tells the main process something; nothing comes back. */
+/** Tells the main process something, without an answer. */
 export const report = <C extends keyof Reports>(channel: C): Report<C> => ({ kind: 'report', channel })
 
 /** As `report`, but the page's arguments travel as one record with these fields. */
@@ -59,26 +62,26 @@ export const packedReport = <C extends keyof Reports, const N extends FieldsOf<R
   ...pack: N
 ): Packed<Report<C>, N> => ({ kind: 'report', channel, pack })
 
-/** Adds a listener and answers the function that removes exactly this one. */
+/** Adds a listener, and returns the function that removes it. */
 export const subscription = <C extends keyof Pushes>(channel: C): Subscription<'subscription', C> => ({
   kind: 'subscription',
   channel,
 })
 
-/** Replaces every listener that this page has on the channel. `note` goes to the page's console each time. */
+/** Replaces all listeners that this page has on the channel. `note` is written to the page's console each time. */
 export const latest = <C extends keyof Pushes>(channel: C, note?: string): Subscription<'latest', C> => ({
   kind: 'latest',
   channel,
   ...(note && { note }),
 })
 
-/** Adds a listener that stays for the page's life, unless a `removal` member takes it away. */
+/** Adds a listener that stays for as long as the page is open, unless a `removal` member removes it. */
 export const standing = <C extends keyof Pushes>(channel: C): Subscription<'standing', C> => ({
   kind: 'standing',
   channel,
 })
 
-/** A `subscription` that confirms each push once the page's callback has returned. */
+/** As `subscription`, but the main process is told when the page's callback has returned. */
 export const acknowledged = <C extends keyof Pushes>(channel: C): Subscription<'acknowledged', C> => ({
   kind: 'acknowledged',
   channel,

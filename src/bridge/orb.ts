@@ -1,6 +1,6 @@
 import { type Installed, report, request, standing } from './members.ts'
 
-/** What the orb's page can ask for and hear of. */
+/** The bridge of the orb's page. */
 export const orb = {
   onStateChange: standing('chief:stateChange'),
   onPulse: standing('chief:pulse'),

@@ -5,9 +5,9 @@ import type { Bridge } from './page.ts'
 declare global {
   interface Window {
     readonly tavik: Bridge
-    /** In the orb's page, instead. */
+    /** Only in the orb's page, which has no `tavik`. */
     readonly overlayBridge: OrbBridge
-    /** In the window that asks about an action on the screen. */
+    /** Only in the window that asks about an action on the screen. */
     readonly tavikApproval: ApprovalBridge
   }
 }

@@ -1,6 +1,6 @@
 import { VENDOR_ADDRESSES } from './vendors.ts'
 
-/** Every outside address of the system, whole: scheme, host, port and path. */
+/** All outside addresses of the system, with scheme, host, port and path. */
 export const ADDRESSES = {
   ...VENDOR_ADDRESSES,
   elevenlabs: 'https://api.elevenlabs.io',
@@ -33,7 +33,8 @@ export const ADDRESSES = {
   'mcp-google-drive': 'https://drivemcp.googleapis.com/mcp/v1',
   'mcp-slack': 'https://mcp.slack.com/mcp',
   'mcp-notion': 'https://mcp.notion.com/mcp',
-  // Where the user's browser comes back to from a sign-in, on this computer. The vendors know these addresses.
+  // The addresses on this computer to which the browser comes back from a sign-in. They are registered with the
+  // vendors.
   'google-callback': 'http://localhost:8765/callback',
   'microsoft-callback': 'http://localhost:8766/callback',
   'mcp-callback': 'http://localhost:8767/callback',

@@ -1,7 +1,7 @@
 import type { OkResult } from './results.ts'
 import type { LongText, ShortText } from './texts.ts'
 
-/** Those that an agent can belong to. */
+/** The departments to which an agent can belong. */
 export const DEPARTMENTS: readonly string[] = [
   'intelligence',
   'creative',
@@ -47,7 +47,7 @@ export interface AppPermission {
   readonly allowedActions: readonly string[]
 }
 
-/** A service without access has no permission at all. */
+/** How much access an agent has to a service. If it has none, there is no permission at all. */
 export type WebAccessLevel = 'read' | 'write' | 'admin'
 
 /** What an agent may do with one connected service. */
@@ -62,15 +62,15 @@ export interface WebPlatformPermission {
   readonly allowedActions: readonly string[]
 }
 
-/** What models have used; not every vendor says it. */
+/** How much models have been used. Not every vendor says that. */
 export type TokenUse = Pick<AgentMeta, 'totalTokensUsed' | 'answersNotCounted'>
 
-/** The preference that holds what was used for nobody who is there any more, or yet. */
+/** The preference with the use that belongs to no agent: that of deleted ones, and that from before there were any. */
 export const USED_BY_OTHERS = 'tokens_used_by_others'
 
 export interface AgentMeta {
   readonly tasksCompleted: number
-  /** As the models' vendors have counted them. */
+  /** The tokens as the models' vendors have counted them. */
   readonly totalTokensUsed: number
   /** The answers for which a vendor didn't say how much they used. */
   readonly answersNotCounted?: number
@@ -104,7 +104,7 @@ type AgentSettings = Pick<
 
 export type NewAgentInput = Pick<Agent, 'workspaceId' | 'name' | 'icon' | 'color'> & Partial<AgentSettings>
 
-/** An absent field keeps its value; `role` and `profile` are replaced whole. */
+/** Changes to an agent. Absent fields keep their value; `role` and `profile` are replaced as a whole. */
 export type AgentPatch = Partial<AgentSettings & Pick<Agent, 'name' | 'icon' | 'color' | 'status'>>
 
 /** How much an agent may do without being asked. */
@@ -122,7 +122,7 @@ export interface AgentTrustStats {
   readonly tasksRejectedWrongIntent: number
   readonly tasksRejectedWorkflowSkip: number
   readonly tasksRejectedQuality: number
-  /** A whole percentage. */
+  /** In whole per cent. */
   readonly approvalRate: number
   readonly trustSuggestion: TrustSuggestion | null
   readonly trustSuggestedAt: string | null

@@ -2,13 +2,13 @@ import type { OkResult, SuccessResult } from './results.ts'
 import type { ShortText } from './texts.ts'
 import type { ArtifactSummary } from './workspace.ts'
 
-/** What the improvement of one field of an agent may lean on. */
+/** What else is known about an agent when one of its fields is improved. */
 export interface EnhanceContext {
   readonly jobTitle?: string
   readonly department?: string
   readonly tone?: string
   readonly outputFormat?: string
-  /** Those that the agent may use: then only they are asked. */
+  /** The providers that the agent may use. If there are any, only they are asked. */
   readonly allowedProviderIds?: readonly string[]
 }
 
@@ -18,9 +18,9 @@ export interface EnhanceRequest {
   readonly targetProvider: string
   readonly targetModel: string
   readonly outputType: 'Text' | 'Code' | 'Image' | 'Audio' | 'Video'
-  /** Whose work it is for: then only the providers that this agent may use are asked. */
+  /** The agent who will do the work. If given, only providers are asked that this agent may use. */
   readonly agentId?: string
-  /** The one that was chosen for it by hand: then no other is asked. */
+  /** The provider that the user has chosen. If given, only this one is asked. */
   readonly providerId?: string
   readonly purpose?: 'agent-handoff' | 'workflow-generation'
 }
@@ -28,7 +28,7 @@ export interface EnhanceRequest {
 export interface EnhanceResult {
   readonly original: string
   readonly optimized: string
-  /** "none": no model answered, and `optimized` is the original. */
+  /** "none" means that no model has answered. `optimized` is then the original text. */
   readonly provider: 'resolved' | 'none'
 }
 
@@ -39,7 +39,7 @@ export interface PlatformTaskRequest {
   readonly platformCredentialId: string
   readonly projectId?: string | null
   readonly capabilityId?: string
-  /** The one that the user chose by hand, whose model settles what is done. */
+  /** The provider that the user has chosen. Its model decides what is done in the service. */
   readonly providerId?: string
 }
 
@@ -50,7 +50,7 @@ export interface PlatformTaskResult {
   readonly artifactPath: string | null
 }
 
-/** Whether a connected service or a model takes an instruction. */
+/** Decides whether an instruction goes to a connected service or to a model. */
 export interface RouteDecision {
   readonly route: 'platform' | 'ai'
   readonly platformId?: string
@@ -64,21 +64,21 @@ export interface MediaRequest {
   readonly agentId: string
   readonly instruction: string
   readonly projectId?: string | null
-  /** A released draft, which is made as it stands. The instruction then only names what it is for. */
+  /** The full prompt of an approved draft, which is used as it is. The instruction then only says what it is for. */
   readonly prompt?: string
-  /** The one that the user chose by hand. */
+  /** The provider that the user has chosen. */
   readonly providerId?: string
 }
 
-/** What is absent follows the vendor's usual form: 8 seconds, wide. */
+/** If length and shape are absent, they are the vendor's usual ones: 8 seconds, wide. */
 export interface VideoRequest extends MediaRequest {
-  /** The picture that is to move. */
+  /** The picture that is to be animated. */
   readonly sourceImagePath?: string
   readonly durationSeconds?: number
   readonly aspectRatio?: string
 }
 
-/** `taskId` is there once the task exists, whatever became of it. */
+/** `taskId` is set once the task exists, also if it has failed. */
 export type MediaTaskResult =
   OkResult<{ taskId: string; artifactPath: string }, { taskId?: string }> | NoProvider
 
@@ -89,12 +89,12 @@ interface NoProvider {
   readonly error?: undefined
 }
 
-/** What is known of a video beside its prompt waits in the draft's record. */
+/** A video's details are kept in the draft until it is made. */
 export interface PromptDraftRequest extends VideoRequest {
   readonly outputType: 'image' | 'audio' | 'video'
-  /** The draft that is to be refined. */
+  /** The draft that is to be changed. */
   readonly refinementContext?: string
-  /** What the first draft was asked for with. */
+  /** What the user asked for in the first draft. */
   readonly wish?: string
 }
 
@@ -115,7 +115,7 @@ export interface VendorTool {
 export const WEB_SEARCH: VendorTool = { type: 'web_search_20250305', name: 'web_search' }
 
 export interface AiRequests {
-  /** An empty provider or model is left to the application. */
+  /** If provider or model are empty, the application chooses them. */
   'ai:dispatch': (
     taskId: string,
     agentId: string,
@@ -137,7 +137,10 @@ export interface AiRequests {
 
   'agent:detectPlatform': (text: string) => 'github' | 'notion' | 'stripe' | null
   'agent:executePlatformTask': (task: PlatformTaskRequest) => PlatformTaskResult
-  /** Who is going to do it decides who reads it; an empty provider is left to the application. */
+  /**
+   * Only providers that the agent may use get to read the instruction. If `providerId` is empty, the application
+   * chooses.
+   */
   'agent:routeTask': (payload: {
     instruction: string
     agentId: string

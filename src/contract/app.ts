@@ -2,7 +2,7 @@ import type { OkResult } from './results.ts'
 import type { ShortText } from './texts.ts'
 import { RUN_CANCELLED } from './workflows.ts'
 
-/** What a notification is about; the same fields come back when it is clicked. */
+/** What a notification is about. A click on it sends the same fields back. */
 export interface NotificationTarget {
   readonly workflowId?: string
   readonly runId?: string
@@ -14,7 +14,7 @@ export interface NotificationRequest extends NotificationTarget {
   readonly body: string
 }
 
-/** What has happened, as users read it, by the event's type. */
+/** The titles of events, by their type. */
 const EVENT_TITLES = {
   TaskQueued: 'Task queued',
   TaskStarted: 'Task started',
@@ -37,13 +37,19 @@ const EVENT_TITLES = {
 
 export type AppEventType = keyof typeof EVENT_TITLES
 
-/** What a person calls it. Connected services are stored as providers, and what the user cancels as failed. */
+/**
+ * The title of an event for people. Two kinds are stored under another type: connected services as providers, and
+ * cancelled runs as failed ones.
+ */
 export function eventTitle({ type, payload }: Pick<AppEvent, 'type' | 'payload'>): string {
   if (type === 'ProviderAdded' && payload.platform) return 'Service connected'
   return isCancelledRun({ type, payload }) ? 'Workflow cancelled' : (EVENT_TITLES[type] ?? type)
 }
 
-/** What it had sent by then can stand behind it. */
+/**
+ * Whether an event is about a run that its user has cancelled. The stored text can go on with what the run had sent by
+ * then.
+ */
 export const isCancelledRun = ({ type, payload }: Pick<AppEvent, 'type' | 'payload'>): boolean =>
   type === 'runFailed' && String(payload.error).startsWith(RUN_CANCELLED)
 
@@ -54,7 +60,7 @@ export interface AppEvent {
   readonly type: AppEventType
   readonly payload: Readonly<Record<string, unknown>>
   readonly timestamp: string
-  /** What its task is to do, while there is one. */
+  /** What the event's task is to do, as long as that task exists. */
   readonly request?: string
   /** Who does it, or whom it is about. */
   readonly agentId?: string
@@ -72,13 +78,13 @@ export interface AppRequests {
   'prefs:getAppPref': (key: ShortText) => string | null
   'prefs:setAppPref': (key: ShortText, value: string) => void
 
-  /** With a query, the events that say every word of it. */
+  /** With a query, only events that contain every word of it. */
   'event:list': (workspaceId: string, limit?: number, query?: ShortText) => AppEvent[]
   'event:clear': (workspaceId: string) => true
 }
 
 export interface AppPushes {
   'app:notifClicked': (target: NotificationTarget) => void
-  /** The system has shown nothing, so the window has to. */
+  /** The system couldn't show this notification, so the window has to. */
   'app:notifFailed': (notification: NotificationRequest) => void
 }

@@ -1,4 +1,4 @@
-/** One entry of the approvals inbox, as its table holds it. */
+/** An entry of the approvals. The fields are named as in its table. */
 export interface ApprovalItem {
   readonly id: string
   readonly kind: string
@@ -8,26 +8,29 @@ export interface ApprovalItem {
   readonly summary: string
   /** Whose work it is about. */
   readonly agentId?: string
-  /** How that begins, as Markdown, which others have handed to a step: one mail of many may have started its run. */
+  /**
+   * The beginning of what others have handed to a step, as Markdown. It tells runs apart that were started by different
+   * mails.
+   */
   readonly input?: string
-  /** What a step is about to do in a service, where it has come to that. */
+  /** What a step is going to do in a service, if it waits for that. */
   readonly question?: string
-  /** What has started the run of a step, where its input doesn't tell: the subject of a mail, say. */
+  /** What has started the step's run, such as the subject of a mail, if `input` doesn't say it. */
   readonly subject?: string
-  /** Of a step: how often it was corrected since it waits. An approval counts for what was shown. */
+  /** How often the step was corrected while it waited. An approval only counts for what the user has seen. */
   readonly corrected?: number
-  /** 0 for an entry that ends with the process, else 1. */
+  /** 0 if the entry is lost when the application ends, else 1. */
   readonly durable: number
   readonly created_at: string
   /** Whether it still waits for the user. */
   readonly pending: boolean
-  /** Of one that no longer waits: how it was decided, as its own record has it. */
+  /** How it was decided, if it no longer waits. */
   readonly outcome?: string
   readonly sessionScoped?: true
   readonly createdAt?: string
 }
 
-/** The skills found for one wish of the user, as the table holds them. */
+/** The skills that were found for one wish of the user. The fields are named as in the table. */
 export interface SkillAcquisitionSet {
   readonly id: string
   readonly session_id: string | null
@@ -47,6 +50,6 @@ export interface ApprovalsRequests {
 }
 
 export interface ApprovalsPushes {
-  /** Something has come, or has been settled. Steps of workflows are told of as tasks. */
+  /** An entry was added or decided. For steps of workflows, `task:changed` says that. */
   'approvals:changed': () => void
 }

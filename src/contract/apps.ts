@@ -22,7 +22,7 @@ export interface InstalledApp {
   readonly libraryMatch: AppLibraryEntry | null
 }
 
-/** An application that the user added by hand. */
+/** An application that the user has added by hand. */
 export interface ManualAppEntry {
   readonly name: string
   readonly bundleId: string

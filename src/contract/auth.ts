@@ -1,7 +1,7 @@
 import type { OkResult, SuccessResult } from './results.ts'
 import type { ShortText } from './texts.ts'
 
-/** The local operator as pages know them: nothing of the password leaves the main process. */
+/** What pages know about the operator. Nothing that has to do with the password leaves the main process. */
 export interface PublicUser {
   readonly id: string
   readonly username: string
@@ -21,7 +21,7 @@ export interface BiometricAvailability {
   readonly available: boolean
   readonly kind: 'touchId' | 'windowsHello' | 'unavailable'
   readonly label: 'Touch ID' | 'Windows Hello' | 'Biometric unlock'
-  /** Absent when available. */
+  /** Why it can't be used; absent if it can. */
   readonly reason?: string
 }
 
@@ -33,7 +33,10 @@ export type BiometricVerification =
       readonly error?: string
     }
 
-/** An unknown name and a wrong password are refused alike; whatever else fails has a sentence of its own. */
+/**
+ * The answer to an unknown name and to a wrong password. It is the same, so that nobody learns which it was. All other
+ * errors have their own sentences.
+ */
 export const WRONG_LOGIN = 'Invalid username or password.'
 
 export interface AuthRequests {

@@ -4,14 +4,14 @@ export interface BootCheck {
   readonly label: string
   readonly ok: boolean
   readonly detail: string
-  /** Milliseconds from the start of the process. */
+  /** Milliseconds since the process has started. */
   readonly atMs: number
 }
 
 export interface BootState {
   readonly checks: readonly BootCheck[]
   readonly done: boolean
-  /** 0 until `done`. */
+  /** 0 as long as `done` is false. */
   readonly totalMs: number
   readonly cascadeEnabled: boolean
 }

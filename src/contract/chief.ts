@@ -17,93 +17,101 @@ export interface ChiefConfig {
 }
 
 /**
- * How an action has ended. What was started goes on by itself, what was opened changed nothing, a handoff left the last
- * step to the user, and a stopped one ended where the user said so. Of an interrupted one nobody knows how far it came: the
- * application has ended before it.
+ * How an action has ended. "started": it goes on by itself. "opened": it has only shown something. "handoff": the last
+ * step was left to the user. "stopped": the user has ended it. "interrupted": the application has ended before it, so
+ * nobody knows how far it came.
  */
 export type ActionEnding =
   'done' | 'started' | 'opened' | 'handoff' | 'failed' | 'stopped' | 'interrupted' | 'error'
 
-/** How far an action came that the user has stopped. */
+/** How far an action had come when the user stopped it. */
 export interface ActionProgress {
   readonly steps: number
-  /** Those that it would have had. */
+  /** How many steps it would have had. */
   readonly of: number
 }
 
-/** One capability action of a turn, as the conversation keeps it. */
+/** An action of the chief in a turn, as it is stored with the conversation. */
 export interface ChiefActionRecord {
   readonly id: string
-  /** What people call it. Not kept: it follows from the id. */
+  /** The action's name for people. It isn't stored, since it follows from the id. */
   readonly title?: string
   readonly status: 'done' | 'failed' | 'error'
   readonly ending?: ActionEnding
-  /** What it has changed or begun, as "Create a project: Harbour". Absent where it only read or opened something. */
+  /**
+   * What the action has changed or begun, such as "Create a project: Harbour". Absent if it has only read or opened
+   * something.
+   */
   readonly deed?: string
   /** The agents whose work the deed quotes. */
   readonly workOf?: string
-  /** All of it, where the deed tells only its beginning. */
+  /** The whole text, if `deed` has only its beginning. */
   readonly whole?: string
-  /** The same for whatever does the very same thing, however it is written. */
+  /** Equal for two actions that do exactly the same, even if they are written differently. */
   readonly sameAs?: string
   readonly progress?: ActionProgress
   readonly message?: string
   readonly evidence?: string
   readonly readExcerpt?: string
-  /** Present when strangers wrote some of what was read: the addresses and sites that it names. */
+  /** Set if the action has read something that strangers have written: the addresses and sites that it names. */
   readonly strangers?: readonly string[]
 }
 
-/** What a message of the chief stands for besides its words. */
+/** What a message of the chief means beyond its words. */
 export type ChiefFact =
   | { readonly type: 'proposal'; readonly proposal: ToldProposal }
-  /** The user has approved an action. Its title isn't kept. */
+  /** The user has approved an action. Its title isn't stored. */
   | {
       readonly type: 'approved'
       readonly id: string
       readonly title?: string
       readonly ending: ActionEnding
-      /** What the engine reports of it. */
+      /** The technical report of its end. */
       readonly detail: string
     }
   | { readonly type: 'declined' }
   /** What an action had handed over couldn't begin after all. */
   | { readonly type: 'unbegun'; readonly what: string; readonly reason: string }
-  /** A task on the screen was proposed. Earlier versions kept only its goal. */
+  /** A task on the screen was proposed. In earlier versions, only its goal was stored. */
   | {
       readonly type: 'task'
       readonly goal: string
       readonly proposal?: CuTaskProposal
-      /** Once it has been started. */
+      /** Set once the task was started. */
       readonly taskId?: string
     }
-  /** It has ended, or couldn't begin. */
+  /** A task on the screen has ended, or couldn't begin. */
   | {
       readonly type: 'taskEnded'
       readonly goal: string
       readonly targetApp: string
       readonly end: Omit<CuTaskEnded, 'sessionId'>
     }
-  /** The user has called out "Stop!", which ended this. */
+  /** The user has called "Stop!", and this is what has ended. */
   | { readonly type: 'calledOff'; readonly what: readonly string[] }
-  /** What kept the chief from answering. */
+  /** Why the chief couldn't answer. */
   | { readonly type: 'failure'; readonly reason: string; readonly isTooLong?: boolean }
-  /** The answer ends in the middle, since it may not grow longer or the model declined to go on. */
+  /** The answer is incomplete: it has reached its longest length, or the model refused to go on. */
   | { readonly type: 'cutOff'; readonly isDeclined?: boolean }
   /** Skills were found, and wait in the approvals. */
   | { readonly type: 'acquisition'; readonly id: string }
 
-/** A question that can't be answered any more has no token. Of those of earlier versions only one line is known. */
+/**
+ * A question about an action. It has no token if it can't be answered any more. In earlier versions, only one line of
+ * it was stored.
+ */
 export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'paramsSummary'> &
   Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful'>> & {
-    /** The user has approved or declined it. */
+    /** Whether the user has approved or declined it. */
     readonly isDecided?: boolean
-    /** What they have approved has begun, and not ended yet. */
+    /** Set while the approved action is under way. */
     readonly isBegun?: boolean
   }
 
 export type ChiefEvent = ChiefFact & {
-  /** Where the chief's own words end in the message. The rest says the same as this record, in a sentence. */
+  /**
+   * Where the chief's own words end in the message. The text after that only says the same as this record, for models.
+   */
   readonly textEnd: number
 }
 
@@ -116,11 +124,11 @@ export interface ChiefMessage {
   readonly createdAt: string
   readonly actions?: readonly ChiefActionRecord[]
   readonly event?: ChiefEvent
-  /** Says below a reply that nothing was done, where the reply says otherwise. */
+  /** A remark below a reply that claims something was done, when nothing was. */
   readonly undone?: string
 }
 
-/** A reply that is being written, as far as it has been shown. */
+/** The part of a reply that has been shown so far. */
 export interface ChiefLive {
   text: string
   actions: readonly { readonly id: string; readonly title: string; readonly isRunning: boolean }[]
@@ -135,29 +143,32 @@ export interface ChiefSessionSummary {
   readonly messageCount: number
 }
 
-/** An action that waits for the user's word. */
+/** An action that waits for the user's approval. */
 export interface CapabilityProposal {
   readonly token: string
   readonly id: string
   readonly gate: 'propose' | 'destructive'
   readonly title: string
-  /** What exactly the user is asked to approve, each thing by itself: no text can pass for another one. */
+  /** What exactly the user approves. Each detail is shown separately, so that none can look like another. */
   readonly details: readonly ProposalDetail[]
-  /** The same in one line, for the chief's model. */
+  /** The same details in one line, for the chief's model. */
   readonly paramsSummary: string
-  /** From this time on it can't be approved any more. */
+  /** After this time, it can no longer be approved. */
   readonly expiresAt: string
-  /** It is asked only since somebody else may stand behind it, perhaps in the middle of what the user wants. */
+  /**
+   * Set if the user is only asked because somebody else may have caused this action. That can also happen in the middle
+   * of something that the user wants.
+   */
   readonly isDoubtful?: true
 }
 
 export interface ProposalDetail {
   readonly label: string
-  /** Records by their names. */
+  /** The value for people. Records are given by name. */
   readonly value: string
 }
 
-/** The answer of a turn; the field that is present tells its form. */
+/** The chief's answer to a turn. The field that is there tells which form it has. */
 export type ChiefAnswer =
   | {
       response: string
@@ -175,7 +186,7 @@ export type ChiefAnswer =
     }
   | { error: string }
 
-/** What the chief knows of recent work. */
+/** What the chief is told about recent work. */
 export interface AwarenessFeed {
   readonly workflowEvents: readonly {
     readonly id: string
@@ -210,7 +221,7 @@ export type ChiefActivity =
   | { sessionId: string; id: string; title: string; state: 'running' }
   | { sessionId: string; id: string; state: 'done' }
 
-/** A push whose receipt the page confirms when it carries a nonce. */
+/** A message that the page has to confirm if `ackNonce` is set. */
 export interface AcknowledgedPush {
   readonly ackNonce?: string
 }
@@ -220,9 +231,9 @@ export type ChiefConfigPatch = Partial<
 >
 
 export interface CalledOff {
-  /** Whether anything was under way. */
+  /** Whether anything was under way that has ended now. */
   readonly hasEnded: boolean
-  /** What the conversation has been told of it, if it doesn't show by itself. */
+  /** The message about this in the conversation, if there is one. */
   readonly told?: ChiefMessage | undefined
 }
 
@@ -231,29 +242,29 @@ export interface ChiefRequests {
   'chief:saveConfig': (patch: ChiefConfigPatch) => ChiefConfig
   'chief:newSession': () => string
   'chief:getMostRecentSession': () => string | null
-  /** `isUnheard`: the user was still speaking when the last answer came, and nobody has heard any of it. */
+  /** With `isUnheard`, the user was still speaking when the last answer came, and has heard nothing of it. */
   'chief:chat': (sessionId: string, message: string, turnId?: string, isUnheard?: boolean) => ChiefAnswer
   /**
-   * An action under way ends between two steps. The turn answers with what it has said, and how far it came. An action
-   * that the user has approved is stopped by the token of its question.
+   * Stops a turn. If it is carrying out an action, that ends between two steps. The turn then answers what was said,
+   * and how far it came. For an action that the user has approved, `turnId` is the token of its question.
    */
   'chief:stopTurn': (turnId: string) => { stopped: boolean }
   /**
-   * Ends every answer, what is read aloud and the task on the screen. `wasHeard`: what was read aloud has been silenced
-   * already.
+   * Ends every answer, everything that is read aloud, and the task on the screen. With `wasHeard`, the voice has been
+   * silenced already.
    */
   'chief:callOff': (sessionId: string, wasHeard?: boolean) => CalledOff
-  /** The turn that this conversation waits for. */
+  /** The turn that is under way in a conversation; null if there is none. */
   'chief:getTurn': (sessionId: string) => ({ turnId: string } & ChiefLive) | null
   'chief:listSessions': () => ChiefSessionSummary[]
   'chief:renameSession': (id: string, title: ShortText) => { ok: true }
   'chief:deleteSession': (id: string) => { ok: true; deletedMessages: number }
   'chief:getHistoryBefore': (sessionId: string, beforeCreatedAt: string, limit?: number) => ChiefMessage[]
-  /** The chief's former name, told once after a rename. */
+  /** The chief's former name after it was renamed. It is answered only once. */
   'chief:renameNotice': () => { from: string | null }
   'chief:getHistory': (sessionId: string) => ChiefMessage[]
   'chief:getAwareness': () => AwarenessFeed
-  /** With a platform, the policy holds there alone. */
+  /** If a platform is given, the policy only counts there. */
   'chief:proposePolicy': (actionCategory: string, platformId?: string | null) => PolicyProposalAnswer
   'chief:declineProposal': (actionCategory: string, reason: string) => void
   'chief:approveCapability': (token: string, sessionId: string) => CapabilityOutcome
@@ -263,18 +274,18 @@ export interface ChiefRequests {
 }
 
 export interface ChiefPushes {
-  /** The conversation has been told how a task on the screen ended. */
+  /** A message says how a task on the screen has ended. */
   'chief:cuResult': (result: {
     sessionId: string
     taskId: string
     content: string
     event: ChiefEvent
   }) => void
-  /** `reset` withdraws what the turn has shown so far. */
+  /** A piece of the reply. With `reset`, everything that the turn has shown so far has to be removed. */
   'chief:delta': (piece: ChiefTurnText & { reset?: true }) => void
   'chief:prose': (stretch: ChiefTurnText) => void
   'chief:userTurn': (turn: ChiefTurnText) => void
-  /** A message was added to a conversation, or the question with this token decided. */
+  /** A message was added to a conversation or, with `settled`, the question with this token was decided. */
   'chief:stored': (change: { sessionId: string; settled?: string }) => void
   'chief:activity': (activity: ChiefActivity) => void
   'chief:navigateTo': (target: AcknowledgedPush) => void

@@ -1,4 +1,4 @@
-/** By the companion program's file name, as its system writes paths. */
+/** By file name of the companion program: the command that builds it, with paths as its system writes them. */
 const COMMANDS = {
   'tvk-dispatch': 'native/tvk-dispatch/build.sh',
   'tvk-uia.exe': 'native\\tvk-uia-win\\build.cmd',
@@ -7,9 +7,9 @@ const COMMANDS = {
   'whisper-cli': 'node native/whisper-cli/build.mjs',
 } as const
 
-/** What to do where such a program is missing or damaged: nothing could be installed again. */
+/** Says how to build a companion program that is missing or damaged. It can't be reinstalled. */
 export const howToBuild = (program: keyof typeof COMMANDS): string =>
   `To build it, run this in DuvevOV’s folder: ${COMMANDS[program]}`
 
-/** The program that captures a call's sound. */
+/** The program that records the sound of a call. */
 export const audioTap = (platform: string) => (platform === 'win32' ? 'tvk-audiotap.exe' : 'tvk-audiotap')

@@ -5,7 +5,7 @@ export type CuConsent = 'explicit' | 'inferred'
 export type CuEffect = 'read-only' | 'reversible' | 'destructive'
 export type CuExpectation = 'exists' | 'modified-after-start'
 
-/** A task as the chief proposes it. */
+/** A task on the screen, as the chief proposes it. */
 export interface CuTaskProposal {
   readonly id: string
   readonly goal: string
@@ -13,7 +13,7 @@ export interface CuTaskProposal {
   readonly consent: CuConsent
   readonly effect: CuEffect
   readonly computedGateDecision: 'would-gate' | 'would-start-ungated'
-  /** The file that proves the task done. */
+  /** The file that has to exist when the task is done. */
   readonly filesystemExpectation: string | null
   readonly expectationType: CuExpectation
 }
@@ -21,9 +21,9 @@ export interface CuTaskProposal {
 export interface CuStartRequest {
   readonly workspaceId?: string
   readonly agentId: string
-  /** The conversation that receives the result. */
+  /** The conversation that is told the result. */
   readonly sessionId?: string
-  /** The proposal that stands there. */
+  /** The proposal in that conversation from which the task was started. */
   readonly proposalId?: string
   readonly goal: string
   readonly targetApp: string
@@ -36,7 +36,7 @@ export interface CuStartRequest {
 
 export type CuStartResult = { ok: true; taskId: string; model: string } | { ok: false; reason: string }
 
-/** What one action needs; the other fields are absent. */
+/** An action on the screen. Only the fields that it needs are there. */
 export interface CuAction {
   readonly type: string
   readonly x?: number
@@ -55,7 +55,7 @@ export interface CuAction {
 export interface CuIterationFeed {
   readonly taskId: string
   readonly iterationN: number
-  /** A small picture of the whole screenshot, as a PNG's base64 text; empty if there is none. */
+  /** A small picture of the whole screen, as PNG in base64; empty if there is none. */
   readonly thumbB64: string
   readonly action: Pick<CuAction, 'type' | 'x' | 'y' | 'text' | 'key'> | null
   readonly rationale: string | null
@@ -71,7 +71,7 @@ export interface CuActionPending {
   readonly flags: readonly string[]
   readonly mode: CuMode
   readonly popupDisplayId?: number
-  /** The action goes beyond what the task declared. */
+  /** Set if the action goes beyond what was declared for the task. */
   readonly escalation?: true
 }
 
@@ -96,7 +96,7 @@ export interface CuTaskPaused {
   readonly taskId: string
   readonly iterationN: number
   readonly actionType: string
-  /** What the user is asked, unless they have declined the action. */
+  /** The question to the user; absent if they have declined the action. */
   readonly question?: string
 }
 
@@ -105,15 +105,15 @@ export interface CuCapReached {
   readonly kind: 'iteration' | 'wallclock'
   readonly detail: string
   readonly iterations: number
-  /** What a continue adds: iterations, or minutes at the wall clock. */
+  /** How much the task gets if the user lets it go on, in steps or in minutes. */
   readonly grant: number
 }
 
 export interface CuTaskEnded {
-  /** Absent when the task failed before it began. */
+  /** Absent if the task has failed before it began. */
   readonly sessionId?: string | null
   readonly taskId: string
-  /** The last one is told after a restart. */
+  /** How the task has ended. "ORPHANED" means that the application ended first, and is told after the restart. */
   readonly state: 'DONE' | 'STOPPED' | 'HALTED' | 'FAILED-EXPECTATION' | 'ORPHANED'
   readonly detail: string
   readonly expectationResult: string | null
@@ -124,31 +124,31 @@ export type ApprovalDecision =
   | 'approve'
   | 'decline'
   | 'approve-all'
-  /** Nobody has answered, and nobody will. */
+  /** Nobody has answered, and nobody can any more. */
   | 'cancelled'
 
 /** Where on the screen an action goes: one point, or both ends of a drag. */
 export interface CuAim {
-  /** The file of the picture in which they count. */
+  /** The file of the picture to which the points belong. */
   readonly picture: string
   readonly points: readonly ScreenPoint[]
 }
 
-/** What the window beside the target asks. */
+/** The question in the window beside the target. */
 export interface CuQuestion {
   readonly title: string
-  /** All that is done once the user approves, in this order. */
+  /** Everything that will be done after the approval, in this order. */
   readonly steps: readonly string[]
   readonly reason: string
   readonly aim?: CuAim
   readonly flags: readonly string[]
   readonly allLabel?: string
   readonly isEscalation: boolean
-  /** Those that answer it, as the system writes them. */
+  /** The shortcuts that answer it, as the system writes them. */
   readonly shortcuts: { readonly approve?: string; readonly decline?: string }
 }
 
-/** What the line at the screen's edge says. */
+/** The text of the line at the screen's edge. */
 export interface CuActingLine {
   readonly targetName: string
   readonly endsWithEscape: boolean
@@ -174,11 +174,11 @@ export interface ComputerUseRequests {
   }
   'cu:getCap': () => number
   'cu:setCap': (n: number) => number
-  /** What pages have heard of the latest task, for one that wasn't there yet. */
+  /** Everything that pages were told about the latest task, for a page that was opened later. */
   'cu:getNews': () => readonly CuNews[]
 }
 
-/** One push about a task. */
+/** A message to the pages about a task. */
 export type CuNews = {
   [C in keyof ComputerUsePushes]: {
     readonly channel: C
@@ -187,7 +187,7 @@ export type CuNews = {
 }[keyof ComputerUsePushes]
 
 export interface ComputerUsePushes {
-  /** Whether the task acts right now, and not waits for the user; and whether Escape would stop it. */
+  /** Whether the task is acting right now or waits for the user, and whether Escape would stop it. */
   'cu:acting': (acting: { taskId: string; isActing: boolean; endsWithEscape: boolean }) => void
   'cu:taskStarted': (start: CuTaskStarted) => void
   'cu:iteration': (iteration: CuIterationFeed) => void
@@ -200,7 +200,7 @@ export interface ComputerUsePushes {
       taskId: string
       iterations: number
       elapsedMs: number
-      /** Why the model's vendor doesn't answer yet, if it is busy. */
+      /** Why the model's vendor doesn't answer yet, if that is so. */
       waitsFor: string | null
     },
   ) => void

@@ -1,4 +1,4 @@
-/** In global desktop coordinates. */
+/** A rectangle on the desktop, which spans all displays. */
 export interface ScreenRect {
   readonly x: number
   readonly y: number
@@ -20,9 +20,9 @@ export interface DisplayInfo {
 
 export interface ControlPermissions {
   readonly accessibility: boolean
-  /** The system's own word; "granted" when capture is allowed. */
+  /** The system's own word for the state; "granted" if the screen may be recorded. */
   readonly screenRecording: string
-  /** Under which the system's lists of permissions have this application. */
+  /** The name under which the system's settings list this application. */
   readonly listedName: string
 }
 
@@ -60,7 +60,7 @@ export interface ModalState {
 
 export interface ControlRequest {
   readonly actionType: string
-  /** The application whose permission governs the action. */
+  /** The application whose permission is checked for the action. */
   readonly target: string
   readonly agentId: string
   readonly workspaceId: string
@@ -77,7 +77,7 @@ export type ControlOutcome =
     }
   | { readonly outcome: 'blocked'; readonly reason: string; readonly auditId: string }
 
-/** As the table holds it. */
+/** The fields are named as in the table. */
 export interface ControlAuditRow {
   readonly id: string
   readonly agent_id: string
@@ -100,7 +100,7 @@ export type Capture =
   | { readonly screenshotPath: string; readonly screenshotBase64?: string }
   | { readonly screenshotPath: null; readonly description: string }
 
-/** A tab as the browser lists it; more fields may come with it. */
+/** A tab as the browser lists it. There can be further fields. */
 export interface BrowserTab {
   readonly id: string
   readonly type: string
@@ -112,14 +112,14 @@ export interface TabElement {
   readonly selector: string
   readonly text: string
   readonly role: string
-  /** Absent when the element takes no room. */
+  /** Absent if the element takes no room on the page. */
   readonly bounds?: ScreenRect
 }
 
 export interface TabPerception {
   readonly screenshotPath: string | null
   readonly screenshotBase64?: string
-  /** Present when a selector was given. */
+  /** Only there if a selector was given. */
   readonly elements?: readonly TabElement[]
 }
 
@@ -130,7 +130,7 @@ export interface BrowserStatus {
   readonly tabs: readonly BrowserTab[]
 }
 
-/** What a step holds is its author's choice; these two are added once it is done. */
+/** A step can have any fields. These two are added when it is done. */
 export interface ControlStep {
   readonly [field: string]: unknown
   readonly outcome?: unknown
@@ -158,7 +158,7 @@ export interface ControlConfig {
 export interface RecordingSession {
   readonly sessionId: string
   readonly startedAt: string
-  /** Absent while the session is in progress. */
+  /** Absent while the session is under way. */
   readonly endedAt?: string
   readonly screenshots: readonly string[]
 }
@@ -171,7 +171,7 @@ export interface DispatchSample {
   readonly deltaPx: number | null
 }
 
-/** One point, read right after the movement and twice more once settled. */
+/** Where the pointer was after a movement to one point: right away, and two more times after a pause. */
 export interface SettleSample {
   readonly displayId: number
   readonly requested: ScreenPoint

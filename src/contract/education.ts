@@ -2,7 +2,7 @@ import type { TrustMode } from './agents.ts'
 import type { CuStartResult } from './computerUse.ts'
 import type { ShortText } from './texts.ts'
 
-/** As its table holds it, JSON columns as text, with its modules. */
+/** A curriculum with its modules. The fields are named as in the table, and JSON is given as text. */
 export interface Curriculum extends CurriculumRow {
   readonly modules: readonly CurriculumModule[]
 }
@@ -21,24 +21,27 @@ export interface CurriculumRow {
   readonly rejection_reason: string | null
 }
 
-/** A curriculum in one line. */
+/** A curriculum in short form, for lists. */
 export interface EducationOverview
   extends Pick<
     CurriculumRow,
     'id' | 'agent_id' | 'domain' | 'status' | 'chosen_path' | 'created_at' | 'ratified_at'
   > {
   readonly paths: number
-  /** On the chosen path, and how many of them are settled. */
+  /** How many modules the chosen path has, and how many of them are finished. */
   readonly modules: number
   readonly terminal: number
   readonly graduated_at: string | null
-  /** A module is being studied, a step of that waits for the user's approval, or how a failed one goes on for their choice. */
+  /**
+   * What a module waits for: a study that is under way, the user's approval of a step, or their choice after it has
+   * failed.
+   */
   readonly at: 'study' | 'approval' | 'choice' | null
-  /** When something was last done for it since it was ratified. */
+  /** When it was last worked on after it was ratified. */
   readonly worked_at: string | null
 }
 
-/** What a curriculum lacks: a course that only people may take, or a module without material. */
+/** Something that is missing in a curriculum: a course that only people may take, or material for a module. */
 export type CurriculumGap =
   | {
       readonly kind: 'human-study-recommended'
@@ -55,7 +58,7 @@ export interface CurriculumModule {
   readonly module_order: number
   readonly title: string
   readonly objectives_json: string
-  /** 1: on paper; 3: supervised work in the real application. */
+  /** 1 means on paper, and 3 supervised work in the real application. */
   readonly practice_tier: 1 | 3
   readonly assessment_design: string
   readonly threshold: string
@@ -72,7 +75,10 @@ export interface CurriculumSource {
   readonly source_type: 'tutorial' | 'workshop' | 'whitepaper' | 'course' | 'reference'
 }
 
-/** One pass through a module, as its table holds it, with the state of the workflow that carries it out. */
+/**
+ * An agent's attempt at a module, with the state of the workflow that carries it out. The fields are named as in the
+ * table.
+ */
 export interface ModuleRun {
   readonly id: string
   readonly curriculum_id: string
@@ -91,14 +97,14 @@ export interface ModuleRun {
   readonly completed_at: string | null
   readonly engineRunStatus: string
   readonly pausedTaskIds: readonly string[]
-  /** The step that is being done or waits for the user, and since when it is at work. */
+  /** The step that is under way or waits for the user. `since` says when its work has begun. */
   readonly current: { readonly taskId: string; readonly step: string; readonly since: string | null } | null
   readonly pendingDecision: { readonly taskId: string; readonly branch: string } | null
-  /** Why it goes no further, as a sentence. */
+  /** Why the run isn't going on, as a sentence. */
   readonly problem: string | null
 }
 
-/** How a run stands: its `status`, read. */
+/** The state of a run, which is read from its stored `status`. */
 export type RunPhase =
   | {
       readonly kind:
@@ -110,20 +116,23 @@ export type RunPhase =
         | 'narrowed'
         | 'not-run'
     }
-  /** The examination was failed, and practice comes next. */
+  /** The agent has failed the examination, and practices next. */
   | { readonly kind: 'failed'; readonly criterion: string }
-  /** So often practice hasn't helped. How it goes on is the user's choice. */
+  /** The agent has failed after this many practices. The user decides how it goes on. */
   | { readonly kind: 'exhausted'; readonly criterion: string; readonly attempts: number }
   | { readonly kind: 'superseded'; readonly by: 'retrain-all' | 'retrain-module' | 'later-run' }
 
-/** Teaching that takes a while, or that has failed and not been begun again since. */
+/** Work for teaching that takes a while. After a failure, it stays on the list until it is begun again. */
 export interface EducationWork {
   readonly id: string
-  /** Looking for study material, preparing a module, examining its agent, practising, or writing its skill. */
+  /**
+   * "sourcing" looks for study material, "digest" prepares a module, "assessment" examines the agent, "remediation"
+   * lets it practise, and "skill" writes its skill.
+   */
   readonly kind: 'sourcing' | 'digest' | 'assessment' | 'remediation' | 'skill'
   readonly agentId: string
   readonly domain: string
-  /** There is none yet while its material is looked for. */
+  /** Null while study material is still being looked for. */
   readonly curriculumId: string | null
   readonly moduleOrder: number | null
   readonly startedAt: string
@@ -137,7 +146,7 @@ export interface ModuleRunStart {
   readonly moduleRunId: string
   readonly workflowId: string
   readonly runId: string
-  /** The stored sources, each checked against its hash. */
+  /** The stored sources. Each was checked against its hash. */
   readonly ingestion: readonly {
     readonly url: string
     readonly localPath: string
@@ -147,11 +156,11 @@ export interface ModuleRunStart {
   }[]
 }
 
-/** A passage that an agent studies, as it stands in a stored page. */
+/** A passage that an agent studies, from a stored page. */
 export interface DigestSpan {
   readonly url: string
   readonly localPath: string
-  /** Where it begins in the page's text, as `normalization` makes it. */
+  /** Where the passage begins in the text of the page, after `normalization`. */
   readonly start: number
   readonly end: number
   readonly quote: string
@@ -164,7 +173,7 @@ export interface RubricCriterion {
   readonly maxPoints: number
 }
 
-/** The quiz at the end of a study, as the run keeps it: what was asked, answered and said about it. */
+/** The quiz at the end of a study: the questions, the answers and their grade. */
 export interface QuizRecord {
   readonly questions: string | null
   readonly answers: string | null
@@ -190,7 +199,7 @@ export interface ScenarioRunResult {
   readonly heldOutDecided: true
 }
 
-/** As its table holds it. */
+/** The fields are named as in the table. */
 export interface ScenarioAttempt {
   readonly id: string
   readonly module_run_id: string
@@ -208,7 +217,10 @@ export interface ScenarioAttempt {
   readonly max: number
   readonly passed: number
   readonly created_at: string
-  /** A check of HR's grading takes this answer: until the user has scored it, HR's points and reasons are left out. */
+  /**
+   * Set if the user is checking the HR agent's grading with this answer. Its points and reasons are left out until the
+   * user has scored it.
+   */
   readonly isBlind: boolean
 }
 
@@ -233,7 +245,7 @@ export interface RemediationResult {
   }[]
 }
 
-/** Tier-3 practice without a real application to practise on. */
+/** The result if there is no real application for tier-3 practice. */
 export interface Tier3NotRunReport {
   readonly status: 'NOT RUN'
   readonly reason: string
@@ -266,10 +278,10 @@ export interface FailureDecisionResult {
   readonly scope?: NarrowedScope
 }
 
-/** What a blind checker sees: never the grader's own scores. */
+/** What the user sees when they check a grading. The grader's own scores are never in it. */
 export interface SpotCheckPayload {
   readonly spotCheckId: string
-  /** Who has answered. */
+  /** The agent who has answered. */
   readonly agentId: string
   readonly scenarioPrompt: string
   readonly learnerAnswer: string
@@ -280,7 +292,7 @@ export interface SpotCheckPayload {
   readonly blind: boolean
 }
 
-/** How far the checker and the grader agree. */
+/** How far the user's scores agree with those of the grader. */
 export interface SpotCheckAgreement {
   readonly definitions: string
   readonly perCriterion: readonly {
@@ -300,7 +312,7 @@ export interface SpotCheckAgreement {
   readonly validityNote: string
 }
 
-/** As its table holds it. */
+/** The fields are named as in the table. */
 export interface SpotCheck {
   readonly id: string
   readonly module_run_id: string
@@ -318,7 +330,7 @@ export interface SpotCheck {
   readonly skip_reason: string | null
 }
 
-/** Whether spot checks are still required. */
+/** Whether the user still has to check gradings. */
 export interface TaperStatus {
   readonly mode: 'required' | 'optional'
   readonly ruleFired: string
@@ -334,7 +346,7 @@ export interface ModuleStanding {
   readonly runId: string | null
   readonly terminal: boolean
   readonly kind: 'passed' | 'not-run' | 'narrowed' | 'in-progress' | 'missing'
-  /** Of its newest run; null without any. */
+  /** The state of the module's newest run; null if there is none. */
   readonly phase: RunPhase | null
   readonly practiceTier: CurriculumModule['practice_tier']
 }
@@ -345,7 +357,7 @@ export interface GraduationReadiness {
   readonly blocking: readonly ModuleStanding[]
 }
 
-/** How far the user's blind checks and HR's grading agree. */
+/** How far the user's checks agree with the HR agent's grading. */
 export interface AgreementStats {
   readonly checks: number
   readonly meanNormalisedMAD?: number
@@ -354,7 +366,7 @@ export interface AgreementStats {
 
 export interface GraduationNumbers {
   readonly rubricScore: {
-    /** Null when no answer counts. */
+    /** Null if no answer counts. */
     readonly value: number | null
     readonly basis: string
     readonly excludedDegenerateAttempts: number
@@ -384,7 +396,7 @@ export interface GraduationEvidence {
   readonly spotCheckCount: number
 }
 
-/** A module as it stood at the graduation. */
+/** A module as it was when the agent graduated. */
 export interface SettledModule {
   readonly order: number
   readonly runId: string
@@ -423,7 +435,7 @@ export interface GraduationBriefing {
 }
 
 export interface DefectRateReport {
-  /** Null while no task has run since graduation; absent before it. */
+  /** Absent before the graduation, and null until a task has run after it. */
   readonly value?: number | null
   readonly display?: string
   readonly since?: string
@@ -431,7 +443,7 @@ export interface DefectRateReport {
   readonly flagged?: number
 }
 
-/** What so many modules are likely to cost; null where nothing has been measured yet. */
+/** What a number of modules will probably cost. Null for what hasn't been measured yet. */
 export interface PathEstimate {
   readonly textComponentBasis: string
   readonly textTokensRange: { readonly low: number; readonly high: number; readonly mid: number } | null
@@ -450,18 +462,18 @@ export interface PathEstimate {
   readonly missingComponents: readonly string[]
 }
 
-/** Of all modules together, and of each way by its label. */
+/** The estimate for all modules together, and for each path by its label. */
 export interface CostEstimate extends PathEstimate {
   readonly paths: Readonly<Record<string, PathEstimate>>
 }
 
 export interface EducationRequests {
   'education:overview': () => EducationOverview[]
-  /** In the order in which they began. */
+  /** In the order in which the work has begun. */
   'education:listWork': () => EducationWork[]
-  /** Stops work that is under way, and takes one that has failed off the list. Answers whether there was any. */
+  /** Stops work that is under way, or removes failed work from the list. Answers whether there was any. */
   'education:endWork': (id: string) => boolean
-  /** From the pages that the user names, or else from those that HR finds. */
+  /** Uses the pages that the user gives. If there are none, the HR agent looks for some. */
   'education:generate': (
     agentId: string,
     domain: ShortText,
@@ -469,7 +481,7 @@ export interface EducationRequests {
   ) => Curriculum | { ok: false; reason: string }
   'education:get': (id: string) => Curriculum | null
   'education:list': (agentId?: string) => CurriculumRow[]
-  /** `amendedThresholds` are texts by "<path label>/<module title>". */
+  /** The keys of `amendedThresholds` have the form "<path label>/<module title>". */
   'education:ratify': (
     id: string,
     chosenPath: string,

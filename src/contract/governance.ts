@@ -1,6 +1,6 @@
 import type { ShortText } from './texts.ts'
 
-/** Under this name count the answers about all that no rule can leave to an agent. */
+/** The category for actions that no policy can leave to an agent. */
 export const ALWAYS_ASKED = 'destructive_external'
 
 export type ApprovalLevel = 'auto' | 'gate' | 'block'
@@ -23,15 +23,15 @@ export interface Policy {
 }
 
 export interface PolicyScope {
-  /** Absent: every connected service. */
+  /** If absent, the policy counts for every connected service. */
   readonly platformId?: string
   readonly agentId?: string
-  /** Empty: every category. */
+  /** If empty, the policy counts for every category. */
   readonly actionCategories: readonly string[]
 }
 
 export interface PolicyContent {
-  /** Action categories by agent id. */
+  /** By agent id: the categories of actions that the agent may use. */
   readonly agentAccess: Readonly<Record<string, readonly string[]>>
   readonly approvalLevels: Readonly<Record<string, ApprovalLevel>>
   readonly provisioningPermissions: Readonly<Record<string, unknown>>
@@ -43,14 +43,14 @@ export type PolicyInput = Pick<
   'workspaceId' | 'title' | 'scope' | 'content' | 'pros' | 'cons' | 'safestPath' | 'proposedBy'
 >
 
-/** As the table holds it. */
+/** The fields are named as in the table. */
 export interface PolicyAuditEntry {
   readonly id: string
   readonly policy_id: string
   readonly event_type: 'proposed' | 'ratified' | 'revoked' | 'amended'
   readonly actor: string
   readonly content: string
-  /** The content before an amendment, as JSON. */
+  /** The policy's content before it was changed, as JSON. */
   readonly policy_snapshot: string | null
   readonly created_at: string
 }
@@ -71,7 +71,7 @@ export interface Finding {
 
 export type FindingStatus = 'open' | 'acknowledged' | 'resolved'
 
-/** All decisions on one kind of action, counted. */
+/** The user's decisions on one kind of action, added up. */
 export interface TrustPattern {
   readonly actionCategory: string
   readonly platformId: string | null
@@ -94,7 +94,7 @@ export interface TrustEvidence {
   readonly createdAt: string
 }
 
-/** A standing permission for one class of computer-use action in one application. */
+/** A lasting permission for one kind of action on the screen, in one application. */
 export interface ClassGrant {
   readonly id: string
   readonly workspaceId: string
@@ -104,14 +104,14 @@ export interface ClassGrant {
   readonly grantedTaskId: string | null
 }
 
-/** An action in one account of a connected service that the user has ticked not to be asked about again. */
+/** An action for which the user doesn't want to be asked again, in one account of a connected service. */
 export interface SparedAction {
   readonly id: string
   readonly credentialId: string
-  /** The service, such as `gmail`. */
+  /** The service's id, such as `gmail`. */
   readonly platformId: string
   readonly action: ShortText
-  /** The service and its account, as the user calls them. */
+  /** The name of the service and the account, as users know it. */
   readonly account: ShortText
   readonly sparedAt: string
 }
@@ -145,7 +145,7 @@ export interface GovernanceRequests {
   'governance:cuGrants:list': (workspaceId: string) => ClassGrant[]
   'governance:cuGrants:revoke': (id: string) => boolean
   'governance:spared:list': () => SparedAction[]
-  /** Has the user asked about it again. */
+  /** The user is asked about this action again from now on. */
   'governance:spared:end': (id: string) => boolean
   'governance:trust:patterns': (workspaceId: string) => TrustPattern[]
   'governance:trust:evidenceForAgent': (agentId: string, limit?: number) => TrustEvidence[]
@@ -157,7 +157,7 @@ export interface GovernanceRequests {
   'governance:trust:declinePromotion': (workspaceId: string, category: ShortText, reason: string) => void
   'governance:computerUse:getEnabled': () => boolean
   'governance:computerUse:setEnabled': (enabled: boolean) => boolean
-  /** In an earlier version, and the user hasn't said yet whether it may be on again. */
+  /** Whether computer use was on in an earlier version, and the user hasn't decided yet whether it may be on again. */
   'governance:computerUse:wasEnabled': () => boolean
   'governance:computerUse:openPermissionSettings': (pane: 'accessibility' | 'screen') => void
 }

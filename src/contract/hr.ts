@@ -10,7 +10,7 @@ export interface HrConfig {
   readonly createdAt: string
 }
 
-/** An account to be created for an agent on an outside suite. */
+/** An account for an agent that is to be created in a suite. */
 export interface ProvisionProposal {
   readonly platform: 'gws' | 'm365' | 'zoho'
   readonly identityName: ShortText

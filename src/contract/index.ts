@@ -30,7 +30,7 @@ import type { WindowPushes, WindowRequests } from './window.ts'
 import type { WorkflowPushes, WorkflowRequests } from './workflows.ts'
 import type { WorkspacePushes, WorkspaceRequests } from './workspace.ts'
 
-/** Every request channel: a page asks, the main process answers once. */
+/** All request channels. A page asks, and the main process answers once. */
 export interface Requests
   extends AgentRequests,
     AiRequests,
@@ -64,7 +64,7 @@ export interface Requests
     WorkflowRequests,
     WorkspaceRequests {}
 
-/** Every one-way report from a page. */
+/** All channels on which pages report something without an answer. */
 export interface Reports
   extends ComputerUseReports,
     MeetingReports,
@@ -73,11 +73,11 @@ export interface Reports
     ProviderReports,
     UpdateReports,
     VoiceReports {
-  /** A push that asked to be confirmed has reached its callback. */
+  /** Confirms a message that has asked for it, after the page's callback has returned. */
   'renderer:ack': (nonce: string) => void
 }
 
-/** Every push from the main process to pages. */
+/** All channels on which the main process sends something to pages. */
 export interface Pushes
   extends AppPushes,
     ApprovalsPushes,

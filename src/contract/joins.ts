@@ -4,17 +4,18 @@ import type { StepEdge } from './workflows.ts'
 type Way = Pick<StepEdge, 'fromStepId' | 'toStepId' | 'branchLabel'>
 
 /**
- * The ids of the steps where several ways meet, of which a run takes one: they come from different answers of a decision,
- * at once or over other steps. Who waits there for all of them waits in vain.
+ * The ids of the steps to which alternative connections lead, so that a run only ever uses one of them. These come from
+ * different answers of a decision, directly or through other steps. If such a step waited for all of them, it would
+ * wait forever.
  */
 export function alternativeJoins(ways: readonly Way[]): ReadonlySet<string> {
   const waysTo = (stepId: string) => ways.filter(({ toStepId }) => toStepId === stepId)
   const depths = new Map<string, number>()
-  /** Greater than that of every step before it. */
+  /** A number for a step that is greater than those of all steps before it. */
   function depthOf(stepId: string): number {
     const known = depths.get(stepId)
     if (known !== undefined) return known
-    // A circle that is being drawn has no beginning.
+    // Ends the search if the steps form a circle, as they can while somebody is drawing.
     depths.set(stepId, 0)
     const depth = Math.max(0, ...waysTo(stepId).map(way => depthOf(way.fromStepId) + 1))
     depths.set(stepId, depth)
@@ -22,7 +23,7 @@ export function alternativeJoins(ways: readonly Way[]): ReadonlySet<string> {
   }
 
   const known = new Map<Way, Map<Way, boolean>>()
-  /** Whether one run can take both. */
+  /** Whether the same run can use both connections. */
   function areTakenTogether(one: Way, other: Way): boolean {
     if (one.fromStepId === other.fromStepId)
       return fold(one.branchLabel ?? '') === fold(other.branchLabel ?? '')
@@ -32,7 +33,7 @@ export function alternativeJoins(ways: readonly Way[]): ReadonlySet<string> {
     const answer = answers.get(last)
     if (answer !== undefined) return answer
     answers.set(last, false)
-    // The later one is taken if its step is reached, which doesn't depend on what comes after that.
+    // The later connection is used if its own step is reached, so only the steps before that matter.
     const before = waysTo(last.fromStepId)
     const isTaken = before.length === 0 || before.some(way => areTakenTogether(first, way))
     answers.set(last, isTaken)

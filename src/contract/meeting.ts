@@ -22,11 +22,11 @@ export interface MeetingRow {
 
 export interface MeetingOptions {
   readonly title?: ShortText
-  /** The calendar meeting from whose card the start came. */
+  /** The card of a calendar meeting with which the user has begun this. */
   readonly joinId?: string
   readonly mode?: MeetingMode
   readonly appId?: MeetingApp
-  /** Everyone has agreed that what the call's application plays is recorded, too. */
+  /** Set if everyone has agreed that the sound of the call's application is recorded, too. */
   readonly withOthers?: boolean
 }
 
@@ -36,31 +36,31 @@ export type MeetingStartFailure =
 export type MeetingPhase =
   'idle' | 'recording' | 'awaitingQuestion' | 'awaitingReply' | 'speakingReply' | 'processing'
 
-/** The meeting of this moment. */
+/** The state of the present meeting. */
 export interface MeetingSnapshot {
   readonly phase: MeetingPhase
   readonly meetingId: string | null
   readonly title: string
-  /** Milliseconds since the epoch. */
+  /** In milliseconds since 1970. */
   readonly startedAt: number | null
   readonly warned: boolean
   readonly windowClosed: boolean
   readonly mode: MeetingMode | null
   readonly appId: MeetingApp | null
-  /** What the call's application plays is recorded, too. */
+  /** Whether the sound of the call's application is recorded, too. */
   readonly hearsCall: boolean
-  /** It is over, and something that was said is still being written down. */
+  /** Whether the meeting has ended and some of its words are still being written down. */
   readonly isSpeechLeft: boolean
-  /** Why its minutes aren't written yet, as a sentence. */
+  /** Why the minutes aren't written yet, as a sentence. */
   readonly waitsFor: string | null
 }
 
-/** Something to be done, as the minutes suggest it. */
+/** A task from the minutes, which somebody has to do. */
 export interface ActionItem {
   readonly what: string
-  /** As spoken. */
+  /** The person, in the words of the meeting. */
   readonly who: string | null
-  /** As spoken. */
+  /** The date, in the words of the meeting. */
   readonly when: string | null
   readonly suggestedAgentId: string | null
   readonly suggestedAgentName: string | null
@@ -90,49 +90,49 @@ export type MeetingDone =
       readonly error?: string
     }
 
-/** What was said from this moment of the meeting on. */
+/** A line of the meeting's text. */
 export interface TranscriptLine {
-  /** Milliseconds since its start. */
+  /** Milliseconds since the meeting's start. */
   readonly offsetMs: number
   readonly line: string
 }
 
-/** What the user is told in the middle of a meeting. After a colon stands a sentence for them. */
+/** News about the meeting for the user. After a colon follows a sentence for them. */
 export type MeetingAnnouncement =
   | 'meeting-cap-warning'
-  /** Once, until something is understood again. */
+  /** Speech can't be turned into text. This is told once, until it works again. */
   | `transcription-failed: ${string}`
-  /** What is understood is kept in memory until it can be written. */
+  /** The text can't be stored. It is kept in memory until it can. */
   | `transcript-unsaved: ${string}`
-  /** It could be written again. */
+  /** The text can be stored again. */
   | 'transcript-saved'
   | `minutes-failed: ${string}`
-  /** Kaelo was called, and nobody asked anything that could be understood. */
+  /** Kaelo was called, but no question followed that could be understood. */
   | 'invoke-timeout'
   | `invoke-failed: ${string}`
-  /** From here on, only the user's own side is recorded. */
+  /** The sound of the call can't be recorded any more. From now on, only the user is. */
   | `meeting-audio-lost: ${string}`
-  /** Why nobody can tell who in the call speaks. */
+  /** Why it can't be found out who is speaking in the call. */
   | `names-missing: ${string}`
 
 /** A call that is open on this computer. */
 export interface OpenCall {
-  /** All that it plays would be recorded. */
+  /** The call's application. Everything that it plays would be recorded. */
   readonly application: string
   readonly isBrowser: boolean
-  /** Whether its page can tell who speaks. */
+  /** Whether the call's page shows who is speaking. */
   readonly hasNames: boolean
 }
 
 export interface SpeechModelStatus {
-  /** The program that writes down what is said. */
+  /** Whether the program is there that turns speech into text. */
   readonly binary: boolean
   readonly model: boolean
   /** Whether a meeting can begin. */
   readonly ready: boolean
-  /** What the model takes on the disk, or will take. */
+  /** The size of the model on the disk. */
   readonly sizeBytes: number
-  /** How far a download under way has come. */
+  /** The progress of a download; null if there is none. */
   readonly download: { readonly receivedBytes: number; readonly totalBytes: number | null } | null
 }
 
@@ -148,14 +148,14 @@ export interface CalendarMeeting {
   readonly provider: 'google' | 'microsoft'
 }
 
-/** An armed calendar meeting that is about to start. */
+/** A calendar meeting that begins soon, if the user wants to be reminded of it. */
 export interface JoinCard {
   readonly joinId: string
   readonly title: string
   readonly startsAt: string
   readonly mode: MeetingMode
   readonly appId: MeetingApp | null
-  /** Its call has an address that is known to lead to one. */
+  /** Whether the call has an address that can safely be opened. */
   readonly canOpen: boolean
 }
 
@@ -168,7 +168,7 @@ export interface MeetingRequests {
     unknown,
     {
       error: MeetingStartFailure
-      /** A sentence for the user, where the failure has one of its own. */
+      /** A sentence for the user, if there is one for this failure. */
       reason?: string
     }
   >
@@ -177,29 +177,29 @@ export interface MeetingRequests {
   'meeting:getConfig': () => MeetingConfig
   'meeting:setConfig': (patch: Partial<MeetingConfig>) => MeetingConfig
   'meeting:list': () => MeetingRow[]
-  /** What its transcript lacks, as a sentence; null where it is whole. */
+  /** What is missing in the meeting's text, as a sentence; null if it is complete. */
   'meeting:gaps': (id: string) => string | null
   'meeting:delete': (id: string) => OkResult
   'meeting:reveal': (id: string) => OkResult
   'meeting:openMinutes': (id: string) => OkResult
-  /** For an ended meeting without minutes. Answers once they are there. */
+  /** Writes the minutes of a meeting that has ended without any. Answers when they are done. */
   'meeting:writeMinutes': (id: string) => OkResult
   'meeting:approveActionItems': (
     meetingId: string,
     items: readonly ApprovedActionItem[],
   ) => OkResult<{ created: { taskId: string; text: string; agentName: string | null }[] }>
-  /** All lines of the meeting of this moment so far. */
+  /** All lines of the present meeting until now. */
   'meeting:lines': () => TranscriptLine[]
-  /** The ended meetings that no chat has shown yet, the oldest first. */
+  /** Meetings that have ended and weren't shown in a chat yet, the oldest first. */
   'meeting:unshown': () => MeetingDone[]
   'meeting:modelStatus': () => SpeechModelStatus
   'meeting:modelDownload': () => OkResult
   'meeting:modelDelete': () => { ok: true }
-  /** Looks for the window of a call, which can be titled like the meeting. */
+  /** Looks for the window of a call. Its title can contain that of the meeting. */
   'meeting:findCall': (appId: MeetingApp, title: ShortText) => OpenCall | null
   'meeting:probeScreenPermission': () => 'granted' | 'denied' | 'no-helper'
   'meeting:openScreenSettings': () => OkResult
-  /** Who would write the minutes now; null without a provider. */
+  /** The provider that would write the minutes now; null if there is none. */
   'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
 }
 
@@ -211,23 +211,23 @@ interface SpokenSegment {
 
 export interface MeetingReports {
   'meeting:segment': (segment: SpokenSegment) => void
-  /** The segment that somebody has begun after Kaelo was called. */
+  /** A piece of speech that somebody has begun after Kaelo was called. */
   'meeting:question': (segment: SpokenSegment) => void
-  /** Whether there is one, when that has changed in the middle of a meeting. */
+  /** There is no microphone any more, or one again. Only told during a meeting. */
   'meeting:microphone': (isThere: boolean) => void
-  /** The microphone is closed, and all that it has heard is sent. */
+  /** The microphone is closed, and everything that it has heard was sent. */
   'meeting:captureStopped': () => void
   'meeting:called': () => void
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
   'meeting:replyPlaybackFailed': () => void
-  /** The chat can show the day's meetings, and the cards of those that begin. */
+  /** The chat is ready to show the cards of meetings that begin. */
   'meeting:chatReady': () => void
-  /** Opens the call of a card where the user opens addresses. */
+  /** Opens a meeting's call, in the user's browser or its own application. */
   'meeting:openCall': (joinId: string) => void
-  /** The user doesn't want to be reminded of this one any more. */
+  /** The user doesn't want to be reminded of this meeting any more. */
   'meeting:dismissJoin': (joinId: string) => void
-  /** The chat shows how this meeting ended. */
+  /** The chat has shown the end of this meeting. */
   'meeting:shown': (meetingId: string) => void
 }
 
@@ -244,7 +244,7 @@ export interface MeetingPushes {
   'meeting:announce': (announcement: { reason: MeetingAnnouncement }) => void
   'meeting:done': (end: MeetingDone) => void
   'meeting:brief': (brief: { text: string; meetings: CalendarMeeting[] }) => void
-  /** Also when something of it has changed. */
+  /** A card is new or has changed. */
   'meeting:joinCard': (card: JoinCard) => void
   'meeting:joinGone': (joinId: string) => void
   'meeting:modelProgress': (progress: ModelProgress) => void

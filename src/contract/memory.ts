@@ -5,10 +5,10 @@ export interface MemoryEntry {
   readonly id: string
   readonly workspaceId: string
   readonly key: string
-  /** JSON text, as stored. */
+  /** The value as JSON text. */
   readonly value: string
   readonly valueType: 'number' | 'boolean' | 'object' | 'string'
-  /** "global" for what every agent sees. */
+  /** "global" if every agent can see the entry. */
   readonly scope: string
   readonly agentId: string | null
   readonly tags: readonly string[]
@@ -26,7 +26,7 @@ export interface MemoryInput {
   readonly tags?: readonly string[]
 }
 
-/** Whose notes: everybody's, or those of one agent, of a project of the user's own, or of a client's project. */
+/** To whom notes belong: to everybody, to an agent, to one of the user's own projects, or to a project of a client. */
 export type MemoryScope =
   | { readonly type: 'default' }
   | { readonly type: 'agent-self'; readonly agentId: string }
@@ -43,17 +43,20 @@ export interface VaultNoteSummary {
   readonly tags: readonly string[]
   readonly createdAt: string
   readonly sizeBytes: number
-  /** The first 200 characters. */
+  /** The first 200 characters of the text. */
   readonly preview: string
 }
 
-/** The paths of the notes that have every word of a query; where none has, of those that have some, the nearest first. */
+/**
+ * The paths of the notes with every word of a query. If there are none, `isNear` is set, and these have some of the
+ * words, the best match first.
+ */
 export interface FoundNotes {
   readonly paths: readonly string[]
   readonly isNear: boolean
 }
 
-/** A note among those of all scopes; its id is its own among them. */
+/** A note in a list with notes of all scopes. Its id is unique there. */
 export interface NoteSummary extends Omit<VaultNoteSummary, 'preview'> {
   readonly projectId: string | null
 }

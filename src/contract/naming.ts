@@ -8,7 +8,10 @@ const ITEM = /^New .+ event:\n\{[\s\S]*?\n {2}"(?:subject|title|name|summary)": 
 
 const LONGEST = 120
 
-/** Tells one thing that starts a run from another: a mail's subject, the first cells of a row, the title of an item. */
+/**
+ * Something short that tells runs apart by what has started them: a mail's subject, the first cells of a row, or the
+ * title of an entry.
+ */
 export function subjectOf(context: string): string {
   const cells = ROW.exec(context)?.[1]?.split(' | ').slice(0, 3).join(', ')
   const title = ITEM.exec(context)?.[1]
@@ -16,11 +19,11 @@ export function subjectOf(context: string): string {
   return subject.replace(/\s+/g, ' ').trim().slice(0, LONGEST)
 }
 
-/** What a workflow is called. Those of studies are stored under names of their own, which say nothing to a person. */
+/** A workflow's name for people. Studies are workflows with technical names. */
 export const workflowTitle = ({ name, study }: Pick<Workflow, 'name' | 'study'>): string =>
   study && name.startsWith('curriculum:') ? `${study.subject}, module ${study.module}` : name
 
-/** What has started a run that no subject tells from others. */
+/** Says how a run was started, if it has no subject. */
 export const STARTED: Readonly<Record<Workflow['triggerType'], string>> = {
   manual: 'Started by hand',
   scheduled: 'Started on schedule',
@@ -38,12 +41,12 @@ const STUDY_PARTS: Readonly<Record<string, string>> = {
   'record-fail': 'quiz failed',
 }
 
-/** What a step of a study brings, by the name under which it is stored. */
+/** What a step of a study produces, by its stored name. */
 export const partOfStudy = (stepName: string): string => STUDY_PARTS[stepName] ?? stepName
 
 /**
- * What lists call a task and its result. A step of a workflow is called after its own request, and where something from
- * outside has started the run, after that: others have written it, so models don't read it as a request.
+ * The title of a task and its result in lists. A workflow's step is named after its own request and what has started
+ * its run. Others may have written the latter, so models must not read this title as a request.
  */
 export function titleOf({ text, meta: { step } }: Pick<Task, 'text' | 'meta'>): string {
   if (!step) return text
@@ -52,15 +55,15 @@ export function titleOf({ text, meta: { step } }: Pick<Task, 'text' | 'meta'>): 
   return subject ? `${subject} — ${step.request}` : step.request
 }
 
-/** All other events are a card that waits, or tell by themselves what became of something. */
+/** The events that come with a reply. All others are cards, or say themselves what has happened. */
 const REPLIES: readonly (ChiefEvent['type'] | undefined)[] = [undefined, 'failure', 'cutOff']
 
-/** What stands beside a reply of Kaelo's that has changed nothing. What one has changed is told below it, one by one. */
+/** The mark beside a reply that has changed nothing. If it has changed something, that is listed below it. */
 export function markOf(
   actions: readonly Pick<ChiefActionRecord, 'deed' | 'status' | 'ending'>[] = [],
   event?: ChiefEvent,
 ): 'No action' | 'Only looked' | undefined {
-  // Earlier versions didn't keep what an action had changed.
+  // Earlier versions didn't store what an action had changed, so it may have.
   const mayHaveChanged = actions.some(({ deed, ending }) => deed || !ending)
   if (!REPLIES.includes(event?.type) || mayHaveChanged) return undefined
   return actions.some(({ status }) => status === 'done') ? 'Only looked' : 'No action'

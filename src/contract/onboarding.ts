@@ -1,4 +1,4 @@
-/** How far the first-run wizard has come. */
+/** How far the user is in the first run. */
 export interface OnboardingProgress {
   readonly activeNode: string
   readonly completedNodes: readonly string[]

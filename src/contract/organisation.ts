@@ -20,12 +20,12 @@ export interface Project {
   readonly archived: boolean
 }
 
-/** An absent field keeps its value. */
+/** Absent fields keep their value. */
 export type ClientPatch = Partial<Pick<Client, 'name' | 'color' | 'notes' | 'archived'>>
 export type ProjectPatch = Partial<Pick<Project, 'name' | 'description' | 'color' | 'archived'>>
 
 export interface ProjectFilter {
-  /** Null: only projects without a client. */
+  /** With null, only projects without a client. */
   readonly clientId?: string | null
   readonly includeArchived?: boolean
 }

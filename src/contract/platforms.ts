@@ -39,16 +39,16 @@ export interface PlatformCatalogEntry {
   readonly primaryAuthType: PlatformAuthType
   readonly supportedAuthTypes: readonly PlatformAuthType[]
   readonly hasMCP: boolean
-  /** "local": the server runs on the user's own machine. */
+  /** "local" means that the server runs on the user's computer. */
   readonly mcpServerUrl?: string
-  /** Nothing can be done there but through its own MCP server, whose address only the user knows. */
+  /** Set if the service can only be used through its own MCP server, and only the user knows the address. */
   readonly needsServer?: boolean
   readonly capabilities: {
     readonly read: readonly string[]
     readonly write: readonly string[]
     readonly admin: readonly string[]
   }
-  /** A suite signs in once for several products. */
+  /** A suite has several products, and one sign-in for all. */
   readonly isSuite?: boolean
   readonly suiteApps?: readonly string[]
   readonly oauthHelpText?: string
@@ -57,7 +57,7 @@ export interface PlatformCatalogEntry {
   readonly scopeProductMap?: Readonly<Record<string, string>>
 }
 
-/** The service of each product of a suite. */
+/** By suite: the service id of each of its products. */
 export const SUITE_APP_TO_SERVICE: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   google_workspace: {
     Gmail: 'gmail',
@@ -71,16 +71,16 @@ export const SUITE_APP_TO_SERVICE: Readonly<Record<string, Readonly<Record<strin
   microsoft_365: { Mail: 'microsoft_365', Calendar: 'microsoft_365', Files: 'microsoft_365' },
 }
 
-/** Whether a service is this platform, or one of the products of a suite. */
+/** Whether a service is a platform itself, or one of the products of that suite. */
 export const isServedBy = (serviceId: string | null | undefined, platformId: string): boolean =>
   serviceId === platformId ||
   Object.values(SUITE_APP_TO_SERVICE[platformId] ?? {}).some(id => id === serviceId)
 
-/** A product that isn't listed is called as it is, in small letters. */
+/** The service id of a product. If it isn't listed above, that is its name in small letters. */
 export const serviceOfProduct = (platformId: string, product: string): string =>
   SUITE_APP_TO_SERVICE[platformId]?.[product] ?? product.toLowerCase()
 
-/** The products of a suite that a sign-in has opened, each once. */
+/** The products of a suite that a sign-in allows. */
 export function computeGrantedProducts(
   grantedScopes: string,
   scopeProductMap: PlatformCatalogEntry['scopeProductMap'] = {},
@@ -92,7 +92,7 @@ export function computeGrantedProducts(
   return [...new Set(granted.map(([, product]) => product))]
 }
 
-/** One connected account. Its secrets are kept elsewhere and never reach a page. */
+/** A connected account. Its secrets are stored elsewhere, and pages never get them. */
 export interface PlatformCredential {
   readonly id: string
   readonly workspaceId: string
@@ -105,7 +105,7 @@ export interface PlatformCredential {
   readonly mcpServerUrl: string | null
   readonly customBaseUrl: string | null
   readonly hasCredentials: boolean
-  /** Null: never tested. */
+  /** Null if it was never tested. */
   readonly isValid: boolean | null
   readonly mcpVerified: boolean
   readonly mcpVerifiedAt: string | null
@@ -115,7 +115,7 @@ export interface PlatformCredential {
 
 export interface ListedCredential extends PlatformCredential {
   readonly grantedScopes: string
-  /** Whether there is an address for its own MCP server, from the catalogue or the user. */
+  /** Whether its own MCP server has an address, from the catalogue or from the user. */
   readonly hasServer: boolean
 }
 
@@ -132,12 +132,12 @@ export interface McpEndpoint {
   readonly id: string
   readonly credentialId: string
   readonly productId: string
-  /** Empty where the address is the user's own, and so a secret. */
+  /** Empty if the user has entered the address, since it is then a secret. */
   readonly mcpServerUrl: string
   readonly mcpVerified: boolean
   readonly mcpVerifiedAt: string | null
   readonly toolCount: number | null
-  /** "rest_only" once the server has refused and the service's REST interface answered instead. */
+  /** "rest_only" if the server has refused, and the service's REST interface has answered instead. */
   readonly mcpTierConfirmed: string
 }
 
@@ -163,15 +163,15 @@ interface McpNeedsOAuth {
   readonly error: string
 }
 
-/** Where the users of an MCP server sign in. */
+/** The addresses at which users of an MCP server sign in. */
 export interface AuthServerMetadata {
   readonly authorizationEndpoint: string
   readonly tokenEndpoint: string
-  /** Absent where programs can't register themselves. */
+  /** Absent if programs can't register themselves. */
   readonly registrationEndpoint?: string
 }
 
-/** The server's sign-in wants a client that the user registers by hand. */
+/** The server needs an OAuth client that the user has to register by hand. */
 interface McpNeedsManualRegistration {
   readonly ok: false
   readonly needsManualReg: true
@@ -223,7 +223,7 @@ export interface PlatformRequests {
     clientId: string,
     clientSecret: string,
   ) => SuccessResult<{ credential: PlatformCredential; userEmail?: string }>
-  /** Ends every sign-in that waits for the browser. */
+  /** Cancels all sign-ins that wait for the browser. */
   'platform:cancelSignIn': () => void
   'platform:getOAuthStatus': (credentialId: string) => OAuthStatus
   'platform:refreshOAuth': (credentialId: string) => SuccessResult

@@ -3,7 +3,7 @@ import type { LongText } from './texts.ts'
 export interface Flow {
   readonly id: string
   readonly steps: readonly FlowStep[]
-  /** The text of the screen on which the flow ends is wanted. */
+  /** Set if the text of the screen is wanted on which the flow ends. */
   readonly read?: true
   /** Its last step starts something, and isn't waited for once that is taken. */
   readonly starts?: true
@@ -13,14 +13,14 @@ export interface FlowStep {
   readonly controlId: string
   readonly input?: unknown
   readonly checkpoint?: string
-  /** The step is left to the user. */
+  /** Set if the user has to do this step. */
   readonly handoff?: true
   readonly note?: string
 }
 
 export interface FlowStepResult {
   readonly controlId: string
-  /** One that was stopped had not begun, or was under way and may still take effect: then a note says so. */
+  /** How the step has ended. If it was stopped it may have had an effect all the same, and a note then says so. */
   readonly status: 'done' | 'error' | 'handoff' | 'not-found-timeout' | 'stopped'
   readonly readStateAfter: unknown
   readonly note?: string
@@ -31,7 +31,7 @@ export interface FlowStepResult {
 
 export interface FlowRun {
   readonly flowId: string
-  /** One for each step attempted. */
+  /** A result for each step that was begun. */
   readonly steps: readonly FlowStepResult[]
   readonly status: 'completed' | 'failed' | 'handoff' | 'stopped'
   readonly stoppedAt?: string
@@ -52,8 +52,8 @@ export interface PlayerReports {
 }
 
 export interface PlayerPushes {
-  /** Comes again until the page has reported its start. */
+  /** Plays a flow. This is repeated until the page has reported that it has begun. */
   'player:run': (run: { flow: Flow; runId: string }) => void
-  /** Nothing further may be pressed. What was done by then is reported as ever. */
+  /** Stops a flow. Nothing more may be pressed, and the page reports what was done until then. */
   'player:stop': (runId: string) => void
 }

@@ -9,33 +9,36 @@ export interface ProviderConfig {
   readonly vendor: ProviderVendor
   readonly name: ShortText
   readonly type: ProviderType
-  /** Null: the vendor's own address. */
+  /** Null for the vendor's own address. */
   readonly baseUrl: string | null
   readonly defaultModel: ShortText
   readonly enabled: boolean
-  /** The place in the order of preference, lower first. */
+  /** The provider's place in the order of preference. The lowest comes first. */
   readonly rank: number
   readonly createdAt: string
   readonly updatedAt: string
 }
 
-/** What a provider has refused all work for, and when. */
+/** Why a provider has refused all work, and when. */
 export interface ProviderRefusal {
   readonly fault: 'key' | 'credit'
   readonly at: string
 }
 
 export interface ListedProvider extends ProviderConfig {
-  /** Until it answers again. */
+  /** Set until the provider answers again. */
   readonly refusal?: ProviderRefusal
 }
 
-/** The host in the address of a server on this computer. One of the user's own is local then, and needs no key. */
+/** The host of a server on this computer. A provider there counts as local, and needs no key. */
 export const THIS_COMPUTER = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/
 
 const DOMAIN = /\.(?!local$|lan$|internal$)[a-z]{2,}$/i
 
-/** An address as its user means it. A key goes into the world encrypted; most servers nearby can't do that. */
+/**
+ * The full address that a user means. Without a scheme it is https, so that the key is encrypted, but http for servers
+ * nearby, since most have no encryption.
+ */
 export function wholeAddress(typed: string): string {
   const address = typed.trim()
   const host = URL.parse(`http://${address}`)?.hostname
@@ -49,18 +52,18 @@ export type RemovedProvider = Pick<ProviderConfig, 'id' | 'name'>
 export type NewProviderInput = Pick<ProviderConfig, 'vendor' | 'name' | 'type' | 'defaultModel' | 'enabled'> &
   Partial<Pick<ProviderConfig, 'baseUrl'>>
 
-/** An absent field keeps its value. */
+/** Absent fields keep their value. */
 export type ProviderPatch = Partial<Pick<ProviderConfig, 'name' | 'baseUrl' | 'defaultModel' | 'enabled'>>
 
 /**
- * What stood in the way of a provider's answer: its key is missing or refused, the credit there is used up, it doesn't
- * have the model, the text is too long for it, it takes no more requests for now, nothing runs at its address, or that
- * can't be reached.
+ * Why a provider couldn't answer. "key": missing or refused. "credit": used up. "model": it doesn't have that.
+ * "length": the text is too long. "busy": it takes no requests for now. "absent": nothing runs at its address.
+ * "unreachable": the address can't be reached.
  */
 export type ProviderFault =
   'key' | 'credit' | 'model' | 'length' | 'busy' | 'absent' | 'unreachable' | 'other'
 
-/** Whether the provider answers; if not, `error` is a sentence for the user, and `reason` the same for the page. */
+/** Whether a provider answers. If not, `error` is a sentence for the user, and `reason` a code for the page. */
 export interface ProviderTest {
   readonly available: boolean
   readonly error?: string
@@ -69,10 +72,10 @@ export interface ProviderTest {
 
 type ProviderParty = Pick<ProviderConfig, 'id' | 'name' | 'vendor' | 'type'>
 
-/** For how long the user is asked; silence is a no. */
+/** How long the user has for their answer. After that, it counts as a no. */
 export const CONSENT_WAIT_MS = 300_000
 
-/** A call is about to move from a provider on this computer to one that costs money. */
+/** Work is about to move from a provider on this computer to one that costs money, so the user is asked. */
 export interface ConsentRequired {
   readonly from: ProviderParty
   readonly to: ProviderParty
@@ -87,7 +90,7 @@ interface UsageOf<Status extends string> {
   readonly status: Status
 }
 
-/** "console": the vendor shows its figures on its own pages only. */
+/** How much a provider was used. "console" means that the vendor only shows that on its own pages. */
 export type ProviderUsage =
   | UsageOf<'local' | 'console'>
   | (UsageOf<'error'> & { readonly error: string })
@@ -102,7 +105,7 @@ export type ProviderUsage =
 export interface SearchProviderStatus {
   readonly id: string
   readonly label: string
-  /** The page on which the vendor hands out keys. */
+  /** The page on which users get a key. */
   readonly keyUrl: string
   readonly hasKey: boolean
 }
@@ -114,7 +117,7 @@ export interface ProviderRequests {
   'provider:listRemoved': () => RemovedProvider[]
   'provider:update': (id: string, patch: ProviderPatch) => ProviderConfig | null
   'provider:setKey': (id: string, apiKey: string) => true
-  /** What protects keys and credentials on this system, as a part of a sentence. */
+  /** What protects keys and credentials on this system, worded as a part of a sentence. */
   'provider:keyProtection': () => string
   'provider:hasKey': (id: string) => boolean
   'provider:test': (id: string) => ProviderTest

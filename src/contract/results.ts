@@ -2,11 +2,11 @@
 export type OkResult<Fields = unknown, FailureFields = unknown> =
   ({ ok: true } & Fields) | ({ ok: false; error: string } & FailureFields)
 
-/** As `OkResult`, for the channels whose key is `success`. */
+/** As `OkResult`, for channels that answer with `success` instead of `ok`. */
 export type SuccessResult<Fields = unknown, FailureFields = unknown> =
   ({ success: true } & Fields) | ({ success: false; error: string } & FailureFields)
 
-/** The user closed a native dialog without choosing: nothing happened, and there is nothing to explain. */
+/** The user has closed a dialog without choosing. Nothing has happened, so there is no error to show. */
 export interface Dismissed {
   readonly ok: false
   readonly canceled: true

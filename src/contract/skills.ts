@@ -7,9 +7,9 @@ export interface SkillSearchResult {
 }
 
 export interface SkillFile {
-  /** Relative to the skill's folder, with "/" between folders. */
+  /** The path in the skill's folder, with "/" between folders. */
   readonly path: string
-  /** Bytes where they are no text, as in a picture. */
+  /** The file's text, or its bytes if it isn't text. */
   readonly contents: string | Uint8Array
 }
 
@@ -18,7 +18,7 @@ export interface SkillDetail {
   readonly slug: string
   readonly source: string
   readonly files: readonly SkillFile[]
-  /** What belongs to the skill and isn't among its files, as a sentence. */
+  /** Says what belongs to the skill and isn't among its files. */
   readonly missing?: string
   readonly hash: string
   readonly fetchedVia: string
@@ -29,7 +29,7 @@ export interface SkillDetail {
 /** One safety review, as the catalogue reports it. */
 export interface SkillAudit {
   readonly provider: string
-  /** "pass", "warn" or another word; "unreadable" stands for reviews that the catalogue didn't give. */
+  /** "pass", "warn" or another word. "unreadable" means that the catalogue didn't give any reviews. */
   readonly status: string
   readonly summary?: string | null
   readonly riskLevel?: string | null
@@ -64,16 +64,16 @@ export interface AcquisitionCandidate extends SkillSearchResult {
   readonly enables: string
 }
 
-/** How well what was found covers what was asked for. */
+/** How well the skills that were found fit the query. */
 export interface AcquisitionTriage {
   readonly route: 'track-a' | 'both' | 'track-b'
   readonly coverageScore: number
   readonly reason: string
-  /** Why there may be more than was found, as a sentence. */
+  /** Why there may be more skills than these, as a sentence. */
   readonly problem?: string
 }
 
-/** What the search for a missing skill has come to. */
+/** The result of a search for a missing skill. */
 export interface SkillAcquisitionResult {
   readonly query: string
   readonly agentName: string | null
@@ -92,14 +92,14 @@ export interface SkillsRequests {
     id: string,
     atCommit?: string,
   ) => { detail: SkillDetail; audits: SkillAudit[] }
-  /** Without a commit, as the skill is now. */
+  /** Without `atCommit`, the present state of the skill is installed. */
   'skills:install': (agentId: string, sourceName: string, id: string, atCommit?: string) => InstalledSkill
   'skills:uninstall': (
     agentId: string,
     skillId: string,
   ) => { removed: true; dir: string } | { removed: false }
   'skills:list': (agentId?: string) => InstalledSkill[]
-  /** While there is no catalogue: the folder for the user's own skills and what belongs into it, as sentences. */
+  /** Says where to put the user's own skills, as long as there is no public catalogue. Null if there is one. */
   'skills:whereTheyLie': () => string | null
   'skills:readFile': (agentId: string, skillId: string, relPath: string) => string
 }

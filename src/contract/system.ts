@@ -1,13 +1,13 @@
 import type { OkResult } from './results.ts'
 
-/** Which system agents rest: none, chief and HR agent, or the memory manager as well. */
+/** Which system agents are paused: none, the chief and the HR agent, or the memory manager as well. */
 export type PauseState = '' | 'chief+hr' | 'all'
 
 export interface SystemRequests {
   'system:ping': () => { ok: true; timestamp: string; registeredChannels: string[] }
   'system:testDispatch': (
     agentId: string,
-    /** The one that the user chose by hand, if any. */
+    /** The provider that the user has chosen, if any. */
     providerId?: string,
   ) => OkResult<{
     agentName: string

@@ -18,42 +18,45 @@ export interface TaskStep {
   readonly id: string
   readonly request: string
   readonly workflowName: ShortText
-  /** The project that was open when the user started the run. The task itself belongs to none. */
+  /** The project that was open when the user started the run. The task itself doesn't belong to it. */
   readonly projectId?: string | null
-  /** What it is handed was written by somebody else, who may try to give orders with it. */
+  /** Set if somebody else has written what the step works with. They may try to give it orders that way. */
   readonly isFromOutside?: boolean
-  /** What has started its run, in a few words of whoever wrote it. */
+  /** What has started the run, in a few words. These can be anybody's. */
   readonly subject?: string
-  /** How often its user has corrected it while it waited for their approval. */
+  /** How often the user has corrected the step while it waited for their approval. */
   readonly corrected?: number
-  /** What a decision's agent has chosen. */
+  /** The branch that the agent of a decision has chosen. */
   readonly branch?: string
-  /** Of a study: who learns, and what this step brings, such as "quiz questions". */
+  /** Only for studies: the agent who learns, and what this step produces, such as "quiz questions". */
   readonly study?: { readonly learner: ShortText; readonly part: string }
 }
 
-/** What a task tells of its own run; whoever creates it may add keys of its own. */
+/** Details about a task. Whoever creates it can add further fields. */
 export interface TaskMeta {
   readonly webSearchUsed: boolean
   readonly streaming: boolean
   readonly retries: number
   readonly tokensUsed: number
-  /** What did the work, such as "image-generation" or "platform:github". */
+  /** What has done the work, such as "image-generation" or "platform:github". */
   readonly providerUsed?: string
-  /** The provider whose model did it last. */
+  /** The id of the provider whose model has done the work last. */
   readonly askedProviderId?: string
-  /** Of a result that ends in the middle: why, as a sentence. */
+  /** Why the result is incomplete, as a sentence. */
   readonly cutOff?: string
   /** The kind of media that was asked for. */
   readonly outputType?: string
   readonly step?: TaskStep
-  /** Something was sent to a service whose answer hasn't come, or never will: what that means, as a sentence. */
+  /** Set if a service hasn't answered a request, or never will. A sentence says what that means. */
   readonly unanswered?: string
-  /** What it has changed in services so far, each a short sentence that names the target: nothing repeats it unasked. */
+  /**
+   * What the task has changed in services, in short sentences that name the target. Such a task is never repeated
+   * without asking.
+   */
   readonly changed?: readonly string[]
-  /** What a step waits to do in a service until the user agrees: the whole question. */
+  /** The question to the user about what a step is going to do in a service. */
   readonly asks?: string
-  /** Of a deleted task: what it was before. */
+  /** The status that a deleted task had before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown
 }
@@ -79,35 +82,35 @@ export interface Task {
   readonly workflowStepOrder: number | null
   readonly flagged: boolean
   readonly flagReason: string | null
-  /** Of one at work: what it waits for, and until when, as a sentence. */
+  /** What a running task waits for and until when, as a sentence. */
   readonly waitsFor?: string
 }
 
-/** For whose project it is done. */
+/** The project for which a task is done. */
 export const projectOf = ({ projectId, meta }: Pick<Task, 'projectId' | 'meta'>): string | null =>
   projectId ?? meta.step?.projectId ?? null
 
-/** Between what others have handed to a step's task and what it is to do with that. */
+/** Separates what others have handed to a step from what the step has to do with it. */
 export const HANDED_ON = '\n\n---\n\n'
 
 type Asked = Pick<Task, 'text' | 'meta'>
 
-/** What the task asks for, without what others have handed to it. */
+/** What a task has to do, without what others have handed to it. */
 export const requestOf = ({ text, meta }: Asked): string => meta.step?.request ?? text
 
-/** What others have handed to it. */
+/** What others have handed to a task. */
 export function inputOf({ text, meta }: Asked): string {
   const end = meta.step ? text.lastIndexOf(HANDED_ON + meta.step.request) : 0
   return text.slice(0, Math.max(0, end))
 }
 
-/** Without `projectId` the task belongs to the active project; with null, to none. */
+/** If `projectId` is absent, the task belongs to the active project; with null, to none. */
 export type NewTaskInput = Pick<Task, 'workspaceId' | 'text' | 'agentId' | 'agentName' | 'agentColor'> &
   Partial<Pick<Task, 'status' | 'pipeline' | 'projectId' | 'workflowRunId' | 'workflowStepOrder'>> & {
     readonly meta?: Partial<TaskMeta>
   }
 
-/** An absent field keeps its value; `meta` is replaced whole. */
+/** Absent fields keep their value; `meta` is replaced as a whole. */
 export type TaskPatch = Partial<
   Pick<
     Task,
@@ -124,7 +127,7 @@ export type TaskPatch = Partial<
   >
 >
 
-/** Where a task stands in a list: when it ended, or began where it hasn't. */
+/** A task's place in a list. `at` is when it has ended, or when it was created if it hasn't. */
 export interface TaskPlace {
   readonly id: string
   readonly at: string
@@ -135,9 +138,12 @@ export interface TaskFilter {
   readonly status?: TaskStatus
   readonly agentId?: string
   readonly limit?: number
-  /** For a list that is read in pieces: those that come after this one, the last to have ended first. Null begins it. */
+  /**
+   * For lists that are read in pieces: only tasks after this one. The tasks that have ended last come first. Null is
+   * for the first piece.
+   */
   readonly past?: TaskPlace | null
-  /** For long lists: results can be long too, and only their beginnings come along. */
+  /** Set for long lists. Results are then cut, since they can be long. */
   readonly brief?: boolean
 }
 
@@ -152,22 +158,22 @@ export interface TaskRequests {
   'task:create': (input: NewTaskInput) => Task
   'task:get': (id: string) => Task | null
   'task:list': (workspaceId: string, filter?: TaskFilter) => Task[]
-  /** How many there are in each state. */
+  /** The number of tasks by status. */
   'task:count': (workspaceId: string) => Partial<Record<TaskStatus, number>>
-  /** The ids of those that say every word of the query. */
+  /** The ids of the tasks that contain every word of the query. */
   'task:find': (workspaceId: string, query: string) => string[]
   'task:update': (id: string, patch: TaskPatch) => Task | null
   'task:delete': (id: string) => boolean
   'tasks:softDelete': (taskId: string) => OkResult
   'tasks:restore': (payload: { taskId: string; originalStatus?: TaskStatus }) => OkResult
   'tasks:permanentDelete': (taskId: string) => OkResult
-  /** Null: the deleted tasks that belong to no project. Absent: all of them. */
+  /** With null, only deleted tasks without a project; if absent, all deleted ones. */
   'tasks:permanentDeleteAllDeleted': (projectId?: string | null) => OkResult
   'tasks:flagIncorrect': (payload: { taskId: string; agentId: string; reason?: string | null }) => OkResult
 }
 
 export interface TaskPushes {
-  /** Those that have come, gone or changed in their records. */
+  /** The ids of tasks that were added, removed or changed. */
   'task:changed': (ids: readonly string[]) => void
   'task:streamChunk': (chunk: TaskStreamChunk) => void
   'task:thinkingChunk': (chunk: TaskStreamChunk) => void

@@ -3,7 +3,7 @@ export interface TerminalRequest {
   readonly workspaceId: string
   readonly command: string
   readonly cwd: string
-  /** The application whose permission governs terminal use. */
+  /** The application whose permission is checked. */
   readonly terminalBundleId?: string
 }
 
@@ -24,7 +24,7 @@ export type TerminalResult =
     }
   | { readonly outcome: 'blocked'; readonly reason: string; readonly auditId: string }
 
-/** As the table holds it. */
+/** The fields are named as in the table. */
 export interface CommandAuditRow {
   readonly id: string
   readonly agent_id: string
@@ -36,7 +36,7 @@ export interface CommandAuditRow {
   readonly approved_by_user: number | null
   readonly exit_code: number | null
   readonly created_at: string
-  /** Null where none was named. */
+  /** Null if the request has named no application. */
   readonly terminal_bundle_id: string | null
 }
 

@@ -1,11 +1,14 @@
-/** A name, a title, a label: what fits on a line. */
+/** A text for one line, such as a name or a title. */
 export type ShortText = string
-/** What a file holds, or what a task has come to. */
+/** A long text, such as a file or the result of a task. */
 export type LongText = string
-/** A picture or a recording, written in letters. */
+/** A picture or a recording, encoded as text. */
 export type MediaText = string
 
-/** How many characters a page may send. A plain `string` holds an ordinary text, such as a letter; ids are short. */
+/**
+ * How many characters a page may send, by type. A plain `string` has room for a letter. Ids are limited like short
+ * texts.
+ */
 export const LONGEST = {
   ShortText: 500,
   string: 200_000,
@@ -20,13 +23,16 @@ const MOST = 20
 /** The mail addresses in a text, each once. */
 const addressesIn = (text: string): readonly string[] => [...new Set(text.match(MAIL_ADDRESS))]
 
-/** Whether a text names an account by the mail address that stands in what the account is called. */
+/** Whether a text names an account, by the mail address in the account's name. */
 export function isAccountNamed(account: string, text: string): boolean {
   const [own, named] = [account, text].map(each => addressesIn(each.toLowerCase()))
   return own?.some(address => named?.includes(address)) ?? false
 }
 
-/** The mail addresses that somebody would miss who agrees to a text and has read only its beginning. */
+/**
+ * The mail addresses in a text that aren't in its beginning. Somebody who has only read that and agrees would miss
+ * them.
+ */
 export function addressesBehind(beginning: string, text: string): string {
   const missed = addressesIn(text).filter(address => !beginning.includes(address))
   const more = missed.length - MOST

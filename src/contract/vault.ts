@@ -9,16 +9,16 @@ export interface VaultStatus {
   readonly lastSyncAt: string | null
 }
 
-/** One mirror pass, in numbers of files. */
+/** The result of a sync with the vault, in numbers of files. */
 export interface VaultSyncResult {
   readonly ran: boolean
   readonly toVault: number
   readonly toWorkspace: number
   readonly conflicts: number
   readonly errors: number
-  /** What kept the first file from being mirrored, as a sentence. */
+  /** Why the first of the files couldn't be copied, as a sentence. */
   readonly problem?: string
-  /** Why no pass ran. */
+  /** Why nothing was synced. */
   readonly reason?: 'no-vault' | 'vault-missing' | 'already-running'
 }
 

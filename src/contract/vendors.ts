@@ -8,34 +8,37 @@ export interface ModelInfo {
   readonly costPer1kOutputTokens?: number
 }
 
-/** All that there is to know of a vendor of models before it is asked. */
+/** What is known about a vendor of models without asking it. */
 export interface ModelVendor {
   readonly name: string
-  /** What the lists to choose from call it. */
+  /** The vendor's name in lists. */
   readonly label: string
   readonly offeredIn: readonly ('first run' | 'settings')[]
   /** Runs on this computer and needs no key. */
   readonly local: boolean
   /**
-   * Its host, with the name that a file of other addresses has for it, and the path to its API. Null: the user gives
-   * the whole address.
+   * The host, the path of its API, and a name by which another address can replace the host. Null if the user has to
+   * enter the whole address.
    */
   readonly address: { readonly name: string; readonly host: string; readonly path: string } | null
-  /** The page on which it shows what was used. */
+  /** The page on which the vendor shows how much was used. */
   readonly console: string | null
-  /** The page on which a newcomer gets a key, or the program that runs models on this computer. */
+  /** The page on which new users get a key or, for a vendor on this computer, its program. */
   readonly start: string | null
-  /** How that program comes by a model. */
+  /** How to get a model for that program. */
   readonly firstModel?: string
-  /** What a new provider asks for. Empty: the first model that the vendor lists. */
+  /** The model for new providers. If empty, the first one that the vendor lists. */
   readonly defaultModel: string
-  /** Whether work that names no model gets `defaultModel`, even if the user gave the provider another default. */
+  /**
+   * Whether work without a chosen model always gets `defaultModel`, even if the user has set another default for the
+   * provider.
+   */
   readonly prefersDefault: boolean
-  /** Those known without asking. */
+  /** The models that are known without asking the vendor. */
   readonly models: readonly ModelInfo[]
 }
 
-/** In the order in which users choose among them. */
+/** The vendors in the order in which users see them. */
 const RECORDS = {
   anthropic: {
     name: 'Anthropic',
@@ -246,8 +249,8 @@ export const VENDOR_IDS = Object.keys(VENDORS) as readonly ProviderVendor[]
 type Models = Readonly<Partial<Record<ProviderVendor, string>>>
 
 /**
- * The models that only make pictures, film or speech, or write speech down. No vendor's default model can take their
- * place, so a name that has ended is replaced here. The better vendor of a row comes first.
+ * Models that only make pictures, video or speech, or turn speech into text. No vendor's default model can do that, so
+ * if one of these ends, it has to be replaced here. The better vendor comes first.
  */
 export const MEDIA_MODELS = {
   'image-gen': { openai: 'gpt-image-2.6-flare', google: 'gemini-3.1-flash-image' },
@@ -256,7 +259,7 @@ export const MEDIA_MODELS = {
   stt: { openai: 'gpt-transcribe' },
 } as const satisfies Record<string, Models>
 
-/** What it takes to make each kind of media. */
+/** The ability that a model needs for each kind of media. */
 export const MAKING = { image: 'image-gen', audio: 'tts', video: 'video-gen' } as const
 
 type VendorAddress = NonNullable<(typeof RECORDS)[ProviderVendor]['address']>['name']

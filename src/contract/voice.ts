@@ -15,11 +15,11 @@ export interface VoiceConfig {
   readonly wakeEnabled: boolean
   readonly conversationTimeout: number
   readonly speakAllReplies: boolean
-  /** When off, speech heard during a spoken reply is dropped. */
+  /** If false, speech is ignored while a reply is read aloud. */
   readonly bargeInEnabled: boolean
 }
 
-/** Why a press on an orb wasn't heard, as the user reads it. */
+/** Why a press on the orb had no effect, as sentences for the user. */
 export const REFUSALS = {
   'voice-mode-off': 'Voice is off, so Kaelo can’t hear you. Switch it on in Settings → Sound.',
   'voice-mode-ptt':
@@ -38,30 +38,33 @@ export interface VoiceOption {
   readonly category: string
 }
 
-/** What a level meter draws. */
+/** The values that a level meter shows. */
 export interface LevelEvent {
   readonly active: boolean
-  /** From 0 to 1, lowest band first; empty when inactive. */
+  /** The loudness of each band from 0 to 1, the lowest first; empty if inactive. */
   readonly bands: readonly number[]
   readonly freqHz: number
-  /** Minus infinity when inactive. */
+  /** Minus infinity if inactive. */
   readonly gainDb: number
 }
 
-/** A piece of a reply's sound for the player. */
+/** A part of a spoken reply, for the player. */
 export interface TtsAudioChunk {
-  /** One sentence, an MP3 file; empty in the marks at a reply's beginning and end. */
+  /** A sentence as MP3. It is empty in the messages for a reply's beginning and end. */
   readonly audioB64: string
-  /** Nothing follows for this `seq`. */
+  /** Set if nothing follows for this `seq`. */
   readonly last: boolean
-  /** All that sounds stops at once, and from now on only this `seq` is played. */
+  /** Stops all sound at once. From now on, only this `seq` is played. */
   readonly cancel?: true
-  /** What sounds stops where it is, or goes on from there. */
+  /** Pauses the sound, or lets it go on. */
   readonly hold?: boolean
   readonly seq: number
 }
 
-/** How a text belongs to a reply that is being spoken, if it isn't its next piece: in place of all before, or beside it. */
+/**
+ * How a text belongs to a reply that is being read aloud. Usually it is the next piece; "anew" replaces everything
+ * before, and "aside" is said in addition.
+ */
 export type Telling = 'anew' | 'aside'
 
 export type ConversationPhase = 'closed' | 'open' | 'capturing' | 'thinking' | 'speaking'
@@ -74,7 +77,7 @@ export interface VoiceRequests {
     { error: 'VOICE_DISABLED' | 'NO_TTS_PROVIDER' }
   >
   'voice:speakStreamText': (streamId: string, text: string, telling?: Telling) => void
-  /** Answers why nothing of it could be spoken, if that is so. */
+  /** Answers why nothing could be spoken, if that is so. */
   'voice:speakStreamEnd': (streamId: string) => string | undefined
   'voice:speakStreamCancel': (streamId: string) => void
   'voice:testTTS': (text: string, voice: string) => SuccessResult<{ audioB64: string }>
@@ -84,11 +87,11 @@ export interface VoiceRequests {
     mimeType: string,
     language?: string,
   ) => SuccessResult<{ transcript: string }>
-  /** The shortcut for talking, as this system writes it; null where it couldn't be had. */
+  /** The shortcut for talking, as this system writes it. Null if another application has it. */
   'voice:talkKeys': () => string | null
-  /** Whether there is somebody who turns speech into text. */
+  /** Whether there is a service that can turn speech into text. */
   'voice:canHear': () => OkResult
-  /** The mode that an earlier version has stored, until the user has said whether it holds. */
+  /** The voice mode from an earlier version, as long as the user hasn't decided whether it still counts. */
   'voice:earlierMode': () => VoiceMode | null
   'voice:connectProvider': (provider: string, keyId: string, apiKey: string) => SuccessResult
   'voice:fetchVoices': () => SuccessResult<{ voices: VoiceOption[] }>
@@ -96,25 +99,25 @@ export interface VoiceRequests {
   'wake:disarm': () => { ok: true }
   'wake:status': () => { armed: boolean }
   'conversation:phase': () => ConversationPhase
-  /** Why the last press on the orb has opened the main window instead of the microphone. Told once. */
+  /** Why the last press on the orb has opened the main window instead of the microphone. It is answered only once. */
   'conversation:refusal': () => string | null
 }
 
 export interface VoiceReports {
   'voice:pttState': (active: boolean) => void
-  /** Whether the page is there that listens, and has replies read aloud. */
+  /** Whether the page is open that uses the microphone and has replies read aloud. */
   'voice:sessionState': (active: boolean) => void
   'voice:ttsPlaybackEnded': (seq: number) => void
-  /** A spoken request has led to a question that only the main window can answer. */
+  /** A spoken request has led to a question that can only be answered in the main window. */
   'voice:needsUser': () => void
-  /** Nothing that is being turned into text is wanted any more. */
+  /** Recordings that are being turned into text are no longer needed. */
   'voice:dropSpeech': () => void
   'voice:orbPtt': (active: boolean) => void
-  /** How loud the user speaks, while the microphone is open for it. */
+  /** How loud the user is speaking, while the microphone is open. */
   'voice:micLevels': (data: LevelEvent) => void
-  /** Why the user wasn't heard, or can't hear the reply. Null once they try again. */
+  /** Why the user wasn't heard, or can't hear the reply. Null when they try again. */
   'voice:notice': (notice: string | null) => void
-  /** Which conversation the main window shows. */
+  /** The conversation that the main window shows. */
   'chief:activeSession': (sessionId: string) => void
   'wake:detected': () => void
   /** The microphone is open for a conversation. */
@@ -122,31 +125,31 @@ export interface VoiceReports {
   'conversation:speechStart': () => void
   'conversation:speechEnd': (durationMs: number) => void
   'conversation:transcript': (text: string) => void
-  /** Whether the chief has been told something that it will answer aloud. */
+  /** Whether a spoken reply is still to come. */
   'conversation:replyDue': (isDue: boolean) => void
   'conversation:replyStart': () => void
   'conversation:replyEnd': () => void
-  /** What was said could not be turned into text. */
+  /** Speech couldn't be turned into text. */
   'conversation:unread': (reason: string) => void
   'conversation:failed': (reason: string) => void
   'conversation:doorToggle': () => void
-  /** Closes it, and never opens it. */
+  /** Closes the conversation. Unlike a click on the orb, this never opens one. */
   'conversation:doorClose': () => void
 }
 
-/** "Stop!", and nothing besides. */
+/** The user has said "Stop!" and nothing else. */
 export interface CallToStop {
   readonly word: string
-  /** What the user had said before, and wasn't sent yet. */
+  /** What the user has said before that, if it wasn't sent yet. */
   readonly said: string
-  /** It has silenced the chief. */
+  /** Whether this has silenced the chief. */
   readonly wasHeard: boolean
 }
 
 export interface VoicePushes {
   'voice:modeChanged': (change: { voiceMode: VoiceMode }) => void
   'chief:pttTrigger': () => void
-  /** The reply has been heard, or was silenced. */
+  /** The reply has ended, or was silenced. */
   'chief:ttsDone': () => void
   'chief:orbPtt': (pressed: boolean) => void
   'wake:run': () => void
@@ -155,13 +158,13 @@ export interface VoicePushes {
   'conversation:startCapture': () => void
   'conversation:stopCapture': () => void
   'conversation:discardCapture': () => void
-  /** `isUnheard`: it has ended a reply of which nothing was heard yet. */
+  /** Sends what the user has said. With `isUnheard`, they hadn't heard anything of the last reply yet. */
   'conversation:say': (speech: { text: string; isUnheard: boolean }) => void
-  /** It has ended before all was known that the user said; this is. */
+  /** The conversation has ended before all of the user's words were known. This is the whole text, which is kept. */
   'conversation:keep': (unsent: { said: string; reason: string }) => void
-  /** The user has called out that it should stop. */
+  /** The user has called that it should stop. */
   'conversation:stop': (call: CallToStop) => void
-  /** Whether the user can't be heard, since the chief speaks. */
+  /** Whether the user isn't heard now, since the chief is speaking. */
   'conversation:deaf': (isDeaf: boolean) => void
   'conversation:opened': () => void
   'conversation:closed': () => void

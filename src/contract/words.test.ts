@@ -9,7 +9,7 @@ test.each([
   ['ｶﾞﾗｽ', 'ガラス', true],
   ['राम', 'रीमा', false],
   ['たいき', 'だいき', false],
-  // The same letters, as macOS writes them in the names of files.
+  // The same letters in the form that macOS uses for names of files.
   ['だいき', 'だいき'.normalize('NFD'), true],
 ])('%s and %s are compared as a reader would: %s', (one, other, isSame) => {
   expect(fold(one) === fold(other)).toBe(isSame)

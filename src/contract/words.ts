@@ -1,15 +1,18 @@
-/** Accents, and the points of Hebrew and Arabic. Other scripts write vowels and consonants so: राम isn't रीमा. */
+/**
+ * Accents, and the points of Hebrew and Arabic. In other scripts such signs are vowels and consonants, and make a
+ * difference: राम isn't रीमा.
+ */
 const ACCENTS = /[\u0300-\u036f\u0590-\u06ff](?<=\p{M})/gu
 
 /**
- * Text as it is compared, in any alphabet: who repeats a word writes its capitals, accents, hyphens, apostrophes and
- * blanks in their own way.
+ * A text in a form in which it can be compared, in any alphabet. People write capitals, accents, hyphens, apostrophes
+ * and blanks in different ways.
  */
 export const fold = (text: string): string =>
   text
     .normalize('NFKD')
     .replace(ACCENTS, '')
-    // Without this, か is found in が.
+    // Without this, か would be found in が.
     .normalize('NFC')
     .replace(/[\u2010-\u2015]/g, '-')
     .replace(/[‘’]/g, "'")
@@ -23,15 +26,18 @@ const NO_BLANKS =
 const WITHOUT_BLANKS = new RegExp(`[${NO_BLANKS}]`, 'u')
 export const isWithoutBlanks = (text: string): boolean => WITHOUT_BLANKS.test(text)
 
-/** Also Arabic and Hebrew, which write "and", "the" and "for" together with what follows. */
+/**
+ * Scripts in which a word can begin anywhere. These also include Arabic and Hebrew, which join "and", "the" and "for"
+ * with the next word.
+ */
 const BEGINS_ANYWHERE = new RegExp(`[${NO_BLANKS}\\p{Script=Arabic}\\p{Script=Hebrew}]`, 'u')
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
-/** Single letters and the particles of Japanese stand in any text. */
+/** Finds words that say something. Single letters don't, nor do the particles of Japanese. */
 const SAYS_SOMETHING = /^(?!\p{Script=Hiragana}{1,2}$).*(?:\p{Script=Han}|[\p{L}\p{N}]\p{M}*[\p{L}\p{N}])/u
 
-/** The words of a folded text that say something, whether its script has blanks between them or not. */
+/** The words of a folded text that say something, also in scripts without blanks. */
 export const wordsOf = (text: string): string[] =>
   (text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
     .flatMap(word =>
@@ -39,17 +45,17 @@ export const wordsOf = (text: string): string[] =>
     )
     .filter(word => SAYS_SOMETHING.test(word))
 
-/** Whether a word says what a text is about. Short ones stand in any text, but not those of whole-word signs. */
+/** Whether a word says what a text is about. Short ones don't, except for those in signs that stand for whole words. */
 export const isTelling = (word: string): boolean =>
   word.length >= 4 || /[\p{Script=Han}\p{Script=Katakana}]{2}/u.test(word)
 
-/** What people call out to whoever should be silent or leave off, folded. */
+/** What people say to make somebody stop or be silent, folded. */
 const STOPS =
   'stopp?|halt|warte|moment|hor auf|wait|hold on|arretez?|attends|basta|aspetta|alto|para|espera|стоп|подожди|ストップ|止めて|やめて|待って|停|停止|等等'
 const CALLS = new RegExp(`^(?:(?:${STOPS})(?![\\p{L}\\p{M}])[^\\p{L}]*)+$`, 'u')
 const BESIDE = /(?<!\p{L})(?:kaelo|please|bitte|okay|ok|no|nein|non)(?!\p{L})/gu
 
-/** Whether this is all that is said: "Stop the printer" is a request. */
+/** Whether a text says only that. "Stop the printer" is a request. */
 export const asksToStop = (text: string): boolean =>
   CALLS.test(
     fold(text)
@@ -58,8 +64,8 @@ export const asksToStop = (text: string): boolean =>
   )
 
 /**
- * Whether a folded text has these words in it, not as a part of others. Where endings are written with other letters than
- * Latin ones, a word may have one: रामलाई is "to राम".
+ * Whether a folded text contains these words, and not only as a part of others. In scripts other than Latin, a word may
+ * also have an ending: रामलाई is "to राम".
  */
 export function isMentioned(words: string, text: string): boolean {
   if (!words) return false

@@ -12,24 +12,24 @@ export interface Workflow {
   readonly createdAt: string
   readonly status: 'active' | 'draft' | 'archived'
   readonly triggerType: 'manual' | 'scheduled' | 'external_event' | 'workflow'
-  /** "daily HH:MM" or "weekly D HH:MM", D being 0 for Sunday. */
+  /** "daily HH:MM" or "weekly D HH:MM", where D is the weekday and 0 is Sunday. */
   readonly scheduleCron: string | null
   readonly nextRunAt: string | null
   /** The connection whose events start the workflow. */
   readonly connectorAccountId: string | null
   readonly connectorConfig: ConnectorTriggerConfig | null
-  /** The words from which the workflow was drafted. */
+  /** The text from which the workflow was generated. */
   readonly generationBrief: string | null
   readonly source: 'manual' | 'generated' | 'enhanced'
   readonly forkedFromWorkflowId: string | null
-  /** Of one that was drawn for an agent to study a module with. */
+  /** Set if the workflow was made for an agent who studies a module. */
   readonly study: Study | null
 }
 
 interface Study {
   readonly subject: ShortText
   readonly module: number
-  /** The name of who learns. */
+  /** The name of the agent who learns. */
   readonly learner: ShortText
 }
 
@@ -61,7 +61,7 @@ export type NewWorkflowInput = Pick<Workflow, 'name'> &
     >
   >
 
-/** An absent field keeps its value. */
+/** Absent fields keep their value. */
 export type WorkflowPatch = Partial<Omit<Workflow, 'id' | 'createdAt' | 'study'>>
 
 export interface PlatformStepConfig {
@@ -75,7 +75,7 @@ export interface WorkflowStep {
   readonly id: string
   readonly workflowId: string
   readonly name: ShortText
-  /** Counted from 1. */
+  /** The step's number, beginning with 1. */
   readonly stepOrder: number
   readonly agentId: string
   readonly instructionTemplate: string
@@ -87,7 +87,7 @@ export interface WorkflowStep {
   readonly canvasX: number | null
   readonly canvasY: number | null
   readonly stepConfig: PlatformStepConfig | null
-  /** Proposed by the draft generator and not yet confirmed. */
+  /** Set if the agent was suggested by the generator and the user hasn't confirmed that yet. */
   readonly agentSuggested: boolean
   readonly capabilitySuggested: boolean
 }
@@ -96,24 +96,24 @@ type StepBasis = 'workflowId' | 'stepOrder' | 'agentId' | 'instructionTemplate' 
 
 export type NewStepInput = Pick<WorkflowStep, StepBasis> & Partial<Omit<WorkflowStep, StepBasis | 'id'>>
 
-/** An absent field keeps its value. */
+/** Absent fields keep their value. */
 export type StepPatch = Partial<Omit<WorkflowStep, 'id' | 'workflowId'>>
 
-/** A way from one step to another, or to another workflow. */
+/** A connection from one step to another, or to another workflow. */
 export interface StepEdge {
   readonly id: string
   readonly fromStepId: string
   readonly toStepId: string | null
   readonly toWorkflowId: string | null
-  /** The decision's answer that this way stands for. */
+  /** The answer of a decision that this connection stands for. */
   readonly branchLabel: ShortText | null
 }
 
-/** An absent field keeps its value; null clears it. */
+/** Absent fields keep their value; null removes it. */
 export type EdgePatch = Partial<Pick<StepEdge, 'toStepId' | 'toWorkflowId' | 'branchLabel'>>
 export type NewEdgeInput = Pick<StepEdge, 'fromStepId'> & EdgePatch
 
-/** The remark on a run that its user has cancelled. It is stored as failed. */
+/** The remark on a cancelled run, which is stored as a failed one. */
 export const RUN_CANCELLED = 'Run cancelled by operator'
 
 export interface WorkflowRun {
@@ -128,23 +128,23 @@ export interface WorkflowRun {
   readonly pendingTaskId: string | null
   readonly pendingDecisionBranch: string | null
   readonly triggerContext: string | null
-  /** Why it has failed, or which of its steps never began. */
+  /** Why the run has failed, or which of its steps never began. */
   readonly remark: string | null
-  /** The run that was started in its place after it had failed. */
+  /** The run that has replaced this one after it failed. */
   readonly repeatedBy: string | null
 }
 
 /** What has started a run. */
 export interface RunOrigin extends Pick<WorkflowRun, 'triggeredBy' | 'startedAt'> {
-  /** Of something from outside, in its own words; else empty. */
+  /** What has started the run, in the words of that, such as a mail's subject; empty if it was nothing from outside. */
   readonly subject: string
 }
 
-/** What a workflow's runs have come to while nobody looked. */
+/** What a workflow's runs have done while nobody was looking. */
 export interface WorkflowNews {
-  /** How many of its steps wait for the user. */
+  /** How many steps wait for the user. */
   readonly waiting: number
-  /** How its newest run ended, unless it did all that it should, or its user cancelled it. */
+  /** How the newest run has ended. Null if it was successful, or if the user has cancelled it. */
   readonly ended: 'failed' | 'in part' | null
 }
 
@@ -155,7 +155,7 @@ export interface RunUnderWay extends RunOrigin {
 
 /** A run in the history of its workflow. */
 export interface PastRun extends WorkflowRun {
-  /** What its steps have changed in services, or may have, as sentences. */
+  /** What the run's steps have changed in services, or may have changed, as sentences. */
   readonly sent: readonly string[]
 }
 
@@ -166,15 +166,15 @@ interface PendingBasis {
   readonly stepOrder: number
   readonly agentName: string
   readonly origin: RunOrigin
-  /** What the step is told to do. */
+  /** What the step has to do. */
   readonly request: string
-  /** How often that was corrected since it waits: an approval counts for what its user has seen. */
+  /** How often the step was corrected while it waited. An approval only counts for what the user has seen. */
   readonly corrected: number
 }
 
 type PendingApproval = PendingBasis & {
   readonly kind: 'approval'
-  /** What the step is about to do in a service, where it has come to that. */
+  /** What the step is going to do in a service, if it waits for that. */
   readonly question?: string
 }
 
@@ -199,17 +199,17 @@ export type WorkflowMoment =
   | { readonly type: 'runStarted' }
   | {
       readonly type: 'runCompleted'
-      /** Why one of its steps never began, if there is such a step. */
+      /** Says why a step never began, if there is such a step. */
       readonly unreached?: string
     }
   | ({ readonly type: 'stepStarted'; readonly agentId: string } & StepMoment)
-  /** With null, it goes on. */
+  /** The step waits for something; with null, it goes on. */
   | ({ readonly type: 'stepWaitsFor'; readonly waitsFor: string | null } & StepMoment)
   | ({ readonly type: 'stepCompleted' | 'stepSkipped' } & StepMoment)
   | ({
       readonly type: 'stepWaiting'
       readonly stepName: string
-      /** Parents that have finished, of `total`. */
+      /** How many of the steps before it have finished, out of `total`. */
       readonly n: number
       readonly total: number
     } & StepMoment)
@@ -218,14 +218,14 @@ export type WorkflowMoment =
   | ({ readonly type: 'pendingDecision'; readonly workflowName: string } & PendingDecision)
   | {
       readonly type: 'runFailed'
-      /** The task with which it has failed, if it was one. */
+      /** The task that has failed; null if something else has. */
       readonly taskId: string | null
       readonly error: string
       readonly reason?: 'unsupported-topology' | 'cancelled'
     }
   | { readonly type: 'externalTrigger'; readonly source: string; readonly subject: string }
 
-/** What the draft generator may build with. */
+/** What can be used in a generated workflow. */
 export interface GeneratorContext {
   readonly agents: readonly {
     readonly id: string
@@ -277,9 +277,9 @@ export interface DraftStep {
   readonly platformProductName: string | null
   readonly platformCapabilityName: string | null
   readonly storeToMemory: boolean
-  /** The step that follows, if it isn't the next one. Steps are counted from 1; 0 means that none follows. */
+  /** The number of the following step, if it isn't the next one. The first step is 1; 0 means that none follows. */
   readonly nextStepIndex?: number
-  /** What a decision can answer, and where that leads; `targetStepIndex` counts as `nextStepIndex` does. */
+  /** The answers of a decision, with the steps to which they lead. These are numbered as in `nextStepIndex`. */
   readonly branches?: readonly { readonly label: ShortText; readonly targetStepIndex: number }[]
   readonly _suiteProductMissing?: boolean
 }
@@ -291,7 +291,7 @@ export interface WorkflowDraft {
     readonly targetWorkflowId: string | null
   }
   readonly steps: readonly DraftStep[]
-  /** What the user still has to settle, a sentence each. */
+  /** What the user still has to decide, in sentences. */
   readonly unresolved: readonly string[]
 }
 
@@ -304,7 +304,10 @@ export interface PersistedDraft {
   readonly stepIds: readonly string[]
 }
 
-/** Not `ok` without an `error`: there is no such workflow. `ok` with one: what it watches can't be read for now. */
+/**
+ * If `ok` is false without an `error`, there is no such workflow. If `ok` is true with an `error`, the trigger was
+ * changed, but what it watches can't be read for now.
+ */
 interface TriggerChange {
   readonly ok: boolean
   readonly workflow?: Workflow | null
@@ -314,9 +317,9 @@ interface TriggerChange {
 export interface WorkflowRequests {
   'workflow:create': (input: NewWorkflowInput) => Workflow | null
   'workflow:list': () => Workflow[]
-  /** Why each of those that are switched on but can't start now doesn't, by their ids. */
+  /** By workflow id: why it can't start now, although it is switched on. */
   'workflow:listStopped': () => Readonly<Record<string, string>>
-  /** Of those whose runs the user should look at, by their ids. */
+  /** By workflow id: what the user should look at in its runs. */
   'workflow:listNews': () => Readonly<Record<string, WorkflowNews>>
   'workflow:get': (id: string) => Workflow | null
   'workflow:update': (id: string, patch: WorkflowPatch) => Workflow | null
@@ -327,25 +330,28 @@ export interface WorkflowRequests {
   'workflow:deleteStep': (id: string) => boolean
   'workflow:reorderSteps': (workflowId: string, orderedIds: readonly string[]) => boolean
   'workflow:run': (workflowId: string) => OkResult<{ runId: string }>
-  /** With what had started the earlier run, such as a mail. */
+  /** Starts a run again, with the same thing that had started it, such as a mail. */
   'workflow:runAgain': (runId: string) => OkResult<{ runId: string }>
-  /** `corrected` is that of the step as its user has seen it: without it, the approval counts for whatever stands there. */
+  /**
+   * `corrected` is the number that the user has seen. If it is absent, the approval counts for whatever the step says
+   * now.
+   */
   'workflow:approve': (taskId: string, corrected?: number) => boolean
   'workflow:skip': (taskId: string) => boolean
   'workflow:cancel': (taskId: string) => boolean
   'workflow:overrideBranch': (taskId: string, branch: string) => boolean
-  /** The newest first; no more than twenty. */
+  /** The newest runs, at most twenty. */
   'workflow:listRuns': (workflowId: string, limit?: number) => PastRun[]
-  /** All of them, the newest last. */
+  /** All runs that are under way, the newest last. */
   'workflow:listUnderWay': (workflowId: string) => RunUnderWay[]
   'workflow:cancelRun': (runId: string) => boolean
-  /** Why a step that waits can't be approved, as a sentence. */
+  /** Why a waiting step can't be approved, as a sentence; null if it can. */
   'workflow:whyStuck': (taskId: string) => string | null
-  /** The names of the workflows that need an agent, or a connection. */
+  /** The names of the workflows that need an agent or a connection. */
   'workflow:listNeeding': (agentOrConnectionId: string) => string[]
   'workflow:getRunTasks': (runId: string) => Task[]
   'workflow:getActivePending': (runId: string) => WorkflowPendingItem[]
-  /** No schedule, or an empty one, takes the workflow off its schedule. */
+  /** If the schedule is empty or absent, the workflow no longer starts by itself. */
   'workflow:setSchedule': (
     workflowId: string,
     schedule?: string | null,
@@ -361,9 +367,9 @@ export interface WorkflowRequests {
     config: ConnectorTriggerConfig,
   ) => TriggerChange
   'workflow:clearExternalTrigger': (workflowId: string) => TriggerChange
-  /** `problems` says what could not be looked at, a sentence each. */
+  /** `problems` lists what couldn't be checked, in sentences. */
   'workflow:pollNow': () => { ok: true; problems?: readonly string[] }
-  /** Ends what the generator is doing: its user has left. */
+  /** Stops the generator, since its user has left. */
   'workflow:stopGenerating': () => void
   'workflow:generateContext': (workspaceId: string) => GeneratorContext | Failure
   'workflow:checkSufficiency': (brief: string, context: GeneratorContext) => SufficiencyResult

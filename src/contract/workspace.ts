@@ -1,7 +1,7 @@
 import type { Dismissed, OkResult } from './results.ts'
 import type { ShortText } from './texts.ts'
 
-/** The one workspace of a database, whatever folder is the root. Channels that take a workspace id take this. */
+/** The id of the workspace in each database, whatever its folder. Channels that want a workspace id get this one. */
 export const DEFAULT_WS_ID = 'ws-default'
 
 export interface Workspace {
@@ -23,7 +23,7 @@ export interface WorkspaceConfig {
   readonly updatedAt: string
 }
 
-/** An absent field keeps its value; null clears the two defaults. */
+/** Absent fields keep their value. Null clears the default provider and model. */
 export type WorkspaceConfigPatch = Partial<
   Pick<WorkspaceConfig, 'workspaceName' | 'theme' | 'defaultProviderId' | 'defaultModel'>
 >
@@ -40,7 +40,7 @@ export interface ArtifactSummary {
   readonly taskId: string
 }
 
-/** An artifact of one project, which may be a picture, a sound or a film. */
+/** A result that can also be a picture, a sound or a video. */
 export interface ScopedArtifactSummary extends ArtifactSummary {
   readonly isImage: boolean
   readonly isAudio: boolean
@@ -57,12 +57,12 @@ export interface WorkspaceStats {
 export interface SessionLogEntry {
   readonly filename: string
   readonly filePath: string
-  /** YYYY-MM-DD */
+  /** In the form YYYY-MM-DD. */
   readonly date: string
   readonly sizeBytes: number
 }
 
-/** A size, as all pages and messages write it. */
+/** A size as text. All pages and messages write it like this. */
 export function fmtBytes(bytes: number): string {
   const [kb, mb, gb] = [1024, 1024 ** 2, 1024 ** 3]
   if (bytes > gb) return `${(bytes / gb).toFixed(2)} GB`
@@ -70,11 +70,11 @@ export function fmtBytes(bytes: number): string {
   return `${Math.round(bytes / kb)} KB`
 }
 
-/** One step of a running backup, restore or relocation. */
+/** The progress of a backup, a restore or a move. */
 export interface WorkspaceProgress {
   readonly phase: 'scanning' | 'archiving' | 'verifying' | 'backup' | 'copy' | 'verify' | 'switch'
   readonly current: number
-  /** 0 while not yet known. */
+  /** 0 as long as it isn't known. */
   readonly total: number
   readonly message: string
 }
@@ -103,7 +103,7 @@ export type RestoreResult = OkResult<
   { manifest?: BackupManifest; implicitBackupPath?: string }
 >
 
-/** A restored workspace that opens with the next start. What is done until then is lost. */
+/** A restored workspace that the next start will open. Everything that is done until then is lost. */
 export interface RestoredWorkspace {
   readonly safetyBackup: string
 }
@@ -148,7 +148,7 @@ export interface WorkspaceRegistryEntry {
   readonly last_opened_at: string | null
 }
 
-/** What a workspace holds, counted without opening it. */
+/** What a workspace has in it. It is counted without opening the workspace. */
 export interface WorkspaceInventory {
   readonly dbExists: boolean
   readonly agents: number
@@ -168,7 +168,7 @@ export interface WorkspaceRequests {
   'workspace:listArtifactsScoped': (projectId: string | null, limit?: number) => ScopedArtifactSummary[]
   'workspace:listAllArtifacts': (limit?: number) => ScopedArtifactSummary[]
   'workspace:readArtifact': (filePath: string) => string
-  /** The file itself, for a picture. */
+  /** The content of a picture's file. */
   'workspace:readPicture': (filePath: string) => Uint8Array
   'workspace:getStats': () => WorkspaceStats
   'workspace:openInFinder': (filePath: string) => boolean
@@ -178,7 +178,7 @@ export interface WorkspaceRequests {
   'workspace:backupStart': () => BackupResult | Dismissed
   'workspace:restorePreview': () => RestorePreview | Dismissed
   'workspace:restoreExecute': (archivePath: string) => RestoreResult
-  /** Null while this workspace is in use. */
+  /** The restored workspace that waits for a restart; null if there is none. */
   'workspace:getRestored': () => RestoredWorkspace | null
   'workspace:diagnostics': () => DiagnosticsReport
   'workspace:emptyDeletedArtifacts': () => OkResult<{ count: number }>
@@ -186,7 +186,7 @@ export interface WorkspaceRequests {
   'workspace:migratePreFlight': (newPath: string) => MigrationPreFlight
   'workspace:migrateExecute': (newPath: string) => MigrationResult
   'workspace:migrateCleanup': (oldPath: string) => OkResult
-  /** Where the workspace was before it was moved, as long as that folder is there and nobody has opened it again. */
+  /** The folder in which the workspace was before it was moved; null if that is gone or was opened again. */
   'workspace:formerFolder': () => string | null
 
   'wsreg:list': () => {

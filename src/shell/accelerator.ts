@@ -9,7 +9,10 @@ const KEYS = new RegExp(
   'i',
 )
 
-/** Electron takes only keys that it has a name for, with any number of others held. */
+/**
+ * Throws if Electron wouldn't accept a shortcut. It needs a key that it has a name for, and any number of others held
+ * with it.
+ */
 export function checkAccelerator(accelerator: string): void {
   const names = accelerator.split('+')
   const key = names.pop() ?? ''

@@ -1,9 +1,9 @@
 import { isMarkedAsUntransferable } from 'node:worker_threads'
 
-// Electron's V8 refuses memory that it hasn't given out itself, and with it much of what native modules return. So do
-// the application's own processes here.
+// Electron refuses memory that it hasn't allocated itself, which is how many native modules return their results. To
+// notice that here as well, this makes the application's own processes do the same.
 
-/** Node marks such memory, and also what small buffers share. */
+/** Whether a value lies in such memory. Node marks it, but also the memory that small buffers share. */
 const isForeign = (value: unknown): boolean =>
   Buffer.isBuffer(value) &&
   value.buffer.byteLength !== Buffer.poolSize &&

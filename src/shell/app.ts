@@ -69,7 +69,7 @@ const operations: Served = {
   quit,
   exit: code => void end(code ?? 0),
   relaunch({ args = process.argv.slice(1), execPath = process.execPath } = {}) {
-    // A test starts it again itself, so that it stays in its hands.
+    // If a test has started the application, it also starts it again, so that it keeps control of it.
     if (hasPerson()) tell('app.relaunch', { args, execPath })
     else relaunchWith = { command: execPath, args: [...process.execArgv, ...args] }
   },
@@ -113,7 +113,7 @@ export const app = Object.defineProperties(emitter, {
 const whenReady = start()
 
 async function start(): Promise<void> {
-  // The application's own modules come first, and with them its name.
+  // The application's own modules load first, since one of them sets its name.
   await new Promise(resolve => setImmediate(resolve))
   try {
     if (quitting) return await new Promise(() => {})

@@ -1,11 +1,11 @@
 import { createRequire } from 'node:module'
 import { scaledTo } from './scale.ts'
 
-// Prints a part of the screen, made as small as it is wanted: its size, then its pixels. The library for this ends its
-// process when the display is gone, so this is a program of its own.
+// Prints a part of the screen in the wanted size: first its width and height, then its pixels. The library for this
+// ends its process when the display is gone, so this is a program of its own.
 
 const robot = createRequire(import.meta.url)('robotjs')
-// It would try the display :0 first, whoever's that is.
+// Without this, the library first tries the display :0, which may be somebody else's.
 robot.setXDisplayName(String(process.env.DISPLAY))
 
 const [x = 0, y = 0, width = 0, height = 0, mostWide = 0, mostHigh = 0] = process.argv.slice(2).map(Number)
@@ -19,7 +19,7 @@ const data = Buffer.alloc(size.width * size.height * 4)
 for (let row = 0; row < size.height; row++) {
   image.copy(data, row * size.width * 4, row * byteWidth, row * byteWidth + size.width * 4)
 }
-// Where no window lies, it has no alpha.
+// Where there is no window, the picture comes without alpha.
 for (let at = 3; at < data.length; at += 4) data[at] = 255
 
 const ratio = Math.min(1, mostWide / size.width, mostHigh / size.height)

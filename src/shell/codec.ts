@@ -1,4 +1,4 @@
-/** How bytes are written as text, which Node and the page each do in their own way. */
+/** Writes bytes as text, and reads them again. Node and the page do that in different ways. */
 export interface ByteText {
   write(bytes: Uint8Array): string
   read(text: string): Uint8Array<ArrayBuffer>
@@ -10,11 +10,11 @@ export interface Codec {
 }
 
 /**
- * Values as text, arriving as a structured clone would deliver them.
- * The page gets this function as source text, so it refers to nothing outside itself.
+ * Turns values into text and back, with the result that a structured clone would have. The page gets this function as
+ * source text, so it must not refer to anything outside.
  */
 export function createCodec(bytes: ByteText): Codec {
-  // An object with this one key stands for what JSON can't say: {"~": [kind, ...details]}.
+  // An object with only this key stands for something that JSON can't express: {"~": [kind, ...details]}.
   const mark = '~'
   type Special = [kind: string, ...details: unknown[]]
   type Record = { [key: string]: unknown }
@@ -126,7 +126,7 @@ export function createCodec(bytes: ByteText): Codec {
   function decode(text: string): unknown {
     const packed: unknown = JSON.parse(text)
     if (!text.includes(`"${mark}"`)) return packed
-    // Objects in the order in which `pack` met them.
+    // The objects in the order in which `pack` has found them, so that they can be referred to by number.
     const met: unknown[] = []
     const meet = <T>(value: T): T => {
       met.push(value)

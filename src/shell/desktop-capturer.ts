@@ -7,7 +7,7 @@ import { pictureOf } from './native-image.ts'
 import type { Bitmap } from './png.ts'
 import { screen } from './window/screen.ts'
 
-/** The one display that is known. A browser shares no screen without a question, so X11 is asked. */
+/** Takes pictures of the only display that is known. A browser would ask the user first, so X11 is asked instead. */
 export const desktopCapturer: Pick<DesktopCapturer, 'getSources'> = {
   async getSources({ types, thumbnailSize = { width: 150, height: 150 } }) {
     if (!types.includes('screen')) return []
@@ -30,7 +30,7 @@ async function photograph(order: readonly number[]): Promise<Bitmap> {
     })
     return { width: stdout.readUInt32BE(0), height: stdout.readUInt32BE(4), data: stdout.subarray(8) }
   } catch {
-    // A bare text, as Electron has it.
+    // This is a plain text and no error, as in Electron.
     throw 'Failed to get sources.'
   }
 }

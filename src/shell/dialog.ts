@@ -11,7 +11,7 @@ import { showQuestion } from './window/dialog-window.ts'
 
 type Served = Pick<Dialog, 'showErrorBox' | 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog'>
 
-/** Dialogs take the window that they belong to first, or none. */
+/** The arguments of a dialog. The window that it belongs to comes first, if there is one. */
 type Call<Options> = [window: BaseWindow, options: Options] | [options: Options]
 function optionsOf<Options>(call: Call<Options>): Options {
   requireReady('dialog module can only be used after app is ready')
@@ -20,17 +20,17 @@ function optionsOf<Options>(call: Call<Options>): Options {
 const windowOf = (call: Call<unknown>) =>
   call.length > 1 ? (call[0] as unknown as BrowserWindow) : undefined
 
-/** Without a display only a driver reaches a window. */
+/** Whether somebody can see a dialog. Without a display, only a program that controls the browser can. */
 const canBeSeen = () => !headless || switches.has('remote-debugging-port')
 
-/** The window that the question belongs to takes no input until it is answered. */
+/** Shows a question. The window that it belongs to takes no input until it is answered. */
 async function show(question: Question, window?: BrowserWindow, signal?: AbortSignal): Promise<unknown> {
   if (!canBeSeen() || signal?.aborted) return null
   const release = window?.webContents.holdInput()
   try {
     return await showQuestion(question, window, signal)
   } catch (error) {
-    // Its window was closed before it was there, or could not be opened.
+    // The window was closed before the question was there, or couldn't be opened.
     console.error(`A question could not be shown: ${(error as Error).message}`)
     return null
   } finally {
@@ -38,14 +38,20 @@ async function show(question: Question, window?: BrowserWindow, signal?: AbortSi
   }
 }
 
-/** Error boxes that nobody has closed yet. The application ends when they are read, or at once if the system wants. */
+/**
+ * Error boxes that are still open. The application ends once they have been read, or at once if the system asks for
+ * that.
+ */
 const errors = new Set<Promise<unknown>>()
 const hurry = new AbortController()
 export const errorsAreRead = (): Promise<unknown> => Promise.all(errors)
 export const dropErrors = (): void => hurry.abort()
 
 export const dialog: Served = {
-  /** Electron waits in here until it is closed; the shell can't, so the application waits as it ends. */
+  /**
+   * In Electron this returns only when the box has been closed. That can't be done here, so the application waits for
+   * it before it ends.
+   */
   showErrorBox(title, content) {
     console.error(`${title}\n${content}`)
     const question = messageQuestion({ type: 'error', title, message: title, detail: content })
@@ -108,7 +114,7 @@ function cancelButton(buttons: readonly string[], defaultId: number | undefined)
   return defaultId === 0 && buttons.length > 1 ? 1 : 0
 }
 
-/** The next dialog begins where the last one ended. */
+/** The folder in which the last dialog ended. The next one begins there. */
 let latestFolder: string | undefined
 
 const common = ({ message, filters, properties, defaultPath }: OpenDialogOptions | SaveDialogOptions) => ({

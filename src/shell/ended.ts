@@ -1,4 +1,4 @@
-/** What has been closed answers nothing any more but that it has. */
+/** Makes every function of a closed object throw, except for the one that says whether it is closed. */
 export function endObject(object: object, kind: { readonly prototype: object }): void {
   const names = [...Object.getOwnPropertyNames(kind.prototype), ...Object.keys(object)]
   for (const name of names) {

@@ -18,7 +18,7 @@ export function createEvent<Details extends object>(details?: Details): Preventa
   }) as PreventableEvent & Details
 }
 
-/** Whether the listeners let happen what they are told of. */
+/** Tells listeners about something that is going to happen. False if one of them prevents it. */
 export function allows(emitter: EventEmitter, name: string, ...args: unknown[]): boolean {
   const event = createEvent()
   emitter.emit(name, event, ...args)

@@ -5,7 +5,10 @@ import { requireReady } from './ready.ts'
 
 const registered = new Map<string, () => void>()
 
-/** A browser can't listen to keys outside its windows: without a person who presses them, none can be had. */
+/**
+ * A browser can't notice keys outside of its windows. Shortcuts only work if a test stands in for the person who
+ * presses them.
+ */
 export const globalShortcut: Pick<
   GlobalShortcut,
   'register' | 'unregister' | 'unregisterAll' | 'isRegistered'

@@ -23,11 +23,14 @@ export interface SecondStart {
 
 let held: { folder: string; lock: DatabaseSync } | undefined
 
-/** One process at a time holds a folder. The system frees it when that process ends, however it ends. */
+/**
+ * Reserves a folder for this process, since only one at a time may use it. The system releases it when the process
+ * ends, for whatever reason.
+ */
 export function holdFolder(folder: string): boolean {
   if (held?.folder === folder) return true
   mkdirSync(folder, { recursive: true })
-  // A lock that is there already could be taken on a disk that has become read-only.
+  // This is checked first: on a disk that has become read-only, an existing lock could still be taken.
   accessSync(folder, constants.W_OK)
   const lock = new DatabaseSync(join(folder, 'instance.lock'), { timeout: 0 })
   try {
@@ -47,7 +50,7 @@ export function releaseFolder(): void {
   held = undefined
 }
 
-/** Tells the process that holds the folder that the application was started again. */
+/** Tells the process that uses the folder that the application was started a second time. */
 export function reportSecondStart(folder: string, start: SecondStart): void {
   const reports = reportFolder(folder)
   const draft = join(reports, randomUUID())

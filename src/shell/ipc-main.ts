@@ -47,12 +47,12 @@ export function receive(sender: WebContents, document: Document, message: IpcMes
   else void answer(event, channel, args, reply => document.post('answer', id, reply))
 }
 
-/** As on a slow machine, for tests of what a page does meanwhile. */
+/** A delay for tests, so that they can see what a page does on a slow machine. */
 const answerDelay = Number(process.env.DUVEVOV_ANSWER_DELAY ?? 0)
 
 type Reply = { readonly result: unknown } | { readonly error: string }
 
-/** A result that can't be delivered counts as the handler's failure. */
+/** Sends the result of a handler to the page. If it can't be sent, that counts as a failure of the handler. */
 async function answer(
   event: IpcMainInvokeEvent,
   channel: string,

@@ -17,7 +17,10 @@ export const pictureOf = (bitmap: Bitmap): Picture =>
     () => (bitmap.width === 0 ? Buffer.alloc(0) : toPNG(bitmap)),
   )
 
-/** A picture from PNG bytes, whose size stands at a fixed place in them. Most are only handed on. */
+/**
+ * Makes a picture of PNG data. Only the size is read, which stands at a fixed place, since most pictures are just
+ * passed on.
+ */
 export function pictureFrom(png: Buffer): Picture {
   if (png.length < 24) return pictureOf(EMPTY)
   const size = { width: png.readUInt32BE(16), height: png.readUInt32BE(20) }
@@ -58,7 +61,7 @@ function cropped({ data, ...from }: Bitmap, { x, y, width, height }: Electron.Re
   return { width, height, data: Buffer.concat(rows) }
 }
 
-/** What is no picture, or can't be read, is an empty one. */
+/** Data that can't be read as a picture gives an empty one. */
 export const nativeImage: Pick<typeof electronNativeImage, 'createFromPath' | 'createFromBuffer'> = {
   createFromPath(path) {
     try {

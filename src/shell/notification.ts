@@ -36,7 +36,10 @@ export class Notification extends EventEmitter implements Served {
     this.emit('show', createEvent())
   }
 
-  /** The program stays until the notification is gone, and names the action with which a person ended it. */
+  /**
+   * Shows the notification with a program of the desktop. That runs until the notification is gone, and prints how the
+   * person has ended it.
+   */
   #showOnDesktop(): void {
     const action = ['--action=default=Open', '--wait']
     const child = spawn('notify-send', [...action, '--', this.title, this.body], {

@@ -4,14 +4,17 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import { type Answer, answerRequests } from './requests.ts'
 
 /**
- * Page files are served from an address that exists nowhere, so that they are a secure origin with
- * modules, fonts and a content policy. The application sees their file addresses, as in Electron.
+ * The pages' files are served from an address that doesn't exist. The browser then treats them as secure, and allows
+ * modules, fonts and a content policy. The application sees file addresses, as in Electron.
  */
 const origin = (number: number) => `https://${number === 0 ? 'app' : `app${number}`}.invalid/`
 
 export const mainOrigin = origin(0)
 
-/** The build puts pages beside the main process. A page from elsewhere has its own folder as its world. */
+/**
+ * The folders from which pages are served. The build puts the application's own beside the main process. A page from
+ * elsewhere gets its own folder and address.
+ */
 const roots = [resolve(dirname(process.argv[1] ?? '.'), '../renderer')]
 
 const types: Readonly<Record<string, string>> = {
@@ -42,7 +45,7 @@ const types: Readonly<Record<string, string>> = {
 
 const isInside = (root: string, path: string) => path.startsWith(root + sep)
 
-/** The address under which a browser shows what the application names. */
+/** The address at which the browser loads a page. */
 export function toPageAddress(address: string): string {
   if (!address.startsWith('file:')) return address
   const url = new URL(address)
@@ -54,7 +57,7 @@ export function toPageAddress(address: string): string {
   return origin(number) + names.map(encodeURIComponent).join('/') + url.search + url.hash
 }
 
-/** The address that the application knows a page by. */
+/** The address by which the application knows a page. */
 export function fromPageAddress(address: string): string {
   const number = roots.findIndex((_root, index) => address.startsWith(origin(index)))
   if (number < 0) return address
@@ -68,7 +71,9 @@ export function fromPageAddress(address: string): string {
 
 const pathIn = (number: number, pathname: string) => join(roots[number] ?? '', decodeURIComponent(pathname))
 
-/** An empty page of the origin that a window's real page will have, in the window's own colour. */
+/**
+ * The address of an empty page in the window's colour. It has the same origin as the page that the window will show.
+ */
 export function blankAddress(name: number | 'dialog', color: string): string {
   serve(0)
   return `${origin(0)}${blankName}${name}?${encodeURIComponent(color)}`
@@ -92,7 +97,7 @@ function serve(number: number): void {
   answerRequests(origin(number), async ({ url }): Promise<Answer> => {
     try {
       const { pathname, search } = new URL(url)
-      // Browsers ask for this unasked, and would report it missing on the page's console.
+      // Browsers ask for this by themselves, and would report an error on the page's console.
       if (pathname === '/favicon.ico') return nothing
       if (pathname.startsWith(`/${blankName}`)) return blankPage(search)
       const path = pathIn(number, pathname)

@@ -25,7 +25,7 @@ const paths: Partial<Record<Name, () => string>> = {
   temp: tmpdir,
   exe: () => process.execPath,
   appData,
-  // Settled when it is first asked for; a later change of name no longer moves it.
+  // Set when it is first asked for. If the application's name changes later, the folder stays.
   userData: () => {
     userData ??= expectedUserData()
     return userData
@@ -52,7 +52,7 @@ function appData(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }
 
-/** Linux desktops keep the translated names of these folders in a file. */
+/** The path of a folder such as the desktop. Linux keeps the translated names of these in a file. */
 function userFolder(key: string, usual: string): string {
   if (platform !== 'linux') return join(homedir(), usual)
   try {
@@ -60,7 +60,7 @@ function userFolder(key: string, usual: string): string {
     const path = new RegExp(`^XDG_${key}_DIR="(.+)"`, 'm').exec(settings)?.[1]
     if (path) return path.replace('$HOME', homedir())
   } catch {
-    // Without that file the usual names hold.
+    // There is no such file, so the folder has its usual name.
   }
   return join(homedir(), usual)
 }

@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events'
 
 /**
- * What a person would answer or do. A process that started the shell with a channel stands in for the
- * person: it answers `{ ask, id, details }` with `{ answer: id, value }`, or with `{ answer: id, show: true }` when the
- * question's own window is wanted, and acts with `{ act, details }`.
+ * Lets a process stand in for the person at the computer, for tests. It has to start the shell with a channel. It gets
+ * questions as `{ ask, id, details }`, and answers `{ answer: id, value }`, or `{ answer: id, show: true }` if the
+ * question's own window should be shown. It acts with `{ act, details }`.
  */
 const acts = new EventEmitter()
 const questions = new Map<number, (answer: Message) => void>()
@@ -31,7 +31,7 @@ if (process.channel) {
 
 export const hasPerson = (): boolean => process.connected === true
 
-/** The answer of whoever stands in for the person, else what comes of showing them the question. */
+/** Asks whoever stands in for the person. If there is nobody, the question is shown. */
 export function ask<Answer>(
   question: string,
   details: unknown,
@@ -51,7 +51,7 @@ export function ask<Answer>(
   })
 }
 
-/** Shows the person something that needs no answer. */
+/** Tells the person something that needs no answer. */
 export function tell(what: string, details: unknown): void {
   if (hasPerson()) process.send?.({ tell: what, details })
 }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { fromPNG, toPNG } from './png.ts'
 import { scaledTo } from './scale.ts'
 
-/** A PNG file of one byte a pixel, with these rows, each after the number of its filter. */
+/** A PNG file with one byte for each pixel. Each row begins with the number of its filter. */
 function grey(width: number, rows: readonly (readonly number[])[]): Buffer {
   const header = toPNG({ width, height: rows.length, data: Buffer.alloc(width * rows.length * 4) })
   header[25] = 0

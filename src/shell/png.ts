@@ -1,6 +1,6 @@
 import { crc32, deflateSync, inflateSync } from 'node:zlib'
 
-/** A picture in memory. A pixel is blue, green, red and alpha. */
+/** A picture in memory. Each pixel has four bytes: blue, green, red and alpha. */
 export interface Bitmap {
   readonly width: number
   readonly height: number
@@ -9,7 +9,9 @@ export interface Bitmap {
 
 const SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10])
 const TRUECOLOUR_WITH_ALPHA = 6
-/** By the header's number for a pixel's colours. Those with a palette are left out: none of our pictures has one. */
+/**
+ * By the number that the header has for the kind of colours. Palettes are missing, since none of our pictures has one.
+ */
 const BYTES_PER_PIXEL: Readonly<Record<number, number>> = { 0: 1, 2: 3, 4: 2, [TRUECOLOUR_WITH_ALPHA]: 4 }
 
 export function toPNG({ width, height, data }: Bitmap): Buffer {
@@ -18,7 +20,7 @@ export function toPNG({ width, height, data }: Bitmap): Buffer {
   header.writeUInt32BE(height, 4)
   header[8] = 8
   header[9] = TRUECOLOUR_WITH_ALPHA
-  // Each row begins with the number of its filter: none.
+  // Each row begins with the number of its filter, which is always 0 for none.
   const rows = Buffer.alloc(height * (1 + 4 * width))
   for (let row = 0, from = 0, to = 0; row < height; row++) {
     to++
@@ -46,7 +48,7 @@ function makeChunk(type: string, data: Buffer): Buffer {
   return chunk
 }
 
-/** Nothing of what is no picture, or one of a kind that no browser and no screen gives. */
+/** Reads a PNG file. Undefined if it isn't one, or is of a kind that neither browsers nor screens produce. */
 export function fromPNG(png: Buffer): Bitmap | undefined {
   if (!png.subarray(0, 8).equals(SIGNATURE) || png.length < 33) return undefined
   const [width, height] = [png.readUInt32BE(16), png.readUInt32BE(20)]
@@ -71,7 +73,10 @@ export function fromPNG(png: Buffer): Bitmap | undefined {
   return { width, height, data }
 }
 
-/** A row may hold its differences from what lies to the left, above, or both. */
+/**
+ * The rows without their filters. A row can contain only the differences from its neighbours to the left, above, or
+ * both.
+ */
 function unfiltered(rows: Buffer, length: number, height: number, size: number): Buffer {
   const pixels = Buffer.alloc(length * height)
   for (let row = 0; row < height; row++) {

@@ -1,4 +1,4 @@
 import { EventEmitter } from 'node:events'
 
-/** Says nothing: here the system ends an application by a signal alone. */
+/** Never reports anything: without Electron, the system only ends the application with a signal. */
 export const powerMonitor = new EventEmitter()

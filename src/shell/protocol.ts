@@ -3,7 +3,10 @@ import { mainOrigin } from './pages.ts'
 import { isReady, requireReady } from './ready.ts'
 import { type Answer, answerRequests, type PageRequest, stopAnswering } from './requests.ts'
 
-/** The most of a file that one answer carries: everything else waits behind it. A player asks for the rest later. */
+/**
+ * The largest part of a file that is sent at once, since other requests wait meanwhile. A player asks for the rest
+ * later.
+ */
 const mostAtOnce = 2 ** 20
 
 const handled = new Set<string>()
@@ -13,7 +16,8 @@ export const protocol: Pick<
   Protocol,
   'registerSchemesAsPrivileged' | 'handle' | 'unhandle' | 'isProtocolHandled'
 > = {
-  // Images, audio and video of any scheme load in a browser. It lets no page fetch() one, whatever is asked here.
+  // A browser loads images, audio and video from any scheme, and never allows a page to fetch() one. So this changes
+  // nothing.
   registerSchemesAsPrivileged(schemes) {
     if (isReady())
       throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready')
@@ -45,7 +49,10 @@ export const protocol: Pick<
   isProtocolHandled: scheme => handled.has(scheme),
 }
 
-/** A player asks for parts of a file only at a web address, so it is led to one that pages know as their own. */
+/**
+ * A player asks for parts of a file only at a web address. It is redirected to this one, which belongs to the page's
+ * own site.
+ */
 const mediaAddress = (scheme: string) => `${mainOrigin}.${scheme}/`
 
 const redirect = async (location: string): Promise<Answer> => ({
@@ -54,7 +61,9 @@ const redirect = async (location: string): Promise<Answer> => ({
   body: new Uint8Array(),
 })
 
-/** Addresses of a standard scheme read like web addresses: what follows the slashes is a host, in small letters. */
+/**
+ * An address as Electron would give it. For standard schemes, the part after the slashes is a host, in small letters.
+ */
 function asStandard(address: string): string {
   const [scheme = '', rest = ''] = address.split(/:\/*(.*)/s)
   return URL.canParse(`http://${rest}`) ? new URL(`http://${rest}`).href.replace('http', scheme) : address

@@ -5,7 +5,7 @@ export const becomeReady = (): void => {
   ready = true
 }
 
-/** Much of Electron is there only from then on. */
+/** Throws if the application isn't ready yet. Much of Electron can only be used after that. */
 export function requireReady(refusal: string): void {
   if (!ready) throw new Error(refusal)
 }

@@ -14,7 +14,7 @@ registerHooks({
       : next(specifier, context),
 })
 
-// What the application forks runs in Electron, too.
+// Processes that the application forks also run in Electron, so they get the same treatment here.
 const { fork } = childProcess
 const addons = new URL('./addons.ts', import.meta.url).href
 childProcess.fork = (path: string | URL, ...rest: unknown[]) => {
@@ -25,7 +25,7 @@ syncBuiltinESMExports()
 
 const { warmUp } = await import('./runtime.ts')
 
-// The shell has looked at the real system by now; from here on the application sees the one it is told.
+// The shell has read the real system by now. From here on, the application sees the one that tests have chosen.
 const platform = process.env.DUVEVOV_PLATFORM
 if (platform) Object.defineProperty(process, 'platform', { value: platform })
 

@@ -1,7 +1,7 @@
 import type { Session } from './browser/connection.ts'
 
 export interface PageRequest {
-  /** What the page wants it for, such as `Image` or `Media`. */
+  /** The kind of content that the page wants, such as `Image` or `Media`. */
   readonly type: string
   readonly url: string
   readonly method: string
@@ -26,7 +26,7 @@ const answerers = new Map<string, Answerer>()
 const guards = new Set<(navigation: Navigation) => boolean>()
 let browser: Session | undefined
 
-/** Answers every request whose address starts so, in every window. */
+/** Answers all requests whose address begins with `start`, in every window. */
 export function answerRequests(start: string, answerer: Answerer): void {
   answerers.set(start, answerer)
   intercept()
@@ -36,7 +36,7 @@ export function stopAnswering(start: string): boolean {
   return answerers.delete(start)
 }
 
-/** A guard that returns false keeps a page where it is. */
+/** Adds a function that is asked before a page leads elsewhere. If it returns false, the page stays. */
 export function guardNavigation(guard: (navigation: Navigation) => boolean): void {
   guards.add(guard)
 }
@@ -64,19 +64,22 @@ export function interceptRequests(session: Session): void {
             },
           )
         : session.send('Fetch.continueRequest', { requestId })
-    // The page that asked may be gone by now.
+    // The page may be gone by now, and then nobody needs the answer.
     handled.catch(() => {})
   })
   intercept()
 }
 
-/** The most exact address wins. */
+/** The answerer for an address. If several fit, the one with the longest beginning. */
 function findAnswerer(url: string): Answerer | undefined {
   const starts = [...answerers.keys()].filter(start => url.startsWith(start))
   return answerers.get(starts.toSorted((a, b) => b.length - a.length)[0] ?? '')
 }
 
-/** Commands are carried out in order: a page that is opened after this is already covered. */
+/**
+ * Tells the browser which requests to pass on. It carries out commands in order, so this already counts for the next
+ * page.
+ */
 function intercept(): void {
   void browser?.send('Fetch.enable', {
     patterns: [

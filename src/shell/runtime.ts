@@ -10,7 +10,7 @@ import { folderFault } from './writable.ts'
 let early: { settings: string; browser: Promise<Browser> } | undefined
 let settled: Promise<Browser> | undefined
 
-/** What a running browser can't change any more. */
+/** What can't be changed in a browser that is already running. */
 const settingsFor = (userData: string) => JSON.stringify([userData, ...switches])
 
 function start(userData: string): Promise<Browser> {
@@ -19,7 +19,9 @@ function start(userData: string): Promise<Browser> {
   return browser
 }
 
-/** The browser starts while the application's own code still loads, on the folder it will most likely use. */
+/**
+ * Starts the browser while the application's own code is still loading, with the folder that it will most likely use.
+ */
 export function warmUp(): void {
   const userData = expectedUserData()
   try {
@@ -31,7 +33,10 @@ export function warmUp(): void {
   }
 }
 
-/** The browser with the folder and the switches that the application has settled on by now. */
+/**
+ * The browser with the folder and the options that the application has chosen. If the early one doesn't fit, another is
+ * started.
+ */
 export function openBrowser(): Promise<Browser> {
   settled ??= settle()
   return settled
@@ -45,7 +50,7 @@ async function settle(): Promise<Browser> {
   return start(userData)
 }
 
-/** Resolves when the browser has ended, so that its profile is whole and free. */
+/** Ends the browser. Resolves when its profile is complete, and free for another one. */
 export const closeBrowser = (): Promise<void> => end(settled ?? early?.browser)
 
 const idleMs = 10_000
@@ -53,7 +58,7 @@ let second: Promise<Browser> | undefined
 let users = 0
 let idle: NodeJS.Timeout | undefined
 
-/** The browser for pages that nobody is to notice. It ends a while after the last of its users has left it. */
+/** A second browser, for pages that nobody should notice. It ends some time after its last user has left it. */
 export function enterSecondBrowser(): Promise<Browser> {
   users++
   clearTimeout(idle)

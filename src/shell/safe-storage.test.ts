@@ -7,7 +7,7 @@ const folder = mkdtempSync(join(tmpdir(), 'safe-storage-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 vi.mock('./paths.ts', () => ({ getPath: () => folder }))
 
-/** As after a restart. */
+/** Loads the module again, as after a restart. */
 const load = async () => {
   vi.resetModules()
   ;(await import('./ready.ts')).becomeReady()

@@ -69,7 +69,10 @@ function readKey(): Buffer {
   return found
 }
 
-/** Appears whole or not at all, and never in place of a key that something is already encrypted with. */
+/**
+ * Creates the file with the key. It appears only when it is complete, and never replaces an existing key, with which
+ * something may be encrypted.
+ */
 function createKey(file: string): void {
   mkdirSync(getPath('userData'), { recursive: true })
   const draft = `${file}.${randomUUID()}`

@@ -5,7 +5,7 @@ interface Size {
   readonly height: number
 }
 
-/** Each pixel is the mean of those that it stands for. */
+/** The picture in another size. Each new pixel is the mean of the old ones that it covers. */
 export function scaledTo({ width, height }: Size, { data, ...from }: Bitmap): Bitmap {
   if (width === from.width && height === from.height) return { width, height, data }
   const scaled = Buffer.alloc(width * height * 4)
@@ -33,7 +33,7 @@ export function scaledTo({ width, height }: Size, { data, ...from }: Bitmap): Bi
 const edges = (count: number, length: number) =>
   Array.from({ length: count + 1 }, (_, index) => Math.floor((index * length) / count))
 
-/** In a larger picture, several pixels stand for the same one. */
+/** The old pixels that a new one covers. If the new picture is larger, several cover the same one. */
 function sideAt(all: readonly number[], index: number): readonly [from: number, to: number] {
   const from = all[index] as number
   return [from, Math.max(from + 1, all[index + 1] as number)]

@@ -27,8 +27,8 @@ interface Context {
 }
 
 /**
- * A session that isn't the application's own, for windows that are never shown. Its pages live in a second browser,
- * which has no display, and may do nothing that needs a permission, whatever the handlers would say.
+ * A session for windows that are never shown. Its pages run in a second browser without a display. They get no
+ * permissions, whatever the handlers say.
  */
 export class OtherSession extends EventEmitter implements Served {
   #proxy: ProxyConfig = {}
@@ -40,7 +40,7 @@ export class OtherSession extends EventEmitter implements Served {
     this.#proxy = config
   }
 
-  /** They are gone with what the proxy was set for. */
+  /** Nothing has to be done: the connections end when the proxy is set. */
   async closeAllConnections(): Promise<void> {}
 
   async clearData(): Promise<void> {
@@ -92,7 +92,7 @@ const own = {
   setPermissionRequestHandler(next: RequestHandler): void {
     handler = next
   },
-  /** The browser decides what pages learn of a permission without asking for it. */
+  /** This has no effect, since the browser itself decides what pages learn of a permission without asking. */
   setPermissionCheckHandler(): void {},
 }
 
@@ -109,7 +109,7 @@ export const session = {
   },
 }
 
-/** What the application answers to a page. Without a handler everything is granted. */
+/** Whether the application lets a page use microphone or camera. Without a handler, everything is allowed. */
 export function mayUseMedia(contents: WebContents, mediaTypes: ('audio' | 'video')[]): Promise<boolean> {
   const asked = handler
   if (!asked) return Promise.resolve(true)

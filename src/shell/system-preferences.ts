@@ -10,7 +10,10 @@ type Served = Pick<
   | 'askForMediaAccess'
 >
 
-/** A finger needs a person: without one there is no sensor. What isn't answered counts as cancelled. */
+/**
+ * Touch ID needs a person, so it is only there if a test stands in for one. A question without an answer counts as
+ * cancelled.
+ */
 export const systemPreferences: Served = {
   canPromptTouchID: hasPerson,
   async promptTouchID(reason) {

@@ -6,14 +6,17 @@ type System = 'darwin' | 'win32' | 'linux'
 
 const INTERNET = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`
 
-/** Who tells the system's settings. */
+/** The programs that print the system's settings. */
 const TELLERS: Readonly<Record<System, readonly [program: string, ...args: string[]]>> = {
   darwin: ['scutil', '--proxy'],
   win32: ['reg', 'query', INTERNET],
   linux: ['gsettings', 'list-recursively', 'org.gnome.system.proxy'],
 }
 
-/** As Electron words it. Settings that a script makes for each address are left out: only a browser can run it. */
+/**
+ * The system's proxy, in the form that Electron gives. Settings with a script for each address are left out, since only
+ * a browser can run that.
+ */
 export async function resolveProxy(): Promise<string> {
   const system = platform as System
   const [program, ...args] = TELLERS[system] ?? TELLERS.linux
@@ -22,7 +25,7 @@ export async function resolveProxy(): Promise<string> {
     const place = proxyIn(system, stdout)
     return place ? `PROXY ${place}` : 'DIRECT'
   } catch {
-    // Without such a program there are no such settings.
+    // If there is no such program, there are no such settings.
     return 'DIRECT'
   }
 }

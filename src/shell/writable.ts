@@ -1,17 +1,21 @@
 import { accessSync, constants, existsSync, mkdirSync, type RmOptions, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** On Windows, a virus scanner reads each new file, which can't go meanwhile. Only a recursive removal tries again. */
+/**
+ * Options for removing files on Windows. While a virus scanner reads a new file it can't be removed, and only a
+ * recursive removal tries again.
+ */
 export const whenFree: RmOptions = { recursive: true, force: true, maxRetries: 5 }
 
-/** About what a browser needs to start. */
+/** How much space a browser needs at least to start. */
 const enough = 2 ** 20
 
-/** Why a folder can't be used, as a sentence for the person; nothing when it can. */
+/** Why a folder can't be used, as a sentence for the person; undefined if it can. */
 export function folderFault(folder: string): string | undefined {
   const probe = join(folder, `probe-${process.pid}`)
   try {
-    // Making several folders at once would hide that the disk is read-only.
+    // The nearest existing folder is checked first. If several are created at once, the error doesn't say that the disk
+    // is read-only.
     accessSync(nearest(folder), constants.W_OK)
     mkdirSync(folder, { recursive: true })
     writeFileSync(probe, Buffer.alloc(enough))

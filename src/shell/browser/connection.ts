@@ -2,12 +2,15 @@ import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 import type { CDPSession } from 'playwright-core'
 
-/** The browser itself, or one page of it. Commands and events are typed by the driver library. */
+/**
+ * A connection to the browser itself, or to one of its pages. The types of commands and events come from the driver
+ * library.
+ */
 export type Session = Pick<CDPSession, 'send' | 'on'> & { readonly id: string | undefined }
 
 export interface Connection {
   readonly browser: Session
-  /** The session of this id, which lives until the browser says that it is detached. */
+  /** The session with this id. It lasts until the browser reports that it is detached. */
   readonly session: (id: string) => Session
 }
 
@@ -26,7 +29,7 @@ interface Waiting {
   readonly reject: (error: Error) => void
 }
 
-/** Speaks with a browser through its pipe: JSON texts, each closed by a zero byte. */
+/** Connects to a browser through a pipe. Messages are JSON, each followed by a zero byte. */
 export function connect(out: Writable, back: Readable): Connection {
   const emitters = new Map<string | undefined, EventEmitter>()
   const waiting = new Map<number, Waiting>()
@@ -40,7 +43,7 @@ export function connect(out: Writable, back: Readable): Connection {
         waiting.set(++last, { sessionId: id, resolve, reject })
         out.write(`${JSON.stringify({ id: last, sessionId: id, method, params })}\0`)
       })
-      // A page may go at any time. Only who waits for the answer needs to know.
+      // A page can close at any time. Only somebody who waits for the answer has to know that.
       answer.catch(() => {})
       return answer
     }
@@ -65,7 +68,7 @@ export function connect(out: Writable, back: Readable): Connection {
     if (message.method === 'Target.detachedFromTarget') drop(message.params.sessionId)
   }
 
-  /** The browser leaves commands to a page unanswered when that page goes. */
+  /** Rejects the open commands of a page that is gone, since the browser never answers them. */
   function drop(id?: string): void {
     if (id !== undefined) emitters.delete(id)
     for (const [number, request] of waiting) {
@@ -85,7 +88,8 @@ export function connect(out: Writable, back: Readable): Connection {
       try {
         dispatch(JSON.parse(text))
       } catch (error) {
-        // The application's own fault: it is reported as one, and costs no other message.
+        // An error in the application's own code. It is thrown separately, so that the messages after this one are
+        // still handled.
         queueMicrotask(() => {
           throw error
         })

@@ -24,7 +24,10 @@ const windowsPrograms = [
   'BraveSoftware/Brave-Browser/Application/brave.exe',
 ]
 
-/** Distributions start these through a script that takes longer than the rest of the start. */
+/**
+ * Some systems start these browsers with a script that takes longer than everything else. These are the programs
+ * themselves.
+ */
 const wrapped: Readonly<Record<string, string>> = { '/usr/bin/chromium': '/usr/lib/chromium/chromium' }
 
 export function findBrowser(): string {

@@ -6,7 +6,10 @@ import { platform } from '../host.ts'
 
 const patience = 3000
 
-/** A new profile offers to keep no password: Electron doesn't, and the application's own must not get there. */
+/**
+ * Prepares a new profile, so that the browser doesn't offer to save passwords. Electron doesn't either, and the
+ * application's password must not get there.
+ */
 export function prepareProfile(profile: string): void {
   const file = join(profile, 'Default', 'Preferences')
   if (existsSync(file)) return
@@ -15,8 +18,8 @@ export function prepareProfile(profile: string): void {
 }
 
 /**
- * After a crash the browser of the last run may still be ending and hold its profile. A new one would
- * hand its window over to it and go, so the old one is waited for, and ended when it takes long.
+ * Waits until no other browser uses the profile, and ends one that takes too long. After a crash the old browser may
+ * still be closing, and a new one would hand its window over to it and quit.
  */
 export async function freeProfile(profile: string): Promise<void> {
   const owner = ownerOf(profile)
@@ -32,7 +35,10 @@ export async function freeProfile(profile: string): Promise<void> {
   }
 }
 
-/** The browser leaves a link that reads `<host>-<process id>`. Windows frees a profile by itself. */
+/**
+ * The process that uses a profile. The browser leaves a link of the form `<host>-<process id>`. On Windows, profiles
+ * are released by themselves.
+ */
 function ownerOf(profile: string): number | undefined {
   try {
     const id = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').pop())

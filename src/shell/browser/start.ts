@@ -13,7 +13,7 @@ export interface Browser extends Connection {
   readonly profile: string
 }
 
-/** What the browser calls itself before servers. Some refuse one that says that it has no display. */
+/** How the browser identifies itself. It doesn't say that it has no display, since some servers refuse that. */
 export let userAgent = ''
 
 export const headless =
@@ -21,9 +21,8 @@ export const headless =
   (platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
 
 /**
- * The windows' pages come from this process, and those of the web through its proxy. Whatever else the browser would ask for
- * goes to its maker, so it finds no server by a name, and
- * doesn't ask the system's proxy for one.
+ * Keeps the browser from finding any server by name. The windows' pages come from this process, and those of the web
+ * through its proxy, so all else would be the browser's own requests to its maker.
  */
 const withoutNames = ['--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1', '--no-proxy-server']
 
@@ -55,10 +54,13 @@ const quiet = [
   '--use-mock-keychain',
 ]
 
-/** Pages of ours open windows without a press. One of somebody else's would send a request before its window is refused. */
+/**
+ * The application's pages may open windows without a click. A page from elsewhere would send a request before its
+ * window is refused.
+ */
 const opensWindows = '--disable-popup-blocking'
 
-/** What a browser does beside showing pages. The first two start two more processes with every window. */
+/** Features of a browser that aren't needed. The first two would start two more processes with every window. */
 const unused = [
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
@@ -71,7 +73,7 @@ const unused = [
   'Translate',
 ]
 
-/** A browser that nobody sees or hears, and that reaches nothing past its pages' proxies. */
+/** Options for a browser that nobody sees or hears. It has no connections except through the proxies of its pages. */
 const unnoticed = [
   '--headless=new',
   '--mute-audio',
@@ -79,7 +81,7 @@ const unnoticed = [
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ]
 
-/** Starts a browser with no window and no open port; it ends by itself when this process does. */
+/** Starts a browser without a window and without an open port. It ends by itself when this process does. */
 export async function startBrowser(profile: string, isUnnoticed = false): Promise<Browser> {
   const program = findBrowser()
   try {
@@ -99,7 +101,7 @@ export async function startBrowser(profile: string, isUnnoticed = false): Promis
     {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: browserEnvironment(),
-      // Ctrl+C in a terminal is for the application, which then closes its windows in order.
+      // Ctrl+C in a terminal should only reach the application, which then closes its windows properly.
       detached: platform !== 'win32',
     },
   )
@@ -118,14 +120,17 @@ export async function startBrowser(profile: string, isUnnoticed = false): Promis
     )
   })
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  // A browser that ends at once closes its pipe first, which says less than its status.
+  // A browser that ends at once closes its pipe first. Its exit status says more, so that is waited for.
   const answered = connection.browser.send('Browser.getVersion').catch(() => failed)
   const version = await Promise.race([answered, failed])
   userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
   return { ...connection, process: child, program, profile }
 }
 
-/** In the locale C, a browser whose profile lies in /home/jürgen takes no input. */
+/**
+ * The environment for the browser. In the plain locale C, it accepts no input if its profile lies in a folder such as
+ * /home/jürgen.
+ */
 export function browserEnvironment({ LC_ALL, LC_CTYPE, LANG } = process.env): NodeJS.ProcessEnv {
   const isPlain = /^(?:C|POSIX)?$/.test(LC_ALL || LC_CTYPE || LANG || '')
   return platform === 'linux' && isPlain ? { ...process.env, LC_ALL: 'C.UTF-8' } : process.env

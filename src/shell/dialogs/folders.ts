@@ -6,7 +6,7 @@ import { platform } from '../host.ts'
 import { getPath } from '../paths.ts'
 import type { Entry, Folder, Place, Spot } from './questions.ts'
 
-/** What a file dialog sees of the disk. */
+/** The content of a folder, for a file dialog. */
 export async function readFolder(name: string, from: string): Promise<Folder> {
   const path = resolve(from, name)
   const names = await explained(readdir(path), `“${path}” can’t be opened`)
@@ -15,7 +15,7 @@ export async function readFolder(name: string, from: string): Promise<Folder> {
   return { path, parent: parent === path ? null : parent, entries: entries.filter(entry => entry !== null) }
 }
 
-/** Null for what went meanwhile, and for links that lead nowhere. */
+/** An entry of a folder. Null if it has vanished meanwhile, or is a link that leads nowhere. */
 function readEntry(folder: string, name: string): Promise<Entry | null> {
   return stat(join(folder, name)).then(
     found => ({ name, isFolder: found.isDirectory(), bytes: found.size, changed: found.mtimeMs }),
@@ -23,7 +23,7 @@ function readEntry(folder: string, name: string): Promise<Entry | null> {
   )
 }
 
-/** What a person means by a path: from the folder where they are, or from their home when it begins with "~". */
+/** The place that a typed path means. It begins at the present folder, or at the home folder if it starts with "~". */
 export async function locate(typed: string, from: string): Promise<Spot> {
   const path = resolve(from, typed.replace(/^~(?=$|[\\/])/, homedir()))
   const found = await stat(path).catch(() => null)
@@ -31,7 +31,7 @@ export async function locate(typed: string, from: string): Promise<Spot> {
   return { folder: dirname(path), name: basename(path), exists: found !== null }
 }
 
-/** Where a dialog begins. A folder that has gone since gives way to the one that held it. */
+/** The place where a dialog begins. If its folder no longer exists, the nearest one above it. */
 export async function startingSpot(defaultPath: string, latest: string): Promise<Spot> {
   const spot = await locate(defaultPath, latest)
   let { folder } = spot
@@ -70,7 +70,7 @@ async function explained<T>(work: Promise<T>, what: string): Promise<T> {
   }
 }
 
-/** The folders that a person looks for first, and the drives. */
+/** The folders that people look for first, and the drives. */
 export async function places(): Promise<Place[]> {
   const own: Place[] = [
     { name: 'Home', path: homedir() },
@@ -99,7 +99,10 @@ const volumes = () =>
     () => [],
   )
 
-/** Desktops mount what a person plugs in under these; the list writes blanks as numbers. */
+/**
+ * The drives and sticks that are connected. Desktops mount them below these folders, and the system's list writes
+ * blanks as numbers.
+ */
 function mounts(): string[] {
   const lines = readFileSync('/proc/self/mounts', 'utf8').split('\n')
   return lines

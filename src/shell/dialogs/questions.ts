@@ -1,4 +1,4 @@
-/** What a dialog's page is asked to show. */
+/** A question that a dialog's page shows. */
 export type Question = MessageQuestion | FileQuestion
 
 export interface MessageQuestion {
@@ -8,7 +8,7 @@ export interface MessageQuestion {
   readonly message: string
   readonly detail: string
   readonly buttons: readonly string[]
-  /** The button that is ready to be pressed, if any, and the one that Escape stands for. */
+  /** The button that Enter presses, if there is one, and the one that Escape presses. */
   readonly defaultId: number | undefined
   readonly cancelId: number
   readonly checkboxLabel: string
@@ -24,7 +24,10 @@ export interface FileQuestion {
   readonly filters: readonly { readonly name: string; readonly extensions: readonly string[] }[]
   readonly mayChooseSeveral: boolean
   readonly showsHidden: boolean
-  /** Where it begins: what the application asks for, and from where that is meant. */
+  /**
+   * The place where the dialog begins, as the application asks for it, and the folder from which a relative path
+   * counts.
+   */
   readonly defaultPath: string
   readonly latestFolder: string
 }
@@ -34,7 +37,7 @@ export interface Place {
   readonly path: string
 }
 
-/** A place on the disk as a person names it: a folder, and a name in it that may not exist yet. */
+/** A place on the disk: a folder, and a name in it that may not exist yet. */
 export interface Spot {
   readonly folder: string
   readonly name: string
@@ -43,7 +46,7 @@ export interface Spot {
 
 export interface Folder {
   readonly path: string
-  /** Null for the uppermost. */
+  /** Null if there is no folder above it. */
   readonly parent: string | null
   readonly entries: readonly Entry[]
 }
@@ -55,15 +58,15 @@ export interface Entry {
   readonly changed: number
 }
 
-/** What a dialog's page asks of the main process. A refusal is a sentence for the person. */
+/** The requests of a dialog's page to the main process. If one is refused, the error is a sentence for the person. */
 export interface DialogRequests {
   question(): Question
-  /** The window becomes so high as its content needs, which has this room so far. */
+  /** Fits the window to the height of its content. `room` is the size that the content has now. */
   fit(height: number, room: { readonly width: number; readonly height: number }): void
   places(): Promise<readonly Place[]>
-  /** Where to begin, and the name that is chosen there or offered. */
+  /** The folder where the dialog begins, and the name that is selected or suggested there. */
   start(defaultPath: string, latestFolder: string): Promise<Spot>
-  /** Both from the folder where the person is. */
+  /** In both requests, relative paths count from `from`. */
   read(path: string, from: string): Promise<Folder>
   locate(typed: string, from: string): Promise<Spot>
   makeFolder(folder: string, name: string): Promise<void>
@@ -75,7 +78,7 @@ export interface MessageAnswer {
   readonly checkboxChecked: boolean
 }
 
-/** The names that were chosen in a folder; none stands for the folder itself. */
+/** The names that were chosen in a folder. If there are none, the folder itself was chosen. */
 export interface FileAnswer {
   readonly folder: string
   readonly names: readonly string[]

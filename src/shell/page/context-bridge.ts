@@ -7,8 +7,8 @@ export interface ContextBridge {
 }
 
 /**
- * What a preload hands to its page and back, by Electron's rules for two separate worlds.
- * The page gets this function as source text, so it refers to nothing outside itself.
+ * Passes values and functions between a preload and its page, with Electron's rules for separate worlds. The page gets
+ * this function as source text, so it must not refer to anything outside.
  */
 export function createContextBridge(): ContextBridge {
   const deepest = 1000
@@ -128,7 +128,7 @@ export function createContextBridge(): ContextBridge {
         // biome-ignore lint/security/noGlobalEval: the text is the preload's own function
         call = globalThis.eval(`(${func})`)
       } catch (error) {
-        // The content policy of a page that has loaded forbids text as code.
+        // The page has a content policy that doesn't allow this. The original function is then used.
         if (!(error instanceof EvalError)) throw error
       }
       return wrap(call, 'page', 'preload')(...args)

@@ -10,7 +10,10 @@ type Run = (
 ) => void
 
 export interface PreloadSettings {
-  /** Names of the way out to the main process and of the way in, taken off the window at once. */
+  /**
+   * The names of the functions for sending to the main process and for receiving. They are removed from the window at
+   * once.
+   */
   readonly binding: string
   readonly receiver: string
   readonly process: object
@@ -19,8 +22,8 @@ export interface PreloadSettings {
 }
 
 /**
- * Runs a preload before the scripts of its page.
- * The page gets this function as source text, so it refers to nothing outside itself.
+ * Runs a preload before the scripts of its page. The page gets this function as source text, so it must not refer to
+ * anything outside.
  */
 export function startPreload(
   settings: PreloadSettings,
@@ -123,7 +126,7 @@ export function startPreload(
   tell('hello')
   followWindow(tell, settings.hasDisplay)
 
-  // The browser would ask in a way of its own; here the application decides first.
+  // The application decides before the browser asks the user.
   const devices = navigator.mediaDevices
   const open = devices?.getUserMedia.bind(devices)
   if (open) {

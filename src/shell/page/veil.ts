@@ -1,4 +1,4 @@
-// Each function reaches the page as source text, so it refers to nothing outside itself.
+// The page gets each of these functions as source text, so they must not refer to anything outside.
 
 /** Keeps keys and clicks from a page while a dialog of its window is open. */
 export function drawVeil(): void {
@@ -11,7 +11,7 @@ export function drawVeil(): void {
   veil.showModal()
 }
 
-/** The browser gives the focus back to what had it. */
+/** Lets keys and clicks through again. The browser gives the focus back to the element that had it. */
 export function liftVeil(): void {
   const veil = document.querySelector<HTMLDialogElement>('.shell-veil')
   veil?.close()

@@ -1,17 +1,18 @@
 /**
- * Tells the main process what becomes of the window through its page, which nothing else reports.
- * The page gets this function as source text, so it refers to nothing outside itself.
+ * Reports to the main process what happens to the window, since only its page notices that. The page gets this function
+ * as source text, so it must not refer to anything outside.
  */
 export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: boolean): void {
-  // A page closes its window by Electron's rule, whatever opened it.
+  // In Electron, a page can close its window however that was opened. A browser would refuse.
   window.close = () => tell('close')
-  // The application decides. A window that the browser opens is seen before it can be closed, and may hold up this page.
+  // The application opens the window, if it allows that. One that the browser opens would be seen before it could be
+  // closed, and could block this page.
   window.open = (address = '', name = '', features = '') => {
     tell('open', new URL(address, document.baseURI).href, name, features)
     return null
   }
 
-  // What is only typed isn't told: it would cost a message for every letter.
+  // Letters that are only typed aren't reported, since that would take a message for each.
   const reportKey = (event: KeyboardEvent) => {
     const { type, key, code, repeat: isAutoRepeat, shiftKey, ctrlKey, altKey, metaKey, location } = event
     if (!ctrlKey && !metaKey && !/^F\d+$/.test(key)) return
@@ -43,7 +44,7 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
   })
 
   const isInField = ({ target }: Event) => target instanceof Element && !!target.closest('input, textarea')
-  // What is dropped, be it a file or a link, the browser would open in a window of its own. Fields take text.
+  // The browser would open a dropped file or link in a window of its own. Text can still be dropped into fields.
   window.addEventListener('dragover', event => {
     const { dataTransfer, defaultPrevented } = event
     if (!dataTransfer || defaultPrevented) return
@@ -51,7 +52,7 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
     event.preventDefault()
     dataTransfer.dropEffect = 'none'
   })
-  // It would do the same with a link that asks for it, or pressed by the middle button, or while a key is held.
+  // The browser would also open a window for some links, for the middle button, and while certain keys are held.
   const openLink = (event: MouseEvent) => {
     const { target, button, ctrlKey, metaKey, shiftKey, altKey } = event
     const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href]')
@@ -64,20 +65,20 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
   for (const name of ['click', 'auxclick'] as const) window.addEventListener(name, openLink)
 
   if (!hasDisplay) return
-  // The browser would open pages and windows of its own, print, or take the window away.
+  // Ignores the browser's own keys for opening pages and windows, printing, and closing the window.
   const keepToPage = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, shiftKey } = event
     const isCommand = /^[dehjklnopqrstuw]$/i.test(key) || (key === 'Delete' && shiftKey)
     if (/^F[157]$/.test(key) || ((ctrlKey || metaKey) && isCommand)) event.preventDefault()
   }
   window.addEventListener('keydown', keepToPage, true)
-  // So would its menu. In a field it helps to cut, copy and paste.
+  // Its menu could do the same, so it only opens in fields, where it helps to cut, copy and paste.
   window.addEventListener('contextmenu', event => isInField(event) || event.preventDefault())
   for (const name of ['focus', 'blur', 'resize'] as const)
     window.addEventListener(name, () => tell('moved', name))
   document.addEventListener('visibilitychange', () => tell('moved', 'resize'))
-  // Makes the browser ask before its own close button closes the window, so that the application can refuse.
-  // It does so only for a page that was used, and complains about any other.
+  // Makes the browser ask before its own close button closes the window, so that the application can refuse. The
+  // browser only does so if the page was used, and reports an error for any other.
   const guard = (event: BeforeUnloadEvent) => event.preventDefault()
   for (const name of ['pointerdown', 'keydown'] as const) {
     window.addEventListener(name, () => window.addEventListener('beforeunload', guard), {

@@ -69,8 +69,8 @@ type Served = Pick<
 let last = 0
 
 /**
- * What the window is, is kept here and followed by the browser, which without a display
- * knows neither focus nor minimized windows.
+ * A window in a browser. Its state is kept here and the browser follows it, since without a display it knows neither
+ * the focus nor minimised windows.
  */
 export class BrowserWindow extends EventEmitter implements Served {
   readonly id = ++last
@@ -81,8 +81,8 @@ export class BrowserWindow extends EventEmitter implements Served {
   #beforeMaximized: Rectangle | undefined
   #title: string
   /**
-   * A browser has no window that one could see through. One without a shadow is no more than its drawing, and its page
-   * runs unseen; with a shadow it is a thing of its own, and stands as any other window.
+   * Whether the window isn't shown at all. A browser has no transparent windows. One that is transparent and has no
+   * shadow is only a drawing, so its page runs without a window; with a shadow, it is shown like any other.
    */
   readonly #isUnseen: boolean
   #opacity: number
@@ -246,7 +246,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.#page.then(command, () => {})
   }
 
-  /** Takes over what the person at the display did to the window. */
+  /** Takes over what the person has done to the window. */
   async #follow(by: 'focus' | 'blur' | 'resize'): Promise<void> {
     if (by === 'focus' && this.isFocusable()) moveFocus(this)
     if (by === 'blur') this.blur()
@@ -272,7 +272,7 @@ export class BrowserWindow extends EventEmitter implements Served {
 
   isFocusable = (): boolean => this.#options.focusable ?? true
 
-  // These are for windows that float over others, which a browser doesn't have.
+  // These only matter for windows that float above others, and a browser has none.
   setMovable(): void {}
   setShape(): void {}
   setIgnoreMouseEvents(): void {}
@@ -287,7 +287,7 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   close(): void {
-    // A listener may have destroyed it.
+    // A listener may have closed the window itself.
     if (allows(this, 'close') && !this.#destroyed) this.destroy()
   }
 
@@ -297,8 +297,8 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   /**
-   * A display paints no hidden window, so one that is to be shown when it is ready is open by then.
-   * One that the application doesn't want to show is put away.
+   * Called when the page was first drawn. A display doesn't draw hidden windows, so the window is open by now; if the
+   * application doesn't want it to be shown, it is minimised.
    */
   #painted(): void {
     firstPaint.resolve()
@@ -308,7 +308,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     }, 100)
   }
 
-  /** A page that nobody has touched yet goes without asking. */
+  /** Called when the window is gone. If nobody has used its page yet, the browser doesn't ask before it closes it. */
   #taken(): void {
     if (!this.#destroyed && !this.#askedToClose) this.emit('close', createEvent())
     this.#closed()

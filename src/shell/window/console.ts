@@ -12,7 +12,7 @@ const levels: Readonly<Record<string, Message['level']>> = {
   assert: 'error',
 }
 
-/** Everything that a page's console shows: what it writes, its uncaught errors, and the browser's own remarks. */
+/** Reports everything on a page's console: its messages, uncaught errors, and the browser's own remarks. */
 export function reportConsole(session: Session, listener: (message: Message) => void): void {
   const report = (level: string, message: string, line = 0, source = '') =>
     listener({ level: levels[level] ?? 'info', message, lineNumber: line, sourceId: fromPageAddress(source) })

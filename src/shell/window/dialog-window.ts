@@ -16,12 +16,12 @@ const sizes = {
   message: { width: 460, height: 200 },
   file: { width: 760, height: 520 },
 }
-/** A longer text scrolls. */
+/** The largest height of the window. A longer text scrolls. */
 const mostHeight = 520
 
 /**
- * Shows a question in a window of its own, before the one that it belongs to. Null when the person closes it instead of
- * answering, or when its window or the application takes it away.
+ * Shows a question in a window of its own, in front of the one that it belongs to. Null if it isn't answered: the
+ * person has closed it, or its window or the application has.
  */
 export async function showQuestion(
   question: Question,
@@ -42,13 +42,13 @@ export async function showQuestion(
   parent?.once('closed', dismiss)
   signal?.addEventListener('abort', dismiss)
   whenClosed(targetId, dismiss)
-  // Its window may have closed, or the application changed its mind, while the page opened.
+  // While the page opened, its window may have closed or the application may have withdrawn the question.
   if (parent?.isDestroyed() || signal?.aborted) dismiss()
 
   const requests: DialogRequests = {
     question: () => question,
     fit(height, room) {
-      // A person may have larger text in all windows.
+      // If the person uses larger text, the window has to be larger by the same factor.
       const zoom = bounds.width / room.width
       const whole = Math.ceil(bounds.height + (Math.min(height, mostHeight) - room.height) * zoom)
       placePage(page, { ...bounds, height: whole, ...place(whole) })
@@ -79,7 +79,7 @@ export async function showQuestion(
   }
 }
 
-/** In the middle of its window, a little higher. */
+/** A place in the middle of another window, a little above its centre. */
 function within(outer: Rectangle, { width, height }: { width: number; height: number }): Rectangle {
   return {
     x: Math.max(0, Math.round(outer.x + (outer.width - width) / 2)),
@@ -89,7 +89,9 @@ function within(outer: Rectangle, { width, height }: { width: number; height: nu
   }
 }
 
-/** A refusal travels as a sentence, without the words that Electron puts before an error. */
+/**
+ * Answers a request of the page. An error is sent as its sentence alone, without the text that Electron puts before it.
+ */
 async function serve(
   requests: DialogRequests,
   document: Document,
@@ -106,7 +108,7 @@ async function serve(
 const load = createRequire(import.meta.url)
 const pageHalf = join(import.meta.dirname, '../page/dialogs')
 
-/** Every function and class of the page's half, and the look. */
+/** The page's script: its style, and every function and class of its folder. */
 function script(): string {
   const modules = readdirSync(pageHalf).filter(name => name.endsWith('.ts'))
   const parts = modules.flatMap(name => Object.values(load(join(pageHalf, name))))
@@ -114,7 +116,7 @@ function script(): string {
   return `${parts.join('\n')}\nstartDialog(require('electron').ipcRenderer, ${JSON.stringify(fonts() + style)})`
 }
 
-/** As the application has them. Without them the system's own do. */
+/** The application's own fonts. If their files are missing, the page uses the system's. */
 function fonts(): string {
   const faces = [
     ['Inter', '100 900', '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2'],

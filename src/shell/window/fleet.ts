@@ -4,10 +4,10 @@ import type { BrowserWindow } from './browser-window.ts'
 /** All open windows, and which of them has the focus. */
 export const windows = new Map<number, BrowserWindow>()
 
-/** Tells the application object of `created`, `focus`, `blur`, `gone` and `empty`. */
+/** Emits `created`, `focus`, `blur`, `gone` and `empty` for the application. */
 export const fleet = new EventEmitter()
 
-/** Of any window. */
+/** Resolves when any window has been drawn for the first time. */
 export const firstPaint = Promise.withResolvers<void>()
 
 let focused: BrowserWindow | undefined
@@ -15,7 +15,7 @@ let reported: BrowserWindow | undefined
 
 export const getFocused = (): BrowserWindow | null => focused ?? null
 
-/** A window system tells where the focus came to rest, a little after it was asked to move it. */
+/** Moves the focus. The events follow a moment later, as from a real window system. */
 export function moveFocus(next: BrowserWindow | undefined): void {
   if (focused === next) return
   focused = next

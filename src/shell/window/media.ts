@@ -6,7 +6,7 @@ import type { WebContents } from './web-contents.ts'
 
 const devices = { audio: 'microphone', video: 'camera' } as const
 
-/** Passes the application's decision on a page's wish for microphone and camera to the browser. */
+/** Tells the browser whether the application lets a page use microphone and camera. */
 export async function decideMedia(
   { browser }: Page,
   contents: WebContents,

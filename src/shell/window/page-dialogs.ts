@@ -2,10 +2,10 @@ import type { Session } from '../browser/connection.ts'
 import { headless } from '../browser/start.ts'
 import { ask, hasPerson } from '../person.ts'
 
-/** A page stands still until its alert, confirm or prompt is answered. */
+/** Answers a page's alert, confirm or prompt. The page stands still until then. */
 export function answerPageDialogs(session: Session, mayClose: () => boolean): void {
   session.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt }) => {
-    // On a display the browser shows it.
+    // If there is a display, the browser shows the question there.
     if (type !== 'beforeunload' && !headless && !hasPerson()) return
     const answer =
       type === 'beforeunload'
@@ -16,7 +16,7 @@ export function answerPageDialogs(session: Session, mayClose: () => boolean): vo
   })
 }
 
-/** As if there were none: the page goes on at once. */
+/** Closes a page's questions at once, so that it goes on as if there were none. */
 export function dismissPageDialogs(session: Session): void {
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     void session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })

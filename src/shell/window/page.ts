@@ -9,7 +9,7 @@ export interface Page {
   readonly session: Session
   readonly targetId: string
   readonly browser: Browser
-  /** Whether a person can see its window. */
+  /** Whether somebody can see the page's window. */
   readonly isOnDisplay: boolean
 }
 
@@ -25,7 +25,7 @@ interface WindowBounds {
 
 const prepared = new WeakMap<Browser, Promise<Page>>()
 
-/** Opens the first window's page while the application still loads. */
+/** Opens the page of the first window while the application is still loading. */
 export function preparePage(browser: Browser): void {
   if (!headless) return
   const page = openInvisible(browser).then(targetId => attach(browser, targetId))
@@ -33,7 +33,10 @@ export function preparePage(browser: Browser): void {
   prepared.set(browser, page)
 }
 
-/** `place` is what the application asks for; without one, a window stands in the middle of the screen. */
+/**
+ * Opens a window with a page. `place` is where the application wants it; if it says nothing, that is the middle of the
+ * screen.
+ */
 export async function openPage(
   browser: Browser,
   bounds: Rectangle,
@@ -51,7 +54,7 @@ async function openNew(browser: Browser, bounds: Rectangle, color: string): Prom
   return attach(browser, await (headless ? openInvisible(browser) : openVisible(browser, bounds, color)))
 }
 
-/** Only a page knows how large the display is. What stands beyond its edge couldn't be reached. */
+/** The window's place, moved onto the display if necessary. Only a page knows how large that is. */
 async function onScreen(
   { session }: Page,
   asked: Rectangle,
@@ -77,7 +80,7 @@ async function onScreen(
   }
 }
 
-/** `browserContextId` is that of the session that the page belongs to, if it isn't the application's own. */
+/** Opens a page that isn't shown. `browserContextId` is that of its session, if that isn't the application's own. */
 async function openInvisible({ browser }: Browser, browserContextId?: string): Promise<string> {
   const { width, height } = screenArea
   const { targetId } = await browser.send('Target.createTarget', {
@@ -96,8 +99,8 @@ async function attach(browser: Browser, targetId: string, isOnDisplay = !headles
 }
 
 /**
- * Opens a page that belongs to no window. Nothing of it is drawn, but it can be heard. A browser has it only beside others,
- * and the first that a person sees comes first.
+ * Opens a page without a window. It isn't drawn, but it can be heard. The browser only allows that beside another page,
+ * so this waits for the first one that is shown.
  */
 export async function openUnseen(browser: Browser, bounds: Rectangle): Promise<Page> {
   await firstPaint.promise
@@ -118,7 +121,10 @@ export async function openUnnoticed(
   return page
 }
 
-/** Without a display a window has no frame, so the page is as large as the window; larger text leaves it less room. */
+/**
+ * Gives a page its place and size. Without a display, windows have no frame, so the page is as large as its window.
+ * Larger text leaves it less room.
+ */
 export function placePage(page: Page, { x, y, width, height }: Rectangle, zoomFactor = 1): void {
   if (!page.isOnDisplay) {
     const room = { width: Math.round(width / zoomFactor), height: Math.round(height / zoomFactor) }
@@ -129,7 +135,7 @@ export function placePage(page: Page, { x, y, width, height }: Rectangle, zoomFa
   }
 }
 
-/** Only a display has windows that can be put away or fill it. */
+/** Minimises a window or makes it fill the display, if there is one. */
 export function setWindowState(page: Page, windowState: WindowState): void {
   if (page.isOnDisplay) changeWindow(page, { windowState })
 }
@@ -138,7 +144,7 @@ export function raisePage({ session, isOnDisplay }: Page): void {
   if (isOnDisplay) void session.send('Page.bringToFront')
 }
 
-/** What the person at the display made of the window. */
+/** The place and state of a window, after the person has changed them. */
 export async function readWindow({ browser, targetId }: Page): Promise<Rectangle & { state: WindowState }> {
   const { bounds } = await browser.browser.send('Browser.getWindowForTarget', { targetId })
   const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds

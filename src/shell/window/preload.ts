@@ -6,7 +6,7 @@ import type { Session } from '../browser/connection.ts'
 import { headless } from '../browser/start.ts'
 import { createCodec } from '../codec.ts'
 
-/** The page's half is typed against a page, so it is loaded here by name only. */
+/** The page's half has the types of a browser, so it can't be imported here, and is loaded by name. */
 const load = createRequire(import.meta.url)
 const pageHalf = () =>
   [
@@ -21,7 +21,7 @@ export const codec = createCodec({
   read: text => new Uint8Array(Buffer.from(text, 'base64')),
 })
 
-/** One document of a window. What is said to it after it has gone is lost, as it should be. */
+/** A document in a window. If it is gone, messages to it are lost, as they should be. */
 export interface Document {
   post(...message: unknown[]): void
 }
@@ -50,7 +50,7 @@ export interface Preload {
   readonly source: string
 }
 
-/** Runs a preload before the scripts of every page of a window, and hears what it says. */
+/** Runs a preload before the scripts of every page in a window, and receives its messages. */
 export async function installPreload(
   session: Session,
   preload: Preload | undefined,
@@ -91,7 +91,7 @@ function (require, module, exports, process) {${preload?.source ?? ''}
   })
 }
 
-/** One that can't be read fails in its page, as any other fault of it does. */
+/** Reads a preload. If that fails, the error appears in the page, like all errors of a preload. */
 export function readPreload(file: string): Preload {
   try {
     return { file, source: readFileSync(file, 'utf8') }
@@ -100,10 +100,10 @@ export function readPreload(file: string): Preload {
   }
 }
 
-/** The version whose behaviour is served, from the declarations that the shell is checked against. */
+/** The version of Electron that this behaves like. The shell is checked against its type declarations. */
 const electronVersion = '45.0.0'
 
-/** The browser takes many short texts far faster than a long one, and the page can go on between them. */
+/** Long texts are sent in pieces. The browser takes those much faster, and the page can go on between them. */
 const pieces = /.{1,65536}/gsu
 
 function openDocument(session: Session, contextId: number, receiver: string): Document {

@@ -3,7 +3,10 @@ import type { Session } from '../browser/connection.ts'
 const every = 15_000
 const patience = 15_000
 
-/** Asks the page for a sign of life now and then, as a browser does when a click stays without effect. */
+/**
+ * Asks the page for an answer from time to time, and reports when it no longer responds or does again. A browser would
+ * notice that at a click.
+ */
 export function watchResponses(session: Session, tell: (event: 'unresponsive' | 'responsive') => void): void {
   let isSilent = false
 
@@ -23,7 +26,7 @@ export function watchResponses(session: Session, tell: (event: 'unresponsive' | 
     setTimeout(again, every).unref()
   }
 
-  // It ends with the page, which then leaves the question unanswered.
+  // Ends when the page does, since the question then isn't answered.
   const again = () => void ask().catch(() => {})
   setTimeout(again, every).unref()
 }

@@ -2,12 +2,12 @@ import { EventEmitter } from 'node:events'
 import type { Display, Point, Rectangle, Screen } from 'electron'
 import { requireReady } from '../ready.ts'
 
-/** The one display that windows find where there is none. */
+/** The size of the display that is assumed if there is none. */
 export const screenArea: Readonly<Rectangle> = { x: 0, y: 0, width: 1920, height: 1080 }
 
 type Known = Pick<Display, 'id' | 'bounds' | 'workArea' | 'scaleFactor'>
 
-/** Only a page knows the display, and only the one that it is on. */
+/** The display, as far as it is known. Only a page can say more, and only about the one that it is on. */
 let display: Known = { id: 1, bounds: screenArea, workArea: screenArea, scaleFactor: 1 }
 
 const emitter = new EventEmitter()

@@ -3,7 +3,7 @@ import type { Session } from '../browser/connection.ts'
 const closings = new Map<string, () => void>()
 const awaited = new Map<string, (targetId: string) => void>()
 
-/** A page may also go by its own script, or by its window's own button. */
+/** Calls back when a page is closed, which its own script or the button of its window can also do. */
 export function whenClosed(targetId: string, listener: () => void): void {
   closings.set(targetId, listener)
 }
@@ -17,7 +17,8 @@ export function followTargets(browser: Session): void {
   browser.on('Target.targetCreated', ({ targetInfo: { targetId, url, openerId } }) => {
     awaited.get(url)?.(targetId)
     awaited.delete(url)
-    // The application has been asked whether the page may open a window, and opens one of its own then.
+    // The page has opened this window itself. The application was asked about that, and opens one of its own if it
+    // allows it.
     if (openerId && closings.has(openerId)) void browser.send('Target.closeTarget', { targetId })
   })
   browser.on('Target.targetDestroyed', ({ targetId }) => {

@@ -7,8 +7,8 @@ import { whenOpened } from './targets.ts'
 let last = 0
 
 /**
- * Opens a window without tabs on the screen. A browser opens one only for a second start of itself,
- * which hands the wish to the first and ends.
+ * Opens a window without tabs on the screen. A browser does that only if it is started a second time. The second one
+ * then passes the request on to the first, and ends.
  */
 export async function openVisible(
   browser: Browser,

@@ -45,7 +45,7 @@ type Frame = Pick<
 >
 type OpenHandler = Parameters<ElectronWebContents['setWindowOpenHandler']>[0]
 
-/** The page's half is typed against a page, so it is loaded here by name only. */
+/** The page's half has the types of a browser, so it can't be imported here, and is loaded by name. */
 const load = createRequire(import.meta.url)
 
 const all = new Map<string, WebContents>()
@@ -147,12 +147,12 @@ export class WebContents extends EventEmitter implements Served {
       this.#crashed = true
       this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 })
     })
-    // What belongs to no window of the application's own gets nothing of it.
+    // Windows of another session get nothing that belongs to the application.
     if (other) {
       await enabled
       return page
     }
-    // A page that is told to go elsewhere before it has taken the preload in would leave it behind.
+    // The preload has to be installed before the page loads anything else, or it would be missing there.
     const source = preload === undefined ? undefined : readPreload(preload)
     await installPreload(session, source, additionalArguments, (document, message) =>
       preload ? this.#hear(document, message) : this.#hearStranger(document, message),
@@ -160,7 +160,7 @@ export class WebContents extends EventEmitter implements Served {
     return page
   }
 
-  /** Whether the page gives way to another one, or the application itself takes it away. */
+  /** Whether another page is about to take this one's place, or the application is closing it. */
   #isLeaving = (): boolean => this.#destroyed || this.#asked !== undefined || this.#isNavigating
 
   #rename(title: string): void {
@@ -180,7 +180,10 @@ export class WebContents extends EventEmitter implements Served {
     this.emit('did-stop-loading', createEvent())
   }
 
-  /** A page without a preload, maybe from anywhere, has nothing to say to the application itself. */
+  /**
+   * Handles a message of a page without a preload. It can come from anywhere, so it may not send anything to the
+   * application.
+   */
   #hearStranger(document: Document, message: PageMessage): void {
     if (!['hello', 'send', 'invoke'].includes(message[0])) this.#hear(document, message)
   }
@@ -201,7 +204,7 @@ export class WebContents extends EventEmitter implements Served {
         this.#rename(message[1])
         break
       case 'key':
-        // It is told too late to be prevented.
+        // Electron would ask before the page gets the key. This is too late to prevent it.
         this.emit('before-input-event', createEvent(), message[1])
         break
       case 'moved':
@@ -228,7 +231,7 @@ export class WebContents extends EventEmitter implements Served {
     if (answer?.action !== 'deny') this.emit('open-window', url, answer?.overrideBrowserWindowOptions)
   }
 
-  /** Whether a page may go where its own script or a link leads it. The application's own loads always may. */
+  /** Whether a page may go to an address by a script or a link. Loads by the application itself are always allowed. */
   mayNavigate(address: string): boolean {
     const url = fromPageAddress(address)
     if (this.#asked === url || isBlank(address)) return true
@@ -247,10 +250,10 @@ export class WebContents extends EventEmitter implements Served {
     const loaded = new Promise<void>(resolve => this.once('did-finish-load', () => resolve()))
     this.#asked = withoutHash(url)
     const { errorText } = await session.send('Page.navigate', { url: toPageAddress(url) })
-    // Whoever listens tells a load that was given up from one that failed.
+    // The number tells listeners whether the load has failed or was given up.
     if (errorText) this.#fail(url, errorText.replace('net::', ''), errorText === 'net::ERR_ABORTED' ? -3 : -2)
     await loaded
-    // The way back would lead to the empty page with which the window was opened.
+    // Without this, "back" would lead to the empty page with which the window was opened.
     if (isFirst) void session.send('Page.resetNavigationHistory')
   }
 
@@ -267,7 +270,7 @@ export class WebContents extends EventEmitter implements Served {
   send(channel: string, ...args: unknown[]): void {
     if (typeof channel !== 'string') throw new TypeError('Missing required channel argument')
     try {
-      // Also where nobody hears it yet.
+      // If nobody can receive the message yet, it is still checked that it could be sent.
       if (this.#document) this.#document.post('emit', channel, args)
       else structuredClone(args)
     } catch (error) {
@@ -311,7 +314,7 @@ export class WebContents extends EventEmitter implements Served {
     this.#page.then(({ session }) => session.send('Page.reload')).catch(() => {})
   }
 
-  /** No key or click reaches the page, also after a reload, until the answered function is called. */
+  /** Keeps keys and clicks from the page, even after a reload. The function that this returns ends that. */
   holdInput(): () => void {
     const run = (name: 'drawVeil' | 'liftVeil') => {
       const expression = `(${load('../page/veil.ts')[name]})()`
@@ -326,14 +329,19 @@ export class WebContents extends EventEmitter implements Served {
     }
   }
 
-  /** The browser is started without any. */
+  /** This has no effect, since the browser is started without throttling. */
   setBackgroundThrottling(_allowed: boolean): void {}
 
-  /** Nothing is heard of the browser whose pages are to be silent, and it connects only through its proxy. */
+  /**
+   * These have no effect. The second browser, for which they are meant, is silent and only connects through its proxy.
+   */
   setAudioMuted(_muted: boolean): void {}
   setWebRTCIPHandlingPolicy(_policy: string): void {}
 
-  /** On a display the browser does it by itself, at the same keys, and keeps the size. */
+  /**
+   * Sets the text size, if there is no display. Otherwise the browser does that itself with the same keys, and
+   * remembers it.
+   */
   setZoomLevel(level: number): void {
     if (!headless) return
     this.#zoomFactor = 1.2 ** level
@@ -342,7 +350,7 @@ export class WebContents extends EventEmitter implements Served {
 
   getZoomFactor = (): number => this.#zoomFactor
 
-  /** The browser opens them by itself. */
+  /** This has no effect, since the browser has its own keys for that. */
   toggleDevTools(): void {}
 
   setWindowOpenHandler(handler: OpenHandler): void {

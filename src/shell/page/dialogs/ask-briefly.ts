@@ -1,6 +1,8 @@
 import { button, element } from './elements.ts'
 
-/** Asks within a dialog: for a name, when one is offered, else for a yes to what can't be undone. Null means no. */
+/**
+ * Asks something inside a dialog. If `offered` is given it asks for a name, and else for a confirmation. Null means no.
+ */
 export function askBriefly(text: string, action: string, offered?: string): Promise<string | null> {
   const isName = offered !== undefined
   const field = element('input', { className: 'field', ariaLabel: text, spellcheck: false })

@@ -1,5 +1,5 @@
-// The page gets every function and class of this folder as source text, in one scope: each is exported, and refers to
-// nothing outside of them.
+// The page gets every function and class in this folder as source text, all in one scope. So each has to be exported,
+// and must not refer to anything else.
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
@@ -11,7 +11,7 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made
 }
 
-/** `look` is "primary", "destructive" or nothing; Enter in a form presses none of them. */
+/** A button. `look` is "primary", "destructive" or empty. Enter in a form doesn't press it. */
 export function button(label: string, onclick: () => unknown, look = ''): HTMLButtonElement {
   return element('button', { type: 'button', className: `button ${look}`, textContent: label, onclick })
 }

@@ -4,7 +4,7 @@ import { button, element, icon } from './elements.ts'
 import { FileList } from './file-list.ts'
 import type { Ask } from './start.ts'
 
-/** Where a person looks for files or folders to open, or for the place and the name to save under. */
+/** The dialog in which a person chooses files or folders to open, or where to save something under which name. */
 export class FileChooser {
   readonly #question: FileQuestion
   readonly #ask: Ask
@@ -59,7 +59,7 @@ export class FileChooser {
       if (event.key === 'Escape' && !document.querySelector('dialog[open]')) this.#cancel()
     })
     document.body.replaceChildren(this.#form())
-    // A drive that doesn't answer keeps nobody from the others.
+    // Isn't waited for, since a drive may not answer.
     void this.#showPlaces()
     const start = await this.#ask('start', defaultPath, latestFolder)
     await this.#go(start.folder, start.name)
@@ -106,7 +106,7 @@ export class FileChooser {
 
   #cancel = () => this.#ask('answer', null)
 
-  /** Goes where a typed path leads. One that names a file stands for the answer. */
+  /** Goes to a typed path. If it is a file, that is the answer. */
   async #follow(typed: string): Promise<void> {
     const { kind } = this.#question
     const { folder, name, exists } = await this.#ask('locate', typed, this.#folder.path)
@@ -121,7 +121,7 @@ export class FileChooser {
     const mine = ++this.#asked
     await this.#explained(async () => {
       const read = await this.#ask('read', folder, this.#folder.path)
-      // Another folder may have been asked for while a slow drive answered.
+      // If another folder was opened while a slow drive answered, this one is ignored.
       if (mine !== this.#asked) return
       this.#folder = read
       this.#show(chosen)
@@ -208,7 +208,7 @@ export class FileChooser {
     })
   }
 
-  /** A name is mostly changed without its extension. */
+  /** Puts a name into the field, and selects it without its extension, which is seldom changed. */
   #offer(name: string): void {
     this.#name.value = name
     this.#name.focus()

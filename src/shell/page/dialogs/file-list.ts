@@ -1,7 +1,7 @@
 import type { Entry } from '../../dialogs/questions.ts'
 import { element, icon } from './elements.ts'
 
-/** What a file list tells: that other entries are chosen, one was opened, or the person wants out of the folder. */
+/** The events of a file list: other entries are selected, one was opened, or the person goes to the folder above. */
 export interface FileListEvents {
   chosen(entries: readonly Entry[]): void
   opened(entry: Entry): void
@@ -9,8 +9,8 @@ export interface FileListEvents {
 }
 
 /**
- * The entries of a folder, chosen with mouse or keys as in any list of the desktop. Only the rows that are seen are
- * drawn, so that a folder of any size opens at once.
+ * The entries of a folder. They are selected with mouse or keys, as in other lists of the desktop. Only the rows in
+ * sight are drawn, so that a folder of any size opens at once.
  */
 export class FileList {
   readonly element = element('div', {
@@ -25,7 +25,7 @@ export class FileList {
   readonly #events: FileListEvents
   readonly #chosen = new Set<number>()
   #entries: readonly Entry[] = []
-  /** The row that keys act on, and the one where a range began. */
+  /** The row that has the focus, and the row where a selected range began. */
   #current = 0
   #anchor = 0
   #typed = { text: '', at: 0 }
@@ -48,7 +48,7 @@ export class FileList {
 
   chosen = (): Entry[] => this.#entries.filter((_, index) => this.#chosen.has(index))
 
-  /** Folders first. One name can be chosen from the beginning. */
+  /** Shows entries, folders first. The one called `chosen` is selected. */
   show(entries: readonly Entry[], chosen: string, empty: string): void {
     const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
     this.#entries = entries.toSorted(
@@ -150,7 +150,9 @@ export class FileList {
     event.preventDefault()
   }
 
-  /** The row that a key leads to. With nothing chosen yet, the first arrow chooses the row that is marked. */
+  /**
+   * The row that a key leads to. If nothing is selected yet, the first arrow key selects the row that has the focus.
+   */
   #target(key: string): number | undefined {
     const last = this.#entries.length - 1
     const page = Math.max(1, Math.floor(this.element.clientHeight / this.#rowHeight) - 1)
@@ -173,7 +175,7 @@ export class FileList {
     this.#events.chosen(this.chosen())
   }
 
-  /** The next name that begins with what is typed within a second. */
+  /** Goes to the next name that begins with what was typed. After a second, typing begins anew. */
   #find({ key, timeStamp }: KeyboardEvent): void {
     const isNew = timeStamp - this.#typed.at > 1000
     this.#typed = { text: (isNew ? '' : this.#typed.text) + key.toLowerCase(), at: timeStamp }

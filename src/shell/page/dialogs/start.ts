@@ -8,7 +8,7 @@ export type Ask = <Name extends keyof DialogRequests>(
   ...args: Parameters<DialogRequests[Name]>
 ) => Promise<Awaited<ReturnType<DialogRequests[Name]>>>
 
-/** What the page has of its preload's `ipcRenderer`. */
+/** The part of `ipcRenderer` that the page gets from its preload. */
 interface Renderer {
   invoke(name: string, ...args: unknown[]): Promise<{ value?: unknown; refusal?: string }>
 }
@@ -20,14 +20,14 @@ export async function startDialog(renderer: Renderer, style: string): Promise<vo
     return value
   }) as Ask
 
-  // An Enter that is still held down from before must not answer what nobody has read.
+  // Ignores Enter if it was held before the dialog opened. Nobody can have read that yet.
   const dropHeld = (event: KeyboardEvent) => {
     if (!event.repeat || event.key !== 'Enter') return
     event.preventDefault()
     event.stopPropagation()
   }
   document.addEventListener('keydown', dropHeld, true)
-  // A file that is dropped here would take the place of the page.
+  // The page would be replaced by a file that is dropped here.
   for (const name of ['dragover', 'drop']) document.addEventListener(name, event => event.preventDefault())
 
   const question: Question = await ask('question')
