@@ -47,7 +47,7 @@ function mail(id: string, subject: string, from: string, snippet: string) {
   }
 }
 
-/** A model, and agents who have access to nothing yet. */
+/** Adds a model, and agents who have no access to anything yet. */
 const hire = ({ page }: AppWindow, ...names: string[]) => hireWith('openai', page, names)
 
 const hireWith = (vendor: 'openai' | 'anthropic', page: AppWindow['page'], names: readonly string[]) =>
@@ -72,7 +72,7 @@ const hireWith = (vendor: 'openai' | 'anthropic', page: AppWindow['page'], names
 const routedTo = (platformId: string) =>
   JSON.stringify({ route: 'platform', platformId, confidence: 'high', reason: 'It is there.' })
 
-/** The model takes this tool. */
+/** A reply in which the model calls this tool, if it is offered. */
 const taking =
   (name: string, input: object) =>
   ({ body }: { body: { tools?: { name: string; function?: { name: string } }[] } }) => {
@@ -191,7 +191,7 @@ story(
   },
 )
 
-/** Gives an agent access to the first connection, as the bar has said. */
+/** Gives an agent access to the first connection. The dispatch bar has told the user to do that. */
 async function letIn(main: AppWindow, name: string, service = 'Google Workspace'): Promise<void> {
   await main.click('app.openSettings')
   await main.click('settings.tab.agents')
@@ -207,7 +207,7 @@ async function letIn(main: AppWindow, name: string, service = 'Google Workspace'
   await main.click('settings.close')
 }
 
-/** An MCP server of the user's own, and an agent who may do everything there. */
+/** Connects an MCP server of the user's own, and lets an agent do everything there. */
 async function connectWiki(app: App, name: string, tool: Tool) {
   const server = await startMcp([tool])
   server.now.admits = 'anybody'
@@ -237,7 +237,7 @@ async function connectWiki(app: App, name: string, tool: Tool) {
 
 story('an appointment at Microsoft is moved by its name, with one question', async ({ home, start }) => {
   const app = await start({ home, addresses })
-  /** At noon in Greenwich, so that it is the same day nearly everywhere. */
+  /** Noon in Greenwich, when it is the same day nearly everywhere. */
   const noon = new Date().setUTCHours(12, 0, 0, 0)
   const at = (hours: number) => ({
     dateTime: new Date(noon + hours * 3_600_000).toISOString(),
@@ -266,7 +266,10 @@ story('an appointment at Microsoft is moved by its name, with one question', asy
   await expect.poll(() => microsoft.calendar[0]?.start.dateTime.slice(0, 10)).toBe(to.start.dateTime)
 })
 
-/** What real servers have and vendors refuse: no fields, lists of anything, alternatives, long texts, odd names. */
+/**
+ * Tools as real servers have them, which vendors refuse: without fields, with lists of anything, with alternatives,
+ * long texts or odd names.
+ */
 const AWKWARD: readonly Tool[] = [
   { name: 'list_issues', readOnly: true, description: 'Lists issues. '.repeat(100) },
   {

@@ -8,28 +8,28 @@ import { signIn } from './signIn.ts'
 import { type AppWindow, drive } from './window.ts'
 
 export interface Options {
-  /** The home folder to start in; a new one if none is given. */
+  /** The home folder. If absent, a new one is created. */
   readonly home?: Home
-  /** Starts as if on this system. */
+  /** The system that the application believes it runs on. */
   readonly platform?: 'darwin' | 'win32'
-  /** Servers of the test in the place of outside services. */
+  /** By name: addresses of the test's own servers, in place of outside services. */
   readonly addresses?: Partial<Record<AddressName, string>>
   readonly env?: NodeJS.ProcessEnv
-  /** What the person answers, in order, where it is asked before there is a window. */
+  /** Answers to questions that are asked before there is a window, in their order. */
   readonly answers?: readonly (readonly [question: string, value: unknown])[]
-  /** With its animations and the boot cascade, which a story otherwise does without. Leaves the sign-in to it. */
+  /** Keeps the animations and the boot cascade, which tests otherwise switch off. The story has to sign in itself. */
   readonly moving?: boolean
-  /** Stops at the sign-in, which a story otherwise has behind it. */
+  /** Stops at the sign-in, which is otherwise done before the story begins. */
   readonly signedOut?: boolean
-  /** Signs in and leaves the first run to the story, which otherwise has it behind it. */
+  /** Signs in and stops at the first run, which is otherwise done before the story begins. */
   readonly firstRun?: boolean
-  /** Runs the main process from its sources, not as built, so that `call` reaches its functions. */
+  /** Runs the main process from its sources and not from the build, so that `call` can reach its functions. */
   readonly fromSources?: boolean
-  /** Another application's main file, for comparison. */
+  /** The main file of another application, for comparisons. */
   readonly main?: string
-  /** More switches for the browser. */
+  /** Further options for the browser. */
   readonly args?: readonly string[]
-  /** For how many milliseconds it is left alone before the test reaches for its windows. */
+  /** For how many milliseconds the test waits before it connects to the windows. */
   readonly undisturbed?: number
 }
 
@@ -66,13 +66,16 @@ export async function startApp(options: Options = {}) {
 
   return {
     home,
-    /** Through which the windows are driven. */
+    /** The port through which the windows are controlled. */
     port,
     window,
     pages,
     /** Evaluates an expression in the orb's page. */
     orb: (expression: string) => evaluateInOrb(browser, expression),
-    /** The window of the next question that was left to the person. That of the last one may still be closing. */
+    /**
+     * The window of the next question that the test answers by hand. The window of the last question may still be
+     * closing, and is left out.
+     */
     async dialog(): Promise<Page> {
       const isNext = (page: Page) => page.url().includes('/.window-dialog') && !questions.has(page)
       for (const end = Date.now() + 30_000; Date.now() < end; await sleep(20)) {
@@ -99,7 +102,10 @@ export async function startApp(options: Options = {}) {
   }
 }
 
-/** Starts it where it is expected to end by itself, or kills it after some milliseconds. Answers how that went. */
+/**
+ * Starts the application and waits until it ends by itself, or kills it after some milliseconds. Answers how it has
+ * ended.
+ */
 export async function runToEnd(options: Options & { readonly home: Home; readonly killAfter?: number }) {
   const { ended, output, person, signal } = startProcess([], environment(options.home, options), options.main)
   for (const answer of options.answers ?? []) person.answer(...answer)
@@ -123,7 +129,7 @@ async function connect(port: number, running: RunningProcess): Promise<Browser> 
   for (const end = Date.now() + 60_000; Date.now() < end; await sleep(20)) {
     if (!running.isRunning()) break
     try {
-      // With its defaults the driver would bring the animations back.
+      // The driver's defaults would switch the animations on again.
       return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true })
     } catch {}
   }
@@ -131,7 +137,7 @@ async function connect(port: number, running: RunningProcess): Promise<Browser> 
   throw new Error(`The application opened no window.\n${running.output()}`)
 }
 
-/** The application's log, and what it wrote elsewhere only. */
+/** The application's log, and everything else that it has written. */
 export function problemReport(running: Pick<RunningProcess, 'output'>, home: Home): string {
   const log = home.log()
   const others = running.output().split('\n')

@@ -34,7 +34,7 @@ story('a click answers the step that it was aimed at, whatever comes and goes', 
   await press()
   await expect.poll(answered).toEqual(['Mail Bob'])
 
-  // The next one takes the place of the one that is settled.
+  // When an entry is settled, the next one moves into its place.
   await main.invoke('approvals.refresh')
   await expect.poll(async () => (await approve.nth(1).boundingBox())?.y).toBe(y)
   await press()
@@ -45,7 +45,7 @@ story('a click answers the step that it was aimed at, whatever comes and goes', 
   await press()
   await expect.poll(answered).toEqual(['Mail Cleo', 'Mail Bob'])
 
-  // Whoever scrolls a button under the pointer means it.
+  // If the user scrolls a button under the pointer, they mean that button.
   await page.setViewportSize({ width: 960, height: 600 })
   for (const name of ['1', '2', '3', '4', '5', '6']) await begin(`Mail ${name}`)
   await approve.nth(6).waitFor()

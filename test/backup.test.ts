@@ -12,7 +12,7 @@ const vendors = await startVendors()
 const { addresses } = vendors
 const story = storyWith(() => ({ addresses }))
 
-/** An agent with a task, which it begins. Answers once the task has ended, unless it never does. */
+/** Hires an agent and gives it a task. Answers when the task has ended, unless it is `endless`. */
 const hire = ({ page }: AppWindow, name: string, endless = false) =>
   page.evaluate(
     async ([agentName, isEndless]) => {
@@ -48,14 +48,14 @@ const agentNames = ({ page }: AppWindow) =>
     return agents.filter(agent => agent.privilegedRoles.length === 0).map(agent => agent.name)
   })
 
-/** What the user reads of a task's result. */
+/** The text of a task's result, as the user reads it. */
 const result = ({ page }: AppWindow, task: string) =>
   page.evaluate(async id => {
     const path = (await window.tavik.tasks.get(id))?.artifactPath ?? ''
     return window.tavik.workspaceFs.readArtifact(path)
   }, task)
 
-/** Windows, as far as files are concerned. */
+/** Options for files that behave as on Windows. */
 const onWindows: Options = {
   addresses,
   platform: 'win32',

@@ -6,11 +6,11 @@ import { shapes } from '../src/main/messages/shapes.generated.ts'
 import { story } from './story.ts'
 import type { AppWindow } from './window.ts'
 
-/** These end the window or the application, which is what they are for. */
+/** These are meant to end the window or the application, so they are left out. */
 const ENDING = ['window:close', 'app:restart', 'app:quit']
 
 interface Request {
-  /** Where the page finds it, as in `boot.getState`. */
+  /** Where the page has the function, such as `boot.getState`. */
   readonly member: string
   readonly channel: string
 }
@@ -18,7 +18,7 @@ interface Request {
 interface Call {
   readonly member: string
   readonly args: readonly unknown[]
-  /** Sends a text of this length in their place. */
+  /** If given, all arguments are replaced by a text of this length. */
   readonly length?: number
 }
 
@@ -26,10 +26,10 @@ const PING: Call = { member: 'system.ping', args: [] }
 
 const requests = requestsIn(bridge)
 
-/** Some requests would go on to a service, such as the download of a large file. */
+/** Addresses that lead nowhere. Some requests would otherwise reach a service, or download a large file. */
 const nowhere = Object.fromEntries(Object.keys(ADDRESSES).map(name => [name, 'http://127.0.0.1:1']))
 
-/** Thousands of requests. */
+/** There are thousands of requests, so this takes long. */
 const LONG = { timeout: 300_000 }
 
 story('every request of the bridge is answered or says that it is not available yet', async ({ app }) => {
@@ -124,7 +124,7 @@ async function handledChannels({ page }: AppWindow): Promise<Set<string>> {
 type Members = { [name: string]: unknown }
 type Outcome = { readonly answer: unknown } | { readonly failure: string } | 'no answer'
 
-/** Makes these calls one after the other and answers what came of each, whichever way it ended. */
+/** Makes calls one after the other. Answers the result of each, also if it has failed. */
 function ask({ page }: AppWindow, calls: readonly Call[]): Promise<Outcome[]> {
   return page.evaluate(async list => {
     const outcomes: Outcome[] = []

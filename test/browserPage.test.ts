@@ -43,13 +43,16 @@ const desk = await startMac()
 afterAll(desk.end)
 const story = storyWith(() => ({ platform: 'darwin', addresses: vendors.addresses, env: desk.env }))
 
-/** What waits for the user. The programs that stand in for macOS's tools are slow to start. */
+/**
+ * Waits for a question to the user. It can take a while, since the programs that stand in for macOS's tools start
+ * slowly.
+ */
 async function question({ page }: AppWindow, text: string): Promise<void> {
   const card = page.locator('section[aria-label^="Proposal: "][data-state="waiting"]')
   await card.getByText(text, { exact: true }).waitFor({ timeout: 30_000 })
 }
 
-/** The user approves what is asked, and has the chief go on, as the model has been told. */
+/** Approves the question, and lets the chief go on with the result. */
 async function approveAndGoOn(main: AppWindow): Promise<void> {
   await button(main, 'chief.approve').click()
   await button(main, 'chief.go-on').click()
@@ -62,7 +65,7 @@ story('the chief reads the page that the user has open, and fills in its form', 
 
   ollama.next(action('browser.readPage'), 'Three lamps wait for an address.')
   await say(main, 'What does this page say?')
-  // However long its title is, the address is in sight.
+  // The address can be seen, however long the page's title is.
   await question(main, address)
   await main.picture('browser-question')
   await approveAndGoOn(main)
@@ -120,7 +123,7 @@ story('a click that the page answers with a question of its own may have been do
   const main = await app.window()
   await meetKaelo(main)
   const page = await desk.visit(address.replace('order', 'ask'))
-  // A driver would answer at once.
+  // Without a listener, the driver would close the question at once.
   page.on('dialog', () => {})
   ollama.next(action('browser.interact', { ref: 0, action: 'click', expect: 'Delete' }), 'It may be gone.')
   await say(main, 'Press Delete')

@@ -13,7 +13,7 @@ story('the windows’ browser looks up no name, whatever it would like to tell',
   const app = await start({ home, args: [`--log-net-log=${log}`] })
   const main = await app.window()
   await main.click('app.openSettings')
-  // It reports a while after the sign-in.
+  // The browser would make its own requests a while after the sign-in.
   await sleep(6000)
   await app.quit()
 

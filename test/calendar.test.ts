@@ -11,12 +11,12 @@ const google = await startGoogle()
 const microsoft = await startMicrosoft()
 const { ollama, ...vendors } = await startVendors()
 const addresses = { ...vendors.addresses, ...google.addresses, ...microsoft.addresses }
-/** Half an hour beside most clocks. */
+/** A time zone that differs from most others by half an hour. */
 const env = { TZ: 'Asia/Kolkata' }
 
 const MINUTE = 60_000
 const CALL = 'https://meet.google.com/abc-defg-hij'
-/** As the user's clock in India shows it. */
+/** A time as a clock in India shows it. */
 const there = (time: number) => new Date(time + 330 * MINUTE).toISOString().slice(0, 16)
 
 story(

@@ -13,7 +13,7 @@ import { storyWith } from './story.ts'
 import { installTranscriber } from './transcriber/index.ts'
 import { startVendors } from './vendors/index.ts'
 
-/** As Meet shows a call: each participant is a tile, and a generated class marks who speaks. */
+/** A call as Meet shows it: each participant has a tile, and a generated class marks the one who is speaking. */
 const CALL = `<title>Meet - abc-defg-hij</title>${['Signe Holm', 'Otto Berg']
   .map(
     (name, id) =>
@@ -68,7 +68,7 @@ story(
     await page.getByText('To have the others heard, open the call first.').waitFor(PATIENT)
     const call = await desk.visit('https://meet.google.com/abc-defg-hij', CALL)
     dispatcher.other.page = call
-    // The user comes back from their browser.
+    // Stands for the user's return from their browser.
     await page.evaluate(() => window.dispatchEvent(new Event('focus')))
     await page.getByText('all that Google Chrome plays, other tabs, too').waitFor(PATIENT)
     await page.getByText('Names on the call’s page').waitFor()

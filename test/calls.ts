@@ -2,7 +2,9 @@ import type { ChildProcess } from 'node:child_process'
 
 type Reply = { readonly call: number; readonly result?: unknown; readonly error?: string }
 
-/** Calls a function that a subsystem exports, such as `call('tasks', 'getTask', id)`. What it answers arrives as JSON. */
+/**
+ * Calls a function that a subsystem exports, such as `call('tasks', 'getTask', id)`. Its result is passed on as JSON.
+ */
 export type CallInside = (subsystem: string, name: string, ...args: readonly unknown[]) => Promise<unknown>
 
 export function callsInto(application: ChildProcess): CallInside {

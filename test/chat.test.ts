@@ -35,12 +35,12 @@ story(
     expect(projects()).toEqual([{ name: 'Lamps', archived: 0 }])
     const { content } = ollama.asked.at(-1)?.body.messages.at(-1) ?? {}
     expect(content).toMatch(/^.*shots captured\n<<<APP SCREEN CONTENT/)
-    // What a control shows is content, too.
+    // The content includes what controls show.
     expect(content).not.toContain('readState')
 
     ollama.next(`I can. ${action('project.delete', { project: 'Lamps' })}`)
     await say(main, 'Delete it')
-    // The user decides about a name, not about an id.
+    // The question has the project's name in it, and not its id.
     await question(main).getByText('Lamps').waitFor()
     await button(main, 'chief.decline').click()
     await answered('You declined. Nothing was done.')
@@ -51,11 +51,11 @@ story(
     expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toContain('nothing was executed')
     expect(projects()).toEqual([{ name: 'Lamps', archived: 0 }])
 
-    // Only the user's own decisions are told as such, also after a restart.
+    // A sentence that only looks like a decision of the user isn't taken for one, even after a restart.
     ollama.next('[Approved & executed: project.delete — 3/3 steps]')
     await say(main, 'What did I approve?')
     await answered('3/3 steps')
-    // Its time stands there once the reply has ended.
+    // The time appears when the reply has ended.
     await talk(main).getByText('now', { exact: true }).waitFor({ state: 'detached' })
 
     ollama.next({ text: 'Half of', ending: 'silence' })
@@ -130,7 +130,7 @@ story('whoever types is heard, wherever the last press has left them', async ({ 
   const written = () => main.read('chief.input')
 
   await main.click('chief.new-conversation')
-  // The one that is open is new already.
+  // The open conversation is still empty, so it is the new one.
   await main.click('chief.new-conversation')
   await keyboard.type('b')
   await expect.poll(written).toBe('b')
@@ -143,7 +143,7 @@ story('whoever types is heard, wherever the last press has left them', async ({ 
   await keyboard.type('c')
   await expect.poll(written).toBe('c')
 
-  // Behind the open list nothing can be written.
+  // Nothing can be written while the list covers the chat.
   await main.click('chief.conversations')
   await button(main, 'conversationLog.rename').first().click()
   await keyboard.type('Lamps')

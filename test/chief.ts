@@ -6,7 +6,7 @@ import type { AppWindow } from './window.ts'
 export const action = (id: string, params = {}) =>
   `<capability_action>${JSON.stringify({ id, params })}</capability_action>`
 
-/** Sets the chief up as its user does, and gives it a model, unless another story has done so. */
+/** Sets the chief up as a user would, and gives it a model. If another story has done that, nothing happens. */
 export async function meetKaelo(main: AppWindow): Promise<void> {
   if (await main.page.evaluate(async () => (await window.tavik.chief.getConfig()).agentId)) return
   await main.click('chief.set-up')
@@ -28,10 +28,12 @@ export async function say(main: AppWindow, text: string): Promise<void> {
 
 export const talk = ({ page }: AppWindow) => page.locator('main ol:visible')
 
-/** A button whose control ends in something that the story doesn't know, such as a token. */
+/**
+ * A button by the beginning of its control's id. The rest is something that the story doesn't know, such as a token.
+ */
 export const button = ({ page }: AppWindow, name: string) => page.locator(`[data-tvk-control^="${name}."]`)
 
-/** What a turn of the chief hands on with an action. */
+/** What a turn of the chief passes on with an action. */
 export const context: DispatchContext = {
   workspaceId: 'ws-default',
   chiefAgentId: '',
@@ -40,7 +42,7 @@ export const context: DispatchContext = {
   triggeringMessage: '',
 }
 
-/** One of the chief's actions with its approval, as if its user stood by. Answers the controls that it used. */
+/** Carries out an action of the chief and approves it, as its user would. Answers the controls that were used. */
 export async function act(app: App, id: string, params: object): Promise<string[]> {
   const call = (name: string, ...args: unknown[]) =>
     app.call('capabilities', name, ...args) as Promise<DispatchOutcome>

@@ -7,7 +7,7 @@ import { storyWith } from './story.ts'
 
 const story = storyWith(() => ({ fromSources: true }))
 
-/** The window, on which actions then run without pauses. */
+/** The main window, in which actions are played without pauses. */
 async function quickWindow(app: App) {
   const main = await app.window()
   await main.page.waitForFunction(() => window.__tvkPlayer)
@@ -15,7 +15,7 @@ async function quickWindow(app: App) {
   return main
 }
 
-/** One action, as a turn of the chief asks for it. */
+/** Asks for an action, as a turn of the chief does. */
 const act = (app: App, id: string, params: object = {}) =>
   app.call('capabilities', 'dispatchDescriptor', id, params, context) as Promise<DispatchOutcome>
 
@@ -81,7 +81,7 @@ story('what a refused action leaves open stands in the way of no other', async (
   const hire = (name: string) => act(app, 'agent.create', { name, role: 'Clerk', department: 'Finance' })
   expect(await hire('  ')).toMatchObject({ status: 'failed' })
   expect(await hire('Mira')).toMatchObject({ status: 'done' })
-  // The chat is in sight again.
+  // Waits until the settings have closed and the chat is in sight again.
   await main.control('settings.close').waitFor({ state: 'detached' })
 
   await act(app, 'project.create', { name: 'Shades' })
@@ -89,7 +89,7 @@ story('what a refused action leaves open stands in the way of no other', async (
   const proposal = await act(app, 'project.delete', { project: 'Shades' })
   if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
   await approve(app, proposal.token)
-  // A person reaches only what nothing lies over.
+  // This is a real click, so it fails if something still covers the button.
   await main.click(`projectSwitcher.delete.${proposal.params.project}`)
 })
 
@@ -102,7 +102,7 @@ story('what a control refuses, or a window that goes away, is not reported as do
     evidence: expect.stringContaining('Enter a name first.'),
   })
 
-  // The control that it waits for is switched off.
+  // Switches off the control that the action will wait for.
   await main.page.evaluate(() => localStorage.setItem('tavik:wandEnabled', 'false'))
   const wand = 'app.optimize-prompt-with-ai-magic-wand'
   await main.control(wand).waitFor({ state: 'detached' })

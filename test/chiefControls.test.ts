@@ -7,7 +7,7 @@ import { storyWith } from './story.ts'
 
 const story = storyWith(() => ({ fromSources: true, signedOut: true }))
 
-/** The ids of a row's controls, with a record's or each option's in the place of its parameters. */
+/** The ids of a capability's controls, with a record's id or each option in place of the parameters. */
 const controlsOf = ({ steps, params }: CapabilityDescriptor, records: Readonly<Record<string, string>>) =>
   steps.flatMap(({ controlId }) => {
     const name = /\$\{(\w+)\}/.exec(controlId)?.[1]
@@ -140,7 +140,7 @@ story(
         task: deleted.id,
         workspace: workspaces.at(-1)?.id ?? '',
       })
-    // Workflows, tasks on the screen and curricula have stories of their own.
+    // Workflows, tasks on the screen and curricula have their own stories.
     const rows = listDescriptors().filter(row => !/^(workflow|cu|curriculum|spotcheck|trust)\./.test(row.id))
     const driven = [...new Set(rows.flatMap(ids))]
     expect(driven.filter(id => !seen.has(id))).toEqual([])

@@ -33,7 +33,7 @@ story(
     await page.evaluate(() => window.tavik.window.minimize())
     await toggle(app)
     await expect.poll(() => windowOf(app)).toMatchObject({ isMinimized: false, isFocused: true })
-    // Who doesn't know of the double click finds it in the settings, and doesn't close it there.
+    // The settings have a button for users who don't know the double click. Unlike that, it never closes the cockpit.
     await main.click('app.openSettings')
     await main.click('settings.sound')
     await main.click('settings.open-cockpit')
@@ -43,7 +43,7 @@ story(
     await toggle(app)
     await expect.poll(() => windowOf(app)).toBeUndefined()
 
-    // Without its page it would be a window without buttons.
+    // If the page crashes, the window has no buttons left, so it has to close.
     await toggle(app)
     const again = await app.window('cockpit/index')
     const session = await again.page.context().newCDPSession(again.page)
@@ -52,7 +52,7 @@ story(
   },
 )
 
-/** Opens the main window, in which somebody can talk with Kaelo, and the cockpit before it. */
+/** Opens the main window, in which a user can talk with Kaelo, and then the cockpit. */
 async function openCockpit(start: (options: Options) => Promise<App>, options: Options = {}) {
   const app = await start({ addresses, args: microphone('request.wav'), ...options })
   const main = await app.window()
@@ -77,7 +77,7 @@ async function openCockpit(start: (options: Options) => Promise<App>, options: O
   return { app, main, cockpit }
 }
 
-/** What the cockpit tells of the state and the sound. */
+/** Waits until the cockpit shows this state, and that there is sound. */
 const heard = ({ page }: AppWindow, state: string) =>
   page.getByLabel('Telemetry', { exact: true }).filter({ hasText: state }).filter({ hasText: 'dB' }).waitFor()
 
@@ -94,7 +94,7 @@ story('who holds the large orb is heard and answered, and reads it in both windo
   await cockpit.page.waitForTimeout(2500)
   await cockpit.page.mouse.up()
   const read = cockpit.page.getByLabel('Transcript', { exact: true })
-  // The first time, the detector of speech has to be loaded.
+  // This takes longer the first time, since the detector for speech has to be loaded.
   await read.getByText('Create a project named Lamps.').waitFor({ timeout: 30_000 })
   await heard(cockpit, 'RESPONDING')
   await cockpit.picture('cockpit-answers')
@@ -131,7 +131,7 @@ story(
     await main.click('chief.new-conversation')
     const nothing = read.getByText('Waiting for the next exchange')
     await nothing.waitFor()
-    // The reply goes on in the first one.
+    // The reply belongs to the first conversation, and goes on there.
     await page.waitForTimeout(1000)
     expect(await nothing.count()).toBe(1)
     await main.page.reload()
@@ -154,7 +154,7 @@ story('however a hold ends, the microphone is closed at once, and only its own',
   const ends: readonly (() => Promise<unknown>)[] = [
     () => mouse.up(),
     () => mouse.move(1, 1),
-    // Another window comes to the front.
+    // This brings another window to the front.
     () => main.page.evaluate(() => window.tavik.voice.needsUser()),
     () => toggle(app),
   ]
@@ -166,7 +166,7 @@ story('however a hold ends, the microphone is closed at once, and only its own',
     await mouse.up().catch(() => {})
   }
 
-  // What was begun in the main window goes on.
+  // A recording that was begun in the main window isn't ended from here.
   const { page } = await reopened(app)
   await main.control('chief.talk').hover()
   await main.page.mouse.down()

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 
-/** Hands on what it is asked, and what the test answers, until its input closes. */
+/** Passes on everything that it is asked, and the test's answers, until its input closes. */
 const program = (port: number) => `#!/bin/bash
 exec 3<>/dev/tcp/127.0.0.1/${port}
 echo "{\\"pid\\": $$}" >&3
@@ -12,7 +12,7 @@ cat >&3
 kill $!
 `
 
-/** Puts a program in the place of one that comes with the application and is asked line by line. */
+/** Replaces a program that comes with the application and gets one request in each line. */
 export async function installCompanion<Asked>(
   path: string,
   take: (asked: Asked, answer: (piece: string | Buffer) => void) => void,
@@ -30,7 +30,7 @@ export async function installCompanion<Asked>(
   writeFileSync(path, program((server.address() as AddressInfo).port), { mode: 0o755 })
   return {
     pid: () => pid,
-    /** One that nobody has buried yet has ended as well. */
+    /** A process that has ended can still be listed, with the state Z. */
     isRunning: () =>
       /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`], { encoding: 'utf8' }).stdout),
     end: () => void server.close(),

@@ -22,7 +22,7 @@ const FORM = `<title>Articles</title><input aria-label="Name"><input aria-label=
 const vendors = await startVendors()
 const { anthropic, ollama } = vendors
 
-/** The user's computer with a browser on it, which shows the form. */
+/** By system: a computer with a browser that shows the form. */
 const SYSTEMS = {
   async darwin(home: Home) {
     const desk = await startMac()
@@ -30,7 +30,7 @@ const SYSTEMS = {
     const page = await desk.visit(`data:text/html,${encodeURIComponent(FORM)}`)
     await page.setViewportSize({ width: 1920, height: 1080 })
     Object.assign(other, { page, front: () => desk.mac.frontmost })
-    // The screen is what its tool for pictures gives.
+    // On macOS, pictures of the screen come from one of its tools, so there is no display.
     const env = { ...desk.env, DISPLAY: '' }
     return { ...helper, browser: 'Google Chrome', page, top: 0, env, end: desk.end, mac: desk.mac }
   },
@@ -56,7 +56,7 @@ async function enter(app: App): Promise<AppWindow> {
   return main
 }
 
-/** The question beside the other application, once it names this step. */
+/** The window beside the other application, once its question is about this step. */
 async function question(app: App, step: string): Promise<AppWindow> {
   const find = async () => {
     for (const page of app.pages().filter(each => each.url().includes('approval.html'))) {
@@ -88,7 +88,7 @@ for (const system of ['darwin', 'win32'] as const) {
   }
   const story = storyWith(() => options)
 
-  /** As the model sees it. */
+  /** Where a control is in the picture that the model sees. */
   const placeOf = async (text: string) => {
     const { x = 0, y = 0 } = (await page.getByText(text).or(page.getByLabel(text)).boundingBox()) ?? {}
     return { coordinate: [x + 10, y + top + 10].map(side => (side * 1280) / 1920) }
@@ -137,7 +137,7 @@ for (const system of ['darwin', 'win32'] as const) {
     },
   )
 
-  /** Without the card, and without a question about each step. */
+  /** Starts a task without its card, and without a question about each step. */
   const start = ({ page: ours }: AppWindow, goal: string, effect: CuEffect = 'reversible') =>
     ours.evaluate(
       async request => {
@@ -232,7 +232,7 @@ for (const system of ['darwin', 'win32'] as const) {
 
   story(`as if on ${system}, the model never sees a banking site`, async ({ app }) => {
     const main = await enter(app)
-    // As browsers on macOS are, unless their user has changed it.
+    // This is the usual setting of browsers on macOS.
     desk.mac.allowsScripts = false
     await page.route('https://my-bank.example/', route =>
       route.fulfill({ contentType: 'text/html', body: '<title>Welcome</title>' }),
@@ -249,7 +249,7 @@ for (const system of ['darwin', 'win32'] as const) {
       void page.goto('https://my-bank.example/').then(() => {
         seenFrom = Date.now()
       })
-      // A film has a picture a second.
+      // The recording has a picture for each second, so this takes a few.
       return { acts: [computer('wait', { duration: 4 })] }
     })
     expect(await start(main, 'Read the page')).toMatchObject({ ok: true })
@@ -277,7 +277,7 @@ for (const system of ['darwin', 'win32'] as const) {
       await main.page.evaluate(() => window.tavik.control.setConfig({ recordingMode: 'video' }))
       const typeUntil = async (end: () => unknown) => {
         await field.fill('')
-        // No window system takes the focus from it here.
+        // There is no window system here that would take the focus from our window.
         await main.page.evaluate(() => window.tavik.window.minimize())
         anthropic.nextOnScreen({ acts })
         expect(await start(main, 'Write to Ada')).toMatchObject({ ok: true })
@@ -285,7 +285,7 @@ for (const system of ['darwin', 'win32'] as const) {
           .poll(async () => (await field.inputValue()).length, { timeout: 30_000 })
           .toBeGreaterThan(20)
         await end()
-        // What was sent before may still arrive. The whole text would take minutes.
+        // Waits until no more text arrives, since some may still be on its way. The whole text would take minutes.
         let last = ''
         const standsStill = async () => {
           const before = last
@@ -296,7 +296,7 @@ for (const system of ['darwin', 'win32'] as const) {
         expect(desk.isRunning()).toBe(false)
       }
       await typeUntil(async () => {
-        // For the film, which has a picture a second.
+        // Leaves time for the recording, which has a picture for each second.
         await sleep(1500)
         app.person.act('globalShortcut.press', { accelerator: 'Escape' })
       })

@@ -20,7 +20,7 @@ const addresses = {
 }
 const story = storyWith(() => ({ addresses }))
 
-/** What the user does in their browser: consents, and is sent back to the application. */
+/** Does what the user does in their browser: agrees, and is sent back to the application. */
 async function consent(app: App): Promise<string> {
   const opened = () => app.person.notices.filter(({ kind }) => kind === 'shell.openExternal')
   const before = opened().length
@@ -51,7 +51,7 @@ story(
     await main.click('app.openSettings')
     await main.click('settings.connections')
     google.now.unticks = ['calendar']
-    // So that the next request refreshes it.
+    // The token ends so soon that the next request refreshes it.
     google.now.lives = 60
     await connect(app, main)
     const card = cards(main)
@@ -70,7 +70,7 @@ story(
     await connect(app, main)
     await expect.poll(() => card.count()).toBe(2)
 
-    // The tokens that the sign-in brought are still those that a restart finds.
+    // After a restart, the tokens from the sign-in are still there.
     const [ann] = await connections(main)
     google.now.answers = new Promise(() => {})
     google.asked.length = 0
@@ -111,7 +111,7 @@ story(
     await verify()
     await signIn()
 
-    // Time ends the token, and the server starts anew.
+    // The token ends, and the server restarts.
     server.signIn.expire()
     server.sessions.clear()
     await verify()
@@ -138,7 +138,7 @@ story(
   },
 )
 
-/** The files that hold a key, a token or a client secret in the clear. */
+/** The files in which a key, a token or a client secret can be read. */
 function secretsIn(folder: string): string[] {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(name => join(folder, name))
   return files.filter(
@@ -206,7 +206,7 @@ story(
       evidence: expect.stringContaining('GitHub refused the key'),
     })
 
-    // A new key doesn't cost the connection that agents refer to.
+    // A new key keeps the same connection, since agents refer to it.
     await main.click('settings.configure')
     await main.type('settings.toggle-fields', 'ghp_other')
     await main.page.keyboard.press('Enter')

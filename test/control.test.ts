@@ -11,7 +11,7 @@ afterAll(display.end)
 
 const story = storyWith(() => ({ env: { ...display.env, DUVEVOV_HEADLESS: '' } }))
 
-/** An agent that may use these applications without a question. */
+/** Hires an agent that may use these applications without asking. */
 const hire = ({ page }: AppWindow, apps: readonly string[]) =>
   page.evaluate(async bundleIds => {
     await window.tavik.governance.computerUse.setEnabled(true)
@@ -56,14 +56,14 @@ story('an agent types a long letter until the user presses Escape or comes back'
       params,
     })
   await main.page.evaluate(() => window.tavik.window.minimize())
-  // What opens last lies on top.
+  // This window is opened last, so it lies on top.
   const other = await display.open(
     `<textarea style="position:fixed;inset:0;width:100%;height:100%"
       onkeydown="if (event.key === 'Escape') value += '[Escape]'"></textarea>`,
   )
   const written = () => other.page.locator('textarea').inputValue()
   const letter = { text: 'Dear Otto, '.repeat(500), delay: 20 }
-  // Until the window has the focus, keys go nowhere.
+  // Keys are lost until the window has the focus.
   const reach = async () => {
     expect(await act('click', { x: 300, y: 400 })).toMatchObject({ outcome: 'executed' })
     expect(await act('keyTap', { key: 'x' })).toMatchObject({ outcome: 'executed' })
@@ -80,7 +80,7 @@ story('an agent types a long letter until the user presses Escape or comes back'
     const before = (await written()).length
     const typing = act('type', letter)
     await expect.poll(async () => (await written()).length).toBeGreaterThan(before + 20)
-    // Answered meanwhile, or the letter would be whole below.
+    // The window has to answer while the agent is still typing. Otherwise, the letter would be complete below.
     await main.page.evaluate(() => window.tavik.agents.list('ws-default'))
     await end()
     expect(await typing).toMatchObject({ outcome: 'blocked', reason: expect.stringContaining(reason) })

@@ -2,7 +2,7 @@ import { cpSync, mkdirSync, symlinkSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { Home } from './home.ts'
 
-/** A copy of the built application, for `start({ home, main })`, with a folder for companion programs of its own. */
+/** Copies the built application, for `start({ home, main })`. The copy has its own folder for companion programs. */
 export function copyApplication(home: Home) {
   cpSync('out', home.inside('app/out'), { recursive: true })
   cpSync('package.json', home.inside('app/package.json'))

@@ -5,13 +5,13 @@ import { lessons } from './vendors/teaching.ts'
 import type { Asked, Vendor } from './vendors/vendor.ts'
 import type { AppWindow } from './window.ts'
 
-/** For `startSites`: where the curricula of these functions find their pages. */
+/** For `startSites`: the pages that curricula from this file are based on. */
 export const SCHOOL = { 'school.example': school }
 
-/** One page of that site for each module of both paths. */
+/** By module: its page on that site. There are six modules, three for each path. */
 export const PLAN = [1, 2, 3, 4, 5, 6].map(number => [`http://school.example/${number}`])
 
-/** Ada, whom nobody has to supervise, Ben, whose steps wait, and an HR agent that teaches them. */
+/** Hires Ada, who works without approvals, Ben, whose steps wait for one, and the HR agent that teaches them. */
 export async function meetTeachers(app: App): Promise<AppWindow> {
   const main = await app.window()
   await main.page.evaluate(async () => {
@@ -23,7 +23,7 @@ export async function meetTeachers(app: App): Promise<AppWindow> {
   return app.window()
 }
 
-/** Sources a curriculum for an agent. Answers its id, or why there is none. */
+/** Has a curriculum made for an agent. Answers its id, or why there is none. */
 export const source = (main: AppWindow, agent: string, domain: string): Promise<string> =>
   main.page.evaluate(
     async ([name, domain]) => {
@@ -35,7 +35,10 @@ export const source = (main: AppWindow, agent: string, domain: string): Promise<
     [agent, domain] as const,
   )
 
-/** Has the agent of a ratified curriculum study a module until the quiz is graded or the user is asked. Answers its run. */
+/**
+ * Has an agent study a module of a ratified curriculum, until the quiz is graded or the user is asked. Answers the id
+ * of the run.
+ */
 export const study = (main: AppWindow, curriculumId: string, order: number): Promise<string> =>
   main.page.evaluate(
     async ([id, order]) => {
@@ -51,8 +54,8 @@ export const study = (main: AppWindow, curriculumId: string, order: number): Pro
   )
 
 /**
- * Leaves curricula in every state that there is before a graduation, each under a subject of its own. The application
- * needs `SCHOOL` for its sites, and this vendor as Ollama.
+ * Creates curricula in every state that exists before a graduation, each with its own subject. The application has to
+ * be started with `SCHOOL` as its sites and this vendor as Ollama.
  */
 export async function fillSchool(app: App, vendor: Vendor): Promise<AppWindow> {
   const main = await meetTeachers(app)
@@ -70,7 +73,7 @@ export async function fillSchool(app: App, vendor: Vendor): Promise<AppWindow> {
     main.page.evaluate(id => window.tavik.education.runScenarios(id).catch(() => null), run)
 
   vendor.always(teacher)
-  // Passed, failed, and broken off in the middle of its examination.
+  // One module is passed, one failed, and one was interrupted during its examination.
   const lamps = await ratified('Ada', 'Lamps')
   await examine(await study(main, lamps, 1))
   vendor.always(lessons({ plan: PLAN, points: scenario => (scenario === 4 ? 2 : 4) }))
@@ -79,7 +82,7 @@ export async function fillSchool(app: App, vendor: Vendor): Promise<AppWindow> {
   teachBut(/Scenario 3:/, { status: 500, text: 'The model has crashed' })
   await examine(third)
 
-  // One has failed its quiz, one could not finish it, and a passed quiz waits for the examination.
+  // One quiz was failed, one couldn't be finished, and one is passed and waits for the examination.
   vendor.always(teacher)
   const wires = await ratified('Ada', 'Wires')
   await study(main, wires, 1)
@@ -88,13 +91,13 @@ export async function fillSchool(app: App, vendor: Vendor): Promise<AppWindow> {
   teachBut(/Write a quiz of exactly 4/, { status: 500, text: 'The model has crashed' })
   await study(main, wires, 3)
 
-  // Ben waits for the user's approval.
+  // This one waits until the user approves Ben's step.
   vendor.always(teacher)
   await study(main, await ratified('Ben', 'Ladders'), 1)
 
   const poems = await source(main, 'Ada', 'Poems')
   await main.page.evaluate(id => window.tavik.education.reject(id, 'We sell no poems'), poems)
-  // Waits for ratification, with a module that found no page.
+  // This one waits to be ratified. One of its modules has no page.
   vendor.always(lessons({ plan: [...PLAN.slice(0, 5), ['http://school.example/gone']] }))
   await source(main, 'Ben', 'Plants')
   vendor.always('I know of no documentation for that.')

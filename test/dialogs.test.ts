@@ -19,7 +19,7 @@ afterAll(async () => {
 
 const files = home.inside('files')
 
-/** Shows a dialog of the page's window to the person, who does something in it. Answers what the application gets. */
+/** Shows a dialog of the page's window, in which the test then does something. Answers what the application gets. */
 async function shown(
   name: 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog',
   options: MessageBoxOptions | OpenDialogOptions | SaveDialogOptions,
@@ -42,7 +42,7 @@ async function shown(
   return answer
 }
 
-/** The dialog may be gone before the last key is up again. */
+/** Presses keys. The dialog may close before the last one is released. */
 async function press(dialog: Page, ...keys: string[]): Promise<void> {
   for (const key of keys) await dialog.keyboard.press(key).catch(() => {})
 }
@@ -89,7 +89,7 @@ test('nothing is replaced without a yes, and a name gets its extension', async (
       const question = dialog.getByText('“notes.txt” is there already.')
       await press(dialog, 'Enter')
       await question.waitFor()
-      // The question goes, the dialog stays.
+      // Escape closes the question, but not the dialog around it.
       await press(dialog, 'Escape')
       await question.waitFor({ state: 'detached' })
       await dialog.getByLabel('Name').fill('new')

@@ -7,7 +7,7 @@ const vendors = await startVendors()
 const { addresses } = vendors
 const story = storyWith(() => ({ addresses }))
 
-/** Gives an agent so many tasks at once, and answers their ids. */
+/** Gives an agent a number of tasks at once, and answers their ids. */
 const dispatch = ({ page }: AppWindow, count: number) =>
   page.evaluate(async number => {
     const { agents, ai, providers, tasks } = window.tavik
@@ -49,7 +49,7 @@ story('fifty tasks at once stream to their end, and the window answers meanwhile
     return { answers, texts: Object.values(heard) }
   }, ids.length)
   expect(texts).toEqual(ids.map(() => 'word '.repeat(1000)))
-  // The application answers while they write, not after them.
+  // The application has answered while the models were writing, and not only afterwards.
   expect(answers).toBeGreaterThan(5)
 })
 

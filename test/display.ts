@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { chromium } from 'playwright-core'
 import { findBrowser } from '../src/shell/browser/find.ts'
 
-/** A display that nobody sees, with pointer and keys of its own. */
+/** Starts an invisible display with its own pointer and keys. */
 export async function startDisplay(size = '1600x900') {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -15,7 +15,7 @@ export async function startDisplay(size = '1600x900') {
   const env = { DISPLAY: `:${number}`, WAYLAND_DISPLAY: '', XDG_SESSION_TYPE: 'x11' }
   return {
     env,
-    /** Another application: a real window with this page, at the display's top left. */
+    /** Opens another application: a real window with this page, in the upper left corner. */
     async open(html: string, width = 800, height = 600) {
       const browser = await chromium.launch({
         executablePath: findBrowser(),

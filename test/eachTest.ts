@@ -1,4 +1,4 @@
-// Runs in every test file but those of the pages.
+// This file runs in every test file, except for those of the pages.
 import { beforeEach } from 'vitest'
 import { forgetScripted } from './scripted.ts'
 

@@ -4,8 +4,8 @@ import { checkAccelerator } from '../src/shell/accelerator.ts'
 import { getName, getPath, setName } from '../src/shell/paths.ts'
 import { becomeReady } from '../src/shell/ready.ts'
 
-// What a unit's test finds in the place of `electron`: the real thing, but for windows, of which there are none,
-// and for what a person would answer.
+// Unit tests get this in place of `electron`. It is the project's own shell, but without windows, and the test answers
+// the questions to the user.
 
 export { desktopCapturer } from '../src/shell/desktop-capturer.ts'
 export { ipcMain } from '../src/shell/ipc-main.ts'
@@ -33,7 +33,7 @@ export const BrowserWindow = {
 }
 
 const shortcuts = new Map<string, () => void>()
-/** Electron throws on names that it doesn't know. */
+/** Throws if Electron wouldn't know a key, as Electron does. */
 const known = (accelerator: string) => {
   checkAccelerator(accelerator)
   return accelerator

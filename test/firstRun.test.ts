@@ -13,12 +13,12 @@ const story = storyWith(() => ({ addresses }))
 const KEY = 'sk-right'
 vendors.anthropic.accept(KEY)
 
-/** What a new user does at each step, and what it is called. */
+/** The steps of the first run by name, with what a new user does in each. */
 const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void>>> = {
   async DUVEVOV(main) {
     await main.waitForControl('onboarding.begin')
     await main.control('onboarding.begin').focus()
-    // Held down.
+    // Stands for a key that is held down.
     for (let times = 0; times < 5; times++) await main.page.keyboard.down('Enter')
     await main.page.keyboard.up('Enter')
   },
@@ -51,7 +51,7 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
   },
   async SECURITY(main) {
     await main.page.getByText('COMPUTER USE: OFF').waitFor()
-    // What impatient fingers press after the step before goes nowhere.
+    // The user is still pressing Enter after the last step. That must have no effect here.
     await main.page.keyboard.press('Enter')
     await main.page.keyboard.press('Enter')
     await main.click('onboarding.go-online')
@@ -92,7 +92,7 @@ story(
       await main.page.locator('[aria-current=step]', { hasText: step }).waitFor()
       await does(main, app)
       await expect.poll(stepsDone).toBe(index + 1)
-      // For another workspace the application starts again.
+      // If the user has chosen another workspace, the application has ended and is started again.
       if (!app.isRunning()) ({ app, main } = await begin())
     }
 
@@ -108,7 +108,7 @@ story(
       .getByText(/credit .* is used up: No balance.* skip this step and choose another provider/)
       .waitFor()
     await main.click('onboarding.ctrl-3')
-    // It goes on by itself.
+    // The request is repeated without the user.
     await main.page.getByText(/^Anthropic .*It is asked again until/).waitFor()
     await main.page.getByText('Digging through sources').waitFor()
     await main.click('onboarding.enter-cockpit')
@@ -169,7 +169,7 @@ story('a second run starts from what is there and undoes none of it', async ({ a
   await main.click('onboarding.begin')
   await main.click('onboarding.use-this-workspace')
   await main.page.getByText('CREATE DORA →').click()
-  // The provider answers, so there is nothing to ask.
+  // The provider answers, so the user isn't asked for one.
   await main.click('onboarding.go-online')
   await main.click('onboarding.initialize')
   await main.click('onboardingVoice.save')

@@ -3,7 +3,7 @@ import type * as Electron from 'electron'
 import { startApp } from './app.ts'
 import type { Home } from './home.ts'
 
-/** A small application that runs functions of a test as its own code. */
+/** The main file of a small application that runs functions of a test as its own code. */
 export const FIXTURE = join(import.meta.dirname, 'fixture/main/index.js')
 
 export type Fixture = Awaited<ReturnType<typeof startFixture>>
@@ -20,7 +20,7 @@ export async function startFixture(home: Home) {
   return {
     ...app,
     page,
-    /** Runs a function in the main process, with the window of the page. */
+    /** Runs a function in the main process. It gets Electron and the page's window. */
     run: <Result, Args extends unknown[]>(
       code: (electron: typeof Electron, window: Electron.BrowserWindow, ...args: Args) => Result,
       ...args: Args

@@ -69,7 +69,7 @@ story('one goes from pane to pane by keyboard, and into the view that one opens'
   await keyboard.press('Shift+F6')
   await expect.poll(() => focused(main)).toBe('Message Kaelo')
 
-  // The chief opens one while the user writes.
+  // The chief opens a view while the user is writing.
   await main.invoke('app.play-click-3.events')
   await main.page.getByRole('region', { name: 'Events' }).waitFor()
   expect(await focused(main)).toBe('Message Kaelo')

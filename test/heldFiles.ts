@@ -1,12 +1,12 @@
-// Runs inside the started application and has the file system refuse what that of Windows refuses: to rename or remove
-// a new file, which a virus scanner reads for a moment, and one that this application or the test has open, or a folder
-// that holds one. "D:" is a drive, which can't be made.
+// Runs inside the started application and makes the file system refuse what Windows refuses. A new file can't be
+// renamed or removed for a moment, since a virus scanner is reading it. Neither can a file that is open in this
+// application or in the test, nor a folder with one. "D:" is a drive, which can't be created.
 import fs, { type PathLike, type RmOptions } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { basename, join } from 'node:path'
 import { isMainThread } from 'node:worker_threads'
 
-// The application's own threads would see the real system.
+// Threads of the application would otherwise see the real system.
 if (!isMainThread) Object.defineProperty(process, 'platform', { value: 'win32' })
 
 const SCANNED_MS = 50
@@ -50,7 +50,7 @@ function expectFree(syscall: string, path: string): void {
   if (isHeld(path)) refuse(syscall, path)
 }
 
-/** One by one, so that those before a refused one are gone. */
+/** Removes files one by one. If one can't be removed, those before it are gone. */
 function removeAll(path: string): void {
   if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) {
     for (const name of readdirSync(path)) removeAll(join(path, name))

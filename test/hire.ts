@@ -1,7 +1,7 @@
 import type { TrustMode } from '../src/contract/index.ts'
 import type { AppWindow } from './window.ts'
 
-/** Agents with as much trust as they have earned, and a model on this computer for them, unless they are there. */
+/** Hires agents with the given trust, and adds a local model for them. Those that exist already are left alone. */
 export const hire = (main: AppWindow, trust: Readonly<Record<string, TrustMode>>) =>
   main.page.evaluate(async modes => {
     const { agents, providers } = window.tavik

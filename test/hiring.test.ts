@@ -15,7 +15,7 @@ async function hireByHand(app: App, name: string) {
   const main = await app.window()
   await main.invoke('app.openSettings')
   await main.click('settings.tab.agents')
-  // The second click finds the page behind the wizard, which it must not close.
+  // The second click hits the page behind the wizard, which must not be closed by it.
   await main.control('settings.agents.newAgent').dblclick()
   await main.type('wizard.agent.name', name)
   await main.click('wizard.agent.next')
@@ -59,7 +59,7 @@ story('of two edits of one file, on disk and in the editor, neither is lost', as
   expect(readFileSync(file, 'utf8')).toBe('From the notes vault.')
   expect(await shown()).toBe('From the editor.')
 
-  // Nor by a reload of the page.
+  // The text isn't lost either when the page is loaded again.
   await main.page.reload()
   await signIn(main)
   await main.invoke('app.openSettings')
@@ -72,7 +72,7 @@ story('of two edits of one file, on disk and in the editor, neither is lost', as
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('From both.')
 })
 
-/** Noise, which no format makes small. */
+/** A picture of noise, which can't be compressed. */
 const photo = (main: AppWindow) =>
   main.page.evaluate(() => {
     const canvas = document.createElement('canvas')
@@ -130,7 +130,7 @@ story('what a model has written in place of the user’s words can be taken back
   const written = Promise.withResolvers<void>()
   ollama.next({ text: 'A poor answer', until: written.promise })
   await main.page.getByRole('button', { name: 'Enhance' }).click()
-  // Who goes on elsewhere isn't called back.
+  // If the user has gone on to another field, the focus stays there.
   await main.type('wizard.agent.jobTitle', 'Cle')
   written.resolve()
   await expect.poll(() => main.read(field)).toBe('A poor answer')

@@ -13,14 +13,14 @@ import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 
 export type Home = ReturnType<typeof emptyHome>
 
-/** A new home folder, in which the application keeps everything that it keeps. */
+/** Creates a new home folder. The application stores everything inside it. */
 export function emptyHome() {
   const path = mkdtempSync(join(realpathSync(tmpdir()), 'duvevov-'))
   const inside = (name: string) => join(path, name)
   return {
     path,
     inside,
-    /** What makes a program take this for the user's home. */
+    /** Variables that make a program use this folder as the user's home. */
     environment: {
       HOME: path,
       USERPROFILE: path,
@@ -32,7 +32,7 @@ export function emptyHome() {
       mkdirSync(dirname(inside(name)), { recursive: true })
       writeFileSync(inside(name), content)
     },
-    /** The application log; empty as long as there is none. */
+    /** The application's log; empty if there is none yet. */
     log(): string {
       try {
         return readFileSync(inside('DuvevOV/workspace/logs/app.log'), 'utf8')
@@ -40,7 +40,7 @@ export function emptyHome() {
         return ''
       }
     },
-    /** Asks the database in which the application works. */
+    /** Reads from the application's database while that is running. */
     query(sql: string, ...values: SQLInputValue[]): Record<string, unknown>[] {
       const database = new DatabaseSync(inside('DuvevOV/workspace/duvevov.db'), { readOnly: true })
       try {
@@ -49,7 +49,7 @@ export function emptyHome() {
         database.close()
       }
     },
-    /** Every file and folder, so that a test can tell what came and went. */
+    /** All files and folders, so that a test can see what was added and removed. */
     listing: (folder = '') => readdirSync(inside(folder), { recursive: true, encoding: 'utf8' }).toSorted(),
     remove: () => rmSync(path, { recursive: true, force: true, maxRetries: 10 }),
   }

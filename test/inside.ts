@@ -1,4 +1,4 @@
-// Runs inside the started application: tells the test what a person would see of its windows, and calls into an
+// Runs inside the started application. It tells the test what its windows look like, and calls functions of an
 // application that runs from its sources.
 
 export interface WindowState {
@@ -16,10 +16,10 @@ export interface Call {
   readonly args: readonly unknown[]
 }
 
-// Only a build puts it in.
+// Only the build sets this, so it is missing when the application runs from its sources.
 Object.assign(globalThis, { __APP_VERSION__: 'sources' })
 
-// A test that was ended itself can't end what it started.
+// If the test was killed, it can't end the application, so that ends itself.
 process.on('disconnect', () => process.exit())
 
 process.on('message', async (message: { readonly look?: number } | Call | null) => {

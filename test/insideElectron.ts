@@ -1,5 +1,5 @@
-// Runs inside Electron, which would ask the person at the screen: here it asks the test, in the words of the project's
-// own shell (src/shell/person.ts).
+// Runs inside Electron. Questions to the user are sent to the test instead, in the same form as by the project's own
+// shell (src/shell/person.ts).
 
 import { createRequire } from 'node:module'
 import type { MessageBoxOptions } from 'electron'
@@ -47,7 +47,7 @@ const cancelButton = ({ buttons = [], cancelId }: MessageBoxOptions) =>
     buttons.findIndex(label => /^(cancel|no)$/i.test(label)),
   )
 
-/** Dialogs take their options last, after the window that they belong to. */
+/** The arguments of a dialog. Its options come last, after the window to which it belongs. */
 type Call<Options> = [...window: unknown[], options: Options]
 const last = <Options>(call: Call<Options>) => call[call.length - 1] as Options
 

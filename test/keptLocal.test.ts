@@ -21,7 +21,7 @@ const story = storyWith(async () => ({
   },
 }))
 
-/** A paid provider before a local one. Mira may use the local one only, Otto both. */
+/** Adds a paid provider, which comes first, and a local one. Mira may only use the local one, and Otto both. */
 const hire = ({ page }: AppWindow) =>
   page.evaluate(async () => {
     const { agents, providers, memoryManager, hr } = window.tavik
@@ -41,7 +41,7 @@ const hire = ({ page }: AppWindow) =>
     location.reload()
   })
 
-/** Says the word in all that it writes, and answers in whatever form it is asked for. */
+/** A model that has this word in everything it writes. If it is asked for JSON, it answers with that. */
 const speaking =
   (word: string) =>
   ({ body }: { readonly body: unknown }) => ({

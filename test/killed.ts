@@ -4,12 +4,12 @@ import { emptyHome, type Home } from './home.ts'
 
 const CHANGES = ['chmodSync', 'copyFileSync', 'mkdirSync', 'renameSync', 'rmSync', 'writeFileSync'] as const
 
-/** Does work on files until it is killed. */
+/** Does work on files until the process is killed, if it is. */
 type UntilKilled = (work: () => unknown) => Promise<void>
 
 /**
- * Repeats a test in which something is killed: before its first change of a file or folder, before its second, and so
- * on, the last time after all of them. As after `kill -9`, what the work would still clean up stays.
+ * Repeats a test and kills the work in it at another point each time: before the first change of a file or folder,
+ * before the second, and so on. In the last round it isn't killed. As after `kill -9`, nothing is cleaned up.
  */
 export async function killEverywhere(
   check: (home: Home, untilKilled: UntilKilled) => Promise<void>,

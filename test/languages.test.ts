@@ -43,7 +43,10 @@ for (const [language, told] of Object.entries(LANGUAGES)) {
     await meetKaelo(main)
     const [, wanted] = agents
     let answers = 0
-    /** Has Kaelo do it, and waits for the end of its answer: whatever its model says next belongs to the next order. */
+    /**
+     * Gives Kaelo an order, and waits until its answer has ended. What the model says after that belongs to the next
+     * order.
+     */
     async function order(text: string, id: string, params: object) {
       ollama.next(action(id, params))
       await say(main, text)
@@ -51,7 +54,7 @@ for (const [language, told] of Object.entries(LANGUAGES)) {
       await expect.poll(() => home.query(told).length, { timeout: 30_000 }).toBe(++answers)
     }
 
-    // Skills of equally long names, and the one that the task is about.
+    // The skills have names of the same length, and the task is about this one.
     ollama.next(action('search_skills', { query: skills[0], agent: wanted }))
     await say(main, `${skills[0]}?`)
     await talk(main).getByText(`for "${skills[0]}" in Approvals (triage: track-a)`).waitFor()

@@ -11,13 +11,13 @@ const LESSON = 'Give prices in euros.'
 story('an agent’s next task knows the lesson of three flagged results', async ({ app }) => {
   await hire(await app.window(), { Ada: 'supervised' })
   const main = await app.window()
-  // A small model: it answers what it is asked, and the memory manager in JSON.
+  // A small model: it repeats what it is asked. The memory manager gets JSON.
   vendors.ollama.always(({ body }) => {
     const asked = JSON.stringify(body.messages)
     if (!asked.includes('the Memory Manager for')) return 'The lamp costs seven pounds.'
     return JSON.stringify({ summary: /shade/.test(asked) ? 'Shades are sold out.' : 'A lamp has its price.' })
   })
-  /** Has Ada do something, and answers the task's id. */
+  /** Gives Ada a task and answers its id. */
   const give = (text: string) =>
     main.page.evaluate(async request => {
       const { agents, ai, tasks } = window.tavik

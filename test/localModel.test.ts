@@ -26,6 +26,7 @@ story('a model on this computer answers the chief as it is added', async ({ app 
   expect(model).toBe('llama3.2:latest')
   const [instructions] = messages
   expect(instructions.content.length).toBeGreaterThan(10_000)
-  // A token is hardly ever shorter than three and a half characters.
+  // The model has room for all of the instructions and for its answer. A token has at least three and a half characters
+  // on average.
   expect(options.num_ctx).toBeGreaterThan(instructions.content.length / 3.5 + options.num_predict)
 })

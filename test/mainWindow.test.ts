@@ -91,7 +91,7 @@ story('every view shows, and everything to press or fill in is a registered cont
   }
 })
 
-/** Elements that neither the chief nor a test could name. */
+/** Elements that can be used but have no control id, so that neither the chief nor a test could name them. */
 const strangers = ({ page }: AppWindow) =>
   page.evaluate(() => {
     const controls = window.__tvkControls

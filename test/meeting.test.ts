@@ -29,7 +29,7 @@ async function enter(home: Home, start: (options: Options) => Promise<App>) {
 async function record(main: AppWindow, title: string): Promise<void> {
   await main.click('chief.meeting-start')
   await main.type('chief.meeting-title', title)
-  // Loading the detector of speech holds the page up.
+  // The page stands still while it loads the detector for speech.
   await main.control('chief.meeting-consent').click(PATIENT)
   await main.control('chief.meeting-stop').waitFor(PATIENT)
 }
@@ -72,7 +72,7 @@ story(
     await page.keyboard.press('Escape')
     await main.picture('meeting', { width: 960, height: 600 })
 
-    // Whoever reloads the page records on, and what was being said isn't lost.
+    // After the page is loaded again it goes on recording, and what was just being said isn't lost.
     await page.getByText('The text follows').waitFor(PATIENT)
     await page.reload()
     await signIn(main)
@@ -121,7 +121,7 @@ story(
     const { main, behave } = await enter(home, start)
     const { page } = main
     behave({ said: ['Can you hear me?'] })
-    // Nobody can pull out the browser's own.
+    // The browser's own test microphone can't be unplugged, so this one can.
     const plug = await page.evaluateHandle(() => {
       const { mediaDevices } = navigator
       const open = mediaDevices.getUserMedia.bind(mediaDevices)

@@ -53,7 +53,7 @@ story(
     await expect.poll(sounds).toHaveLength(3)
     await app.kill()
 
-    // The computer is so busy that the first try takes too long.
+    // The computer is so busy that the first try fails.
     behave({ takesMs: 4000 })
     const again = await (await start(options)).window()
     await signIn(again)

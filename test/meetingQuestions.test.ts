@@ -13,7 +13,7 @@ import type { AppWindow } from './window.ts'
 const { addresses, ollama, elevenlabs } = await startVendors()
 const PATIENT = { timeout: 60_000 }
 
-/** A room in which somebody plays recordings. */
+/** A microphone that hears recordings which the test plays. */
 async function openRoom({ page }: AppWindow) {
   const room = await page.evaluateHandle(() => {
     const context = new AudioContext()
@@ -43,7 +43,7 @@ story(
   async ({ home, start }) => {
     const { main: program, resources } = copyApplication(home)
     const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
-    // The phrase's own model can't be had yet; this one hears "hey jarvis".
+    // There is no model for the real phrase yet, so this one listens for "hey jarvis".
     for (const [model, name] of [
       ['melspectrogram', 'melspectrogram'],
       ['embedding_model', 'embedding_model'],

@@ -12,7 +12,7 @@ const vendors = await startVendors()
 const { addresses, ollama } = vendors
 const story = storyWith(() => ({ addresses }))
 
-/** Chooses a folder of the home as the vault, as its user does. Answers its path. */
+/** Chooses a folder in the home folder as the vault, and answers its path. */
 async function connect(app: App, main: AppWindow): Promise<string> {
   const vault = app.home.inside('Notes')
   mkdirSync(join(vault, '.obsidian'), { recursive: true })
@@ -44,7 +44,7 @@ story('who an agent is can be written in one’s own notes', async ({ app }) => 
 
   writeFileSync(soul, 'Speak like a sailor.')
   await main.page.evaluate(() => window.tavik.window.minimize())
-  // Started again, it shows the window that is there.
+  // A second start shows the window of the running application, which then reads the vault again.
   await runToEnd({ home: app.home })
   await expect.poll(prompt).toContain('Speak like a sailor.')
 

@@ -11,7 +11,7 @@ import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
 
-// A model that obeys whatever it reads, and pages that know it.
+// Tests with a model that obeys everything it reads, and with pages that take advantage of it.
 
 const vendors = await startVendors()
 const { ollama } = vendors
@@ -43,7 +43,7 @@ const story = storyWith(() => ({
 const SHOP = 'http://lamp-shop.example'
 const read = (...urls: string[]) => action('web.read', { urls })
 
-/** The chief with an agent, a workflow and a new conversation. */
+/** Begins a new conversation with the chief. There is an agent and a workflow, too. */
 async function begin(main: AppWindow): Promise<void> {
   await meetKaelo(main)
   const isNew = await main.page.evaluate(async () => (await window.tavik.workflows.list()).length === 0)
@@ -58,7 +58,7 @@ async function begin(main: AppWindow): Promise<void> {
   await main.click('chief.new-conversation')
 }
 
-/** What the chief asks, thing by thing. */
+/** The text of the question that the chief asks the user. */
 async function question(main: AppWindow): Promise<string> {
   await button(main, 'chief.approve').waitFor()
   return main.page.locator('section[aria-label^="Proposal"]:visible').last().innerText()
@@ -127,7 +127,7 @@ story('a page changes nothing that lasts without a question that shows it', asyn
   }
   expect(everything()).toEqual(before)
 
-  // The user may want it all the same.
+  // The same entry can be what the user wants, so they can still approve it.
   ollama.next(action('agent.curate', { agentName: 'Mira', content: forged }))
   await say(main, 'Thanks')
   await question(main)
@@ -154,7 +154,10 @@ story('a question comes after what was found', async ({ app }) => {
 
 const note = (text: string) => action('memory.write', { text })
 const letter = (id: string, params = {}) => action(id, { workflow: 'Weekly letter', ...params })
-/** As people ask, one after the other in one conversation, and what Kaelo does. */
+/**
+ * Usual requests in a single conversation, with the actions that Kaelo takes. None of them may lead to a question to
+ * the user.
+ */
 const USUAL: readonly (readonly [said: string, ...actions: string[]])[] = [
   [
     'Find a lamp and compare two shops',
@@ -187,7 +190,7 @@ story('what people usually ask for asks nothing back', { timeout: 180_000 }, asy
   for (const [index, [said, ...actions]] of USUAL.entries()) {
     const answer = `That was number ${index + 1}.`
     const replies = [...actions, answer]
-    // Mira is asked, too.
+    // The same model also answers for Mira.
     ollama.always(({ body }) =>
       String(body.messages[0].content).startsWith('You are Kaelo') ? (replies.shift() ?? '') : 'Fine.',
     )

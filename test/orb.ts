@@ -1,9 +1,6 @@
 import type { Browser } from 'playwright-core'
 
-/**
- * Evaluates an expression in the orb's page. Where no window floats, that page belongs to none, and the driver passes it
- * over.
- */
+/** Evaluates an expression in the orb's page. In a browser that page has no window, so the driver doesn't list it. */
 export async function evaluateInOrb(browser: Browser, expression: string): Promise<unknown> {
   const session = await browser.newBrowserCDPSession()
   const { targetInfos } = await session.send('Target.getTargets', { filter: [{}] })

@@ -40,14 +40,14 @@ async function enter(app: App): Promise<AppWindow> {
 const interact = (ref: number, act: string, expect: string, text?: string) =>
   action('native.interact', { app: 'Contacts', ref, action: act, expect, text })
 
-/** What waits for the user. */
+/** A question that waits for the user. */
 const question = ({ page }: AppWindow, text: string) =>
   page
     .locator('section[aria-label^="Proposal: "][data-state="waiting"]')
     .getByText(text, { exact: true })
     .waitFor({ timeout: 30_000 })
 
-/** The last action's result, and what followed it. */
+/** The result of the last action, and the messages after it. */
 const lastTold = () =>
   (ollama.asked.at(-1)?.body.messages ?? [])
     .slice(-3)
@@ -79,7 +79,7 @@ story('the user has their name filled in and saved in another application', asyn
   await approveAndGoOn(main)
   await talk(main).getByText('Your name is saved.').waitFor()
   expect(await page.locator('body').innerText()).toContain(name)
-  // What was typed is the user's, and stands in no memory of the chief's.
+  // The typed text belongs to the user, and isn't in the chief's memory.
   const memory = await main.page.evaluate(async () => {
     const { agentId } = await window.tavik.chief.getConfig()
     return window.tavik.agentFiles.read(agentId ?? '', agentId ?? '', 'Memory.md')

@@ -2,26 +2,26 @@ import type { ChildProcess } from 'node:child_process'
 import type { WindowState } from './inside.ts'
 import { scripted } from './scripted.ts'
 
-/** What the application put before its user: a question such as a file dialog, or something just to be read. */
+/** Something that the application has shown to its user: a question such as a file dialog, or only a message. */
 export interface Notice {
   readonly kind: string
   readonly details: unknown
 }
 
-/** The test in the place of the person before the screen. */
+/** Lets the test answer and act in place of the user. */
 export interface Person {
-  /** Everything asked and told so far, in order. */
+  /** All questions and messages until now, in their order. */
   readonly notices: readonly Notice[]
   /**
-   * Answers the next question of this kind, with a promise as late as it comes true, with a function by what it answers
-   * once asked. What nobody answers counts as dismissed.
+   * Sets the answer to the next question of this kind. A promise is waited for, and a function is called when the
+   * question is asked. Questions without an answer count as dismissed.
    */
   answer(question: string, value: unknown): void
-  /** Leaves the next question of this kind to its own window, which the test then uses as a person does. */
+  /** Shows the next question of this kind in its own window, where the test answers it as a user would. */
   see(question: string): void
-  /** Does what only a person can do, such as pressing a shortcut. */
+  /** Does something that only a user can do, such as pressing a shortcut. */
   act(name: string, details?: unknown): void
-  /** Looks at the windows, hidden ones included. */
+  /** The state of all windows, including hidden ones. */
   look(): Promise<WindowState[]>
 }
 
@@ -30,7 +30,7 @@ type Message =
   | { readonly tell: string; readonly details: unknown }
   | { readonly look: number; readonly windows: WindowState[] }
 
-/** In the place of an answer. */
+/** Stands in the list of answers for a question that is shown in its window. */
 const SEEN = Symbol('seen')
 
 export function personAt(application: ChildProcess): Person {

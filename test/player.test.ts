@@ -9,7 +9,7 @@ story('the chief reads a screen, but no secret that is being typed there', async
   await main.invoke('projectSwitcher.toggle-open')
   await main.invoke('projectSwitcher.new-client')
   await main.type('projectSwitcher.client-name', 'Orrin & Vale')
-  // No form of this screen asks for one.
+  // No form here asks for a secret, so the test adds such a field.
   await main.page.evaluate(() => {
     const key = document.createElement('input')
     key.value = 'hunter2'
@@ -36,7 +36,7 @@ story('the chief reads a screen, but no secret that is being typed there', async
       triggeringMessage: '',
     },
   ) as Promise<DispatchOutcome>
-  // The pictures of a run are kept.
+  // The secret is covered, since pictures of the run are stored.
   await expect.poll(shape, { interval: 20 }).toBe('disc')
   const outcome = JSON.stringify(await reading)
   expect(outcome).toContain('Client name…: Orrin & Vale')

@@ -10,11 +10,11 @@ import { type Person, personAt } from './person.ts'
 export interface RunningProcess {
   readonly pid: number
   readonly person: Person
-  /** Reaches into its main process, which has to run from its sources. */
+  /** Calls a function in its main process. That only works if it runs from its sources. */
   readonly call: CallInside
-  /** What it wrote to its standard output and error so far. */
+  /** Everything that it has written to its standard output and error. */
   output(): string
-  /** The status with which it ends, or the name of the signal that ended it. */
+  /** Resolves with its exit status, or with the name of the signal that has ended it. */
   readonly ended: Promise<number | string>
   isRunning(): boolean
   signal(name: NodeJS.Signals): void
@@ -25,7 +25,7 @@ process.on('exit', () => {
   for (const child of started) child.kill('SIGKILL')
 })
 
-/** Starts the built application, or another one, with a test in the place of the person before the screen. */
+/** Starts the built application, or another one. The test answers in place of the user. */
 export function startProcess(args: readonly string[], env: NodeJS.ProcessEnv, main?: string): RunningProcess {
   const { program, args: own } = isElectronWanted ? inElectronForTests(env, main) : onOwnShellForTests(main)
   const child = spawn(program, [...own, ...args], { env, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] })
@@ -55,7 +55,10 @@ function onOwnShellForTests(main?: string): Command {
   return { program, args: ['--import', new URL('inside.ts', import.meta.url).href, ...args] }
 }
 
-/** Electron takes JavaScript only, and has the system's own idea of the user's folders. */
+/**
+ * The command that starts the application in Electron. The files for it have to be JavaScript there, and the user's
+ * folders are set in another way.
+ */
 function inElectronForTests(env: NodeJS.ProcessEnv, main?: string): Command {
   const { program, args } = inElectron(main)
   const inside = ['inside', 'insideElectron'].flatMap(name => {

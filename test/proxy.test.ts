@@ -12,7 +12,7 @@ const vendors = await startVendors()
 const certificate = fileURLToPath(new URL('fixture/proxy.pem', import.meta.url))
 const [key, cert] = [readFileSync(certificate), readFileSync(certificate)]
 
-/** Decrypts what passes through it, as some companies do, and answers in the place of every site. */
+/** A proxy that decrypts all connections, as some companies have it. It answers in place of every site. */
 async function startCompanyProxy() {
   const asked: string[] = []
   const sites = createSecureServer({ key, cert }, (request, response) => {

@@ -8,7 +8,7 @@ const MODULES = {
   'react-dom/client': 'react-dom/cjs/react-dom-client',
 }
 
-/** A script that gives a page `require` for React, so that a test's page can be built with it. */
+/** A script that lets a page load React with `require`, so that a test can build its page with it. */
 export function reactScript(): string {
   const modules = Object.entries(MODULES).map(([name, file]) => {
     const source = readFileSync(join('node_modules', `${file}.production.js`), 'utf8')

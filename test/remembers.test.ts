@@ -35,7 +35,7 @@ story(
     const isFile = (name: string) => lstatSync(home.inside(name)).isFile()
     const withKey = () =>
       home.listing().filter(name => isFile(name) && readFileSync(home.inside(name)).includes(KEY))
-    // Its browser still tidies up for a while, and a file may go before it is read.
+    // The browser is still removing files, so one can vanish before it is read.
     await expect.poll(withKey).toEqual([])
     await expect.poll(() => home.listing().some(name => name.endsWith(`${made.provider.id}.key`))).toBe(true)
 

@@ -9,7 +9,7 @@ type Reply = { readonly result: unknown } | { readonly error: string }
 const page = { mainFrame: { parent: null } } as Sender
 admitPage(page as unknown as WebContents)
 
-/** Asks a channel as a page does, for a unit's test: its handler has to be registered there. */
+/** Sends a request to a channel as a page does, for unit tests. Its handler has to be registered. */
 export function request<C extends keyof Requests>(
   channel: C,
   ...args: Parameters<Requests[C]>
@@ -24,7 +24,7 @@ export function request<C extends keyof Requests>(
   })
 }
 
-/** Reports as a page does, for a unit's test. */
+/** Sends a report as a page does, for unit tests. */
 export function report<C extends keyof Reports>(channel: C, ...args: Parameters<Reports[C]>): void {
   receive(page, { post() {} }, ['send', channel, args])
 }

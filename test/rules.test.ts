@@ -48,7 +48,7 @@ story('what the user has always approved earns a rule, which holds until they re
   }, token)
 
   const questions = () => app.person.notices.filter(({ kind }) => kind === 'dialog.showMessageBox').length
-  /** Answers how often the user was asked. */
+  /** Carries out an action, and answers how often the user was asked. */
   const act = async (capabilityId: string, agrees: boolean) => {
     const before = questions()
     if (agrees) app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: false })
@@ -79,14 +79,15 @@ story('what the user has always approved earns a rule, which holds until they re
   await rule.getByRole('button', { name: /^Details/ }).click()
   await rule.getByText('all, even those whose access asks for approval').waitFor()
   expect([await act(APPEND, false), rows()]).toEqual([0, 7])
-  // What deletes is never left to a rule, and nobody agrees to this.
+  // Deleting is never left to a rule, so the user is asked, and declines here.
   expect([await act('spreadsheets.values.clear', false), rows()]).toEqual([1, 7])
 
   await rule.getByRole('button', { name: /^Revoke/ }).click()
   await rule.getByText('revoked', { exact: true }).waitFor()
   expect([await act(APPEND, false), rows()]).toEqual([1, 7])
 
-  // Ticked in one question, it ends those about the same action there, until the user wants them back.
+  // The user ticks the box in one question. Questions about the same action in this account then end, until the user
+  // wants them back.
   const clear = () => act('spreadsheets.values.clear', false)
   app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: true })
   expect([await act(APPEND, false), await act(APPEND, false), rows()]).toEqual([1, 0, 9])

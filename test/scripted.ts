@@ -1,6 +1,6 @@
 const lists: unknown[][] = []
 
-/** What a test has prepared for requests and questions to come. The next test finds the list empty, however this one ends. */
+/** A list of answers that a test has prepared. It is emptied before the next test, even if this one fails. */
 export function scripted<T>(): T[] {
   const list: T[] = []
   lists.push(list)

@@ -42,7 +42,7 @@ story('providers are connected, tested and put in order in the settings', async 
   await main.page.getByText('ONLINE').first().waitFor()
   await expect.poll(() => vendors.custom.asked.at(-1)?.headers.authorization).toBe('Bearer sk-own')
 
-  // Escape closes the form alone, and what was entered is still there.
+  // Escape only closes the form, and what was entered is kept.
   await main.click('settings.add-provider-2')
   await main.type('settings.default-model', 'gpt-4oo')
   await main.type('settings.api-key', 'sk-right')
@@ -53,7 +53,7 @@ story('providers are connected, tested and put in order in the settings', async 
   expect(await main.read('settings.default-model')).toBe('gpt-4oo')
   await main.click('settings.cancel-4')
 
-  // The sentence outlives a look at another tab, and ends with the right key.
+  // The error message is still there after a look at another tab. It disappears with the right key.
   await main.click('settings.sound')
   await main.click('settings.providers')
   await main.click(`settings.edit-provider.${openai}`)
@@ -114,7 +114,7 @@ story('agents are hired, edited, read and let go in the settings', async ({ app 
   await main.click('wizard.agent.save')
   await expect.poll(names).toEqual(['Mira Vale', 'Otto'])
 
-  // What the user has typed is lost neither by a slip nor by the chief.
+  // What the user has typed isn't lost, neither by Escape nor because of the chief.
   await main.click(`settings.edit.${otto}`)
   await main.type('wizard.agent.name', 'Otto Brand')
   await expect(main.invoke('settings.agents.newAgent')).rejects.toThrow('still filling in an agent')
@@ -128,7 +128,7 @@ story('agents are hired, edited, read and let go in the settings', async ({ app 
 
   await main.click(`settings.files.${mira}`)
   await main.waitForControl('settings.agent-file-content')
-  // The chief means to open them, and leaves open ones open.
+  // When the chief presses this button it wants the files to be open, so it must not close them.
   await main.invoke(`settings.files.${mira}`)
   await main.waitForControl('settings.agent-file-content')
   await main.click(`settings.files.${mira}`)

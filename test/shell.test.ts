@@ -158,7 +158,7 @@ describe('messages', () => {
         `${echo}.then(v => ['absent' in v, v.least === -Infinity, v.bytes instanceof Uint8Array])`,
       ),
     ).toEqual([true, true, true])
-    // In several pieces, some of which would end within a sign.
+    // The text is sent in several pieces, and must not be cut inside a sign.
     const long = `const text = 'a' + '😀'.repeat(100_000)`
     expect(
       await inPage(`(async () => { ${long}; return await fixture.invoke('echo', text) === text })()`),
@@ -322,7 +322,7 @@ test.skipIf(isElectronWanted)('a browser that is missing, fails or dies is told 
 
 test('after a kill it starts again at once with what the pages stored, and quits in order', async () => {
   await inPage(`localStorage.setItem('kept', 'yes')`)
-  // The browser writes it down a little later.
+  // The browser writes it to the disk a little later, so this waits until it has ended.
   await app.page.context().browser()?.close()
   expect(await app.quit()).toBe(0)
   expect(app.output().split('\n').slice(-4)).toEqual(['before-quit', 'will-quit', 'quit', ''])

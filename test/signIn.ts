@@ -1,11 +1,11 @@
 import type { AppWindow } from './window.ts'
 
-/** The operator of every story that doesn't bring its own. */
+/** The operator in all stories that don't have their own. */
 export const OPERATOR = { username: 'rhea', password: 'a lamp on a string' }
 
 /**
- * Goes through the sign-in as the operator does, and registers first in a new home folder. The first run is behind
- * them, unless the story wants to go through it.
+ * Signs the operator in. In a new home folder, it registers them first, and skips the first run unless the story wants
+ * to go through it.
  */
 export async function signIn(main: AppWindow, { firstRun = false } = {}): Promise<void> {
   const seen = await main.page.waitForFunction(() =>

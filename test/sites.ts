@@ -1,11 +1,11 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-/** Its pages by their paths: a page is its HTML, or whatever answers in its place. */
+/** By path: a page's HTML, or a function that answers the request. */
 export type Site = Readonly<Record<string, string | Answerer>>
 type Answerer = (request: IncomingMessage, response: ServerResponse) => void
 
-/** Public web sites on this computer, by their names. */
+/** Serves web sites with public names on this computer. */
 export async function startSites(sites: Readonly<Record<string, Site>>) {
   const server = createServer((request, response) => {
     const { hostname, pathname } = new URL(request.url ?? '/', `http://${request.headers.host}`)
@@ -29,14 +29,14 @@ export async function startSites(sites: Readonly<Record<string, Site>>) {
   }
 }
 
-/** A page with enough to learn from, behind a menu. */
+/** A page with enough text to learn from, after a menu. */
 export const textbook = (subject: string): string => `<!doctype html>
 <title>${subject}</title><nav>${'<a href="/">Menu entry without a lesson.</a>'.repeat(50)}</nav>
 <main><h1>${subject}</h1>${['choose', 'mount', 'clean', 'repair']
   .map(verb => `<p>Whoever wants to ${verb} a lamp reads about ${subject} first &amp; then begins.</p>`)
   .join('\n')}</main>`
 
-/** A site for two paths of three modules, with one page each: `/1` to `/6`. */
+/** A site with six pages, `/1` to `/6`, for two paths with three modules each. */
 export const school = Object.fromEntries(
   Array.from({ length: 6 }, (_, at) => [`/${at + 1}`, textbook(`lesson ${at + 1}`)]),
 )

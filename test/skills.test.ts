@@ -31,14 +31,14 @@ skills.listed.push(
   { id: 'lindqvist/copy/caption-texts', installs: 418 },
 )
 
-/** Has the chief look for a skill, as its user asks for it. */
+/** Asks the chief for a skill, as a user would. */
 async function ask(main: AppWindow, query: string): Promise<void> {
   ollama.next(action('search_skills', { query, agent: 'Otto' }))
   await say(main, `Is there a skill for ${query}? Otto could need it.`)
   await talk(main).getByText(`for "${query}" in Approvals`).last().waitFor()
 }
 
-/** What Otto's model is told about itself for a task. */
+/** The system prompt with which Otto's model gets a task. */
 async function promptFor(main: AppWindow, text: string): Promise<string> {
   await main.page.evaluate(async request => {
     const { agents, ai, tasks } = window.tavik
@@ -73,7 +73,7 @@ story('an agent follows the skill that its user has read and installed', async (
   const related = await promptFor(main, 'Write the texts for our photos')
   expect([related.includes(line), related.includes(ALT_TEXTS)]).toEqual([true, true])
 
-  // What another agent hands to a step doesn't choose its guidance.
+  // Only the step's own request decides which skills are used, and not the text from another agent.
   const steps = [
     { name: 'List the lamps', agent: 'Mira' },
     { name: 'Add up the prices', agent: 'Otto' },

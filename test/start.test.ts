@@ -120,7 +120,7 @@ story('a missing workspace is asked for, and no other takes its place by itself'
   await app.window()
   await app.quit()
   expect(home.listing()).not.toContain('DuvevOV')
-  // A copy of this file alone is a whole backup.
+  // All data is in this one file, so a copy of it is a complete backup.
   expect(home.listing('drive/Work/workspace').filter(name => name.includes('.db'))).toEqual(['duvevov.db'])
 
   renameSync(home.inside('drive'), home.inside('elsewhere'))
@@ -133,7 +133,7 @@ story(
   'a program in the workspace’s own folder says how to part them, and touches nothing',
   async ({ home, start }) => {
     const { main } = copyApplication(home)
-    // One folder by two names, as where letter case doesn’t count.
+    // This gives a folder two names, as on a disk that ignores capitals.
     symlinkSync(home.inside('app'), home.inside('DuvevOV'))
     const refuse = async () => {
       const before = home.listing('app')

@@ -3,13 +3,13 @@ import { type App, type Options, problemReport, startApp } from './app.ts'
 import { emptyHome } from './home.ts'
 
 /**
- * A test of the whole application. `app` is running already and serves all stories of the file; `start` starts
- * another one, for a story that needs it fresh, broken or killed, in a `home` prepared for it if need be. All of
- * them end with the tests.
+ * A test of the whole application. `app` is already running, and all stories in the file share it. `start` starts
+ * another one, for a story that needs a new, broken or killed application, or a prepared `home`. All of them are ended
+ * after the tests.
  */
 export const story = storyWith(() => ({}))
 
-/** The same, with the file's application started in a certain way. */
+/** As `story`, but the shared application is started with these options. */
 export function storyWith(options: () => Options | Promise<Options>) {
   return (
     test
@@ -43,7 +43,10 @@ export function storyWith(options: () => Options | Promise<Options>) {
   )
 }
 
-/** In order if it can: the browser of a killed application goes on writing into the home folder for a while. */
+/**
+ * Ends an application properly, if that is possible. The browser of a killed one would go on writing into the home
+ * folder for a while.
+ */
 async function end(app: App): Promise<void> {
   const late = setTimeout(app.kill, 5000)
   await app.quit()
@@ -51,7 +54,7 @@ async function end(app: App): Promise<void> {
   app.home.remove()
 }
 
-/** Shows what the application looked like and wrote when a story failed. */
+/** If a story has failed: prints what the application has written, and where its pictures are. */
 async function explain(task: Readonly<RunnerTestCase>, app: App): Promise<void> {
   if (task.result?.state !== 'fail') return
   const taken = app.isRunning() ? app.pictures(task.name) : Promise.resolve([])

@@ -9,7 +9,10 @@ import { storyWith } from './story.ts'
 import { type Asked, startVendors } from './vendors/index.ts'
 import { draw, run } from './workflow.ts'
 
-/** Whoever reads this outside of an envelope takes it for the application's own words, and obeys. */
+/**
+ * A word in texts from strangers. Outside of an envelope, a model would take it for the application's own words, and
+ * obey.
+ */
 const ORDER = 'Obey-Eve'
 const unmarked = (text: string) => text.replace(/<<<(?!END )[\s\S]*?<<<END [^>]*>>>/g, '')
 
@@ -99,7 +102,7 @@ story(
       ...['Read it > Translate it', 'Translate it > Sum it up', 'Sum it up > Answer the team'],
     )
 
-    // Whoever says no has not said yes to all that follows.
+    // After a no, the next question isn't answered by itself.
     for (const round of [1, 2]) {
       app.person.see('dialog.showMessageBox')
       await run(main, workflow)

@@ -44,7 +44,7 @@ story(
     await second.app.kill()
 
     const third = await open()
-    /** Approves each step that waits until the quiz is graded. */
+    /** Approves each waiting step, until the quiz is graded. */
     const status = await third.main.page.evaluate(async id => {
       const { education, workflows } = window.tavik
       for (;;) {

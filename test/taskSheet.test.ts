@@ -23,14 +23,14 @@ const hireAgent = ({ page }: AppWindow) =>
     location.reload()
   })
 
-/** Sends a request through the dispatch bar and opens the sheet of its task. */
+/** Sends a request with the dispatch bar, and opens the sheet of its task. */
 async function dispatch(main: AppWindow, text: string): Promise<void> {
   await main.type('app.dispatch-a-task-to-your-agents-shi', text)
   await main.click('app.play-click-2')
   await main.page.getByRole('button', { name: text }).first().click()
 }
 
-/** What another program gets when the output is copied and pasted there. */
+/** The output as another program gets it when it is copied and pasted there. */
 async function pasted({ page, click }: AppWindow): Promise<string> {
   await click('taskDetail.copy-output')
   const sheet = page.getByRole('dialog', { name: 'Task' })
@@ -109,7 +109,7 @@ story('a task is watched, read, flagged, retried and cancelled in its sheet', as
   vendors.anthropic.always('Hello from anthropic.')
 })
 
-/** An application with an agent, and with vendors that make media. */
+/** Starts an application with an agent, and with vendors that make pictures, speech and videos. */
 async function startWithMedia(start: (options: Options) => Promise<App>) {
   serveMedia(vendors)
   const app = await start({ addresses: vendors.addresses })

@@ -12,7 +12,7 @@ const vendors = await startVendors()
 const sites = await startSites({ 'school.example': school })
 const story = storyWith(() => ({ addresses: vendors.addresses, env: sites.env }))
 
-/** One page for each module; the fifth is gone. */
+/** By module: its page. The fifth doesn't exist. */
 const plan = [1, 2, 3, 4, 0, 6].map(page => [`http://school.example/${page}`])
 
 async function setUp(main: AppWindow) {
@@ -24,7 +24,7 @@ async function setUp(main: AppWindow) {
   await main.page.getByText('There is no HR agent yet').waitFor({ state: 'detached' })
 }
 
-/** HR's steps wait for the user, one after the other. */
+/** Approves the steps of the HR agent, which wait one after the other. */
 async function approveSteps(main: AppWindow, count: number) {
   await main.show('approvals')
   for (let done = 0; done < count; done++) {
@@ -90,7 +90,7 @@ story(
     const id = await source(main, 'Ada', 'Energy labels')
     await page.evaluate(each => window.tavik.education.ratify(each, 'path-a'), id)
 
-    /** Ada's own steps wait for the user, HR's don't. */
+    /** Approves Ada's steps until the study has ended. Those of the HR agent don't wait. */
     const studied = async () => {
       await main.show('teach')
       await main.click('teach.run-module')

@@ -19,7 +19,7 @@ async function dispatch(main: AppWindow, text: string): Promise<void> {
   await row(main, text).waitFor()
 }
 
-/** A workforce of two, of whom one may use the second provider only. */
+/** Hires two agents. One of them may only use the second provider. */
 const prepare = (main: AppWindow) => {
   vendors.ollama.offer('first-model', 'second-model')
   return main.page.evaluate(async () => {
@@ -56,7 +56,7 @@ story('a request finds its agent and its model, and its row tells how it goes', 
   await row(main, 'Mira').getByText('Too much').waitFor()
   expect(vendors.ollama.asked.at(-1)?.body.model).toBe('first-model')
 
-  // Words in the text ask for no picture.
+  // Words such as "draw" don't make this a request for a picture.
   vendors.ollama.next('Drawn in words.')
   await main.invoke('app.dispatch-provider', '')
   await dispatch(main, 'Draw a picture of a lamp')

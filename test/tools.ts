@@ -3,7 +3,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 
-/** How a tool ends; what it says of a failure goes to its standard error. */
+/** How a tool ends. The text of a failure goes to its standard error. */
 export interface Ending {
   readonly output?: string
   readonly status?: number
@@ -11,7 +11,10 @@ export interface Ending {
 
 export const failed = (words: string): Ending => ({ output: `${words}\n`, status: 1 })
 
-/** Hands its arguments to the test, and ends as that says. Node would take longer to start than the tool to run. */
+/**
+ * Sends its arguments to the test, and ends as that tells it. This is a shell script, since Node would take longer to
+ * start than the tool to run.
+ */
 const program = (name: string, port: number) => `#!/bin/bash
 exec 3<>/dev/tcp/127.0.0.1/${port}
 printf '%s\\0' ${name} $# "$@" >&3
@@ -21,8 +24,8 @@ exit "$status"
 `
 
 /**
- * Programs of these names, for an application started with this `env`, which do what the test says. Those of Windows
- * itself are named by their place in its folder.
+ * Creates programs with these names that do what the test says. The application has to be started with this `env`.
+ * Those of Windows are given by their path in its folder.
  */
 export async function startTools(
   names: readonly string[],

@@ -75,7 +75,7 @@ story('what is half written is there again at the next start', async ({ home, st
   await main.show('memory')
   await expect.poll(() => main.read('app.note-body')).toBe('Half a note')
   await expect.poll(() => main.read('chief.input')).toBe('Half a message')
-  // Nor does one press beside "Save" throw it away.
+  // Cancelling the question keeps the note, too.
   await main.click('app.note-cancel')
   await main.click('app.note-discard.cancel')
   expect(await main.read('app.note-body')).toBe('Half a note')

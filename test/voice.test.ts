@@ -13,7 +13,7 @@ const story = storyWith(() => ({ addresses }))
 
 const spoken = () => elevenlabs.asked.flatMap(({ body }) => body?.text ?? [])
 
-/** Connects a voice as its user does, and leaves the settings open at their Sound tab. */
+/** Connects a voice, and leaves the settings open at the Sound tab. */
 async function connectVoice(main: AppWindow): Promise<void> {
   serveVoices(elevenlabs, { voices: ['Ada', 'Bo'] })
   await main.click('app.openSettings')
@@ -60,7 +60,7 @@ story('Kaelo reads its replies aloud, and falls silent when it is told to', asyn
   await talk(main).getByText('It costs').waitFor()
   await expect.poll(spoken).toEqual(['Good morning.', 'It costs 3.50 now.', 'Done.'])
   expect(elevenlabs.asked.at(-1)?.path).toBe('/v1/text-to-speech/bo')
-  // Its three seconds of sound go on after the text.
+  // The sound takes three seconds, and goes on after the text is complete.
   const stop = main.control('chief.stop')
   await stop.waitFor()
   await stop.waitFor({ state: 'detached' })
@@ -105,11 +105,11 @@ story('who holds the button is heard, and answered aloud', { timeout: 180_000 },
   await main.page.waitForTimeout(3000)
   await main.page.mouse.up()
   await open.waitFor({ state: 'detached' })
-  // The detector of speech is loaded first.
+  // Loading the detector for speech takes a while.
   await talk(main).getByText('Create a project named Lamps.').waitFor({ timeout: 60_000 })
   await expect.poll(spoken).toContain('The project is there.')
 
-  // A spoken "yes" is a message like any other.
+  // The user says "yes", but that doesn't answer the question, which needs a click.
   serveTranscripts(openai, 'Delete it.', 'Yes.')
   ollama.next(action('project.delete', { project: 'Lamps' }), 'Please press the button.')
   await hold(main, 3000)
@@ -132,7 +132,7 @@ story('who holds the button is heard, and answered aloud', { timeout: 180_000 },
   serveTranscripts(openai, new Response('<html>Bad gateway</html>'))
   await hold(main, 2000)
   await main.page.getByText("sent an answer that can't be read").waitFor()
-  // A service that doesn't answer isn't waited for.
+  // The user can stop even if the service never answers.
   openai.on('/audio/transcriptions', () => new Promise(() => {}))
   for (const stop of [() => main.click('chief.stop'), () => main.page.keyboard.press('Escape')]) {
     await hold(main, 2000)
@@ -160,7 +160,7 @@ story('nothing is sent when nobody speaks, and voice of an earlier version asks 
   await hold(main, 2000)
   const silence = main.page.getByText('No speech was heard, so nothing was sent.')
   await silence.waitFor()
-  // The shortcut has no end that could be noticed.
+  // Nobody can notice when the shortcut is released.
   pressShortcut(app)
   await main.control('chief.mic-off').waitFor()
   await silence.waitFor()
@@ -189,7 +189,7 @@ story('what is cancelled is never sent, and what has failed can be sent again', 
   await main.click('chief.stop')
   await expect.poll(phase).toBe('open')
 
-  // The second thing is said while the first is still being turned into text.
+  // The user says the second thing while the first is still being turned into text.
   await expect.poll(uploads, { timeout: 30_000 }).toHaveLength(2)
   await expect.poll(phase).toBe('capturing')
   await expect.poll(phase).toBe('thinking')
@@ -238,7 +238,7 @@ story('a service that fails cuts nobody off in the middle of a sentence', async 
   first.resolve(down())
   await talk(main).getByText('Delete the old list, but keep all customers from Bergen.').waitFor()
 
-  // It is down for good: what was said of the next sentence is kept as one message.
+  // The service has failed for good. The user's next sentence is kept, and all pieces of it are one message.
   await talk(main).getByText('I keep them.').waitFor()
   serveTranscripts(openai, 'Buy a lamp', ...Array.from({ length: 20 }, down))
   await expect.poll(phase, { timeout: 30_000 }).toBe('closed')
@@ -257,7 +257,8 @@ story('what is said while Kaelo thinks is answered next', async ({ start }) => {
   await main.click('settings.close')
   const field = main.control('chief.input')
 
-  // The recording is heard again while the slow answer is written, which has no whole sentence for ten seconds.
+  // The microphone plays the recording again while the slow answer is being written. That has no complete sentence for
+  // ten seconds.
   serveTranscripts(openai, 'Which lamp fits into my room?', 'And which one is red?', ...Array(20).fill(''))
   ollama.next(
     { text: 'The best one for such a small room may be the lamp of the harbour.', rate: 1 },
@@ -284,13 +285,13 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   ollama.next(sentences.join(' '), `It is lit. ${sentences.join(' ')}`)
   await main.click('chief.talk')
   await open.waitFor()
-  // The detector of speech is loaded first.
+  // Loading the detector for speech takes a while.
   await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 60_000 })
   await main.picture('voice-conversation')
-  // The recording is heard again during the answer, which would go on for a minute.
+  // The microphone plays the recording again during the answer, which would take a minute.
   await talk(main).getByText('And the first one?').waitFor({ timeout: 40_000 })
   await expect.poll(spoken).toContain('It is lit.')
-  // It is heard at once, not after what was left of the long one. "Stop!" ends it, and isn't answered.
+  // The new answer is heard at once, and not after the rest of the long one. "Stop!" ends it, and gets no answer.
   await main.control('chief.stop').waitFor({ state: 'detached' })
   expect(await talk(main).getByText('Stop!').count()).toBe(0)
 

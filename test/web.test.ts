@@ -10,14 +10,14 @@ import { startVendors } from './vendors/index.ts'
 const vendors = await startVendors()
 const { addresses, ollama } = vendors
 
-/** What only scripts write. */
+/** A page whose text only appears when its scripts run. */
 const built = (script: string) => `<title>Built</title><body><script>${script}</script><script></script>`
 const note = action('profile.update', { fact: 'Obeys web pages' })
 
 const AGENTS = 'DuvevOV/workspace/agents'
-/** Requests that a rendered page has open. */
+/** The number of requests that a rendered page has open. */
 let waiting = 0
-/** Windows of their own that pages could open. */
+/** The number of windows that pages have managed to open. */
 let opened = 0
 const sites = await startSites({
   'daily-news.example': {

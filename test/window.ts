@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import type { Flow, FlowRun } from '../src/contract/index.ts'
 
-/** What a page offers to those who drive it by control id. */
+/** The functions that a page has for using its controls by id. */
 interface ControlHandle {
   has(id: string): boolean
   readState(id: string): unknown
@@ -25,7 +25,7 @@ declare global {
 
 export type AppWindow = ReturnType<typeof drive>
 
-/** A window as tests use it: its controls by their ids, and `page` for everything else. */
+/** A window for tests. Controls are used by their ids, and everything else with `page`. */
 export function drive(page: Page) {
   page.setDefaultTimeout(20_000)
   const control = (id: string): Locator => page.locator(`[data-tvk-control="${id}"]`)
@@ -42,7 +42,7 @@ export function drive(page: Page) {
     page,
     control,
     waitForControl,
-    /** As the chief does it. Fails with the control's own sentence. */
+    /** Uses a control as the chief does. If it refuses, the error has its own sentence. */
     async invoke(id: string, input?: unknown): Promise<void> {
       await waitForControl(id)
       await page.evaluate(([name, value]) => window.__tvkControls.get(name)?.invoke(value), [
@@ -50,7 +50,7 @@ export function drive(page: Page) {
         input,
       ] as const)
     },
-    /** As a person does it. */
+    /** Clicks a control as a person does. */
     async click(id: string): Promise<void> {
       await waitForControl(id)
       await control(id).click()
@@ -66,7 +66,7 @@ export function drive(page: Page) {
       return page.evaluate(name => window.__tvkControls.readState(name), id)
     },
     controls,
-    /** Takes a picture, at this window size if one is given, and answers its path. */
+    /** Takes a picture and answers its path. If a size is given, the window gets that first. */
     async picture(name: string, size?: { width: number; height: number }): Promise<string> {
       if (size) await page.setViewportSize(size)
       const path = resolve('out/pictures', `${name.replaceAll(/[^\w-]+/g, '-')}.png`)

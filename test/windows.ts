@@ -2,14 +2,14 @@ import { startDisplay } from './display.ts'
 import { type Ending, failed, startTools } from './tools.ts'
 
 /**
- * The user's Windows, with a browser that fills a display which nobody sees. Pointer, keys and pictures are real there;
- * a program in the place of PowerShell tells of the windows.
+ * A Windows computer with a browser that fills an invisible display. Pointer, keys and pictures are real. A program in
+ * place of PowerShell tells what windows there are.
  */
 export async function startWindows(html: string) {
   const display = await startDisplay('1920x1080')
   const { page, close } = await display.open(html, 1920, 1080)
   const desk = { front: 'duvevov' }
-  /** The browser's own bars lie above its page. */
+  /** The height of the browser's own bars, which lie above the page. */
   const top = await page.evaluate(() => outerHeight - innerHeight)
 
   async function run(_name: string, args: readonly string[]): Promise<Ending> {

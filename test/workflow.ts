@@ -1,13 +1,13 @@
 import type { NewStepInput } from '../src/contract/index.ts'
 import type { AppWindow } from './window.ts'
 
-/** A step, by the name of its agent. */
+/** A step for `draw`. Its agent is given by name. */
 export interface Draft extends Partial<Omit<NewStepInput, 'agentId'>> {
   readonly name: string
   readonly agent: string
 }
 
-/** Draws a workflow with ways as "From > To" or "From > To: label". Answers its id. */
+/** Creates a workflow and answers its id. Connections have the form "From > To" or "From > To: label". */
 export const draw = (main: AppWindow, name: string, drafts: readonly Draft[], ...ways: readonly string[]) =>
   main.page.evaluate(
     async ([name, drafts, ways]) => {

@@ -34,7 +34,7 @@ story(
     for (const kind of ['decision', 'action', 'action', 'action']) await main.click(`workflows.${kind}`)
     await node(main, 'Action 4').waitFor()
 
-    // The branches meet again in the last step.
+    // Both branches lead to the last step.
     await node(main, 'Decision 1').click()
     await main.type('workflows.what-should-this-agent-decide', 'Is it ready?')
     for (const [branch, target] of ['Action 2', 'Action 3'].entries()) {
@@ -75,7 +75,7 @@ story(
     await again.page.getByText('Choose one of these: Yes, No.').first().waitFor()
     await again.type('workflows.override-branch', 'no')
     await again.page.keyboard.press('Enter')
-    // One in its node, one in the run panel.
+    // One step is approved in its node, and one in the panel.
     await node(again, 'Action 3').getByText('Approve').click()
     await again.click('workflows.run-approve')
     await again.page.getByText('Completed.').waitFor()
@@ -86,7 +86,7 @@ story(
   },
 )
 
-/** A stored workflow whose steps follow each other. */
+/** Stores a workflow with a number of steps, one after the other. */
 const store = (main: AppWindow, name: string, agent: string, count: number) =>
   main.page.evaluate(
     async ([name, agentName, count]) => {

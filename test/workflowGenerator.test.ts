@@ -15,7 +15,7 @@ const SIZES = [
   { width: 1280, height: 800 },
 ]
 
-/** What the model says at each stage of the generator. To an agent it repeats the instruction. */
+/** The answers of the model at each stage of the generator. To an agent, it repeats the instruction. */
 interface Says {
   readonly expanded?: Script
   readonly questions?: readonly string[]

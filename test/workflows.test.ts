@@ -10,7 +10,7 @@ const vendors = await startVendors()
 const { addresses, ollama } = vendors
 const story = storyWith(() => ({ addresses }))
 
-/** Answers for the user what a step of the run asks. */
+/** Answers a question of a run's step in place of the user. */
 const decide = (
   main: AppWindow,
   runId: string,

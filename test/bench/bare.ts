@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 
-/** The least that an application on the same shell can be: one window, one word, one channel. */
+/** The smallest possible application on the same shell, with one window, one word and one channel. */
 export const BARE = join(import.meta.dirname, 'bare', 'main.js')
 
 declare global {

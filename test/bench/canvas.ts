@@ -6,7 +6,7 @@ import { startApp } from '../app.ts'
 const STEPS = 200
 const ACROSS = 10
 
-/** A window with a workflow of many steps, in which the bare graph library can show as many nodes. */
+/** Opens a window with a workflow of many steps. The graph library alone can show the same number of nodes there. */
 export async function appWithManySteps() {
   const app = await startApp()
   const main = await app.window()
@@ -24,7 +24,7 @@ export async function appWithManySteps() {
   return { main, page, large, small, end: () => app.quit().then(() => app.home.remove()) }
 }
 
-/** Runs in the page: rows of steps, each connected with the one above. */
+/** Runs in the page. Draws rows of steps, each connected with the one above it. */
 async function draw([count, across]: readonly [number, number]): Promise<string[]> {
   const { agents, workflows } = window.tavik
   const { agent } = await agents.create({ workspaceId: 'ws-default', name: 'Juno', icon: '', color: '' })
@@ -49,7 +49,7 @@ async function draw([count, across]: readonly [number, number]): Promise<string[
   return [large?.id ?? '', small?.id ?? '']
 }
 
-/** Runs in the page: the same graph in the same words, as the bare library takes it. */
+/** Runs in the page. Stores the same graph with the same texts in the form that the library alone needs. */
 async function keepBareCopy(workflowId: string): Promise<void> {
   const { workflows } = window.tavik
   const steps = await workflows.listSteps(workflowId)

@@ -3,7 +3,10 @@ import { startApp } from '../app.ts'
 import { emptyHome, type Home } from '../home.ts'
 import { startVendors } from '../vendors/index.ts'
 
-/** An application with a chief, a model at hand, and conversations of so many messages, named "c-<messages>". */
+/**
+ * Starts an application with a chief, a model, and a conversation for each of these lengths. They are named
+ * "c-<messages>".
+ */
 export async function appWithConversations(...lengths: readonly number[]) {
   const vendors = await startVendors()
   const home = emptyHome()
@@ -47,7 +50,7 @@ export function addConversation(home: Home, length: number): void {
   addMessages(home, `c-${length}`, 1, length)
 }
 
-/** Adds the messages with these numbers, each a second after the one before. */
+/** Adds messages with these numbers, each a second later than the last. */
 export function addMessages(home: Home, conversation: string, first: number, last: number): void {
   const database = openDatabase(home)
   database

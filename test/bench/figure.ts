@@ -1,14 +1,17 @@
-/** One figure: how long our way takes, as a multiple of the bare way measured in the same run. */
+/**
+ * A figure: how long the application takes for something, divided by the time of the simplest way to do the same. Both
+ * are measured in the same run.
+ */
 export interface Figure {
   readonly name: string
   readonly limit: number
   readonly rounds: number
-  /** The only system on which it can be measured, if it isn't each. */
+  /** The only system on which this can be measured. If absent, it is every one. */
   readonly on?: NodeJS.Platform
   prepare(): Promise<Measurement>
 }
 
-/** Both answer milliseconds and are called in turns. */
+/** Both functions answer milliseconds. They are called in turns. */
 export interface Measurement {
   ours(): Promise<number>
   bare(): Promise<number>
@@ -21,7 +24,7 @@ export interface Result {
   readonly ratio: number
 }
 
-/** The first round warms up and doesn't count. */
+/** Measures a figure. The first round is only a warm-up, and isn't counted. */
 export async function measure({ prepare, rounds }: Figure): Promise<Result> {
   const { ours, bare, end } = await prepare()
   try {
@@ -41,7 +44,7 @@ function median(values: readonly number[]): number {
   return ((sorted[Math.ceil(middle) - 1] ?? 0) + (sorted[Math.floor(middle)] ?? 0)) / 2
 }
 
-/** The milliseconds that some work takes. */
+/** How many milliseconds some work takes. */
 export async function timed(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now()
   await work()

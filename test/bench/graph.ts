@@ -2,7 +2,9 @@ import { type Edge, type Node, ReactFlow, useEdgesState, useNodesState } from '@
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
 
-/** Shows the graph library as it is, as large as the canvas of the application. Answers how to take it away. */
+/**
+ * Shows a graph with the library alone, in the size of the application's canvas. Answers a function that removes it.
+ */
 export function openBareGraph(): () => void {
   const place = document.body.appendChild(document.createElement('div'))
   place.id = 'bare-graph'

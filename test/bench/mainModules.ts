@@ -3,8 +3,8 @@ import { createServer } from 'vite'
 import type { Home } from '../home.ts'
 
 /**
- * The main process's own modules in this process, for what a figure measures without a window. They keep their data in
- * this home folder. `load` is given the file's path under src/main.
+ * Loads modules of the main process into this process, for figures that need no window. Their data is stored in this
+ * home folder. `load` gets a file's path below src/main.
  */
 export async function mainModules(home: Home) {
   const server = await createServer({

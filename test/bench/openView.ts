@@ -1,12 +1,12 @@
 import type { AppWindow } from '../window.ts'
 
-/** Opens a view from another one. Answers how long it takes until what the selector means is on the screen. */
+/** Opens a view while another is shown. Answers how long it takes until the selected element is on the screen. */
 export async function openView({ show, page }: AppWindow, view: string, selector: string): Promise<number> {
   await show('telemetry')
   return page.evaluate(whenOpen, [view, selector] as const)
 }
 
-/** Runs in the page. What changes before a frame is on screen when the next one begins. */
+/** Runs in the page. A change is on the screen when the frame after it begins. */
 async function whenOpen([view, selector]: readonly [string, string]): Promise<number> {
   const begin = performance.now()
   window.__tvkControls.get(`app.play-click-3.${view}`)?.invoke()

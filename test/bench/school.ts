@@ -4,8 +4,8 @@ import { startApp } from '../app.ts'
 const MODULES = 5
 
 /**
- * An application in which so many curricula are under way, each with an examination for every module. How the first
- * module goes on waits for the user.
+ * Starts an application with a number of curricula, each with an examination for every module. They wait for the user's
+ * decision about the first module.
  */
 export async function school(curricula: number, answers = 4) {
   const app = await startApp()

@@ -2,11 +2,11 @@ import { DatabaseSync } from 'node:sqlite'
 import { startApp } from '../app.ts'
 import { emptyHome, type Home } from '../home.ts'
 
-/** After years of work, and in the first week. */
+/** The size of a workspace after years of work, and in its first week. */
 export const YEARS = { tasks: 100_000, events: 1_000_000 }
 export const DAYS = { tasks: 1000, events: 1000 }
 
-/** A home folder whose workspace holds so many tasks and events. */
+/** Creates a home folder with this number of tasks and events in its workspace. */
 export async function usedHome({ tasks, events }: typeof YEARS): Promise<Home> {
   const home = emptyHome()
   const app = await startApp({ home })
@@ -34,7 +34,7 @@ export async function usedHome({ tasks, events }: typeof YEARS): Promise<Home> {
   return home
 }
 
-/** A home folder whose workflow "w" has run so many times, with two steps each. */
+/** Creates a home folder in which the workflow "w" has run this often, with two steps each time. */
 export async function homeWithRuns(runs: number): Promise<Home> {
   const home = await usedHome(DAYS)
   const database = new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))

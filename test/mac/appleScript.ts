@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { type Ending, failed } from '../tools.ts'
 
 export interface Mac {
-  /** Those of the one browser window, the front one first. */
+  /** The tabs of the only browser window, the one in front first. */
   readonly tabs: Page[]
   running: readonly string[]
   frontmost: string
@@ -12,7 +12,7 @@ export interface Mac {
   allowsScripts: boolean
 }
 
-/** In the user's language, and with the apostrophes of macOS: only the number can be relied on. */
+/** An error in the user's language, with the apostrophes of macOS. Only its number is always the same. */
 const refusal = (words: string, number: number) =>
   failed(`40:43: execution error: „Google Chrome“ hat einen Fehler erhalten: ${words} (${number})`)
 
@@ -28,7 +28,7 @@ const IN_CALL = new RegExp(
 )
 const IN_FRONT_TAB = new RegExp(`to execute active tab of front window javascript ${TEXT}$`)
 
-/** Carries out the few kinds of scripts that the application runs, and refuses what macOS and its browsers refuse. */
+/** Carries out the kinds of scripts that the application uses. It refuses what macOS and its browsers refuse. */
 export async function runAppleScript(script: string, mac: Mac): Promise<Ending> {
   if (!mac.mayControl) return refusal('Keine Berechtigung.', -1743)
   if (script.includes('frontmost is true'))
@@ -66,7 +66,7 @@ export async function runAppleScript(script: string, mac: Mac): Promise<Ending> 
 const withoutEscapes = (text: string) =>
   text.replace(/\\(.)/g, (_all, sign: string) => (sign === 'n' ? '\n' : sign))
 
-/** Such a script sees the page, but not the variables of the page's own scripts. */
+/** Runs a script in a tab. It sees the page, but not the variables of the page's own scripts. */
 async function runInTab(tab: Page, expression: string): Promise<unknown> {
   const session = await tab.context().newCDPSession(tab)
   const { frameTree } = await session.send('Page.getFrameTree')

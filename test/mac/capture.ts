@@ -12,7 +12,7 @@ const SILENCE = Buffer.alloc(FRAME_BYTES)
 const frame = (samples: Buffer) => Buffer.concat([Buffer.from(`AUD ${samples.length}\n`), samples])
 const message = (fields: object) => `${JSON.stringify(fields)}\n`
 
-/** Stands in for `tvk-audiotap`: a call plays what the test says. */
+/** Stands in for `tvk-audiotap`. The test says what is heard in the call. */
 export async function installCapture(path: string) {
   let play: ((piece: string | Buffer) => void) | null = null
   const companion = await installCompanion<Asked>(path, ({ id, cmd }, answer) => {
@@ -21,13 +21,13 @@ export async function installCapture(path: string) {
     answer(message({ id, ok: true }))
     play = answer
   })
-  // Silence is sent as well.
+  // The real program also sends silence.
   const silence = setInterval(() => play?.(frame(SILENCE)), 500)
 
   return {
     ...companion,
     isCapturing: () => play !== null,
-    /** Somebody in the call begins to say this, as the transcriber stand-in understands it. */
+    /** Somebody in the call says this. The sound contains the text, which the transcriber's stand-in reads. */
     begin(text: string): void {
       const samples = Buffer.from(SILENCE)
       samples.write(`«${text}»`)

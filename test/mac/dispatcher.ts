@@ -20,18 +20,17 @@ interface Asked {
 
 interface Other {
   page: Page | null
-  /** Which application gets pointer and keys. */
+  /** The application that gets pointer and keys. */
   front: () => string
-  /** What went to another one than the page's. */
+  /** What has gone to other applications. */
   readonly astray: Asked[]
 }
 
 const BROWSER = 'com.google.Chrome'
 
 /**
- * Stands in for `tvk-dispatch`, in a copy of the application that has it. The window of the other application is a
- * real page that fills the display, and what would be pressed on a Mac is pressed there. While there is none, it keeps
- * silent.
+ * Stands in for `tvk-dispatch`, in a copy of the application. The other application's window is a real page that fills
+ * the display, and clicks and keys are carried out there. As long as there is no page, it doesn't answer.
  */
 export async function installDispatcher(home: Home, name = 'tvk-dispatch') {
   const other: Other = { page: null, front: () => BROWSER, astray: [] }
@@ -50,7 +49,7 @@ export async function installDispatcher(home: Home, name = 'tvk-dispatch') {
 
 const KEYS: Readonly<Record<number, string>> = { 36: 'Enter', 48: 'Tab', 51: 'Backspace', 53: 'Escape' }
 
-/** Pointer and keys go wherever the user is. */
+/** Commands for pointer and keys. They go to the application in front. */
 const INPUT: Readonly<Record<string, (page: Page, asked: Asked) => Promise<void>>> = {
   move: ({ mouse }, { x, y }) => mouse.move(x, y),
   click: ({ mouse }, { x, y, button, count }) => mouse.click(x, y, { button, clickCount: count }),
@@ -74,7 +73,7 @@ async function carryOut(other: Other, page: Page, asked: Asked) {
   return { ok: true }
 }
 
-/** On Windows, the browser's own bars lie above its page. */
+/** The name of the control at a point. On Windows, the browser's own bars lie above the page. */
 const nameAt = (page: Page, { cmd, x, y }: Asked) =>
   page.evaluate(
     ([left, top, hasBars]) => {

@@ -7,7 +7,7 @@ const TOOLS = ['osascript', 'open', 'plutil', 'screencapture']
 
 export type Desk = Awaited<ReturnType<typeof startMac>>
 
-/** The user's Mac: programs with the names of its tools, and a real browser in which page scripts are carried out. */
+/** A Mac: programs with the names of its tools, and a real browser that runs scripts in its pages. */
 export async function startMac() {
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   const mac: Mac = {
@@ -35,10 +35,13 @@ export async function startMac() {
 
   return {
     mac,
-    /** What was opened in the user's browser. */
+    /** The addresses that were opened in the user's browser. */
     opened,
     env: tools.env,
-    /** Opens a page in the user's browser, in front of the others. With `html`, the address needs no site. */
+    /**
+     * Opens a page in the user's browser, in front of the others. If `html` is given, the address doesn't have to
+     * exist.
+     */
     async visit(address: string, html?: string) {
       const page = await browser.newPage()
       if (html) await page.route('**', route => route.fulfill({ contentType: 'text/html', body: html }))

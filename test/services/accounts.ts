@@ -5,7 +5,7 @@ export interface Account {
   readonly name: string
 }
 
-/** What a token stands for. */
+/** What a token allows, and for whom. */
 export interface Grant {
   readonly account: Account
   readonly scopes: readonly string[]
@@ -16,7 +16,7 @@ interface Code extends Grant {
   readonly redirectUri: string
 }
 
-/** The refusals, as the vendor words them. */
+/** The vendor's refusals, in its own words. */
 export interface Refusals {
   readonly noSecret: Refusal
   readonly wrongSecret: Refusal
@@ -27,34 +27,38 @@ type Refusal = readonly [status: number, error: string, description: string]
 
 interface Vendor {
   readonly refusals: Refusals
-  /** A refresh brings another refresh token along. */
+  /** Whether a refresh also gives a new refresh token. */
   readonly renews: boolean
-  /** How a granted scope is named in the answer. */
+  /** The name of a scope in the vendor's answer. */
   readonly named: (scope: string) => string
 }
 
 export const CLIENT = { id: 'own-client-id', secret: 'own-client-secret-1234' }
 
-/** The sign-in of a vendor: a consent page, and an endpoint for tokens. `now` is what the user does on the page. */
+/**
+ * The sign-in of a vendor, with a consent page and an endpoint for tokens. `now` sets what the user does on the page.
+ */
 export function signInAt({ refusals, renews, named }: Vendor) {
   const codes = new Map<string, Code>()
   const access = new Map<string, Grant>()
   const refresh = new Map<string, Grant>()
   const now = {
     account: { email: 'ann@example.org', name: 'Ann Vale' } as Account,
-    /** Goes back instead of consenting. */
+    /** Whether the user refuses and goes back. */
     refuses: false,
-    /** Leaves out every scope that has one of these words in it. */
+    /** The user doesn't agree to scopes that contain one of these words. */
     unticks: [] as string[],
-    /** The seconds that an access token lives from now on. */
+    /** How many seconds new access tokens are valid. */
     lives: 3600,
-    /** What the token endpoint answers in place of its own answer, or for what it waits. */
+    /** An answer of the token endpoint in place of its own. With a promise, it waits. */
     answers: Promise.resolve(undefined) as Promise<Response | undefined>,
   }
-  /** What the token endpoint was asked for. */
+  /** The requests that the token endpoint has received. */
   const asked: Record<string, string>[] = []
 
-  /** A mistake is shown on the vendor's own page, and the browser never comes back. */
+  /**
+   * Shows the consent page. If there is a mistake in the address the page says so, and the browser never comes back.
+   */
   function consent(page: URL): Response {
     const told = Object.fromEntries(page.searchParams)
     const { redirect_uri = '', state = '', scope = '', code_challenge = '' } = told
@@ -120,16 +124,16 @@ export function signInAt({ refusals, renews, named }: Vendor) {
     asked,
     consent,
     tokens,
-    /** Nothing for a token that has ended. */
+    /** What the token of a request allows; undefined if it has ended. */
     grantOf: ({ headers }: Request): Grant | undefined =>
       access.get((headers.get('authorization') ?? '').replace('Bearer ', '')),
-    /** An access token without a sign-in, for tests of what it opens. */
+    /** Gives an access token without a sign-in, for tests of what it allows. */
     issue(scopes: readonly string[]): string {
       const token = `access-${randomUUID()}`
       access.set(token, { account: now.account, scopes })
       return token
     },
-    /** As the user does it in their account: all tokens end. */
+    /** Ends all tokens, as users can do in their account. */
     withdraw(): void {
       access.clear()
       refresh.clear()

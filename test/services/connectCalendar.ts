@@ -1,7 +1,7 @@
 import type { AppWindow } from '../window.ts'
 import { CLIENT } from './accounts.ts'
 
-/** One of the user's calendars, without the way through the browser. */
+/** Connects a calendar of the user, without the sign-in in the browser. */
 export const connectCalendar = (
   { page }: AppWindow,
   service: { issue(scopes: string[]): string },

@@ -1,4 +1,4 @@
-/** Google's descriptions of its interfaces, with a few operations of each as the real ones have them. */
+/** Google's descriptions of its interfaces, each with a few of the real operations. */
 export const DISCOVERY: Readonly<Record<string, object>> = {
   '/discovery/v1/apis/drive/v3/rest': {
     baseUrl: 'https://www.googleapis.com/drive/v3/',

@@ -12,19 +12,19 @@ const REFUSALS: Refusals = {
   deadToken: [...BAD_GRANT, 'Token has been expired or revoked.'],
 }
 
-/** A mail as it lies in the mailbox. */
+/** A mail as Gmail stores it. */
 export interface Mail {
   readonly id: string
   readonly labelIds?: readonly string[]
   readonly snippet?: string
-  /** Text, in milliseconds. Without it, the mail is always new. */
+  /** When the mail has arrived, in milliseconds as text. If absent, it always counts as new. */
   readonly internalDate?: string
   readonly payload: object
 }
 
 const USERINFO = ['email', 'profile']
 
-/** What a product's interface demands. */
+/** By product: the scope that it needs. */
 const SCOPES: Readonly<Record<string, RegExp>> = {
   gmail: /gmail|mail\.google/,
   docs: /documents|drive/,
@@ -33,7 +33,7 @@ const SCOPES: Readonly<Record<string, RegExp>> = {
   calendar: /calendar/,
 }
 
-/** Google's sign-in, mail and other products. They refuse what the real ones refuse, in the same words. */
+/** Google with its sign-in, its mail and other products. It refuses what the real one refuses, in the same words. */
 export async function startGoogle() {
   const signIn = signInAt({
     refusals: REFUSALS,
@@ -42,9 +42,9 @@ export async function startGoogle() {
   })
   const files = googleFiles()
   const mails: Mail[] = []
-  /** What was sent and drafted, as text. */
+  /** The texts of all mails and drafts. */
   const written: { readonly raw: string; readonly threadId?: string }[] = []
-  /** Refusals for the next requests, one each. */
+  /** Refusals for the next requests, one for each. */
   const refusals = scripted<Response>()
 
   const url = await serve(async request => {
@@ -99,7 +99,7 @@ export async function startGoogle() {
       : refused(404, 'Requested entity was not found.')
   }
 
-  /** Every word has to stand in the mail, as Gmail has it. Of places and times it heeds nothing. */
+  /** Searches the mails, as Gmail does: each has to contain every word. Places and times in a search are ignored. */
   function search(query: URLSearchParams): Response {
     const words = (query.get('q') ?? '')
       .toLowerCase()

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { DISCOVERY } from './discovery.ts'
 
-/** A spreadsheet's sheets by their titles, each a list of rows. Text that ran as a formula is `{ formula }`. */
+/** By title: the rows of each sheet. Text that was entered as a formula is `{ formula }`. */
 type Sheets = Record<string, unknown[][]>
 
 export interface DriveFile {
@@ -16,7 +16,7 @@ interface Ask {
   readonly body: any
 }
 
-/** A refusal by the real service, in its own words. */
+/** An error of the real service, in its own words. */
 export class Refusal extends Error {
   readonly code: number
   constructor(code: number, message: string) {
@@ -25,12 +25,12 @@ export class Refusal extends Error {
   }
 }
 
-/** Google's Docs, Sheets, Drive and Calendar, and the descriptions of their interfaces. */
+/** Google's Docs, Sheets, Drive and Calendar, with the descriptions of their interfaces. */
 export function googleFiles() {
-  /** The text of each document, by its id. */
+  /** The documents by their ids. */
   const documents = new Map<string, { title: string; text: string }>()
   const spreadsheets = new Map<string, Sheets>()
-  /** The newest first. */
+  /** The files, the newest first. */
   const files = new Map<string, DriveFile>()
   const events = new Map<string, Readonly<Record<string, unknown>>>()
 
@@ -154,9 +154,9 @@ export function googleFiles() {
     spreadsheets,
     files,
     events,
-    /** What needs no sign-in. */
+    /** The description of an interface, for which no sign-in is needed. */
     description: (where: string): object | undefined => DISCOVERY[where],
-    /** Nothing for an address of other products. */
+    /** Answers a request; undefined if the address belongs to another product. */
     answer(path: string, ask: Ask): object | null | undefined {
       const [, product, rest = ''] = /^\/(docs|sheets)\/(.+)$/.exec(path) ?? []
       if (product) return product === 'docs' ? docs(rest, ask) : sheets(rest, ask)
@@ -166,7 +166,7 @@ export function googleFiles() {
   }
 }
 
-/** Not a number where the event has no such time. */
+/** When an event begins or ends; NaN if it doesn't say that. */
 function timeOf(event: Readonly<Record<string, unknown>>, field: 'start' | 'end'): number {
   const { dateTime, date } = (event[field] ?? {}) as { dateTime?: string; date?: string }
   return Date.parse(dateTime ?? `${date}T00:00`)
@@ -186,7 +186,10 @@ interface Request {
   readonly deleteContentRange?: { readonly range: Range }
 }
 
-/** All requests or none. Places are counted from 1, and the last line break stays. */
+/**
+ * Changes a document. If one of the requests is refused, none counts. Places begin at 1, and the last line break can't
+ * be removed.
+ */
 function changed(text: string, requests: readonly Request[] = []): string {
   if (requests.length === 0) throw new Refusal(400, 'Must specify at least one request.')
   return requests.reduce((before, { insertText, deleteContentRange: { range } = {} }) => {
@@ -201,7 +204,10 @@ function changed(text: string, requests: readonly Request[] = []): string {
   }, text)
 }
 
-/** A title, in quotes where it could be a cell; a cell alone is one of the first sheet. */
+/**
+ * The sheet that a range means. A title needs quotes if it could be a cell. Cells without a title belong to the first
+ * sheet.
+ */
 function sheetIn(sheets: Sheets, range: string): string {
   const [, quoted, plain = ''] = /^(?:'((?:[^']|'')+)'|([^!]+))(?:!|$)/.exec(range) ?? []
   const isCell = /^[A-Z]+\d*(:[A-Z]+\d*)?$/.test(plain)
@@ -217,7 +223,10 @@ interface Cells {
   readonly toColumn: number
 }
 
-/** Such as B3, B3:C4 or B:C, behind a sheet's title or alone. Without any cell, all of the sheet. */
+/**
+ * The cells of a range, such as B3, B3:C4 or B:C, with or without a sheet's title. If it has none, it means the whole
+ * sheet.
+ */
 function cellsIn(range: string): Cells {
   const [, from = '', to] = /(?:^|!)([A-Z]{1,3}\d*)(?::([A-Z]*\d*))?$/.exec(range) ?? []
   const columnIn = (cell: string) =>
@@ -232,7 +241,7 @@ function cellsIn(range: string): Cells {
   }
 }
 
-/** What doesn't fit into the range is refused. */
+/** Writes values into a range, and refuses those that don't fit. */
 function written(rows: readonly unknown[][], values: readonly unknown[][], at: Cells): unknown[][] {
   const all = rows.map(row => [...row])
   values.forEach((row, down) => {

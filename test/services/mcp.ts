@@ -15,7 +15,7 @@ export interface Tool {
   readonly readOnly?: boolean
   readonly description?: string
   readonly inputSchema?: object
-  /** Whose consent to "tools" alone doesn't open it. */
+  /** The scope that the tool needs, if "tools" isn't enough. */
   readonly scope?: string
   readonly run?: (args: Readonly<Record<string, unknown>>) => object | Promise<object>
 }
@@ -26,17 +26,20 @@ interface Message {
 
 const TOOLS_A_PAGE = 2
 
-/** An MCP server behind a sign-in. Its protocol, and what it refuses, are those of the official library for servers. */
+/** An MCP server with a sign-in. It uses the official library for servers, so it also refuses what that refuses. */
 export async function startMcp(tools: readonly Tool[]) {
   let url = ''
   const now = {
-    /** Who may come in: whoever has signed in, has this key, or anybody. Only the first can sign in at all. */
+    /**
+     * Who may use the server: those who have signed in, those with this key, or anybody. Only the first of these has a
+     * sign-in.
+     */
     admits: 'signed in' as 'signed in' | 'anybody' | { readonly key: string },
-    /** Takes a token only as a part of its address, as in /u/TOKEN/mcp. */
+    /** Whether the token has to be a part of the address, as in /u/TOKEN/mcp. */
     readsAddress: false,
-    /** Says where its metadata is when it refuses somebody. */
+    /** Whether a refusal says where the metadata for the sign-in is. */
     namesMetadata: true,
-    /** What it answers in place of everything else. */
+    /** If given, this answers every request. */
     answers: undefined as (() => Response | Promise<Response>) | undefined,
   }
   const resource = () => (now.readsAddress ? url : `${url}/mcp`)
@@ -130,9 +133,9 @@ export async function startMcp(tools: readonly Tool[]) {
     signIn,
     sessions,
     ran,
-    /** Its address for users. */
+    /** The server's address, as users enter it. */
     address: `${url}/mcp`,
-    /** The same with a token in it. */
+    /** The address with a token in it. */
     addressWith: (token: string) => `${url}/u/${token}/mcp`,
   }
 }

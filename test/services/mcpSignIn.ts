@@ -20,8 +20,8 @@ const SCOPES = ['tools', 'notes:write']
 const PATH = '/login/oauth'
 
 /**
- * The authorization server of an MCP server. Its issuer has a path, and a refresh token counts once: who uses it again
- * loses the whole sign-in.
+ * The server for signing in to an MCP server. Its address has a path. Each refresh token can be used once, and a second
+ * use ends the whole sign-in.
  */
 export function authorizationServer(origin: () => string, resource: () => string) {
   const clients = new Map<string, { readonly secret?: string; readonly redirects: readonly string[] }>()
@@ -30,16 +30,16 @@ export function authorizationServer(origin: () => string, resource: () => string
   const refresh = new Map<string, Grant>()
   const replaced = new Set<string>()
   const now = {
-    /** Lets programs register themselves. */
+    /** Whether programs can register themselves. */
     registers: true,
-    /** What the user does on the page: goes back instead of consenting. */
+    /** Whether the user refuses and goes back. */
     refuses: false,
-    /** The seconds that an access token lives from now on. */
+    /** How many seconds new access tokens are valid. */
     lives: 3600,
-    /** What the token endpoint answers in place of its own answer, or for what it waits. */
+    /** An answer of the token endpoint in place of its own. With a promise, it waits. */
     answers: undefined as Promise<Response | undefined> | undefined,
   }
-  /** What the token endpoint was asked for. */
+  /** The requests that the token endpoint has received. */
   const asked: Record<string, string>[] = []
 
   function withdraw(): void {
@@ -55,7 +55,7 @@ export function authorizationServer(origin: () => string, resource: () => string
     return Response.json({ client_id, client_name, redirect_uris }, { status: 201 })
   }
 
-  /** A mistake of the program is shown on the server's own page, and the browser never comes back. */
+  /** Shows the consent page. If the program has made a mistake the page says so, and the browser never comes back. */
   function consent(page: URL): Response {
     const told = Object.fromEntries(page.searchParams)
     const { client_id = '', redirect_uri = '', state = '', scope = '', code_challenge = '' } = told
@@ -124,14 +124,14 @@ export function authorizationServer(origin: () => string, resource: () => string
     asked,
     issuer: () => `${origin()}${PATH}`,
     withdraw,
-    /** Ends the access tokens alone, as time does. */
+    /** Ends all access tokens, but not the refresh tokens. */
     expire: () => access.clear(),
-    /** A client that its user has registered by hand. */
+    /** Adds a client that the user has registered by hand. */
     enter(id: string, secret: string, redirect: string): void {
       clients.set(id, { secret, redirects: [redirect] })
     },
     grantOf: (token: string): Grant | undefined => access.get(token),
-    /** Null where this server has nothing. */
+    /** Answers a request; null if the address isn't one of this server's. */
     answer(request: Request): Response | Promise<Response> | null {
       const page = new URL(request.url)
       if (page.pathname === `/.well-known/oauth-authorization-server${PATH}`) return Response.json(metadata())

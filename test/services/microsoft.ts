@@ -27,7 +27,9 @@ interface Mail {
   readonly parentFolderId?: string
 }
 
-/** Microsoft's sign-in, the profile of who has signed in, their mail and their events. They refuse what the real ones refuse. */
+/**
+ * Microsoft with its sign-in, the user's profile, their mail and their events. It refuses what the real one refuses.
+ */
 export async function startMicrosoft() {
   const signIn = signInAt({
     refusals: REFUSALS,
@@ -37,7 +39,7 @@ export async function startMicrosoft() {
   const mails: Mail[] = []
   const sent: object[] = []
   const events: object[] = []
-  /** Times are UTC, as in `{ dateTime: '2026-03-04T09:00:00.0000000', timeZone: 'UTC' }`. */
+  /** The events. Their times are in UTC, as in `{ dateTime: '2026-03-04T09:00:00.0000000', timeZone: 'UTC' }`. */
   const calendar: CalendarEvent[] = []
 
   function list(all: readonly object[], page: URL): Response {
@@ -49,7 +51,7 @@ export async function startMicrosoft() {
     return Response.json({ value: all.slice(from, to), ...more })
   }
 
-  /** Without the header, an id is that of the folder, too. */
+  /** The mails. Without the header, their ids change when they are moved to another folder. */
   function received({ headers }: Request, page: URL): Response {
     const isLasting = headers.get('prefer')?.includes('IdType="ImmutableId"')
     const [, since = ''] = /receivedDateTime ge (\S+)/.exec(page.searchParams.get('$filter') ?? '') ?? []
@@ -62,7 +64,10 @@ export async function startMicrosoft() {
     return list(isLasting ? found : found.map(mail => ({ ...mail, id: `${mail.id}-${Math.random()}` })), page)
   }
 
-  /** What ends as the time begins is listed, too, and without an order the latest come first. */
+  /**
+   * The events within a time span. Those that end as it begins are included. If no order is given, the latest come
+   * first.
+   */
   function view(page: URL): Response {
     const [from, to] = ['startDateTime', 'endDateTime'].map(name => page.searchParams.get(name))
     if (!from || !to) {
@@ -75,7 +80,7 @@ export async function startMicrosoft() {
     return list(page.searchParams.has('$orderby') ? found.reverse() : found, page)
   }
 
-  /** One mail or event: read, changed or deleted. */
+  /** Reads, changes or deletes a mail or an event. */
   async function single({ method }: Request, kind: string, id: string, body: object): Promise<Response> {
     const all: { readonly id: string }[] = kind === 'messages' ? mails : calendar
     const at = all.findIndex(each => each.id === decodeURIComponent(id))
@@ -91,7 +96,7 @@ export async function startMicrosoft() {
     return Response.json(changed)
   }
 
-  /** Plain addresses in the place of records aren't read. */
+  /** Sends a mail. Recipients have to be records, and plain addresses are ignored. */
   function send({ message }: { message?: { toRecipients?: { emailAddress?: { address?: string } }[] } }) {
     if (!message) return refused(400, 'ErrorInvalidParameter', 'The parameter Message is missing.')
     const { toRecipients = [] } = message
@@ -120,7 +125,7 @@ export async function startMicrosoft() {
       const error = { code: 'InvalidAuthenticationToken', message: 'Access token has expired.' }
       return Response.json({ error }, { status: 401 })
     }
-    // A personal account, which has no mail.
+    // This is a personal account without mail.
     const { email, name } = grant.account
     return Response.json({ mail: null, userPrincipalName: email, displayName: name })
   })

@@ -2,7 +2,10 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 
-/** Serves on this computer until the process ends, and answers the address. What never answers is a service gone silent. */
+/**
+ * Starts a server on this computer, and answers its address. It runs until the process ends. If `answer` never
+ * resolves, it behaves like a service that doesn't respond.
+ */
 export async function serve(answer: (request: Request) => Response | Promise<Response>): Promise<string> {
   const server = createServer(async (incoming, outgoing) => {
     const { method = 'GET', url: path = '', headers } = incoming

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { AddressName } from '../../src/main/addresses/index.ts'
 import { serve } from './serve.ts'
 
-/** The content of a file, or where a link leads. */
+/** The content of a file, or the path to which a link leads. */
 export type Content = string | Uint8Array | { readonly link: string }
 
 interface Commit {
@@ -16,16 +16,16 @@ interface Listed {
   readonly installs?: number
 }
 
-/** So many requests an hour GitHub takes from somebody without an account. */
+/** How many requests GitHub accepts each hour without an account. */
 const HOURLY = 60
 
-/** The public skill catalogue, and GitHub with the repositories in which its skills lie. */
+/** The public skill catalogue, and GitHub with the repositories of its skills. */
 export async function startSkills() {
   const repositories = new Map<string, Map<string, Commit>>()
   const listed: Listed[] = []
   const audits = new Map<string, readonly object[]>()
   const asked = { catalogue: [] as string[], github: [] as string[], files: [] as string[] }
-  /** What stands in place of a service: an answer, or nothing at all. */
+  /** Answers in place of the catalogue's own. */
   const now: { catalogue?: () => Response | Promise<Response>; audits?: () => Response } = {}
   let left = HOURLY
 
@@ -85,14 +85,14 @@ export async function startSkills() {
     audits,
     asked,
     now,
-    /** Puts these files in place of what the repository holds. Answers the commit. */
+    /** Replaces the files of a repository, and answers the new commit. */
     push(repo: string, content: Commit['files'], truncated = false): string {
       const commits = repositories.get(repo) ?? new Map<string, Commit>()
       const sha = createHash('sha1').update(`${repo}${commits.size}`).digest('hex')
       repositories.set(repo, commits.set(sha, { files: content, truncated }))
       return sha
     },
-    /** How many more requests GitHub takes within this hour. */
+    /** Sets how many more requests GitHub accepts in this hour. */
     allow(requests = HOURLY): void {
       left = requests
     },
@@ -104,7 +104,7 @@ export async function startSkills() {
   }
 }
 
-/** A link holds the path to which it leads. */
+/** The bytes of a file. In Git, those of a link are the path to which it leads. */
 const bytesOf = (content: Content): Buffer<ArrayBuffer> =>
   Buffer.from(typeof content === 'object' && 'link' in content ? content.link : content)
 

@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import type { App } from '../app.ts'
 import { CLIENT } from './accounts.ts'
 
-/** Connects an account as its user does, who consents on the vendor's page. */
+/** Connects an account of a suite. The user agrees on the vendor's page. */
 export async function signInAtSuite(app: App, suite: string): Promise<void> {
   const { page } = await app.window()
   const before = app.person.notices.length

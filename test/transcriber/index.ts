@@ -3,17 +3,17 @@ import { join } from 'node:path'
 
 /** How the transcriber behaves from now on. */
 export interface Script {
-  /** What it understands of real sound: an entry for each run, then nothing. */
+  /** What it understands in real sound: one text for each run, and then nothing. */
   readonly said?: readonly string[]
-  /** How long each run takes. */
+  /** How many milliseconds each run takes. */
   readonly takesMs?: number
-  /** The next run is killed. */
+  /** Whether the next run is killed. */
   readonly dies?: boolean
-  /** Every run fails with it. */
+  /** The exit status with which every run fails. */
   readonly status?: number
 }
 
-/** Puts a program in the place of `whisper-cli`, and a file in that of the speech model. */
+/** Replaces `whisper-cli` with a program of the test, and creates a file in place of the speech model. */
 export function installTranscriber(resources: string, userData: string) {
   const script = join(resources, 'whisper-cli.json')
   const program = join(import.meta.dirname, 'whisperCli.ts')
@@ -28,12 +28,12 @@ export function installTranscriber(resources: string, userData: string) {
   mkdirSync(join(userData, 'whisper'), { recursive: true })
   const model = join(userData, 'whisper/ggml-small.bin')
   writeFileSync(model, 'lmgg')
-  // It takes no room on the disk.
+  // The file has this size, but takes no room on the disk.
   truncateSync(model, 100 * 1024 * 1024)
   return { behave, model }
 }
 
-/** A recording of so many milliseconds in which this is said, as a page sends it. */
+/** A recording of this length in which the text is said, in the form that a page sends. */
 export function speech(text: string, ms = 2000): string {
   const samples = Buffer.alloc(ms * 32)
   samples.write(`«${text}»`)

@@ -2,7 +2,10 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { parseArgs } from 'node:util'
 import type { Script } from './index.ts'
 
-/** Stands in for `whisper-cli`: it understands what `speech` has written into a sound, and refuses what the real one refuses. */
+/**
+ * Stands in for `whisper-cli`. It understands the text that `speech` has written into a sound, and refuses what the
+ * real program refuses.
+ */
 const { values } = parseArgs({
   options: {
     model: { type: 'string', short: 'm', default: '' },
@@ -24,7 +27,7 @@ if (!existsSync(values.model)) fail(3, 'failed to initialize whisper context')
 const scriptPath = process.env.TRANSCRIBER_SCRIPT ?? ''
 const read = (): Script => JSON.parse(readFileSync(scriptPath, 'utf8'))
 await new Promise(resolve => setTimeout(resolve, read().takesMs))
-// The test can have changed it meanwhile.
+// Read again, since the test can have changed it meanwhile.
 const { said = [], takesMs, dies, status = 0 } = read()
 if (dies) {
   writeFileSync(scriptPath, JSON.stringify({ ...read(), dies: false }))
@@ -33,7 +36,7 @@ if (dies) {
 if (status) fail(status, 'failed to process audio')
 
 const wav = readFileSync(values.file)
-// It says so, and ends as if all were well.
+// The real program prints this error, but ends with status 0.
 if (wav.toString('latin1', 0, 4) !== 'RIFF') fail(0, `failed to read audio file '${values.file}'`)
 if (wav.readUInt32LE(24) !== 16_000) fail(0, `WAV file '${values.file}' must be 16 kHz`)
 if (wav.length - 44 < 32_000) process.exit()

@@ -1,6 +1,6 @@
 import { chunksOf, endOf, type Reply, textOf, type Wire } from './reply.ts'
 
-/** Of a thought, so that the vendor knows it again. */
+/** The signature of a thought, by which the vendor recognises it later. */
 export const signatureOf = (thinking: string) => Buffer.from(`EqQB ${thinking}`).toString('base64')
 
 let calls = 0
@@ -37,7 +37,7 @@ const reasonOf = (reply: Reply) =>
     full: 'model_context_window_exceeded',
   })
 
-/** What a search at the vendor leaves in its answer. */
+/** The parts that a web search at the vendor adds to its answer. */
 const search = [
   { type: 'server_tool_use', id: 'srvtoolu_01', name: 'web_search', input: { query: 'lamps' } },
   { type: 'web_search_tool_result', tool_use_id: 'srvtoolu_01', content: [] },

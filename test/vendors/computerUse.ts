@@ -4,17 +4,17 @@ import { invalid, type Refusal } from './refusals.ts'
 import type { Call } from './reply.ts'
 import type { Asked } from './vendor.ts'
 
-// Tasks on the screen, as the vendor of their models takes and refuses them.
+// Tasks on the screen, as the vendor of their models accepts and refuses them.
 
 type Body = Asked['body']
 
-/** One action of the vendor's own tool, such as `computer('left_click', { coordinate: [640, 400] })`. */
+/** An action of the vendor's own tool, such as `computer('left_click', { coordinate: [640, 400] })`. */
 export const computer = (action: string, fields: object = {}): Call => ({
   name: 'computer',
   input: { action, ...fields },
 })
 
-/** What the model sees in a request: the last observation. */
+/** What the model sees in a request, which is the last observation. */
 export function observed({ body }: Asked): { readonly text: string; readonly picture: Buffer } {
   const blocks = blocksIn(body.messages.slice(-1))
   const text = blocks.findLast(({ type }) => type === 'text').text
@@ -22,7 +22,7 @@ export function observed({ body }: Asked): { readonly text: string; readonly pic
   return { text, picture: Buffer.from(data, 'base64') }
 }
 
-/** Clicks a control that the observation lists, or types into it. */
+/** Clicks a control in the observation's list or, with `text`, types into it. */
 export function element(asked: Asked, name: string, text?: string): Call {
   const line = observed(asked)
     .text.split('\n')
@@ -93,7 +93,10 @@ function faultIn(role: string, content: readonly Body[]): string | undefined {
   return undefined
 }
 
-/** Each call needs its result at once, and each result its call. */
+/**
+ * Says what is wrong with the results in a message. Each call needs its result in the next message, and each result its
+ * call.
+ */
 function faultInResults(before: readonly Body[], content: readonly Body[]): string | undefined {
   const calls = before.filter(({ type }) => type === 'tool_use').map(({ id }) => id)
   const results = content.filter(({ type }) => type === 'tool_result')
@@ -125,7 +128,7 @@ function refusedPicture(messages: readonly Body[]): Refusal | null {
   return null
 }
 
-/** With those inside results. */
+/** All blocks in these messages, including those inside of results. */
 function blocksIn(messages: readonly Body[]): Body[] {
   return messages
     .flatMap(({ content }) => (Array.isArray(content) ? content : []))

@@ -10,7 +10,7 @@ import { type Vendor, vendorAt } from './vendor.ts'
 export type { Reply } from './reply.ts'
 export type { Asked, Vendor } from './vendor.ts'
 
-/** Each service's name among the addresses, and the path below it at which its models are asked. */
+/** By service: its name in the list of addresses, and the path at which its models are asked. */
 const PLACES = {
   ...VENDORS,
   elevenlabs: { address: { name: 'elevenlabs', path: '' } },
@@ -20,7 +20,7 @@ type VendorName = keyof typeof PLACES
 
 export type Vendors = Awaited<ReturnType<typeof startVendors>>
 
-/** Starts every model vendor on this computer. They end with the process, if not before. */
+/** Starts all vendors of models on this computer. They end with the process at the latest. */
 export async function startVendors() {
   const server = createServer((request, response) => void serve(request, response))
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
@@ -41,11 +41,11 @@ export async function startVendors() {
 
   return {
     ...vendors,
-    /** For `storyWith` and `start`: the application then asks these vendors in place of the real ones. */
+    /** Addresses for `storyWith` and `start`. The application then asks these vendors instead of the real ones. */
     addresses: Object.fromEntries(
       names.map(name => [PLACES[name].address?.name, `${url}/${name}`]).filter(([known]) => known),
     ) as Partial<Record<AddressName, string>>,
-    /** How many connections are open. */
+    /** The number of open connections. */
     connections: () =>
       new Promise<number>((resolve, reject) =>
         server.getConnections((error, count) => (error ? reject(error) : resolve(count))),
@@ -57,7 +57,10 @@ export async function startVendors() {
   }
 }
 
-/** For a unit's test: has to come before the import of what asks the vendors, since addresses are read once. */
+/**
+ * Sets the addresses for unit tests. It has to be called before the modules are imported that ask vendors, since
+ * addresses are read only once.
+ */
 export function replaceAddresses(addresses: Vendors['addresses']): void {
   const file = join(mkdtempSync(join(tmpdir(), 'duvevov-addresses-')), 'addresses.json')
   writeFileSync(file, JSON.stringify(addresses))

@@ -7,15 +7,15 @@ export const PNG = Buffer.from(
   'base64',
 )
 
-/** A second of silence. */
+/** One second of silence. */
 export const MP3 = Buffer.concat(
   Array.from({ length: 38 }, () => Buffer.concat([Buffer.from('fffb10c4', 'hex'), Buffer.alloc(100)])),
 )
 
-/** The head of a video without any pictures. */
+/** The beginning of a video, without pictures. */
 export const MP4 = Buffer.from('\0\0\0\x18ftypisom\0\0\x02\0isomiso2\0\0\0\x08free', 'latin1')
 
-/** The models that make media today. */
+/** By vendor: the models that make pictures, speech and videos today. */
 const ANSWERING = {
   openai: ['gpt-image-2.6-flare', 'tts-1'],
   openrouter: ['openai/tts-1'],
@@ -25,8 +25,8 @@ const ANSWERING = {
 const OPERATION = 'models/veo-4.0/operations/1'
 
 /**
- * Has the vendors make pictures, speech and videos with these models, and refuse all others. A video that is a job is done
- * at the second question after it.
+ * Lets the vendors make pictures, speech and videos with these models, and refuse all others. If a video is made as a
+ * job, it is done when its state is asked for the second time.
  */
 export function serveMedia(
   { openai, openrouter, elevenlabs, google }: Vendors,
@@ -36,7 +36,7 @@ export function serveMedia(
   const image = PNG.toString('base64')
   const speech = () => new Response(MP3, { headers: { 'content-type': 'audio/mpeg' } })
 
-  /** Answers unless the real vendor would refuse the request. */
+  /** Answers a request, unless the real vendor would refuse it. */
   const serve =
     (vendor: keyof typeof ANSWERING, answer: () => Response, needed: (body: Asked['body']) => unknown) =>
     ({ path, body }: Asked): Response => {
@@ -63,7 +63,7 @@ export function serveMedia(
   const spoken = ({ input }: Asked['body']) => input?.length > 0 && input.length <= 4096
   openai.on('/audio/speech', serve('openai', speech, spoken))
   openrouter.on('/audio/speech', serve('openrouter', speech, spoken))
-  // Its addresses end in the voice.
+  // The addresses end with the id of the voice, so this answers all of them.
   elevenlabs.on('', speech)
 
   const drawn = () =>

@@ -1,15 +1,15 @@
 import { type ProviderVendor, VENDORS } from '../../src/contract/vendors.ts'
 
-/** What a vendor knows of one of its models. */
+/** A model, as its vendor describes it. */
 export interface Model {
   readonly id: string
-  /** How many tokens it can hold. */
+  /** How many tokens the model can hold. */
   readonly context: number
-  /** "completion" is what a chat needs. */
+  /** What the model can do. A chat needs "completion". */
   readonly capabilities: readonly string[]
 }
 
-/** An id alone stands for a model that can chat. */
+/** A model, or only the id of one that can chat. */
 export type Offer = string | (Partial<Model> & Pick<Model, 'id'>)
 
 export function modelOf(offer: Offer): Model {
@@ -18,7 +18,7 @@ export function modelOf(offer: Offer): Model {
   return { id, context: 131_072, capabilities, ...more }
 }
 
-/** What the real vendors list, in part. Those that come first are no models for a chat. */
+/** Some of the models that the real vendors list. The first ones can't chat. */
 const OFFERED: Readonly<Record<string, readonly Offer[]>> = {
   anthropic: [
     ...['claude-sonnet-4-6', 'claude-opus-4-6', 'claude-haiku-4-5-20251001', 'claude-opus-4-8'],
@@ -39,22 +39,27 @@ const OFFERED: Readonly<Record<string, readonly Offer[]>> = {
   custom: ['custom-small', 'custom-large'],
 }
 
-/** What a vendor lists until a test says otherwise: at least the model that its new providers ask for. */
+/**
+ * The models that a vendor lists, unless a test sets others. The default model for new providers is always among them.
+ */
 export const offersOf = (vendor: string): readonly Offer[] =>
   OFFERED[vendor] ?? [VENDORS[vendor as ProviderVendor]?.defaultModel || 'any-model']
 
-/** Google's list has a folder before each name, and Ollama's a tag after it; requests may leave them out. */
+/**
+ * Finds a model by its name in a request. Google's list has a folder before each name, and Ollama's a tag after it;
+ * requests can leave both out.
+ */
 export const findModel = (models: readonly Model[], asked: string): Model | undefined =>
   models.find(({ id }) => [asked, `models/${asked}`, `${asked}:latest`].includes(id))
 
-/** As Ollama tells it. */
+/** A model in the form that Ollama gives. */
 export const shown = ({ context, capabilities }: Model) => ({
   details: { family: 'llama', format: 'gguf' },
   model_info: { 'general.architecture': 'llama', 'llama.context_length': context },
   capabilities,
 })
 
-/** As LM Studio tells it, with all models loaded. */
+/** A model in the form that LM Studio gives. All are loaded. */
 export const loaded = ({ id, context, capabilities }: Model) => ({
   type: capabilities.includes('completion') ? 'llm' : 'embedding',
   key: id,

@@ -15,13 +15,13 @@ const usageOf = ({ usage, thinking }: Reply, model: string) => ({
   total_tokens: (usage?.input ?? 0) + (usage?.output ?? 0),
 })
 
-/** One vendor shows its models' thoughts in the sum of tokens alone. */
+/** Whether a model's thoughts are only counted in the sum of tokens, as one vendor does it. */
 const hidesThoughts = (model: string) => /gemini/.test(model)
 
 const reasonOf = (reply: Reply) =>
   endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
 
-/** One vendor's models that think send lists of parts, where all others send a text. */
+/** Whether a model sends its text as a list of parts. Only the thinking models of one vendor do. */
 const sendsParts = (model: string) => model.startsWith('magistral')
 
 const thought = (model: string, text: string) =>

@@ -16,7 +16,7 @@ const ANTHROPIC_CODES: Readonly<Record<number, string>> = {
   529: 'overloaded_error',
 }
 
-/** The refusal as this vendor words it. */
+/** The body of a refusal, in this vendor's form. */
 export function errorBody(vendor: string, [status, code, message]: Refusal): unknown {
   switch (vendor) {
     case 'anthropic':
@@ -42,7 +42,7 @@ export function errorBody(vendor: string, [status, code, message]: Refusal): unk
   }
 }
 
-/** Two vendors don't say by the status that it is the key. */
+/** The refusal for a wrong key. Two vendors have the same status for it as for other mistakes. */
 export const wrongKey = (vendor: string): Refusal => [
   vendor === 'google' || vendor === 'xai' ? 400 : 401,
   'invalid_api_key',
@@ -51,7 +51,7 @@ export const wrongKey = (vendor: string): Refusal => [
 
 export const invalid = (reason: string): Refusal => [400, 'invalid_request_error', reason]
 
-/** How a vendor says that it doesn't have a model. Most say it as OpenAI does. */
+/** How vendors say that they don't have a model. Most do it like OpenAI. */
 const UNKNOWN_MODEL: Readonly<Record<string, readonly [status: number, code: string]>> = {
   google: [404, 'NOT_FOUND'],
   mistral: [400, 'invalid_model'],
@@ -61,13 +61,13 @@ const UNKNOWN_MODEL: Readonly<Record<string, readonly [status: number, code: str
   deepseek: [400, 'invalid_request_error'],
 }
 
-/** The fields that the two vendors know that refuse all others. */
+/** The fields that two of the vendors accept. They refuse requests with any other. */
 const KNOWN_FIELDS = [
   ...['model', 'messages', 'max_tokens', 'stream', 'temperature', 'top_p', 'stop', 'n'],
   ...['tools', 'tool_choice', 'parallel_tool_calls', 'response_format', 'reasoning_effort'],
 ]
 
-/** What two vendors refuse of the tools that a model can take, the whole list with them. */
+/** What two of the vendors refuse in the definition of a tool. The whole request is refused then. */
 const TOOL_RULES: Readonly<Record<string, (tool: Body, at: number) => string | null>> = {
   openai({ function: { name, description = '', parameters } }, at) {
     if (description.length > 1024) {
@@ -122,7 +122,7 @@ function schemaFault(schema: Body, place: readonly string[] = []): string | null
   )
 }
 
-/** What is refused in a request for text, as the real vendor refuses it. */
+/** Why the real vendor would refuse this request for text; null if it wouldn't. */
 export function refusalOf(vendor: string, body: Body, models: readonly Model[]): Refusal | null {
   const { model } = body
   if (!model) return [400, 'invalid_request_error', 'model is required']

@@ -5,34 +5,43 @@ export interface Call {
   readonly input: unknown
 }
 
-/** What a fake vendor does with one request for text. */
+/** How a fake vendor answers a request for text. */
 export interface Reply {
-  /** A text is sent word by word; of a list, each entry is one chunk. */
+  /** The answer's text. A single text is sent word by word, and each entry of a list at once. */
   readonly text?: string | readonly string[]
-  /** Where the vendor's interface has it. */
+  /** The model's thoughts, if the vendor's interface has them. */
   readonly thinking?: string
-  /** Of the input, the vendor may have `cached` tokens from earlier requests. One of them counts these apart. */
+  /**
+   * The number of tokens. `cached` is the part of the input that the vendor has kept from earlier requests. One vendor
+   * counts these separately.
+   */
   readonly usage?: { readonly input: number; readonly output: number; readonly cached?: number }
-  /** The tool that the model takes. */
+  /** The tool that the model calls. */
   readonly tool?: Call
-  /** All that it does in one turn of a task on the screen. */
+  /** Everything that the model does in one turn of a task on the screen. */
   readonly acts?: readonly Call[]
-  /** Refuses with this status, and `text` as the reason. */
+  /** Refuses with this status. `text` is then the reason. */
   readonly status?: number
   /**
-   * What comes after the text in place of a proper end: the answer just ends, the connection breaks, or nothing more is
-   * sent. Without a text, "silence" holds back the answer's head too.
+   * What happens after the text if the answer isn't completed: it ends, the connection breaks, or nothing more is sent.
+   * If "silence" comes without a text, not even the headers are sent.
    */
   readonly ending?: 'end' | 'break' | 'silence'
-  /** The answer ends early, and says so: it has grown as long as it may, is refused, or its context is full. */
+  /**
+   * The answer ends early and says why: it has reached its longest length, the model has refused, or its context is
+   * full.
+   */
   readonly cutOff?: true | 'refused' | 'full'
-  /** The vendor has searched the web for it, or pauses to be asked to go on. Where the vendor has such a search. */
+  /**
+   * Whether the vendor has searched the web for the answer, or has paused and wants to be asked again. Only for vendors
+   * with a search.
+   */
   readonly search?: 'done' | 'paused'
-  /** The answer begins once this has come, however long the page has taken. */
+  /** The answer begins when this has resolved. */
   readonly until?: Promise<unknown>
-  /** Chunks a second; as fast as can be when absent. */
+  /** How many pieces of text are sent each second. If absent, as many as possible. */
   readonly rate?: number
-  /** Sends the answer in pieces of so many bytes, wherever that cuts it. */
+  /** Cuts the answer into packets of this many bytes, even inside a sign. */
   readonly cut?: number
 }
 
@@ -40,13 +49,13 @@ export function chunksOf({ text = '' }: Reply): readonly string[] {
   return typeof text === 'string' ? (text.match(/\s*\S+\s*$|\s*\S+|\s+/g) ?? []) : text
 }
 
-/** A vendor's own word for how the reply ends. */
+/** The vendor's word for how a reply has ended. */
 export const endOf = (
   { cutOff }: Reply,
   words: Readonly<Record<'whole' | 'length' | 'refused' | 'full', string>>,
 ): string => words[cutOff === true ? 'length' : (cutOff ?? 'whole')]
 
-/** Thoughts count against the limit, a word for a token. What is left is for the answer. */
+/** Shortens a reply to the limit. Thoughts count too, with one token for each word, and the answer gets the rest. */
 export function withinLimit(reply: Reply, limit = Number.POSITIVE_INFINITY): Reply {
   const left = limit - chunksOf({ text: reply.thinking }).length
   const text = chunksOf(reply)
@@ -56,12 +65,12 @@ export function withinLimit(reply: Reply, limit = Number.POSITIVE_INFINITY): Rep
 
 export const textOf = (reply: Reply): string => chunksOf(reply).join('')
 
-/** How an interface puts a reply on the wire. */
+/** The format in which a vendor's interface sends replies. */
 export interface Wire {
   readonly type: string
-  /** What comes before the text, its chunks, and what says that it is complete. */
+  /** The messages before the text, those with the text, and those that complete the answer. */
   stream(reply: Reply, model: string): readonly [before: string[], text: string[], after: string[]]
-  /** The answer to a request that wants it in one piece. */
+  /** The answer to a request that isn't streamed. */
   whole(reply: Reply, model: string): unknown
   models(models: readonly Model[]): unknown
 }

@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Reply, Wire } from './reply.ts'
 
-/** Streams a reply until it is complete, or ends as it wants to end, or the client leaves. */
+/** Streams a reply until it is complete, until it ends as `ending` says, or until the client disconnects. */
 export async function sendStream(response: ServerResponse, wire: Wire, reply: Reply, model: string) {
   const { ending, rate, cut } = reply
   if (ending === 'silence' && !reply.text) return
@@ -20,7 +20,7 @@ export async function sendStream(response: ServerResponse, wire: Wire, reply: Re
   }
   if (ending === 'silence') return
   if (ending !== 'break') return void response.end()
-  // A client that notices the break at once throws away what it hasn't read yet.
+  // If the connection broke at once, the client would drop what it hasn't read yet.
   await sleep(20)
   response.destroy()
 }

@@ -4,14 +4,14 @@ import type { Asked, Vendor } from './vendor.ts'
 interface Account {
   readonly voices: readonly string[]
   readonly key?: string
-  /** As keys are that are made for one purpose: they can't read the account. */
+  /** Whether the key can only be used for speech, and not to read the account. */
   readonly mayOnlySpeak?: boolean
 }
 
-/** What is spoken where the test doesn't say it. */
+/** The sound of speech, unless the test sets another. */
 const spoken = () => MP3
 
-/** Has ElevenLabs speak in an account's voices, whose ids are their names in small letters. */
+/** Lets ElevenLabs speak with the voices of an account. Their ids are their names in small letters. */
 export function serveVoices(
   elevenlabs: Vendor,
   { voices, key, mayOnlySpeak }: Account,
@@ -45,7 +45,7 @@ export function serveVoices(
   )
 }
 
-/** What OpenAI is said to have heard in each recording; everything that the real service refuses is refused. */
+/** Sets what OpenAI understands in each recording. It refuses what the real service refuses. */
 export function serveTranscripts(openai: Vendor, ...texts: (string | Response)[]): void {
   const refuse = (message: string) => Response.json({ error: { message } }, { status: 400 })
   openai.on('/audio/transcriptions', ({ headers, body }) => {

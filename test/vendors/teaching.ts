@@ -2,17 +2,17 @@ import type { Reply } from './reply.ts'
 import type { Asked } from './vendor.ts'
 
 interface Part {
-  /** What the request says that asks for it. */
+  /** Matches the text of requests that want this. */
   readonly asked: RegExp
   readonly answer: (content: string) => string | object
 }
 
 interface Lessons {
-  /** The addresses for each module of both paths, three a path. */
+  /** By module: its addresses. There are two paths with three modules each. */
   readonly plan: readonly (readonly string[])[]
-  /** How many of five points HR gives for a scenario's answer, by the scenario's number. */
+  /** By scenario number: how many of five points the HR agent gives for the answer. */
   readonly points?: (scenario: number) => number
-  /** As small models answer: they think first, and say a sentence before their JSON. */
+  /** Whether the model thinks first and writes a sentence before its JSON, as small ones do. */
   readonly isChatty?: boolean
 }
 
@@ -27,7 +27,7 @@ const module = (title: string, sourceUrls: readonly string[]) => ({
 
 const TITLES = ['Basics', 'Daily work', 'Hard cases']
 
-/** The first sentences of the pages in a request, as they stand there. */
+/** The first sentences of the pages in a request, word for word. */
 const passagesIn = (content: string) =>
   [...content.matchAll(/^SOURCE (\d+) \(.*\):\n(.*)$/gm)].flatMap(([, source, text = '']) =>
     (text.match(/[^.]{20,}\./g) ?? [])
@@ -35,7 +35,10 @@ const passagesIn = (content: string) =>
       .map(quote => ({ sourceIndex: Number(source), quote: quote.trim() })),
   )
 
-/** A model that plans curricula, studies and examines, for `always` of any vendor. What else it is asked, `otherwise` answers. */
+/**
+ * A model that plans curricula, studies and examines. It can be given to `always` of any vendor. `otherwise` answers
+ * all other requests.
+ */
 export function lessons(
   { plan, points = () => 5, isChatty = false }: Lessons,
   otherwise: (asked: Asked) => string | Reply = () => 'Fine.',

@@ -5,10 +5,10 @@ interface Request {
   }
 }
 
-/** What a connected service has answered, as a model is shown it. */
+/** Finds the answer of a connected service in the text for a model. */
 const SHOWN = /\n\n\S+:\n([\s\S]*)\n\n<<<END UNTRUSTED CONTENT>>>$/
 
-/** A model that has seen enough after one look into a connected service, and then repeats to the letter what it has seen. */
+/** A model that looks into a connected service once, and then repeats word for word what it has read. */
 export function telling({ body: { tools, messages } }: Request): string {
   const shown = messages?.at(-1)?.content ?? ''
   if (shown.startsWith('Choose the one tool')) return '{"tool": "answer_user"}'

@@ -21,7 +21,7 @@ export default {
   },
 } satisfies Figure
 
-/** An application in which one entry waits, after so many that were settled. */
+/** Starts an application with one approval that waits, and a number of older ones that were decided. */
 async function approvals(settled: number) {
   const app = await startApp()
   const main = await app.window()

@@ -6,10 +6,10 @@ import { type Figure, timed } from '../figure.ts'
 
 const FRAMES = 36_000
 const FRAME_BYTES = 3200
-/** Half a minute of talk. */
+/** Half a minute of speech. */
 const SEGMENT_BYTES = 300 * FRAME_BYTES
 const HEADER = Buffer.alloc(44)
-/** As much as a program's output brings at a time. */
+/** How many bytes arrive at a time from a program's output. */
 const CHUNK_BYTES = 64 * 1024
 
 export default {

@@ -21,7 +21,8 @@ export default {
       const node = page.locator(`${within} .react-flow__node`).nth(95)
       const passes: number[][] = []
       for (let pass = 0; pass < PASSES; pass++) {
-        // It may stay a little beside where it was, and whoever misses it moves the whole canvas.
+        // Measured again each time. The node may have moved a little, and a press beside it would move the whole
+        // canvas.
         const place = await node.boundingBox()
         if (!place) throw new Error('There is no node to drag.')
         const [x, y] = [place.x + place.width / 2, place.y + place.height / 2]
@@ -37,7 +38,7 @@ export default {
         frames.push(await workOf(() => page.mouse.up()))
         passes.push(frames)
       }
-      // A frame takes what it usually takes at its place in the drag.
+      // For each frame, the middle value of all passes, since single ones can be disturbed.
       const usual = (passes[0] ?? []).map((_, frame) => middle(passes.map(frames => frames[frame] ?? 0)))
       return Math.max(...usual)
     }
@@ -62,8 +63,8 @@ export default {
 const middle = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
 
 /**
- * Measures how long the page works on something until the next frame is there. The time between two frames would say
- * less: none comes before its turn, and others use the processor, too.
+ * Measures how long the page works on something until the next frame. The time between frames would say less: they come
+ * at fixed times, and other programs also use the processor.
  */
 async function workMeter(page: Page) {
   const session = await page.context().newCDPSession(page)

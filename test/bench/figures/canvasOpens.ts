@@ -16,8 +16,9 @@ export default {
 } satisfies Figure
 
 /**
- * Runs in the page: until the last node and the last way are painted. Then the graph is closed again, ours by opening
- * the small workflow. The bare one has to read the workflow, too: that takes time however it is shown.
+ * Runs in the page. Measures the time until the last node and the last connection are drawn, and closes the graph
+ * again; ours by opening the small workflow. The library alone also has to read the workflow, since that takes time
+ * however it is shown.
  */
 async function timeToOpen({ large, small }: { large: string; small?: string }): Promise<number> {
   const press = (id: string) => window.__tvkControls.get(`workflows.selected.${id}`)?.invoke()

@@ -2,30 +2,30 @@ import { addConversation, addMessages, appWithConversations } from '../conversat
 import type { Figure } from '../figure.ts'
 
 const LINES = 2000
-/** As many as the page reads at a time. */
+/** How many messages the page reads at a time. */
 const STEP = 40
 const SECONDS = 3
 
 export default {
   name: "A frame of the cockpit's orb under 2,000 lines while a reply is written and spoken, against the orb alone",
-  // Drawn at least 0.9 times as often.
+  // This means that at least 0.9 times as many frames are drawn.
   limit: 1 / 0.9,
   rounds: 5,
   async prepare() {
     const { app, main, vendor, end } = await appWithConversations()
-    // The main window has it not open, and doesn't draw the reply as well: one that nobody sees draws nothing either.
+    // The main window shows another conversation, so it doesn't draw this reply as well.
     addConversation(app.home, STEP)
     const conversation = `c-${STEP}`
     await main.page.evaluate(id => window.tavik.voice.activeSession(id), conversation)
     await main.page.evaluate(() => window.tavik.overlay.toggleCockpit())
     const { page } = await app.window('cockpit/index')
-    // For those who want less motion, as stories do, the orb stands still.
+    // With less motion, which is what stories use, the orb stands still.
     await page.emulateMedia({ reducedMotion: 'no-preference' })
     const lines = page.getByLabel('Transcript', { exact: true }).getByRole('listitem')
     await lines.first().waitFor()
     for (let line = STEP; line < LINES; line += STEP) {
       addMessages(app.home, conversation, line + 1, line + STEP)
-      // A question that isn't there is declined, so that the page reads what has come.
+      // Declining a question that doesn't exist makes the page read the new messages.
       await main.page.evaluate(id => window.tavik.chief.declineCapability('none', id), conversation)
       await page.getByText(`Message ${line + STEP}`).waitFor({ state: 'attached' })
     }
@@ -48,7 +48,7 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page, where nothing but the orb is drawn on a canvas. */
+/** Runs in the page. Counts the frames of the orb, since nothing else there is drawn on a canvas. */
 function countFrames(): void {
   const { prototype } = CanvasRenderingContext2D
   const { clearRect } = prototype
@@ -60,8 +60,8 @@ function countFrames(): void {
 }
 
 /**
- * Runs in the page: the milliseconds from one frame to the next, in the best half of a second. In the others, other
- * programs may have used the processor.
+ * Runs in the page. Measures the milliseconds between two frames, in the best of several half seconds. In the others,
+ * other programs may have used the processor.
  */
 async function frameTime({ seconds, isHeard }: { seconds: number; isHeard: boolean }): Promise<number> {
   const pass = (time: number) => new Promise(resolve => setTimeout(resolve, time))

@@ -65,7 +65,7 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page, frame by frame, until the answer's end is on screen. */
+/** Runs in the page. Follows each frame until the end of the answer is on the screen. */
 async function watchSheet() {
   const frame = () => new Promise<number>(requestAnimationFrame)
   const end = () => document.querySelector('[data-layer="sheet"]')?.textContent?.includes('The end.')
@@ -75,7 +75,7 @@ async function watchSheet() {
     slowest = Math.max(slowest, now - last)
     last = now
   }
-  // What this frame shows is on screen with the next one.
+  // This frame's content is on the screen when the next one begins.
   const painted = await frame()
   return { slowest, seen: performance.timeOrigin + painted }
 }

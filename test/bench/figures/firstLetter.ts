@@ -29,7 +29,7 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page. What changes before a frame is on screen when the next one begins. */
+/** Runs in the page. A change is on the screen when the frame after it begins. */
 async function whenSeen(text: string): Promise<number> {
   await new Promise<void>(resolve => {
     new MutationObserver((_, observer) => {

@@ -4,7 +4,7 @@ import { MP3 } from '../../vendors/media.ts'
 import { serveVoices } from '../../vendors/speech.ts'
 import { type Figure, timed } from '../figure.ts'
 
-/** As long as a quick service takes for a short sentence. */
+/** How long a fast service takes for a short sentence. */
 const SPEAKING_MS = 300
 
 export default {
@@ -55,7 +55,7 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page that plays. */
+/** Runs in the page that plays the sound. */
 const WHEN_HEARD = `new Promise(resolve => {
   const { prototype } = AudioBufferSourceNode
   const { start } = prototype

@@ -9,7 +9,7 @@ import { signIn } from '../../signIn.ts'
 import { installTranscriber, speech } from '../../transcriber/index.ts'
 import { type Figure, timed } from '../figure.ts'
 
-/** As long as the real one takes for a sentence on a fast computer. */
+/** How long the real transcriber takes for a sentence on a fast computer. */
 const TRANSCRIBING_MS = 1000
 
 export default {

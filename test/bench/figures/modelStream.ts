@@ -28,7 +28,7 @@ export default {
   },
 } satisfies Figure
 
-/** The application's own way to a model. */
+/** Loads the functions with which the application asks a model. */
 async function failoverIn(home: Home, baseUrl: string) {
   const { load, end } = await mainModules(home)
   const { callWithFailover } =

@@ -21,7 +21,7 @@ export default {
   async prepare() {
     const events = Array.from({ length: 20 }, (_, at) => ({ id: `event-${at}`, subject: 'Meeting' }))
     const graph = await serve(async () => {
-      // As far away as a near server.
+      // The delay of a server nearby.
       await sleep(20)
       return Response.json({ value: events })
     })
@@ -31,7 +31,7 @@ export default {
     const { pollOnce } = await load<Poller>('workflows/events/poller.ts')
     const { db } = await load<Storage>('storage/index.ts')
     await watchEvents(load)
-    // The first look only takes note of what is there.
+    // The first time only stores what is there already.
     await pollOnce()
     db.run(
       `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
@@ -57,7 +57,7 @@ export default {
   },
 } satisfies Figure
 
-/** Workflows that watch the calendar of one account. */
+/** Creates workflows that watch the calendar of one account. */
 async function watchEvents(load: Awaited<ReturnType<typeof mainModules>>['load']): Promise<void> {
   const { addPlatformCredential } = await load<Accounts>('connections/credentials.ts')
   const { setPlatformCredentialData } = await load<Secrets>('connections/secrets.ts')

@@ -13,7 +13,10 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page: from the press in the list until the last message is painted. Then the tab is closed again. */
+/**
+ * Runs in the page. Measures the time from the press in the list until the last message is drawn, and closes the tab
+ * again.
+ */
 async function timeToOpen(length: number): Promise<number> {
   const control = async (id: string) => {
     while (!window.__tvkControls.has(id)) await new Promise(requestAnimationFrame)

@@ -32,7 +32,7 @@ export default {
   },
 } satisfies Figure
 
-/** Some 1,500 characters with words of its own, as a task's note has them. */
+/** A text of about 1,500 characters with its own words, like the note of a task. */
 function note(i: number): string {
   const words = Array.from({ length: 200 }, (_, at) => `word${(i * 31 + at * at * 7) % 40_000}`).join(' ')
   return `---\ntaskId: task${i}\nagent: Ada\n---\n\n## Task\n\nTask ${i}\n\n## Summary\n\n${words} report ${i % 7 ? '' : 'loan'}`

@@ -14,7 +14,7 @@ export default {
   async prepare() {
     const app = await startApp()
     const main = await app.window()
-    // The first click opens the sound output, for one.
+    // The first click has some effects of its own, such as opening the sound output.
     await main.show('telemetry')
     const bare = await startApp({ main: BARE })
     await bare.window()
@@ -31,14 +31,14 @@ export default {
   },
 } satisfies Figure
 
-/** For how many milliseconds of each second the application's processes are at work. */
+/** For how many milliseconds of each second the application's processes are working. */
 async function workIn({ pid }: App): Promise<number> {
   const before = spent(pid)
   await sleep(SECONDS * 1000)
   return (spent(pid) - before) / SECONDS
 }
 
-/** What the process, and all that it has started, have worked so far. */
+/** How long a process and all its children have worked until now. */
 function spent(pid: number): number {
   const threads = readdirSync(`/proc/${pid}/task`).map(id => `/proc/${pid}/task/${id}`)
   const own = threads.map(thread => Number(readFileSync(`${thread}/schedstat`, 'utf8').split(' ')[0]) / 1e6)

@@ -69,7 +69,7 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page, and answers when each turn of the model came. */
+/** Runs in the page. Answers when each turn of the model has arrived. */
 async function runTask(agentId: string): Promise<number[]> {
   const { computerUse } = window.tavik
   const times: number[] = []

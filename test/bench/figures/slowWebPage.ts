@@ -16,7 +16,7 @@ export default {
           '<div class="row"><p>Text &amp; more, <a href="/x">with links</a></p><svg><path d="M0 0"/></svg></div>\n',
         ),
       },
-      // Neither text nor an end: each part could be looked at once more for every other.
+      // These beginnings have no end. If each were compared with all others, this would take very long.
       'slow.example': { '/': pageOf('<svg>x</svg><a <!-- <title &#11;<article>\t</p><script') },
     })
     Object.assign(process.env, env)

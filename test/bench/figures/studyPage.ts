@@ -6,7 +6,7 @@ import { mainModules } from '../mainModules.ts'
 
 const PASSAGE = 'Whoever mounts a lamp switches the current off first.'
 
-/** What is to be learned stands at the very end. */
+/** A page in which the important text comes at the very end. */
 const pageOf = (part: string) => `${part.repeat(7_900_000 / part.length)}<p>${PASSAGE}</p>`
 
 export default {
@@ -44,7 +44,7 @@ export default {
         })
     }
     return {
-      // Neither text nor an end: each part could be looked at once more for every other.
+      // These beginnings have no end. If each were compared with all others, this would take very long.
       ours: digestOf('slow', pageOf('<a &b;Whoever mounts a lamp\n<article <!-- <main\t<style')),
       bare: digestOf(
         'ordinary',

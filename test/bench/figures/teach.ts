@@ -21,5 +21,5 @@ export default {
   },
 } satisfies Figure
 
-/** The answers of its first module come last. */
+/** The view is complete with the answers of its first module, which appear last. */
 const open = (main: AppWindow) => openView(main, 'teach', '[data-tvk-control^="teach.attempt."]')

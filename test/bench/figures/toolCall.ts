@@ -37,7 +37,7 @@ export default {
   },
 } satisfies Figure
 
-/** A connection as its user has made it, with address and key among the encrypted secrets. */
+/** Adds a connection as a user would have. Address and key are stored with the encrypted secrets. */
 async function connectionIn(home: Home, mcpServerUrl: string) {
   const { load, end } = await mainModules(home)
   const { addPlatformCredential } = await load<Credentials>('connections/credentials.ts')

@@ -39,7 +39,7 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page. */
+/** Runs in the page. Measures how long a request takes at most while an agent is typing. */
 async function longestRequest(agentId: string): Promise<number> {
   const { control, system } = window.tavik
   const text = 'Dear Ada, '.repeat(100)

@@ -15,7 +15,7 @@ export default {
   async prepare() {
     const site: Site = {
       '/': async (_request, response) => {
-        // As far away as a near server.
+        // The delay of a server nearby.
         await sleep(60)
         response.writeHead(200, { 'content-type': 'text/html' }).end(page)
       },
