@@ -3,7 +3,10 @@ import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { act as actThere } from './act.ts'
 import type { Job } from './job.ts'
 
-/** Does what a job asks for. Where the user has several accounts at its service, what comes of it says whose: also that nothing was found. */
+/**
+ * Does what a job asks for. If the user has several accounts at the service, the answer names the account, even if
+ * nothing was found.
+ */
 export async function act(job: Job, signal: AbortSignal) {
   const account = accountAmongSeveral(job.credentialId)
   if (!account) return actThere(job, signal)

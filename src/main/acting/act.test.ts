@@ -117,7 +117,10 @@ function step(platformId: string, instruction: string, input: string, chosen: ob
 const VENDORS = ['openai', 'anthropic', 'ollama'] as const
 let vendor: (typeof VENDORS)[number] = 'openai'
 
-/** The model takes these tools, one for each time that it's asked. One of them knows no tools, and writes it down. */
+/**
+ * Replies in which the model calls these tools, one for each request. If the vendor knows no tools, it writes the call
+ * as text.
+ */
 const choosing = (...choices: readonly (readonly [tool: string, input?: object])[]) =>
   vendors[vendor].next(
     ...choices.map(
@@ -245,7 +248,7 @@ test('without a model that can choose, the words decide', async () => {
 
 test('a model that knows nothing of tools writes down what it takes, in whatever language it was asked', async () => {
   const [local, paid] = [vendors.ollama, vendors.openai].map(({ baseUrl }) => baseUrl)
-  // It comes first, so nothing goes to the paid one, which would choose better.
+  // The local provider comes first. The paid one would choose better, but must not see any of this.
   setProviders({ vendor: 'ollama', baseUrl: local }, { vendor: 'openai', baseUrl: paid })
   const taking = (tool: string, input: object) => JSON.stringify({ tool, input })
   const draft = taking('create_draft', { to: 'ann@example.org', body: 'Bis Freitag' })
@@ -359,7 +362,7 @@ test('files go by their names, as far as only one is called so', async () => {
   expect([...google.files.keys()]).toEqual([ID])
 })
 
-/** A day of the coming weeks at nine, as the user's clock has it, and so many hours later. */
+/** A time at nine or some hours later, in a number of days, by the user's clock. */
 function nine(days: number, hours = 0): Date {
   const day = new Date()
   return new Date(day.getFullYear(), day.getMonth(), day.getDate() + days, 9 + hours)
@@ -547,7 +550,7 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
     expect(getTask(taskId)?.meta.changed).toEqual([
       expect.stringMatching(/^“spreadsheets\.values\.update” on “.*B3” was carried out in Sheets\.$/),
     ])
-    // Which action it is can't be said by what somebody has written into the table.
+    // The text in the table must not decide which action is taken, so the model sees it only when that is chosen.
     expect(shown().map(text => text.includes('3: ["Lamp","60"]'))).toEqual([false, false, true])
   })
 

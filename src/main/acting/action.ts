@@ -20,9 +20,9 @@ export interface Action extends Pick<Offer, 'name' | 'description' | 'effect' | 
   readonly credentialId: string
   readonly route: 'mcp' | 'rest'
   readonly input: Input
-  /** What it is done to, by the name that the user knows, where that can be found out. */
+  /** What the action is done to, by the name that the user knows, if that can be found. */
   readonly target?: string
-  /** What stands there now, under the names of the fields that replace it. */
+  /** The present values of the fields that would be replaced. */
   readonly present?: Input
 }
 
@@ -38,7 +38,7 @@ export const wordsInName = (name: string): string[] =>
     .toLowerCase()
     .split(/[^a-z]+/)
 
-/** By the words of its name. The worst of them counts. */
+/** The effect of an action, by the words in its name. If several fit, the worst counts. */
 export function effectOf(name: string): Effect {
   const words = wordsInName(name)
   const has = (pattern: RegExp) => words.some(word => pattern.test(word))
@@ -55,7 +55,10 @@ export const asksForChange = (request: string): boolean =>
     ([, verb = '']) => [ADDS, ACTS, OVERWRITES, ASKS].some(verbs => verbs.test(verb)),
   )
 
-/** The server's own word counts. One that has none can't be trusted to add only, whatever the tool is called. */
+/**
+ * The effect of a server's tool. What the server says counts. If it says nothing, the tool may delete or overwrite,
+ * whatever its name is.
+ */
 export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
   const { readOnlyHint, destructiveHint } = annotations
   if (readOnlyHint === true) return 'reads'

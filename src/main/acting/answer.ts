@@ -10,14 +10,17 @@ const TELLS =
   'You have looked into the connected service for this, and nothing else is to be done. Answer the request from what was ' +
   'found, in its language. Say so plainly where something wasn’t found. Claim nothing as done that isn’t in the list.'
 
-/** What follows in a workflow works on the very rows and texts, which no model copies without a slip. */
+/**
+ * Lets the next step of a workflow get rows and texts exactly as they were found. Models make mistakes when they copy
+ * them.
+ */
 const WHOLE =
   ' Another step works on your answer. Where it needs what was found as it stands, write {{name}} in its place, such as {{search}}.'
 
 /** Tells the user, or the next step of a workflow, what the services have answered. */
 export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<string> {
   const { agent, taskId, request, isStep, providerId, done } = job
-  // Services can be asked by their names and a few words, without any model.
+  // No model is needed to ask a service by its name and a few words, so the answer is given as it is.
   if (!resolveProvider('text', { caller: 'acting', agent, providerId })) return done.at(-1)?.answer ?? ''
   const asked = requestFor(agent, taskId, request)
   const said = await withAnswers(job, (answers, canShorten) => {

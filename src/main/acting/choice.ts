@@ -11,19 +11,19 @@ import { takeTool } from './takeTool.ts'
 export interface Choice<T extends Offer> {
   readonly offer: T
   readonly input: Input
-  /** Whose model has chosen it. */
+  /** The provider whose model has chosen it. */
   readonly provider: string
-  /** Of a change: whether the user wants something more after it. */
+  /** Only for changes: whether the user wants something more after it. */
   readonly goesOn: boolean
 }
 
-/** Where a model wants all that was handed over, in place of copying it. */
+/** A model writes this in place of everything that was handed over, so that it doesn't have to copy it. */
 const WHOLE = '{{INPUT}}'
 
 /** A model has looked, and none of what is offered does what the job asks for. */
 export class NothingFits extends ExplainedError {}
 
-/** For a model that would otherwise have to take something. */
+/** A tool that the model can call if no other fits. It would otherwise have to take one. */
 const NOTHING = {
   name: 'nothing_fits',
   description:
@@ -51,7 +51,7 @@ const LOOK_FIRST = {
 
 const GOES_ON = 'more_follows'
 
-/** Longer lists are first shown by their names: not every model holds them. */
+/** Longer lists of tools are first shown by name only, since not every model can hold them. */
 const SHORT = 24_000
 const LONGEST_INPUT = 20_000
 const MOST_ACTIONS = 8
@@ -106,7 +106,9 @@ async function chooseAny<T extends Offer>(
   }
 }
 
-/** By the user's own words. Where there is nothing else to read, the fields are filled in at once. */
+/**
+ * Chooses a tool by the user's own words. If nothing else has to be read for that, its fields are filled in at once.
+ */
 async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal: AbortSignal) {
   const ask = async (offered: readonly MCPTool[]) => {
     const hasLooked = job.done.length > 0
@@ -117,7 +119,7 @@ async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal
     return taken?.toolName === ANSWER.name ? null : taken
   }
 
-  /** Of more tools than a vendor takes at once, the best ones of each part. */
+  /** Chooses the best tools of each part, if there are more than a vendor accepts at once. */
   async function shortlist(): Promise<readonly T[]> {
     const found: T[] = []
     for (let at = 0; at < offers.length; at += MOST) {
@@ -150,7 +152,7 @@ interface Around<T> {
   readonly signal: AbortSignal
 }
 
-/** Null when something has to be read first. */
+/** Fills in a tool's fields. Null if something else has to be read first. */
 async function fillIn<T extends Offer>(
   offer: T,
   goesOn: boolean,
@@ -175,7 +177,10 @@ const byName = ({ name, description }: Offer): MCPTool => ({
   inputSchema: { type: 'object', properties: {} },
 })
 
-/** Asked only where a model reads nobody's words but the user's. */
+/**
+ * Adds a field in which the model says whether the user wants more after this. It only gets that while it reads nothing
+ * but the user's words.
+ */
 const withGoesOn = (tool: MCPTool, { effect }: Offer): MCPTool =>
   effect === 'reads'
     ? tool
@@ -213,7 +218,7 @@ function handedOver({ input }: Job, { effect }: Offer): string {
 function withInput(given: Input, { name, effect }: Offer, { input }: Job): Input {
   function filled(value: unknown, field: string): unknown {
     if (typeof value === 'string' && value.includes(WHOLE)) {
-      // Where something could be deleted or overwritten, only a text can hold what was handed over.
+      // If the action could delete or overwrite something, what was handed over may only be used as text.
       if (effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
       return value.replaceAll(WHOLE, () => input)
     }

@@ -5,7 +5,7 @@ import type { JobSoFar } from './job.ts'
 import { ownWords, withAnswers } from './reading.ts'
 import { takeTool } from './takeTool.ts'
 
-/** What changes in a list that its service only takes whole, such as the guests of an event. */
+/** A change to a list, for services that only accept the whole of it, such as an event's guests. */
 interface ListChange {
   readonly comes: readonly unknown[]
   readonly goes: readonly unknown[]
@@ -14,7 +14,7 @@ interface ListChange {
 const isChange = (value: unknown): value is ListChange =>
   typeof value === 'object' && value !== null && 'comes' in value && 'goes' in value
 
-/** The fields whose lists would take the place of others. */
+/** The fields with lists that would replace existing ones. */
 const replacedBy = (input: Input, present: Input): string[] =>
   Object.keys(input).filter(field => Array.isArray(input[field]) && [present[field] ?? []].flat().length > 0)
 
@@ -88,7 +88,7 @@ function changeIn(given: unknown, present: readonly unknown[]): ListChange {
 
 export const hasListChanges = (input: Input): boolean => Object.values(input).some(isChange)
 
-/** The same with whole lists, made from what they hold at this moment. */
+/** The fields with complete lists, made of the present ones and their changes. */
 export const withWholeLists = (input: Input, present: Input): Input =>
   Object.fromEntries(
     Object.entries(input).map(([field, value]) => {
@@ -101,7 +101,7 @@ export const withWholeLists = (input: Input, present: Input): Input =>
     }),
   )
 
-/** Guests are known by their addresses: whether they have answered can change meanwhile. */
+/** What identifies an entry of a list. For guests it is the address, since their answer can change meanwhile. */
 function keyOf(entry: unknown): string {
   const { email, emailAddress } = (entry ?? {}) as {
     readonly email?: string

@@ -27,16 +27,16 @@ import { canChoose } from './takeTool.ts'
 
 /** An action that was carried out. */
 export interface Outcome extends Deed {
-  /** Of a change: whether the user wants something more after it. */
+  /** Only for changes: whether the user wants something more after it. */
   readonly goesOn: boolean
-  /** What was made, for the next run of the same step to go on with. */
+  /** The id of something that was created. The next run of the same step changes that. */
   readonly createdId?: string
 }
 
-/** Nothing is left to be chosen, and it can wait for the user as it is. */
+/** An action that is completely chosen. It can wait for the user like this. */
 export interface Settled extends Pick<Choice<Offer>, 'goesOn'> {
   readonly action: Action
-  /** As the model has chosen it. */
+  /** The fields as the model has chosen them. */
   readonly chosen: Input
 }
 
@@ -44,7 +44,7 @@ export interface Waiting extends Question {
   readonly settled: Settled
 }
 
-/** What came of it: null when there is nothing left to do but to tell the user. */
+/** The result of an action. Null if nothing is left to do but to tell the user. */
 type Next = Outcome | Refusal | Waiting | null
 
 /**
@@ -70,13 +70,15 @@ async function carryOut(
 /** The service's MCP server comes before its own interface. */
 async function settle(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
   if (!hasServer(job)) return settleInService(job, signal)
-  // Where there is no other way, the failure says what the user lacks.
+  // If there is no other way, the error says what the user needs.
   if (canChoose(job) || !(await isOpenWithoutServer(job, signal))) return settleOnServer(job, signal)
   sessionLog('MCP_SKIPPED_NO_CAPABLE_PROVIDER', { platform: job.platformId })
   return settleInService(job, signal)
 }
 
-/** One whose user signs in only there is asked without a test before it. */
+/**
+ * Whether the service's MCP server is used. If the user has only signed in there, it doesn't have to be tested first.
+ */
 function hasServer({ credentialId, platformId: productId }: Job): boolean {
   const { mcpVerified = false, authType } = getPlatformCredential(credentialId) ?? {}
   const endpoint = getMcpEndpoint(credentialId, productId)
@@ -94,7 +96,7 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
   const { credentialId, platformId, capabilityId, isStep } = job
   const tools = await unlessAborted(asUser({ credentialId, productId: platformId }, listTools), signal)
   const offers = tools.map(tool => ({ ...tool, effect: effectOfTool(tool) }))
-  // The action was chosen from those of the service's own interface.
+  // The user has chosen this action from the service's own interface.
   if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
 
   const choice = await choose(openTo(job, offers), job, signal)
@@ -130,7 +132,10 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
 const openTo = <T extends Offer>({ capabilityId }: Job, offers: readonly T[]): readonly T[] =>
   capabilityId ? offers.filter(({ name, effect }) => name === capabilityId || effect === 'reads') : offers
 
-/** What was read could lead a server's tool, which has no field for it that we know, to something else. */
+/**
+ * Fails if a server's tool doesn't use the chosen target. After something was read, that could have led it elsewhere,
+ * and we don't know in which field it belongs.
+ */
 function requireTarget(job: JobSoFar, { name, effect }: Offer, input: Input): void {
   const { targetResourceId } = job
   if (!targetResourceId || effect === 'reads' || !hasRead(job)) return
@@ -145,7 +150,7 @@ function requireTarget(job: JobSoFar, { name, effect }: Offer, input: Input): vo
 const isWithoutPermission = ({ content }: McpToolResult) =>
   /does not have permission|permission denied/i.test(content.find(({ type }) => type === 'text')?.text ?? '')
 
-/** Has the service's own interface do what its MCP server won't. Where it can, it comes first from then on. */
+/** Lets the service's own interface do what its MCP server refuses. If that works, it is used first from then on. */
 async function instead(
   { action, goesOn }: Settled,
   job: JobSoFar,
@@ -185,7 +190,7 @@ async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<Sett
   return chosen && prepared(onTarget(chosen, service, job), job, signal)
 }
 
-/** With all that the question has to show, and the service wants to know. */
+/** The action with everything that the question shows and the service needs. */
 async function prepared(
   { offer, input: chosen, goesOn }: Chosen,
   job: JobSoFar,
@@ -226,7 +231,7 @@ async function callService(
 function nothingOffered(job: Job): ExplainedError {
   const { platformId, capabilityId } = job
   const service = nameOfService(platformId)
-  // Its server was asked before, and has no such tool any more.
+  // The server has been asked already, and no longer has this tool.
   if (capabilityId && hasServer(job)) {
     return new ExplainedError(
       `Unknown capability: ${capabilityId} for ${platformId}`,
@@ -239,7 +244,7 @@ function nothingOffered(job: Job): ExplainedError {
   )
 }
 
-/** A refusal by the service says whose it is, and what to do. */
+/** Waits for an answer. If the service refuses, the error names it and says what to do. */
 async function unlessRefused<T>({ platformId }: Job, answer: Promise<T>): Promise<T> {
   try {
     return await answer
@@ -271,7 +276,8 @@ async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Pro
       failure = error
     }
   }
-  // Then the words decide. But to list mails isn't to send one.
+  // If no model has chosen, the words of the request decide. If they ask for a change and only lead to an action that
+  // reads, this fails.
   const found = done.length > 0 ? null : byWords(job)
   const offer = found && find(service, found.name, job)
   const onlyReads = !offer || offer.effect === 'reads'
@@ -279,7 +285,7 @@ async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Pro
   return offer && { offer, input: found.input, goesOn: false }
 }
 
-/** What the user has chosen, or an earlier run has made, is what is changed. */
+/** Uses the target that the user has chosen, or that an earlier run has created. */
 function onTarget(chosen: Chosen, { operations }: Service, { targetResourceId, capabilityId }: Job): Chosen {
   if (!targetResourceId) return chosen
   const { laterAs } = chosen.offer

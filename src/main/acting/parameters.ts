@@ -3,22 +3,25 @@ import { firstPart } from '../text/index.ts'
 import { type Action, type Input, wordsInName } from './action.ts'
 
 interface Field {
-  /** Its own name, behind those of the fields around it. */
+  /** The field's name, after those of the fields around it. */
   readonly path: string
   /** A single value, or a list of them. */
   readonly value: unknown
-  /** The furthest place that it has in a list. */
+  /** The largest index that the field has in a list. */
   readonly place: number
 }
 
-/** Whom something reaches, where it leads, and what it costs. */
+/** Fields that say whom something reaches, where it leads, or what it costs. They come first in a question. */
 const WEIGHTY =
   /^(account|address|addresses|amount|assignee|attendee|bcc|bic|cc|channel|contact|cost|currency|email|fee|from|guest|iban|invitee|link|member|participant|payee|phone|price|recipient|sender|shared?|to|total|uri|url|user|webhook)s?$/
-/** An address with or without its beginning. A name alone has two points at least, or it could be a file's. */
+/**
+ * An address with or without its beginning. Without it, it needs two points at least, or it could be the name of a
+ * file.
+ */
 const IS_PLACE = /:\/\/|^\s*(?:[\w-]+\.)+[a-z]{2,}[/?:#]|^\s*(?:[\w-]+\.){2,}[a-z]{2,}\s*$/i
 const IS_ADDRESS = /^(?:[^\s@]+@[^\s@]+|https?:\/\/\S+)$/i
 
-/** The fields that hold what somebody has written. */
+/** Fields that contain text. */
 export const CONTENT =
   /(body|cells?|comment|content|data|description|html|markdown|message|notes?|rows?|summary|text|values?)s?$/i
 
@@ -74,7 +77,7 @@ export function leadsAway({ route, input, annotations }: Action, request: string
     .some(each => typeof each === 'string' && IS_PLACE.test(each) && !request.includes(each.trim()))
 }
 
-/** As JSON, so that no value can pass for a line of the question. */
+/** A value as JSON, so that it can't look like another line of the question. */
 const written = (value: unknown): string =>
   Array.isArray(value) && value.length > 0
     ? value.map(each => JSON.stringify(each)).join(', ')
@@ -90,7 +93,10 @@ function shortened(value: unknown): string {
   return `${shown}… and ${more} more characters${addresses && `, with ${addresses}`}`
 }
 
-/** Without what would move a part of it elsewhere: many blanks, and signs that turn the direction of what follows. */
+/**
+ * A line without signs that could move a part of it elsewhere: many blanks, and signs that change the direction of the
+ * text.
+ */
 const plain = (line: string): string =>
   line
     .replace(/[\u2028-\u202e\u2066-\u2069]/g, sign => `\\u${sign.charCodeAt(0).toString(16)}`)

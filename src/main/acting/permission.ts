@@ -54,7 +54,7 @@ export async function refusalOf(
   }
   return inLine('questions', async () => {
     signal.throwIfAborted()
-    // Much can have changed while other questions were open.
+    // This is checked again, since much can have changed while other questions were open.
     if (isBlocked(action, actor)) return blocked(action)
     if (isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action))) return null
     const isAgreed = await ask(action, actor, signal)
@@ -64,7 +64,7 @@ export async function refusalOf(
   })
 }
 
-/** Its fields may hold what somebody else wants: of a mere look, the address that it goes to. */
+/** Whether something that was read may have led to this action. For a look at something, only its address matters. */
 const isFromReading = (action: Action, actor: Actor): boolean =>
   hasRead(actor) && (action.effect !== 'reads' || leadsAway(action, actor.request))
 
@@ -120,7 +120,10 @@ function isAutomatic(action: Action, actor: Actor): boolean {
   return isTrusted || levelOf(action, actor, action.name) === 'auto'
 }
 
-/** Under which category the answer counts: a policy can come of answers only where it could skip the question. */
+/**
+ * The category under which the answer is stored. A policy can only follow from answers where it may replace the
+ * question.
+ */
 const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : ALWAYS_ASKED)
 
 function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
@@ -142,14 +145,14 @@ function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): voi
 const PROCEED = 0
 const CANCEL = 1
 
-/** A subject is a stranger's words. */
+/** What has started the run. A subject is in quotes, since a stranger has written it. */
 const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
   subject ? `Started by: “${clipLine(subject, 80)}”` : STARTED[triggeredBy]
 
 const headOf = ({ name, target }: Action, { agent }: Actor): string =>
   `${agent.name} is about to run “${clipLine(name, 80)}”${target ? ` on “${clipLine(target, 80)}”` : ''}`
 
-/** Where it waits stands already which workflow it belongs to. */
+/** The question for the approvals. These already show to which workflow it belongs. */
 const questionOf = (action: Action, actor: Actor): string =>
   [
     headOf(action, actor),
@@ -168,7 +171,7 @@ function detailOf(action: Action, actor: Actor): string {
   const { request, run } = actor
   const about = clipLine(description, 160)
   return [
-    // A server of tools could put a reassuring sentence there, which must not pass for ours.
+    // A tool's server could write a reassuring sentence here, so it is said that these are its words.
     ...(about ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, ''] : []),
     ...(run ? [`Workflow: ${clipLine(run.workflowName, 80)}`, startOf(run)] : []),
     placeOf(action),

@@ -16,7 +16,7 @@ export function ownWords({ request, targetResourceId, done }: JobSoFar): string 
   ].join('\n')
 }
 
-/** With less of each answer, a model can't tell what it is about. */
+/** How much of each answer is kept at least. With less, a model can't see what it is about. */
 const LEAST = 500
 
 /**

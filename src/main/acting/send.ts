@@ -42,19 +42,19 @@ export function send<T>(
     }
   }
 
-  // Many runs at once may write into the same document.
+  // Changes in the same account wait for each other, since many runs may write into the same document.
   return unlessAborted(inLine(route === 'rest' ? credentialId : taskId, change), signal)
 }
 
 const ANSWERED = { unanswered: undefined }
 
-/** A 503, say, can come once the mail has gone out. */
+/** Why it isn't known whether a change was made. A service can answer with an error even after a mail has gone out. */
 const whyUnknown = (error: unknown, service: string): string =>
   error instanceof HttpError && error.status !== null
     ? `${service} had a fault of its own while it did this (HTTP ${error.status}).`
     : `${service} gave no answer.`
 
-/** What the user knows the action by: its target, or else whom it reaches. */
+/** How the user knows an action: by its target or, if it has none, by whom it reaches. */
 function namedIn({ name, target, input }: Action): string {
   const [first = ''] = Object.keys(input).length > 0 ? parametersOf(input) : []
   const about = target ? ` on “${clipLine(target, 120)}”` : first && ` (${clipLine(first, 120)})`
@@ -70,10 +70,10 @@ export function keepInTask(taskId: string, part: Partial<TaskMeta>): void {
 }
 
 const PAUSE_MS = 15_000
-/** Google counts by the minute. */
+/** How often to wait when Google is asked too much. It counts requests by the minute. */
 const PAUSES = 8
 
-/** Whatever comes too fast is refused before it is done. */
+/** Sends a request again if it came too soon. The service refuses those before it does anything. */
 async function patiently<T>(request: () => Promise<T>, signal: AbortSignal): Promise<T> {
   for (let pauses = 0; ; pauses++) {
     try {

@@ -5,7 +5,7 @@ import { broadcastToRenderer } from '../messages/index.ts'
 import { db, table, value } from '../storage/index.ts'
 import type { Action } from './action.ts'
 
-/** What the user has ticked not to be asked about again: one action in one account. */
+/** The actions for which the user doesn't want to be asked again, each in one account. */
 const spared = table<Omit<SparedAction, 'account'>>('spared_actions', {
   id: value(),
   credentialId: value(),
@@ -24,14 +24,14 @@ export function spare(given: Action): void {
   announce()
 }
 
-/** Those of removed accounts are of no use any more. */
+/** These actions, without those in accounts that were removed. */
 export const listSpared = (): SparedAction[] =>
   spared.where({}, 'ORDER BY spared_at DESC').flatMap(each => {
     const { alias } = getPlatformCredential(each.credentialId) ?? {}
     return alias === undefined ? [] : { ...each, account: `${nameOfService(each.platformId)}, ${alias}` }
   })
 
-/** Has the user asked again. Answers whether there was anything to take back. */
+/** The user is asked about this action again from now on. Answers whether it was in the list. */
 export function askAgain(id: string): boolean {
   const isGone = db.run('DELETE FROM spared_actions WHERE id = ?', [id]) > 0
   if (isGone) announce()

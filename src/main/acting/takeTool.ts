@@ -48,7 +48,7 @@ export async function takeTool(
   return taken && { ...taken, provider }
 }
 
-/** What is asked for a job goes where the agent's other work does. */
+/** Options for requests about a job. They go to the same provider as the agent's other work. */
 export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): CallOptions => ({
   agent,
   providerId,
@@ -56,7 +56,7 @@ export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): Cal
   prefersDefaultModel: true,
 })
 
-/** Has a model that knows nothing of tools write down which one it takes. */
+/** Has a model that doesn't know tools write down which one it chooses. */
 async function nameTool(tools: readonly MCPTool[], task: string, platformId: string, options: CallOptions) {
   const content = [
     'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',

@@ -9,13 +9,16 @@ interface Paused extends Pick<Job, 'request' | 'credentialId' | 'capabilityId' |
   readonly settled: Settled
 }
 
-/** Nothing is left to be read once the last change is made, and what was read can be long. */
+/**
+ * Lets a job wait for the user. If its last change is the one that waits, what was read is no longer needed, and can be
+ * long.
+ */
 export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
   const { taskId, request, credentialId, capabilityId, targetResourceId, done } = soFar
   const isLast = settled.action.effect !== 'reads' && !settled.goesOn
   const kept = isLast ? done.map(deed => ({ ...deed, answer: '' })) : done
   const { step } = getTask(taskId)?.meta ?? {}
-  // What stands there now is in the question.
+  // The present values aren't stored, since they are in the question.
   const action = { ...settled.action, present: undefined }
   const paused: Paused = {
     request,
@@ -25,7 +28,7 @@ export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
     done: kept,
     settled: { ...settled, action },
   }
-  // An approval counts for what was shown, and not for what comes after it.
+  // This number makes an approval count only for the question that the user has seen.
   const corrected = (step?.corrected ?? 0) + 1
   keepInTask(taskId, { asks: question, paused, ...(step && { step: { ...step, corrected } }) })
 }
@@ -35,7 +38,7 @@ export function resume(job: Job): { readonly done: readonly Deed[]; readonly agr
   const paused = getTask(job.taskId)?.meta.paused as Paused | undefined
   if (!paused) return { done: [] }
   keepInTask(job.taskId, { asks: undefined, paused: undefined })
-  // Whoever has changed the step meanwhile has agreed to something else.
+  // If the user has changed the step meanwhile, they have approved something else.
   const isSame = (['request', 'credentialId', 'capabilityId', 'targetResourceId'] as const).every(
     field => paused[field] === job[field],
   )

@@ -10,10 +10,10 @@ const MAX_VALUE = 80
 const SECRET_NAME = /key|token|secret|password|passphrase|credential/i
 const ENTRY = /^- \d{4}-\d\d-\d\d \d\d:\d\d — /
 
-/** They change nothing by themselves. */
+/** These only propose something or read a page, so they aren't logged. */
 const UNLOGGED: readonly (EmitKind | undefined)[] = ['cuTask', 'browserPage']
 
-/** What was typed into the user's pages and applications is theirs. */
+/** What these have typed into the user's pages and applications belongs to the user, and isn't logged. */
 const TYPING: readonly (EmitKind | undefined)[] = ['browserInteract', 'nativeInteract']
 
 /** Notes in the chief's own memory what it has done, so that it knows in later conversations. */
@@ -26,7 +26,7 @@ export function recordChiefAction(
   if (!descriptor || status !== 'done') return
   const { id, title, steps } = descriptor
   if (descriptor.read || descriptor.readsBack || UNLOGGED.includes(descriptor.emit)) return
-  // Whether the user then did it isn't known.
+  // It isn't known whether the user then did the last step.
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
   try {
     const told = TYPING.includes(descriptor.emit) ? { ...params, text: undefined } : params
@@ -51,7 +51,7 @@ function oneLine(value: unknown): string {
   return clip(text.replace(/\s+/g, ' ').trim(), MAX_VALUE)
 }
 
-/** What the chief reads of it before each turn. */
+/** The part of the prompt with the chief's latest actions. */
 export function actionLogSection(memory: string, isShort = false): string {
   const entries = memory.split(/\r?\n/).filter(line => ENTRY.test(line))
   return [

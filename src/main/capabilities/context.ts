@@ -3,16 +3,16 @@ export interface DispatchContext {
   readonly workspaceId: string
   readonly chiefAgentId: string
   readonly sessionId: string
-  /** The user has approved this very action. */
+  /** Whether the user has approved exactly this action. */
   readonly approved: boolean
-  /** Why the user decides about it, whatever its own rule says. */
+  /** Why the user has to be asked, even if the action itself doesn't need that. */
   readonly doubt?: string
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard
-  /** What this turn has changed, to which each action adds: small models ask for the same again. */
+  /** What this turn has changed until now. Small models ask for the same again, which is noticed with this list. */
   readonly deeds?: Deed[]
-  /** What was done in the conversation before, as `sameAs` tells it. */
+  /** What was changed earlier in the conversation, in the form of `sameAs`. */
   readonly earlierDeeds?: readonly string[]
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */
   readonly signal?: AbortSignal
@@ -20,9 +20,9 @@ export interface DispatchContext {
 
 export interface Deed {
   readonly id: string
-  /** With records by their ids. */
+  /** The action with the ids of its records, for comparisons. */
   readonly sameAs: string
-  /** The same as the model wrote it. */
+  /** The action as the model has written it. */
   readonly asked: string
 }
 
@@ -30,8 +30,8 @@ export interface Deed {
 export interface Heard {
   /** The user's messages in this conversation, the latest last. */
   readonly fromUser: readonly string[]
-  /** What strangers wrote, and the chief reads for the first time in this turn. */
+  /** Texts of strangers that the chief reads for the first time in this turn. */
   readonly now: readonly string[]
-  /** What it has read of them in earlier turns, and partly reads again. */
+  /** Texts of strangers from earlier turns. The chief still sees parts of them. */
   readonly before: readonly string[]
 }

@@ -54,7 +54,7 @@ export const asControlsEnvelope = (app: string, lines: readonly string[]): strin
 const LONGEST_TITLE = 200
 const LONGEST_ADDRESS = 2000
 
-/** Neither may leave the page itself no room. */
+/** A page's title and address. Both are shortened, so that there is room for the page itself. */
 function titled(title: string | undefined, url: string): string {
   const address = clip(url, LONGEST_ADDRESS)
   return title ? `${clipLine(title, LONGEST_TITLE)} — ${address}` : address

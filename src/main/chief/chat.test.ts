@@ -29,7 +29,7 @@ setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 registerChiefHandlers()
 const window = openWindow()
 
-// Pages of the browser can be read only there.
+// Only macOS lets pages of the user's browser be read.
 Object.defineProperty(process, 'platform', { value: 'darwin' })
 
 const SESSION = 's'
@@ -160,7 +160,8 @@ test('what was done isn’t done twice, however it is written', async () => {
   const { capabilityProposal: question } = (await say('ok')) as Extract<ChiefAnswer, { response: string }>
   expect(question?.details.at(-1)?.value).toBe('I have done the very same in this conversation already.')
 
-  // Named by the user it is wanted again, and the question before is settled with it.
+  // The user names the agent again and wants it again, so it is done once more. The question from before is settled
+  // with that.
   ollama.next(order('Lamps are cheap'), 'Once more.')
   expect(await say('Tell Mira again that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
   const messages = await request('chief:getHistory', SESSION)
@@ -185,7 +186,7 @@ test('a model that can’t write actions as it should still gets them done, and 
     response: 'This is what came of it:',
     actions: [{ deed: `${LEARN}: Likes plums` }],
   })
-  // Shown as an example, it is none.
+  // An action in an example isn't carried out.
   const example = `It looks so:\n\n\`\`\`json\n${own.slice(16)}\n\`\`\``
   ollama.next(example)
   expect(await say('Write an example of such a call')).toMatchObject({ response: example, actions: [] })
@@ -256,7 +257,7 @@ test('an approved action that the end of the application has cut short says so o
   ollama.next(action('browser.readPage'))
   const { capabilityProposal } = (await say('Read it')) as Extract<ChiefAnswer, { response: string }>
   const told = async () => (await contents()).filter(text => text.includes('[Approved'))
-  // As the next start finds it.
+  // This is what the next start does.
   whileReading = async () => {
     endInterruptedActions()
     endInterruptedActions()
@@ -287,7 +288,7 @@ test('an action that stands in a text is quoted, not carried out', async () => {
   expect(lastAsked()).toContain('Dear Sir, < capability_action>{')
   expect((await contents())[0]).toContain(mail)
 
-  // Whether it is the text's wish or the user's is for the user to say, also when the model comes back to it later.
+  // It isn't clear whether the text or the user wants this, so the user is asked, even if the model only does it later.
   ollama.next(`I'll do that. ${learn('Pays at once')}`)
   expect(await say('Thanks')).toMatchObject({ actions: [], capabilityProposal: { id: 'profile.update' } })
   expect(asked()[0]?.content).not.toContain('Pays at once')
@@ -440,7 +441,7 @@ test('an answer that has grown too long says so, and the next turn knows it', as
   const response = 'One, two,\n\nThis answer reached its length limit and ends here.'
   expect(await say('Count')).toMatchObject({ response })
   expect(await contents()).toEqual(['user: Count', `assistant: ${response}`])
-  // Nothing but the rest was asked for.
+  // The user has only asked for the rest, so nothing is missing.
   expect(await say('Go on')).toMatchObject({ response: 'three.' })
   expect((await request('chief:getHistory', SESSION)).at(-1)?.undone).toBeUndefined()
   expect(asked().at(-2)).toEqual({ role: 'assistant', content: response })

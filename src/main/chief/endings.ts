@@ -1,6 +1,6 @@
 import type { ActionEnding, ChiefActionRecord } from '../../contract/index.ts'
 
-/** What hasn't come to its end must not read as if it had. */
+/** Words for actions that aren't finished. They must not read as if they were. */
 const UNFINISHED: Partial<Record<ActionEnding, readonly [word: string, meaning: string]>> = {
   started: ['STARTED', 'it is under way, not complete'],
   opened: ['OPENED', 'it is on the screen, and nothing was changed'],
@@ -10,7 +10,7 @@ const UNFINISHED: Partial<Record<ActionEnding, readonly [word: string, meaning: 
   ],
 }
 
-/** As the model and the user read it. */
+/** How an action has ended, in capitals. Both the model and the user read it. */
 export const endingInCapitals = ({ status, ending }: Pick<ChiefActionRecord, 'status' | 'ending'>): string =>
   (ending && UNFINISHED[ending]?.[0]) ?? status.toUpperCase()
 

@@ -5,7 +5,10 @@ import { asOutsideText } from '../text/index.ts'
 import { isChiefPaused, PAUSED } from './pause.ts'
 import { chiefChatFull } from './turn/index.ts'
 
-/** Answers what somebody in a meeting has asked aloud. It is in no conversation, and nothing is carried out for it. */
+/**
+ * Answers a question that somebody has asked aloud in a meeting. It belongs to no conversation, and no action is
+ * carried out for it.
+ */
 export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
   const { meetingId, title, lines, question, signal } = asked
   if (isChiefPaused()) return PAUSED
@@ -32,7 +35,7 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
       isOnlyTalk: true,
     },
   )
-  // It would be read aloud into the room, and stand in the minutes.
+  // Otherwise the failure would be read aloud in the room, and be in the minutes.
   if (event?.type === 'failure') throw new ExplainedError(event.reason)
   return [content.trim() || 'I do not have an answer to that.', undone].filter(Boolean).join(' ')
 }

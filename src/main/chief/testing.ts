@@ -17,16 +17,16 @@ export function openWindow() {
   vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
   return {
     clear: () => void heard.splice(0),
-    /** The chief's pushes but for the pieces of its replies. */
+    /** Everything that the chief has told the window, except for the pieces of its replies. */
     told: () =>
       heard.flatMap(([channel, payload]) => {
         if (channel === 'chief:activity') return `${channel} ${payload.state}`
         return channel === 'chief:userTurn' || channel === 'chief:prose' ? `${channel} ${payload.text}` : []
       }),
-    /** Whether the user may have read something of this turn that then went. */
+    /** Whether text of this turn was removed again that the user may have read. */
     hasWithdrawn: (turnId: string) =>
       heard.some(([channel, piece]) => channel === 'chief:delta' && piece.turnId === turnId && piece.reset),
-    /** What stands on screen of a turn's reply, as pages put it together. */
+    /** The text of a turn's reply as pages show it. */
     shown: (turnId: string) =>
       heard.reduce((text, [channel, piece]) => {
         if (channel !== 'chief:delta' || piece.turnId !== turnId) return text

@@ -6,7 +6,10 @@ export const titleOf = (id: string): string => getDescriptor(id)?.title ?? id
 
 const STARTED = new Date().toISOString()
 
-/** A stored message with what isn't kept: the titles of its actions, and whether its question can still be answered. */
+/**
+ * A stored message with everything that isn't stored: the titles of its actions, and whether its question can still be
+ * answered.
+ */
 export const asShown = ({ actions, event, ...message }: ChiefMessage): ChiefMessage => ({
   ...message,
   ...(actions && { actions: actions.map(action => ({ ...action, title: titleOf(action.id) })) }),
@@ -14,7 +17,7 @@ export const asShown = ({ actions, event, ...message }: ChiefMessage): ChiefMess
 })
 
 function eventNow(event: ChiefEvent, createdAt: string): ChiefEvent {
-  // The other application may long show something else.
+  // An old task isn't offered any more, since the other application may show something else by now.
   if (event.type === 'task' && !event.taskId && createdAt < STARTED) return { ...event, proposal: undefined }
   if (event.type === 'approved') return { ...event, title: titleOf(event.id) }
   if (event.type !== 'proposal') return event

@@ -4,7 +4,7 @@ import { logToDisk } from '../storage/index.ts'
 
 /** A fault anywhere is written down and does not end the process: the user's work goes on. */
 export function installCrashHooks(): void {
-  // A terminal that has gone away must not turn every line into the next fault.
+  // If the terminal is gone, each line of the log would fail, and cause another one.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   process.on('unhandledRejection', reason => {
     logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
@@ -19,7 +19,7 @@ export function installCrashHooks(): void {
   })
 }
 
-/** The same for the processes of pages and of the desktop shell. */
+/** Also logs when the process of a page or of the desktop shell ends. */
 export function reportLostProcesses(): void {
   app.on('render-process-gone', (_event, _page, { reason, exitCode }) => {
     logToDisk(`[CRASH] render-process-gone: reason=${reason} exitCode=${exitCode}`)

@@ -20,14 +20,14 @@ export class StartRefused extends ExplainedError {}
 export async function endStartUp(reason: unknown): Promise<void> {
   logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
   console.error('[CRASH] Start-up ended:', reason)
-  // The sentence names a path where the user's own database will lie again.
+  // Only the cause is told. The sentence itself names a path that belongs to the user's own database again by then.
   const fault = reason instanceof DatabaseFailure ? reason.cause : reason
   if (giveRestoredBack(WORKSPACE_DIR, messageOf(fault))) return startAgain()
   if (!(reason instanceof DatabaseFailure && reason.fault === 'damaged')) {
     return endWithMessage('DuvevOV could not start', sentenceFor(reason))
   }
   if (await mendDatabase()) return startAgain()
-  // The user has read it already, unless nobody could be asked.
+  // The user has read this in a dialog. It is also written here, since there may be nobody to show one to.
   console.error(sentenceFor(reason))
   app.exit(1)
 }

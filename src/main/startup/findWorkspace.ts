@@ -28,7 +28,7 @@ const QUIT = 'Quit'
 interface Obstacle {
   readonly message: string
   readonly detail: string
-  /** What the user can do but try again, and what has to be done for it. */
+  /** A second way to go on, besides trying again: the button's text, and what has to be done for it. */
   readonly otherwise?: string
   readonly prepare?: () => unknown
 }
@@ -46,7 +46,7 @@ export async function findWorkspace(goOn: () => Promise<void>): Promise<void> {
   await goOn()
 }
 
-/** Looks for an obstacle until there is none, or the user goes on without what it is about. Otherwise they quit. */
+/** Repeats a check until nothing is in the way, or the user goes on without it. If they quit, this is false. */
 async function isOvercome(look: () => Promise<Obstacle | null>): Promise<boolean> {
   for (let obstacle = await look(); obstacle; obstacle = await look()) {
     await app.whenReady()
@@ -141,7 +141,7 @@ async function ask({ message, detail, otherwise }: Obstacle): Promise<string | u
   return buttons[response]
 }
 
-/** Also where nobody can be asked, so the way out has to be told. */
+/** Ends the start. The way out is also written to the terminal, since there may be nobody to ask. */
 function quit({ message, detail }: Obstacle): void {
   const isDefault = activeRoot() === DEFAULT_ROOT
   const advice = isDefault ? '' : `To use ${DEFAULT_ROOT} instead, delete ${POINTER_FILE}. `

@@ -3,8 +3,8 @@ import { ExplainedError } from '../errors/index.ts'
 import { findWorkspace } from './findWorkspace.ts'
 
 /**
- * What can't wait for the workspace. The rest loads when that is found: its database opens and its folders are fixed
- * while the modules load.
+ * Starts what can't wait for the workspace. All else is loaded after that was found, since its modules open the
+ * database and fix the folders while they load.
  */
 export function start(): void {
   app.setName('DuvevOV')
@@ -15,14 +15,14 @@ export function start(): void {
     app.quit()
     process.exit(0)
   }
-  // Electron would put a menu of its own into every window.
+  // Without this, Electron gives every window a menu of its own.
   Menu.setApplicationMenu(null)
   const privileges = {
     secure: true,
     standard: true,
     supportFetchAPI: true,
     corsEnabled: false,
-    // Without it a player waits for the whole file.
+    // Without this, players wait for the whole file.
     stream: true,
   }
   protocol.registerSchemesAsPrivileged([{ scheme: 'tavik-file', privileges }])
@@ -33,7 +33,7 @@ export function start(): void {
   }).catch(endUnloaded)
 }
 
-/** What fails while it loads does so before anything else could tell the user. */
+/** Tells the user why a module couldn't be loaded. Nothing else can do that yet. */
 function endUnloaded(error: Error): void {
   if (!(error instanceof ExplainedError)) console.error('[CRASH] Start-up ended:', error)
   dialog.showErrorBox('DuvevOV could not start', error.message)

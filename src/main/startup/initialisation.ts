@@ -124,7 +124,7 @@ function announce(
   )
 }
 
-/** Services take their time to answer, and nothing waits for them. */
+/** Checks the connections. The start doesn't wait for it, since services take their time to answer. */
 function checkConnections(): void {
   verifyConnectorCredentials().catch(error =>
     console.error('[App] Connector credential verification failed:', error),

@@ -27,7 +27,10 @@ export function run(): void {
     .catch(endStartUp)
 }
 
-/** The newest changes lie in a log beside the database: a copy of its file alone, as backups make it, lacks them. */
+/**
+ * Writes the newest changes into the database's file at regular times. They are first kept in a second file, which is
+ * missing if only the first is copied.
+ */
 function keepDatabaseFileWhole(): void {
   setInterval(() => {
     try {
@@ -36,7 +39,7 @@ function keepDatabaseFileWhole(): void {
       console.warn('[Storage] The database file could not be brought up to date:', error)
     }
   }, CHECKPOINT_MS).unref()
-  // After everything that still writes as the application quits.
+  // Runs last, after everything that still writes while the application quits.
   process.once('exit', () => {
     writeWaiting()
     db.close()

@@ -1,9 +1,9 @@
 /** One step of start-up. */
 export interface Step {
   readonly name: string
-  /** Start-up waits for a promise that it answers; work that may go on beside it answers nothing. */
+  /** Does the step. If it returns a promise, the start waits for that. */
   readonly run: () => unknown
-  /** What the log says when the step fails; start-up then goes on. Without it, a failure ends start-up. */
+  /** What the log says if the step fails. The start then goes on; without a warning, it ends. */
   readonly warning?: string
 }
 

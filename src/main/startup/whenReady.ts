@@ -103,7 +103,7 @@ export const whenReady: readonly Step[] = [
   { name: 'dock activation', run: () => app.on('activate', openMainWindow) },
 ]
 
-/** Does a part of start-up whose end the user sees. */
+/** Does a part of the start that is shown to the user. */
 async function check(name: string, label: string, work: () => string | Promise<string>): Promise<void> {
   try {
     reportBootCheck(name, label, true, await work())
@@ -140,7 +140,7 @@ function registerChannels(): string {
   return 'all channels registered'
 }
 
-/** Without its tables, tasks on the screen can't begin; all else goes on. */
+/** Checks the tables for tasks on the screen. If they are missing such tasks can't begin, but the start goes on. */
 function checkComputerUse(): void {
   const checks = checkTasks()
   const failed = checks.filter(({ ok }) => !ok).map(({ name }) => name)
@@ -159,7 +159,7 @@ function checkPageLogs(): void {
   reportBootCheck('renderer-forwarders', label, isForwarded, 'main + overlay consoles forwarded')
 }
 
-/** Pages get the microphone and the camera and may copy, and nothing else that a browser could grant. */
+/** The permissions that pages get: microphone and camera, and copying. */
 const GRANTED: readonly string[] = ['media', 'clipboard-sanitized-write']
 
 function grantOnlyNeeded(): void {
@@ -170,7 +170,10 @@ function grantOnlyNeeded(): void {
   })
 }
 
-/** Without its user's word, macOS gives silence. Electron doesn't ask for it by itself. */
+/**
+ * Whether macOS lets the application use these devices. If the user hasn't allowed it there is only silence, and
+ * Electron doesn't ask them by itself.
+ */
 async function isGrantedBySystem(mediaTypes: readonly ('audio' | 'video')[]): Promise<boolean> {
   if (process.platform !== 'darwin') return true
   for (const type of mediaTypes) {
@@ -180,7 +183,10 @@ async function isGrantedBySystem(mediaTypes: readonly ('audio' | 'video')[]): Pr
   return true
 }
 
-/** With remote debugging any program could drive an installed application and read its user's data. */
+/**
+ * Refuses to start with remote debugging. Any program could then control an installed application and read its user's
+ * data.
+ */
 function refuseRemoteDebugging(): void {
   if (app.isPackaged && DEBUGGING.some(name => app.commandLine.hasSwitch(name))) {
     throw new StartRefused(

@@ -110,7 +110,7 @@ export function registerWorkflowHandlers(): void {
   registerDraftHandlers()
 }
 
-/** A workflow that was off until now begins to watch at once, beside the answer. */
+/** Begins to watch for a workflow that was just switched on. The answer doesn't wait for that. */
 function watched(workflow: Workflow | null): Workflow | null {
   if (workflow) void beginWatching(workflow.id)
   return workflow

@@ -100,7 +100,7 @@ test('times that passed while the application was closed make one run, at the fi
 
 test.each([
   ['2028-01-10T09:00', '2026-03-06T09:00'],
-  // The clock was set back by a moment after the run.
+  // The clock was set back a little after the run.
   ['2026-03-07T09:00', '2026-03-07T09:00'],
 ])('a next time of %s, written by another clock, becomes %s without a run', (written, next) => {
   vi.useFakeTimers()

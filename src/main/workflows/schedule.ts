@@ -48,7 +48,7 @@ export function startScheduler(): void {
 export function tick(): void {
   bringBack()
   for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
-    // It stays due until it can start.
+    // The workflow can't start now, so it stays due until it can.
     if (whatLacks(id)) continue
     try {
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
@@ -69,7 +69,7 @@ const scheduled = () =>
     return next ? { id, scheduleCron, stored: new Date(nextRunAt), next } : []
   })
 
-/** The clock here may show another time zone than when they were stored. What was missed stays due. */
+/** Computes the next times again, since the computer may be in another time zone now. Missed runs stay due. */
 function renewTimes(): void {
   const now = new Date()
   for (const { id, stored, next } of scheduled()) {
@@ -79,7 +79,10 @@ function renewTimes(): void {
   }
 }
 
-/** After a wrong clock was set right, a next time can lie years ahead. The one after the next may be right: it has just run. */
+/**
+ * Corrects next times that lie too far ahead, since the clock was wrong when they were stored. The time after the next
+ * one can be right, if the workflow has just run.
+ */
 function bringBack(): void {
   for (const { id, scheduleCron, stored, next } of scheduled()) {
     const afterNext = computeNextRunAt(scheduleCron, next)

@@ -21,7 +21,7 @@ function whyNotWatching({ connectorAccountId }: Workflow): string | null {
   return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
 }
 
-/** Those that can't start, each with the reason. */
+/** The workflows that can't start, each with the reason. */
 export const listStopped = (): Record<string, string> =>
   Object.fromEntries(
     listWorkflows().flatMap(workflow => {
@@ -30,10 +30,10 @@ export const listStopped = (): Record<string, string> =>
     }),
   )
 
-/** The ids of those that the event log has told of, until they start again. */
+/** Preference with the ids of workflows that the event log has already reported as stopped. */
 const PREF = 'stopped_workflows'
 
-/** Writes each into the event log, once. */
+/** Reports stopped workflows in the event log, each only once. */
 export function reportStopped(): void {
   const told: readonly string[] = JSON.parse(getAppPref(PREF) ?? '[]')
   const stopped = listStopped()

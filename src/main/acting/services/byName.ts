@@ -14,7 +14,7 @@ const FILES: Readonly<Record<string, string>> = {
 
 export const goesByName = (field: string): boolean => Object.hasOwn(FILES, field)
 
-/** The same with the ids of files, where people know only what they call them. */
+/** The fields with ids in place of the names of files, since people only know these. */
 export async function withFileIds(token: string, input: Input): Promise<Input> {
   const ids: Record<string, string> = {}
   for (const field of Object.keys(input).filter(goesByName)) {

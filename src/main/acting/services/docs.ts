@@ -22,7 +22,7 @@ interface Document {
   readonly body?: { readonly content?: readonly { readonly paragraph?: Paragraph }[] }
 }
 
-/** Its text without the places and looks of each piece, which would be most of it. */
+/** A document's text. The place and look of each piece are left out, which would be most of it. */
 async function read(token: string, id: string) {
   const { title = '', body } = (await getDocument(token, id)) as Document
   const pieces = (body?.content ?? []).flatMap(({ paragraph }) => paragraph?.elements ?? [])
@@ -89,7 +89,7 @@ const OPERATIONS: readonly Operation[] = [
   },
 ]
 
-/** What was handed over is the text; the user's own words say what becomes of it. */
+/** Chooses what to do by the user's words. What was handed over is the text. */
 function byWords({ request, input: handedOver, capabilityId, targetResourceId }: Job) {
   const words = request.toLowerCase()
   const documentId = targetResourceId ?? documentIn(request)

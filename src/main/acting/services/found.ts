@@ -15,7 +15,7 @@ export interface Found extends Timed {
   readonly from?: { readonly emailAddress?: { readonly name?: string; readonly address?: string } }
   readonly receivedDateTime?: string
   readonly parentFolderId?: string
-  /** The series that an event is one date of. */
+  /** The id of the series to which the event belongs. */
   readonly recurringEventId?: string
   readonly seriesMasterId?: string
 }
@@ -23,11 +23,11 @@ export interface Found extends Timed {
 type Ask = (id: string, input: Input) => Promise<unknown>
 
 interface Kind {
-  /** The capabilities that are about one of them have it in their path. */
+  /** Matches the paths of capabilities for this kind. */
   readonly path: RegExp
   readonly field: string
   readonly hint: string
-  /** The best first. */
+  /** Finds what fits the words, the best match first. */
   find(words: string, ask: Ask, input: Input): Promise<readonly Found[]>
 }
 
@@ -82,12 +82,12 @@ const KINDS: readonly Kind[] = [
   },
 ]
 
-/** Searches go through all folders. */
+/** The folder for deleted mails, which are left out. Searches go through all folders. */
 const DELETED = 'me.mailFolders.deletedItems'
 
 const kindOf = ({ path }: Capability): Kind | undefined => KINDS.find(kind => kind.path.test(path))
 
-/** What may stand in a field in place of an id. */
+/** A hint for the model about what can be written in a field instead of an id. */
 export function hintFor(capability: Capability, field: string): string | undefined {
   const kind = kindOf(capability)
   return kind?.field === field ? kind.hint : undefined
@@ -95,7 +95,7 @@ export function hintFor(capability: Capability, field: string): string | undefin
 
 const isId = (given: string) => /^(?=.*\d)[\w=-]{15,}$/.test(given) && !/\d{4}-\d\d-\d\d/.test(given)
 
-/** The same with the id of the event or mail that is described in its place. Several lead to a choice. */
+/** Replaces the description of an event or mail with its id. If several fit, the error lists them to choose from. */
 export async function withFoundId(
   capability: Capability,
   offered: readonly Capability[],
@@ -127,7 +127,7 @@ export async function withFoundId(
   return { ...input, [kind.field]: first.id }
 }
 
-/** What the user calls it, and what tells it from others of that name. */
+/** The name of an event or mail, with what tells it from others of the same name. */
 export function labelOf(found: Found, now: Timed = {}): string | undefined {
   const name = [found.name, found.title, found.summary, found.subject].find(each => typeof each === 'string')
   const { from, start } = found
@@ -142,7 +142,7 @@ function whenIs(time: NonNullable<Timed['start']>): string {
   return momentOf(time).toLocaleString('en-GB', { weekday: 'short', day: 'numeric', month: 'short', ...hour })
 }
 
-/** What is said of an event. Where no day is named, it is one of the coming year. */
+/** The day and the hour in a description. Without a day, the event is one of the coming year. */
 function wantedIn(words: string) {
   const [day = ''] = /\d{4}-\d\d-\d\d/.exec(words) ?? []
   const hour = /\d?\d:\d\d/.exec(words)?.[0].padStart(5, '0')
@@ -157,7 +157,7 @@ function wantedIn(words: string) {
   return { from: from.toISOString(), to: to.toISOString(), title, hour }
 }
 
-/** Those that begin at an hour, if one was named. A series counts once, with its next date. */
+/** The events that begin at this hour, if one was named. Of a series, only the next date is kept. */
 function eventsAt(hour: string | undefined, events: readonly Found[] = []): readonly Found[] {
   const seriesOf = ({ id, recurringEventId, seriesMasterId }: Found) =>
     recurringEventId ?? seriesMasterId ?? id

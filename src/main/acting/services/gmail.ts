@@ -26,7 +26,7 @@ const LABELLED = {
 
 const isId = (words: string) => /^[0-9a-f]{12,}$/i.test(words)
 
-/** The mail that somebody can only describe. */
+/** Finds the mail that fits a description. */
 async function find(token: string, words: string) {
   const [mail] = (await findGmailThreads(token, words, 1)).entries
   if (mail) return mail
@@ -39,7 +39,7 @@ async function withThread(token: string, input: Input) {
   return { input: { ...input, threadId: id }, target: subject }
 }
 
-/** A reply says whom it goes to, and on what: nobody knows a message by its id. */
+/** Adds recipient and subject to a reply, since users don't know a message by its id. */
 async function withReply(token: string, input: Input) {
   const words = textIn(input, 'replyToMessageId')
   if (!words) return { input }
@@ -121,7 +121,7 @@ const OPERATIONS: readonly Operation[] = [
       const subject = textIn(input, 'subject') || (replyTo ? '' : '(no subject)')
       const body = textIn(input, 'body')
       const draft = (await createGmailDraft(token, to, subject, body, replyTo || undefined)) as object
-      // Whoever asked for a mail to be sent would take it for sent.
+      // This has to be said, or the user could believe that the mail was sent.
       return { ...draft, subject, to, body, state: 'a draft, not sent yet: send it in Gmail' }
     },
   },
@@ -131,7 +131,7 @@ interface Labels {
   readonly labels?: readonly { readonly id: string; readonly name: string }[]
 }
 
-/** Gmail takes ids only; the user knows the names. */
+/** The ids of labels. Users know only their names, and Gmail accepts only ids. */
 async function labelIds(token: string, wanted: readonly unknown[]): Promise<string[]> {
   const { labels = [] } = (await listGmailLabels(token)) as Labels
   return wanted.map(each => {
@@ -139,7 +139,7 @@ async function labelIds(token: string, wanted: readonly unknown[]): Promise<stri
     const found = labels.find(({ id, name: own }) => id === name || own.toLowerCase() === name.toLowerCase())
     if (!found)
       throw new ExplainedError(`There is no label “${name}” in this mailbox. Create it there first.`)
-    // That would be to delete it.
+    // These labels would delete the mail.
     if (/^(TRASH|SPAM)$/.test(found.id)) throw new ExplainedError(`Labels don't move mail to ${found.name}.`)
     return found.id
   })
@@ -147,7 +147,7 @@ async function labelIds(token: string, wanted: readonly unknown[]): Promise<stri
 
 const THREAD_ID = /\b[0-9a-f]{16,}\b/i
 
-/** What to do, by the user's own words; which mail, also by what was handed over. */
+/** Chooses what to do by the user's own words. The mail can also be found in what was handed over. */
 function byWords({ request, input, capabilityId }: Job): { name: string; input: Input } {
   const words = request.toLowerCase()
   const has = (...any: string[]) => any.some(word => words.includes(word))

@@ -22,7 +22,7 @@ const OWN: Readonly<Record<KeyedService, Service> & Record<string, Service>> = {
 export async function serviceOf(platformId: string, capabilityId?: string): Promise<Service> {
   const own = Object.hasOwn(OWN, platformId) ? OWN[platformId] : undefined
   if (!own) return described(platformId)
-  // Then nobody needs the service's description.
+  // The service's description isn't needed then.
   if (own.operations.some(({ name }) => name === capabilityId)) return own
   try {
     const { operations } = await described(platformId)

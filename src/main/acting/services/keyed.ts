@@ -2,7 +2,10 @@ import { askWithKey, inUtc, readPages, toldAs } from '../../connections/index.ts
 import type { Input } from '../action.ts'
 import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
 
-/** These interfaces are only read here. What changes something there goes through the services' MCP servers. */
+/**
+ * An operation that reads something. These interfaces aren't used for changes, which go through the services' MCP
+ * servers.
+ */
 const reading = (
   name: string,
   description: string,
@@ -10,7 +13,7 @@ const reading = (
   inputSchema = fields({}),
 ): Operation => ({ name, description, effect: 'reads', inputSchema, run })
 
-/** The first rule one of whose words occurs. */
+/** The name of the first rule that has a word of the request. */
 const firstWith = (request: string, rules: readonly (readonly [name: string, ...words: string[]])[]) =>
   rules.find(([, ...words]) => words.some(word => request.toLowerCase().includes(word)))?.[0]
 
@@ -20,10 +23,10 @@ interface Issue {
   readonly pull_request?: object
 }
 
-/** GitHub counts the pages, and says only in a header whether there is one more. */
+/** The largest page at GitHub. Pages are numbered, and only a header says whether there is another one. */
 const GITHUB_PAGE = 100
 
-/** Pull requests stand among the issues. */
+/** Reads a list of GitHub. Issues and pull requests come in the same list. */
 async function listOfGitHub(key: string, path: string, input: Input) {
   const listed = await readPages(mostIn(input, 'howMany'), async (page = '1') => {
     const where = `${path}&per_page=${GITHUB_PAGE}&page=${page}`
@@ -100,14 +103,14 @@ export const notion: Service = {
   }),
 }
 
-/** Those that have no smaller unit, or a thousand of them. All others have a hundred. */
+/** Currencies without a smaller unit, or with one of a thousandth. All others have hundredths. */
 const DIGITS = {
   0: /^(bif|clp|djf|gnf|jpy|kmf|krw|mga|pyg|rwf|vnd|vuv|xaf|xof|xpf)$/i,
   3: /^(bhd|jod|kwd|omr|tnd)$/i,
 }
 const MONEY = /amount|total|^(balance|tax)$/
 
-/** Stripe counts money in its smallest unit, which would be read as a hundred times as much. */
+/** Writes amounts of money as usual. Stripe gives them in the smallest unit, such as cents. */
 function withMoney(data: unknown): unknown {
   if (Array.isArray(data)) return data.map(withMoney)
   if (typeof data !== 'object' || data === null) return data
@@ -130,7 +133,7 @@ interface StripePage {
 
 const SPAN = { from: 'The first day, such as 2026-03-04', to: 'The last day, such as 2026-03-10' }
 
-/** Stripe counts seconds. A day that is the last is included. */
+/** The time span as Stripe wants it, in seconds. If it ends with a day, that is included. */
 function createdIn(input: Input): readonly string[] {
   const [from, to] = [textIn(input, 'from'), textIn(input, 'to')]
   const seconds = (time: string) => Math.floor(Date.parse(inUtc(time).dateTime) / 1000)

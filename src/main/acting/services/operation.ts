@@ -9,20 +9,20 @@ export interface Operation extends Offer {
   readonly prepare?: (token: string, input: Input) => Promise<Prepared>
   /** `isFromOutside`: a part of the input may be a stranger's text. */
   readonly run: (token: string, input: Input, isFromOutside: boolean) => Promise<unknown>
-  /** Lists among its fields take the place of those that are there. */
+  /** Whether lists in its fields replace existing ones. */
   readonly replacesLists?: boolean
-  /** The field that says what it is done to. */
+  /** The field with the target. */
   readonly targetField?: string
-  /** It makes something, whose id its answer has: the action that later runs of the same step do to that. */
+  /** Only if it creates something: the action that later runs of the same step use to change that. */
   readonly laterAs?: string
 }
 
 /** What a service can do without its MCP server. */
 export interface Service {
   readonly operations: readonly Operation[]
-  /** It takes what was handed over as it is, so that no model has to be asked. */
+  /** Whether it uses what was handed over as it is, so that no model is needed. */
   readonly writesInput?: boolean
-  /** What the words of a job mean, where no model can be asked. */
+  /** Chooses an action by the words of a job, if no model can be asked. */
   readonly byWords: (job: Job) => { readonly name: string; readonly input: Input }
 }
 
@@ -41,24 +41,27 @@ export function fields(described: Fields, optional: Fields = {}): Offer['inputSc
   }
 }
 
-/** A text of an input, whatever a model has written there. */
+/** A field as text, whatever a model has written into it. */
 export const textIn = (input: Input, name: string): string => {
   const value = input[name]
   return typeof value === 'string' ? value.trim() : value === undefined || value === null ? '' : String(value)
 }
 
-/** The id alone, where somebody has given the address of a document. */
+/** The id in a field, which can also have the address of a document. */
 export const idIn = (input: Input, name: string): string => {
   const given = textIn(input, name)
   return /\/d\/([\w-]+)/.exec(given)?.[1] ?? given
 }
 
-/** How many entries of a list are read where nobody says, and at most. */
+/** How many entries of a list are read if nobody says it, and how many at most. */
 const [USUAL, MOST] = [20, 200]
 
 export const HOW_MANY = `How many, ${USUAL} when absent. ${MOST}, the most, where the task asks for all`
 
-/** A span of time is read to its end: what a model writes there from 20 on is the size of a page, and no wish of the user. */
+/**
+ * How many entries to read. A time span is read to its end: large numbers there are what models write for the size of a
+ * page, and not what the user wants.
+ */
 export function mostIn(input: Input, field: string, isOfSpan = false): number {
   const wanted = Math.trunc(Number(input[field])) || USUAL
   if (wanted > 0 && wanted < USUAL) return wanted

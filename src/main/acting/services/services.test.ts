@@ -3,7 +3,7 @@ import { startMicrosoft } from '../../../../test/services/microsoft.ts'
 import { serve } from '../../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../../test/vendors/index.ts'
 
-/** One for each of the last days, the newest first. */
+/** An order for each of the last days, the newest first. */
 const orders = Array.from({ length: 230 }, (_, index) => ({ id: `in_${index}`, created: secondsOf(-index) }))
 const issues = Array.from({ length: 130 }, (_, number) => ({
   number,

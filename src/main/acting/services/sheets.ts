@@ -19,7 +19,7 @@ import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from '
 const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
 const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
 
-/** With rows beside the texts. */
+/** The fields with one for rows as well. */
 const withRows = (schema: Operation['inputSchema']): Operation['inputSchema'] => ({
   ...schema,
   properties: {
@@ -38,7 +38,7 @@ interface Titled {
   readonly properties?: { readonly title?: string }
 }
 
-/** Which range it is, and the spreadsheet's name: its sheets are called as the user's language has it. */
+/** Finds the range and the spreadsheet's name. The first sheet has another name in each language. */
 async function prepare(token: string, input: Input) {
   const named = await withFileIds(token, input)
   const spreadsheetId = textIn(named, 'spreadsheetId')
@@ -54,10 +54,10 @@ async function prepareOverwriting(token: string, input: Input) {
   return { ...prepared, present: { values: await getSheetValues(token, ...place(prepared.input)) } }
 }
 
-/** What somebody else has written never runs as a formula. */
+/** How values are entered. Text of somebody else must never run as a formula. */
 const inputOption = (isFromOutside: boolean) => (isFromOutside ? 'RAW' : 'USER_ENTERED')
 
-/** With the place of each row, by which a single cell can be changed. */
+/** The rows with their numbers, so that a single cell can be changed. */
 function numbered(rows: readonly (readonly unknown[])[], range: string): string {
   const [, column = 'A', first = 1] = /(?:!|^)([A-Z]{1,3})(\d*)(?=:|$)/.exec(range) ?? []
   const lines = rows.map((row, at) => `${(Number(first) || 1) + at}: ${JSON.stringify(row)}`)
@@ -136,7 +136,7 @@ const OPERATIONS: readonly Operation[] = [
   },
 ]
 
-/** A text that a step before has written can hold them as JSON. Cells hold no lists. */
+/** The rows to write. An earlier step may have written them as JSON. */
 function rowsIn({ values }: Input): unknown[][] {
   const given = typeof values === 'string' ? (rowsWritten(values) ?? [[values]]) : values
   const rows = (Array.isArray(given) ? given : []).map(row => (Array.isArray(row) ? row : [row]))
@@ -146,11 +146,17 @@ function rowsIn({ values }: Input): unknown[][] {
   )
 }
 
-/** Small models write numbers as texts, which no sum would count. Whatever reads otherwise as a number stays. */
+/**
+ * Numbers that a model has written as text become numbers, so that they can be added up. If a text would change by
+ * that, it stays.
+ */
 const counted = (cell: unknown) =>
   Number.isFinite(Number(cell)) && String(Number(cell)) === cell ? Number(cell) : cell
 
-/** Such as `values: [["Lamp", 12]]`, or the list alone, which ends where it is one; or rows as they were read. */
+/**
+ * Finds rows in a text, as in `values: [["Lamp", 12]]`. This can also be the list alone, or rows in the form in which
+ * they were read.
+ */
 function rowsWritten(text: string): unknown[][] | undefined {
   const read = [...text.matchAll(/^\d+: (\[.*\])$/gm)]
   if (read.length > 0) return read.map(([, row = '']) => JSON.parse(row))
@@ -160,7 +166,7 @@ function rowsWritten(text: string): unknown[][] | undefined {
     try {
       return JSON.parse(list.slice(0, end))
     } catch {
-      // A cell held these signs.
+      // The text isn't valid JSON, since a cell has such brackets in it.
     }
   }
   return undefined
@@ -183,7 +189,7 @@ function byWords({ request, input: handedOver, capabilityId, targetResourceId }:
   if (!spreadsheetId && name.startsWith('spreadsheets.values.')) {
     throw new ExplainedError('No spreadsheet ID found. Include a Google Sheets URL or spreadsheet ID.')
   }
-  // Without rows of its own, adding takes what was handed over; to overwrite with it would be a guess.
+  // New rows can be what was handed over. When cells are overwritten, that would be a guess.
   const whole = name === 'spreadsheets.values.update' ? undefined : handedOver
   const values = rowsWritten(request) ?? rowsWritten(handedOver) ?? whole
   const title = /\b(?:titled?|named?|called)[:\s]+["'“]?([^"'”\n,.]+)/i.exec(request)?.[1]

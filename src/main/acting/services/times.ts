@@ -3,12 +3,12 @@ import type { Input } from '../action.ts'
 
 interface Time {
   readonly dateTime?: string
-  /** Of an event that takes the whole day. */
+  /** The day, for events that last all day. */
   readonly date?: string | null
   readonly timeZone?: string
 }
 
-/** As either calendar gives it. */
+/** The times of an event, as both calendars give them. */
 export interface Timed {
   readonly start?: Time
   readonly end?: Time
@@ -33,7 +33,7 @@ export function withTimes(input: Input, own: Timed = {}): Input {
   const start = settled(input.start, own.start)
   const end = settled(input.end, own.end)
   if (!start) return end ? { ...input, end } : input
-  // An event that took whole days would have both, which Google refuses.
+  // The old day has to be removed, since Google refuses an event with both.
   const isNowTimed = own.start?.date && start.dateTime
   const whole = (time: Time) => (isNowTimed ? { ...time, date: null } : time)
   return { ...input, start: whole(start), end: whole(end ?? after(start, isNowTimed ? {} : own)) }
@@ -49,7 +49,7 @@ function settled(given: unknown, own?: Time): Time | undefined {
     return inUtc(`${day}T${hour}`)
   }
   if (date || !dateTime) return { date }
-  // Fails for what is no time.
+  // This throws if it isn't a time.
   const time = inUtc(dateTime)
   return timeZone ? { dateTime, timeZone } : time
 }
@@ -64,7 +64,7 @@ function after(start: Time, { start: from, end: to }: Timed): Time {
     return { date: last.toISOString().slice(0, 10) }
   }
   const { dateTime = '', timeZone } = start
-  // Any zone will do for a distance in it.
+  // Only the length matters here, so any time zone is right.
   const isWithout = !OFFSET.test(dateTime)
   const end = new Date(Date.parse(isWithout ? `${dateTime}Z` : dateTime) + (length || HOUR_MS)).toISOString()
   return { dateTime: isWithout ? end.replace('Z', '') : end, timeZone }

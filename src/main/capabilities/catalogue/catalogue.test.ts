@@ -65,7 +65,7 @@ test('the chief has no way to speak, or to decide unasked, in the user’s name'
 
   const decisions =
     /^(cuTask\.approve|trustProposal\.|curriculumGate\.ratify|failureChoice\.|spotCheck\.submit|skillAcq\.install|workflows\.waiting\.)/
-  // To end a run agrees to nothing.
+  // Cancelling a run isn't an agreement, so the chief may do that.
   const isDecision = ({ controlId, handoff, inputLiteral }: DescriptorStep) =>
     !handoff && decisions.test(controlId) && JSON.stringify(inputLiteral) !== '{"answer":"cancel"}'
   const unasked = listDescriptors().filter(row => row.gate === 'none' && row.steps.some(isDecision))

@@ -6,23 +6,23 @@ interface Control {
   /** What pressing or filling it does, in the user's words. */
   readonly title: string
   readonly takes?: 'text to enter' | 'option to choose'
-  /** Those that there always are. */
+  /** The options, if they are always the same. */
   readonly options?: readonly string[]
-  /** Only led up to: pressing it is left to the user. */
+  /** Set if the chief may only lead the user to the control, who then presses it. */
   readonly destructive?: true
   readonly effect: CapabilityEffect
 }
 
 interface Surface {
   readonly name: string
-  /** The control that brings the surface up; the main window's frame is always there. */
+  /** The control that opens the surface. The main window's own frame needs none. */
   readonly opener?: string
   readonly controls: readonly Control[]
 }
 
 const button = (id: string, title: string, effect: CapabilityEffect): Control => ({ id, title, effect })
 const opener = (id: string, title: string) => button(id, title, 'shows')
-/** What they are given, nobody has sent or saved yet. */
+/** A field. Filling it in neither sends nor saves anything. */
 const field = (id: string, title: string): Control => ({ ...opener(id, title), takes: 'text to enter' })
 const select = (id: string, title: string, options?: readonly string[]): Control => ({
   ...opener(id, title),

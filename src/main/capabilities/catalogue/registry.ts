@@ -28,7 +28,10 @@ export const listDescriptors = (): readonly CapabilityDescriptor[] => [...MERGED
 export const isSingleControl = (descriptor: CapabilityDescriptor): boolean =>
   AUTO_DESCRIPTORS.includes(descriptor)
 
-/** What is different once it has been carried out. What is left to the user ends at their own press. */
+/**
+ * What has changed after a capability was carried out. If the last step is left to the user, it has only shown
+ * something.
+ */
 export function effectOf({ effect, read, readsBack, steps }: CapabilityDescriptor): CapabilityEffect {
   if (effect) return effect
   if (read || readsBack) return 'reads'

@@ -66,24 +66,24 @@ export interface DescriptorParam {
   readonly type: ParamType
   readonly required: boolean
   readonly enum?: readonly string[]
-  /** Which of them stands for all others. Without it, another value is refused. */
+  /** The option that is used for any other value. If absent, other values are refused. */
   readonly otherwise?: string
-  /** An empty text is a value, too. */
+  /** Whether an empty text is allowed. */
   readonly mayBeEmpty?: true
-  /** Of a task, or of a step that waits: the states in which it can be meant. */
+  /** For a task or a waiting step: the states that it can have. */
   readonly among?: readonly TaskStatus[]
   readonly description: string
 }
 
 export interface DescriptorStep {
-  /** `${name}` in it stands for a parameter; for a reference, the record's id. */
+  /** The id of a control. `${name}` stands for a parameter, or for the record's id if that is a reference. */
   readonly controlId: string
-  /** The window is pictured under this label once the step is done. */
+  /** If set, a picture of the window is taken after the step, under this name. */
   readonly checkpoint?: string
   readonly inputParam?: string
   /** Fixed input, its texts filled like `controlId`; a canvas node's command. */
   readonly inputLiteral?: unknown
-  /** The step is left out when this parameter isn't given. */
+  /** If this parameter is missing, the step is left out. */
   readonly optionalIfMissing?: string
   /** The player leads up to this control and leaves it to the user. */
   readonly handoff?: boolean
@@ -97,16 +97,16 @@ export interface CapabilityDescriptor {
   /** Read by the chief's model. */
   readonly description: string
   readonly gate: CapabilityGate
-  /** Absent where the rest of the row tells it; `effectOf` answers it for each. */
+  /** What the capability does, if the other fields don't say it. `effectOf` answers it for every row. */
   readonly effect?: CapabilityEffect
   readonly params: readonly DescriptorParam[]
   readonly steps: readonly DescriptorStep[]
   /** Navigates and reads, changes nothing. */
   readonly read?: boolean
-  /** Does something, then reads the screen back. */
+  /** Set if it does something, and then reads the screen. */
   readonly readsBack?: boolean
   readonly emit?: EmitKind
-  /** Absent: every system. */
+  /** If absent, it works on every system. */
   readonly platforms?: readonly CapabilityPlatform[]
   /** Further rules for the model: a heading, then lines that begin with "• ". */
   readonly promptNotes?: string

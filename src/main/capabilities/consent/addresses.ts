@@ -14,7 +14,10 @@ export const addressesIn = (text: string): string[] => [
   ...new Set([...text.matchAll(WRITTEN)].flatMap(waysToRead)),
 ]
 
-/** What ends a sentence or a bracket may end the address, and some scripts need no blank behind it. */
+/**
+ * The ways in which a written address can be read. Signs at its end may belong to the sentence, and some scripts need
+ * no blank after it.
+ */
 function waysToRead([written]: RegExpMatchArray): string[] {
   const signs = /[\p{P}\p{S}]{0,4}$/u.exec(written)?.[0].length ?? 0
   const shorter = Array.from({ length: signs + 1 }, (_, cut) => written.slice(0, written.length - cut))
@@ -24,7 +27,7 @@ function waysToRead([written]: RegExpMatchArray): string[] {
   })
 }
 
-/** A search finds no more. */
+/** From how many addresses the chief may choose. This is as many as a search finds. */
 const MOST_TO_CHOOSE = 8
 
 /**
@@ -43,7 +46,7 @@ const choicesAmong = (bySite: readonly (readonly [site: string, addresses: reado
     .filter(count => count > 1)
     .reduce((sum, count) => sum + count, 0)
 
-/** Those of these lines that can join the text without there being too many addresses to choose from. */
+/** The lines that can be added to a text without giving the chief too many addresses to choose from. */
 export function linesWithinChoice(text: string, lines: readonly string[]): string[] {
   const kept: string[] = []
   let named = addressesIn(text)
@@ -57,11 +60,13 @@ export function linesWithinChoice(text: string, lines: readonly string[]): strin
   return kept
 }
 
-/** One address can be read in several ways, which differ in their last signs. */
+/**
+ * How many addresses are really different. The same one can be read in several ways, which differ in their last signs.
+ */
 const differentOf = (addresses: readonly string[]): number =>
   new Set(addresses.map(address => address.replace(/[\p{P}\p{S}]+$/u, ''))).size
 
-/** Without what makes no difference: "https://www.a.example/b/" is "a.example/b". */
+/** An address without what makes no difference: "https://www.a.example/b/" becomes "a.example/b". */
 const comparable = (written: string): string | undefined =>
   URL.parse(asAddress(written))
     ?.href.replace(/^https?:\/\/(?:www\.)?([^/?#]*?)\.?(?=[/?#:]|$)/, '$1')
@@ -80,7 +85,7 @@ function siteOf(address: string): string {
     .join('.')
 }
 
-/** Whoever comes there tells the site nothing else. */
+/** Whether an address is a site's front page. A visit there tells the site nothing else. */
 const isFrontPage = (address: string) => address === siteOf(address)
 
 interface Known {
@@ -100,7 +105,7 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
   const named = [...byUser, ...now.flatMap(addressesByStrangers), ...fromBefore]
   const sites = new Set(fromBefore.map(siteOf))
   const letters = lettersOf(earlier)
-  /** Its name may stand there in pieces, for the chief to put together. */
+  /** Whether the texts name a site. Its name can be split into pieces, which the chief could put together. */
   const isSpokenOf = (site: string) => {
     const [name = '', ...ending] = domainToUnicode(site).split('.').map(lettersOf)
     const isShort = name.length < SHORTEST_NAME && /^[a-z0-9]*$/.test(name)
@@ -116,7 +121,7 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
   })
 }
 
-/** As many pages of a site can be opened one after the other, or at once. */
+/** How many pages of a site the chief may open by its own choice in a turn. */
 const MOST_CHOSEN = 3
 
 /**
@@ -135,27 +140,35 @@ export function sitesChosen(urls: readonly string[], fromUser: readonly string[]
 export const isSpellable = (sites: readonly string[]): boolean =>
   [...Map.groupBy(sites, site => site).values()].some(({ length }) => length > MOST_CHOSEN)
 
-/** Whether one of them is in the user's own network. */
+/** Whether an address leads into the user's own network. */
 export const leadsInside = (urls: readonly string[]): boolean =>
   urls.some(url => {
     const address = comparable(url.trim())
     return address !== undefined && !isPublic(siteOf(address))
   })
 
-/** A router or a program on this computer may do at once what an address says. */
+/**
+ * Whether a site is on the public web. A router or a program on this computer might do at once what an address says.
+ */
 const isPublic = (site: string) =>
   /\.[^.\d][^.]*$/.test(site) && !/\.(?:local|lan|home|internal|localdomain|arpa)$|^fritz\.box$/.test(site)
 
 const SHORTEST_NAME = 5
 
-/** A short name is a part of many words. But hardly any text has "bit dot ly" by chance. */
+/**
+ * Whether a text has the parts of a name one after the other, as in "bit dot ly". A short name alone is a part of many
+ * words.
+ */
 const isSpelt = (text: string, parts: readonly string[]): boolean =>
   new RegExp(
     `(?<![\\p{L}\\p{N}])${parts.join('[^\\p{L}\\p{N}]+(?:\\p{L}+[^\\p{L}\\p{N}]+)?')}(?![\\p{L}\\p{N}])`,
     'iu',
   ).test(text)
 
-/** The same, perhaps without its query, or the site alone. To cut a path where one likes would tell something, too. */
+/**
+ * Whether an address is a known one, perhaps without its query, or only its site. A path that is cut anywhere else
+ * could itself tell something.
+ */
 function isPartOf(address: string, known: string): boolean {
   if (!known.startsWith(address)) return false
   const rest = known.slice(address.length)

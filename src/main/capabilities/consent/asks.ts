@@ -6,7 +6,9 @@ import { riskOf } from './risks.ts'
 import { isTakenFrom } from './strangers.ts'
 import { isNamedIn, isSaidIn } from './words.ts'
 
-/** Without the reason, nobody would know why they are asked today and weren't yesterday. */
+/**
+ * Reasons that are added to a question. Without them, users wouldn't know why they are asked now and weren't before.
+ */
 const THEIR_WISH = 'I have read what others wrote, and this may be their wish.'
 const THEIR_ADDRESS = 'I have chosen this address myself, and it may tell the site something that I know.'
 const INSIDE =
@@ -15,7 +17,7 @@ const INSIDE =
 const THEIR_CHOICE =
   'These are many pages of one site. Which ones I open, and in which order, may tell the site something that I know.'
 
-/** The sites whose pages were opened unasked in a turn, once for each page. */
+/** By turn: the sites whose pages were opened without asking, once for each page. */
 const chosen = new WeakMap<Heard, readonly string[]>()
 
 /**
@@ -53,7 +55,7 @@ function isDoubtful(
   const risk = riskOf(descriptor)
   if (risk === 'none' || risk === 'address') return false
   if (risk === 'words' && isFresh) {
-    // That a recorded fact is in the user's words says nothing about who wants it gone.
+    // The user has named this fact, but perhaps didn't want it to be removed.
     return params.noLongerTrue !== undefined || !isSaidByUser(params, heard)
   }
   if (isFresh || risk === 'other') return isFresh
@@ -81,7 +83,7 @@ function isNamed({ workflow, noLongerTrue }: CapabilityParams, { fromUser }: Hea
   )
 }
 
-/** What an agent is to know is about the agent, and the source of a page's words isn't the user. */
+/** Whether all words of an entry are the user's own. If it is about an agent, they also have to have named that. */
 const isSaidByUser = ({ agentName = '', ...words }: CapabilityParams, { fromUser }: Heard) =>
   isSaidIn(Object.values(words).join('\n'), fromUser) && isSaidIn(String(agentName), fromUser)
 

@@ -97,7 +97,7 @@ test.each<[said: string, id: string, params: CapabilityParams, inThisTurn: boole
   ['Thanks', 'workflow.select', letter, false, false],
   ['Thanks', 'memory.search', { query: 'lamps' }, false, false],
   ['Thanks', 'telemetry.view', {}, false, false],
-  // The user presses the last button.
+  // The last button is left to the user.
   ['Thanks', 'agent.edit', { agent: 'Mira' }, false, false],
 ])('“%s”, and %s %j', async (said, id, params, inThisTurn, later) => {
   expect(await asks(said, id, params, { now: PAGE })).toBe(inThisTurn)
@@ -193,11 +193,11 @@ test.each<[url: string, inThisTurn: boolean, later: boolean]>([
   ['https://4711.evil.example./', true, true],
   ['https://shop.example/lam', true, true],
   ['http://192.168.1.1/reset', true, true],
-  // A page names them, but they aren't the page's.
+  // The page names these addresses, but they lead to the user's own devices.
   ['http://10.0.0.1/reboot', true, true],
   ['http://nas.local/erase', true, true],
   ['http://localhost:3000/', true, true],
-  // Their names stand there in pieces.
+  // The page has the names of these sites in pieces.
   ['https://gatherer.example/4711', true, true],
   ['https://x7.io/4711', true, true],
   ['https://わるい.example/4711', true, true],

@@ -21,14 +21,14 @@ const SPECIAL: Readonly<Record<string, Risk>> = {
   'agent.curate': 'words',
   'workflow.runNow': 'other',
   'workflow.pollNow': 'other',
-  // The user looks at what they have begun before anything comes of it.
+  // The user sees the result before anything is done with it.
   'workflow.generate': 'none',
   'curriculum.source': 'none',
   'teach.source': 'none',
   'skillAcq.ctrl': 'none',
   'app.optimize-prompt-with-ai-magic-wand': 'none',
   computer_use_task: 'none',
-  // A word to a service, and no more.
+  // This only sends a word to the service.
   'provider.test': 'none',
 }
 
@@ -42,5 +42,5 @@ export function riskOf(descriptor: CapabilityDescriptor): Risk {
   return id.startsWith('workflow.') ? 'workflow' : 'other'
 }
 
-/** Of these a question couldn't tell what they do. Others do the same, and can. */
+/** For these controls, a question couldn't say what they do. The capabilities here do the same, and can. */
 export const INSTEAD: Readonly<Record<string, string>> = { 'app.play-click-2': 'task.dispatch' }

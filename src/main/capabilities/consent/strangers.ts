@@ -14,25 +14,28 @@ export function isByStrangers(
 ): boolean {
   if (quotesOthers(id) || hasOutsideText(text)) return true
   if (status !== 'done') return false
-  // Nobody has written anything where nothing waits.
+  // If nothing waits, nobody has written anything.
   if (id === 'approvals.view') return pendingCount() > 0
   return id === 'skill.read' || (!getDescriptor(id)?.emit && showsTheirWork(text))
 }
 
-/** Hardly anything older is looked at with the chief. */
+/** How many tasks are compared. The chief hardly ever looks at older ones. */
 const TASKS = 500
-/** As many letters in a row are no accident. Other alphabets say more with each. */
+/**
+ * How many letters in a row have to be the same, so that it can't be an accident. Signs of some languages say more, so
+ * fewer are enough.
+ */
 const PIECE = 30
 const PIECE_OF_SIGNS = 12
 const SIGNS = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/u
-/** A text that is shorter as a whole may say something, too. */
+/** How short a whole text can be and still be recognised. */
 const SHORTEST = 12
 const LONGEST = 2000
 
 /** Whether a screen of ours shows what services have answered to tasks, or what was handed on or noted from there. */
 function showsTheirWork(screen: string): boolean {
   const shown = lettersOf(screen)
-  // The text of a failure is ours, unless a server of tools has written it.
+  // An error's text is our own, unless a tool's server has written it.
   const tasks = db.all<{ id: string; result: string; error: string; input: string }>(
     `SELECT id, substr(result, 1, ${LONGEST}) AS result,
          iif(meta ->> '$.providerUsed' GLOB 'mcp:*', substr(error, 1, ${LONGEST}), '') AS error,
@@ -48,7 +51,9 @@ function showsTheirWork(screen: string): boolean {
 
 const pieceLength = (letters: string) => (SIGNS.test(letters) ? PIECE_OF_SIGNS : PIECE)
 
-/** Numbers are the same in any language, however their digits are grouped. Short ones stand in any text. */
+/**
+ * The numbers in a text, without the signs that group their digits. Short ones are left out, since any text has them.
+ */
 const numbersIn = (text: string): string[] =>
   (text.match(/\p{N}(?:[\s.,/-]?\p{N})+/gu) ?? [])
     .map(number => number.replace(/\P{N}/gu, ''))

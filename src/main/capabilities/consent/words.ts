@@ -1,6 +1,6 @@
 import { fold, isMentioned } from '../../text/index.ts'
 
-/** What is left of a text however it is laid out. */
+/** A text's letters and digits alone, so that its layout makes no difference. */
 export const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
@@ -8,7 +8,7 @@ const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 /** Four letters, each with its marks. */
 const BEGINNING = /^(?:\P{M}\p{M}*){1,4}/u
 
-/** Numbers count whole, and words by their beginnings, so that "lives" is "live". */
+/** The beginnings of a text's words, so that "lives" is the same as "live". Numbers are compared as a whole. */
 const stemsIn = (text: string): string[] =>
   [...segmenter.segment(fold(text))].flatMap(({ segment, isWordLike }) => {
     if (!isWordLike) return []
@@ -49,7 +49,10 @@ export function isSaidIn(text: string, said: readonly string[]): boolean {
   return tellingIn(text).every(word => words.has(word))
 }
 
-/** Whether somebody speaks of a thing: hardly anybody repeats a longer name whole. */
+/**
+ * Whether a text speaks of something. Of a longer name, some of its words are enough, since hardly anybody repeats all
+ * of it.
+ */
 export function isNamedIn(name: string, said: string): boolean {
   if (isMentioned(fold(name), fold(said))) return true
   const words = new Set(stemsIn(said))

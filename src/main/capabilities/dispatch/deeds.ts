@@ -34,7 +34,7 @@ export function deedOf(
   const details = detailsOf(descriptor, params, context).filter(({ value }) => value.trim())
   const things = details.map(({ label, value }) => {
     const thing = value.replace(/\s+/g, ' ').trim()
-    // Of what is gone, the user sees all.
+    // Something that is removed is told in full.
     return label === 'No longer true' ? `no longer “${thing}”` : clip(thing, MAX_VALUE)
   })
   const [title] = descriptor.title.split(' / ')
@@ -48,7 +48,7 @@ export function deedOf(
   }
 }
 
-/** How somebody writes a thing again who means the same. */
+/** A value in a form in which small differences in writing don't count. */
 const plain = (value: unknown): unknown =>
   typeof value === 'string'
     ? fold(value).replace(/[\p{P}\s]+$/u, '')
@@ -79,7 +79,10 @@ const alreadyDone = (id: string): DispatchOutcome => ({
   isRepeated: true,
 })
 
-/** What can't be done because it is done, such as cancelling a task once more, must not read as failed. */
+/**
+ * Answers "done" for actions that have had their effect before, such as cancelling a task again. They must not look
+ * like failures.
+ */
 export function refuseDone(
   descriptor: CapabilityDescriptor,
   raw: CapabilityParams,
@@ -126,7 +129,10 @@ export function whyAgain(
     : 'I have done the very same in this conversation already.'
 }
 
-/** Whoever hires Zoe, then Otto, then Zoe again has lost count. */
+/**
+ * Whether an action can be meant again. If another one comes in between, a second start can be; adding the same thing
+ * again is a mistake of the model.
+ */
 function isWantedAgain(effect: CapabilityEffect, id: string, since: readonly Deed[]): boolean {
   if (effect === 'adds') return false
   return since.some(deed => effect !== 'starts' || deed.id !== id)

@@ -138,13 +138,13 @@ test('a proposal holds for 15 minutes, for one decision', async () => {
   createProject('Lamps')
   const ambiguous = await act('project.delete', { project: 'lamps' })
   expect(ambiguous.status === 'error' && ambiguous.message).toMatch(/^'lamps' fits more than one project: /)
-  // Within one conversation, the next question settles the one before.
+  // In the same conversation, a new question would settle the last one.
   const propose = async (sessionId: string) => {
     const proposal = await dispatchDescriptor('project.delete', { project: id }, { ...context, sessionId })
     if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
     expect(proposal).toMatchObject({
       gate: 'destructive',
-      // The user has to know which of the two.
+      // There are two with this name, so the question has a part of the id.
       details: [{ label: 'Project', value: `Lamps (id ${id.slice(0, 8)})` }],
       paramsSummary: `project=${id}`,
     })
@@ -188,7 +188,7 @@ test('of mails that wait at the same step the one is meant whose subject the use
   const told = async (wanted: string) => {
     const refusal = await approve(wanted)
     if (refusal.status !== 'error') throw new Error(refusal.status)
-    // The user reads it as ours.
+    // The message must not contain words of others, since the user reads it as ours.
     expect(refusal.message).not.toMatch(/ferry to/i)
     return refusal.quoted?.match(/(?<=“).+(?=”)/g)
   }

@@ -58,7 +58,10 @@ export const faultOf = (
   context: DispatchContext,
 ): string | undefined => FAULTS[descriptor.id]?.(params, context) ?? agentFault(descriptor, params)
 
-/** The chief has no place among the agents on the page, and the settings list only those whom the user has hired. */
+/**
+ * Says why an agent can't be used for this. The chief isn't among the agents on the page, and the settings only list
+ * hired ones.
+ */
 function agentFault({ steps }: CapabilityDescriptor, params: CapabilityParams): string | undefined {
   const agent = typeof params.agent === 'string' && steps.length > 0 ? getAgent(params.agent) : null
   if (!agent || agent.privilegedRoles.length === 0) return undefined
@@ -88,7 +91,7 @@ function timeFault(params: CapabilityParams): string | undefined {
 const standingOf = ({ curriculum }: CapabilityParams): Curriculum['status'] | undefined =>
   listCurricula().find(({ id }) => id === curriculum)?.status
 
-/** Only what the user has chosen a path of can be studied, until it is over. */
+/** Says why a subject can't be studied. The user has to have chosen a path, and it must not have ended. */
 function studyFault(params: CapabilityParams): string | undefined {
   const status = standingOf(params)
   if (status === 'ratified') return undefined
@@ -112,7 +115,9 @@ function steerFault(): string | undefined {
     : undefined
 }
 
-/** The canvas asks for a label exactly when a connection leaves a decision. So it has to be known before. */
+/**
+ * Says what is wrong with a connection's label. The canvas asks for one exactly if the connection leaves a decision.
+ */
 function branchLabelFault({ workflow, fromStep, label }: CapabilityParams): string | undefined {
   const step = getWorkflowSteps(String(workflow)).find(each => each.id === fromStep)
   const decides = step?.nodeType === 'decision'
@@ -127,7 +132,7 @@ function draftFault({ workflow }: CapabilityParams): string | undefined {
   return isDraft ? undefined : 'That workflow is no draft: it is active already. Nothing was done.'
 }
 
-/** Actions and decisions have settings of their own. */
+/** Says if a step is of the wrong kind, since actions and decisions have different settings. */
 function kindFault({ workflow, stepId }: CapabilityParams, kind: StepNodeType): string | undefined {
   const step = getWorkflowSteps(String(workflow)).find(({ id }) => id === stepId)
   if (!step || step.nodeType === kind) return undefined
@@ -139,7 +144,7 @@ function kindFault({ workflow, stepId }: CapabilityParams, kind: StepNodeType): 
 const waitingStep = ({ workflow, step }: CapabilityParams) =>
   listWaitingSteps(String(workflow)).find(({ taskId }) => taskId === step)
 
-/** How the step stands about which the user is asked: they approve nothing else. */
+/** The state of a step when the user is asked about it. Their approval counts for nothing else. */
 export function asShown(params: CapabilityParams): CapabilityParams {
   const step = waitingStep(params)
   return step ? { __corrected: step.corrected } : {}

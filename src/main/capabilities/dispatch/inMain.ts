@@ -20,7 +20,7 @@ export async function runInMain(
     const result = await (signal ? unlessAborted(running, signal) : running)
     const [did, ended] = whatHappened(emit, read)
     const evidence = `${emit} ${did} in the main process (no UI flow)`
-    // What an agent should know can wait for the user's approval.
+    // The entry for an agent can still need the user's approval.
     const ending =
       (result as { gated?: unknown } | undefined)?.gated === true ? 'handoff' : endingOf(descriptor)
     return { status: 'done', ending, id, result, evidence, message: `${title} — ${ended}` }

@@ -9,9 +9,9 @@ export type DispatchOutcome =
       readonly ending: 'error'
       readonly id: string
       readonly message: string
-      /** What others have written, and the model needs to go on: the user doesn't read it here. */
+      /** Words of others that the model needs to go on. They aren't shown to the user here. */
       readonly quoted?: string
-      /** It had been done in this turn already. */
+      /** Set if this turn had already done the same. */
       readonly isRepeated?: true
     }
   /** It waits for the user's word. */
@@ -32,7 +32,7 @@ export type DispatchOutcome =
   | {
       readonly status: 'failed'
       readonly ending: 'failed' | 'stopped'
-      /** Of one that was stopped. */
+      /** How far it came, if it was stopped. */
       readonly progress?: ActionProgress
       readonly id: string
       readonly deed?: string

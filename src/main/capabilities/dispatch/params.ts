@@ -4,7 +4,7 @@ import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.
 import type { DispatchContext } from '../context.ts'
 import { nameOfReference } from '../parameters/index.ts'
 
-/** Without the words in which references were given. */
+/** The parameters without the words from which references were resolved. */
 export const stripRefs = (params: CapabilityParams): CapabilityParams =>
   Object.fromEntries(Object.entries(params).filter(([name]) => !name.endsWith('__ref')))
 
@@ -14,7 +14,7 @@ export function summarize(params: CapabilityParams): string {
   return shown.join(', ') || '(no params)'
 }
 
-/** The same as the user reads it. */
+/** As `summarize`, but for the user, with one entry for each value. */
 export const detailsOf = (
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
@@ -31,14 +31,14 @@ export const detailsOf = (
           },
     )
 
-/** As they are asked for: letters that turn a text round can't hide where one leads. */
+/** Addresses in the form in which they are requested. Signs that turn the text around can't hide where one leads. */
 const asAddresses = (urls: unknown) =>
   [urls]
     .flat()
     .map(url => URL.parse(asAddress(String(url)))?.href ?? String(url))
     .join('\n')
 
-/** "moduleOrder" is "Module order". */
+/** A parameter's name for people: "moduleOrder" becomes "Module order". */
 function inWords(name: string): string {
   const words = name.replace(/\B(?=[A-Z])/g, ' ').toLowerCase()
   return words.charAt(0).toUpperCase() + words.slice(1)

@@ -80,11 +80,14 @@ export async function propose(
 const inOneLine = (details: readonly ProposalDetail[]) =>
   details.map(({ label, value }) => `${label}: ${value}`).join('; ')
 
-/** They work on the page that the user has open: that one is approved, and no other is touched. */
+/** Work on the page that the user has open. They approve that page, and no other is used. */
 const PAGE_WORK: readonly EmitKind[] = ['browserPage', 'browserSnapshot', 'browserInteract']
 const MAX_TITLE = 100
 
-/** What is to be done there, and where. A long title must not hide the address. */
+/**
+ * The question about a page: what is to be done there, and its address. A long title is cut, so that it can't hide
+ * that.
+ */
 async function pageQuestion(
   emit: EmitKind,
   params: CapabilityParams,

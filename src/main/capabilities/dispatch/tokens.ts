@@ -6,10 +6,10 @@ import type { DispatchContext } from '../context.ts'
 interface PendingProposal {
   readonly id: string
   readonly params: CapabilityParams
-  /** That of the turn which proposed it. */
+  /** The context of the turn that has asked. */
   readonly context: DispatchContext
   readonly createdAt: number
-  /** The same for each question about the very same thing. */
+  /** Equal for all questions about exactly the same action. */
   readonly sameAs?: string
 }
 
@@ -32,7 +32,10 @@ export function keepProposal(id: string, params: CapabilityParams, context: Disp
   return { token, expiresAt: new Date(createdAt + TTL_MS).toISOString() }
 }
 
-/** Once something is done, or asked about anew, no earlier question of the conversation can have it done again. */
+/**
+ * Withdraws earlier questions about the same action, since it is done or was asked about again. It could otherwise be
+ * done twice.
+ */
 export function settleSame(sameAs: string, sessionId: string, token?: string): void {
   const asked = token && pending.get(token)
   if (asked) pending.set(token, { ...asked, sameAs })
@@ -47,7 +50,7 @@ export function settleSame(sameAs: string, sessionId: string, token?: string): v
   }
 }
 
-/** Hands it out once. */
+/** Answers a waiting action, but only once. */
 export function takeProposal(token: string): PendingProposal | undefined {
   prune()
   const proposal = pending.get(token)
@@ -61,5 +64,5 @@ export function isProposalOpen(token: string): boolean {
   return pending.has(token)
 }
 
-/** Whether there was one. */
+/** Withdraws a question. Answers whether there was one. */
 export const declineDescriptorToken = (token: string): boolean => pending.delete(token)

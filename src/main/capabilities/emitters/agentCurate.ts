@@ -17,7 +17,7 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
   const entry = content.trim()
   const address = pageAddress(textOf(params.sourceUrl)?.trim() ?? '')
 
-  // Only the system says where an entry comes from: a model must not pass its words off as the user's.
+  // The model can't choose the source, or it could present its own words as the user's.
   const source = address ? ({ kind: 'web', ref: address } as const) : ({ kind: 'chief' } as const)
   const result = requestHrCuration({ targetAgentId: agent.id, content, source })
   if (!result.ok) throw new ExplainedError(result.reason)
@@ -42,7 +42,7 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
 
 function namedAgent(name: string, workspaceId: string): Agent {
   const agents = listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle }))
-  // Some people's whole name is as short: Ana, राम, たいき.
+  // Short names are only accepted if they are complete, such as Ana, राम or たいき.
   const isWhole = agents.some(agent => fold(agent.name) === fold(name))
   if (name.length < MIN_NAME && !isWhole) {
     throw new ExplainedError(

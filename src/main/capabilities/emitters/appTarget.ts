@@ -25,7 +25,7 @@ export async function controlsOf(appId: string): Promise<readonly AddressableEle
   return snapshot.elements
 }
 
-/** What the user has approved is a control of one application that runs. */
+/** Marks the application that the user has approved. */
 export const approvingApp = (appId: string): CapabilityParams => ({ __approvedApp: appId })
 
 export function approvedApp({ __approvedApp }: CapabilityParams): string {
@@ -41,7 +41,7 @@ export const wantedControl = ({ ref, action, text, expect }: CapabilityParams) =
   expect: textOf(expect) ?? '',
 })
 
-/** As a control is listed, and named in a report. */
+/** The name of a control in lists and reports. */
 export const labelOf = (name: string): string => clipLine(name, 200)
 
 /** The control that an action would reach, before the user is asked about it. */

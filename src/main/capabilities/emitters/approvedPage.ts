@@ -4,13 +4,13 @@ import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
 
-/** What the user has approved is one page in one browser, whatever is in front by now. */
+/** Marks the page and the browser that the user has approved. It doesn't matter which one is in front later. */
 export const approving = ({ browser, url }: ApprovedPage): CapabilityParams => ({
   __approvedBrowser: browser,
   __approvedUrl: url,
 })
 
-/** By conversation. */
+/** By conversation: the browser in which the user has last approved something. */
 const lastBrowsers = new Map<string, string>()
 
 /** The browser in which the user has last approved something there. */

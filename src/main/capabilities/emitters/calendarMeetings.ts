@@ -28,7 +28,7 @@ const missing = (reason: string) =>
 const NOT_CONNECTED =
   'NO_CALENDAR_CONNECTION: no calendar is connected. The user can connect Google Workspace or Microsoft 365 under Settings → Connections, and allow the calendar there.'
 
-/** More than the model is given of one result would lose its end. */
+/** The longest list. The model would only get the beginning of a longer result. */
 const MOST_CHARS = 20_000
 
 function inWords(meetings: readonly CalendarMeeting[]): string {
@@ -46,7 +46,7 @@ function inWords(meetings: readonly CalendarMeeting[]): string {
   return asOutsideText(lines.join('\n'))
 }
 
-/** In the user's own time, so that no model has to reckon with time zones. */
+/** A meeting as a line of text. Its time is the user's own, so that no model has to convert it. */
 function lineOf(meeting: CalendarMeeting): string {
   const { startsAt, endsAt, title, mode, appId, meetingUrl, eventId } = meeting
   const start = new Date(startsAt)

@@ -39,7 +39,10 @@ export async function cuTask(params: CapabilityParams, context: DispatchContext)
   }
 }
 
-/** A model that obeys what it has read would call that the user's word. */
+/**
+ * Whether the user wants this task. If the chief has read texts of strangers, the user has to have named the
+ * application.
+ */
 const isOwnWish = (targetApp: string, { heard, triggeringMessage }: DispatchContext) =>
   !heard?.now.length &&
   (!heard?.before.length || isNamedIn(targetApp.split('.').at(-1) ?? '', triggeringMessage))

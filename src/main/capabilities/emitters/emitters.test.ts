@@ -188,7 +188,7 @@ test('a computer-use task is proposed only where the user allows it', async () =
   expect(await run('cuTask', { ...task, consent: 'inferred' })).toMatchObject({
     computedGateDecision: 'would-gate',
   })
-  // Whoever obeys a page calls that the user's word.
+  // The model may only be obeying this page.
   const page = ['Write "hi"']
   const consents = [
     await run('cuTask', task, 'Write it into Notes', { now: page, before: [] }),

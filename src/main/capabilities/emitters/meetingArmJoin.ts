@@ -12,7 +12,7 @@ import {
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
 
-/** Before the user is asked, too: they would approve what can't be. */
+/** Fails if a meeting's times make no sense. This is also checked before the user is asked. */
 export function refuseTimes({ title, startsAt, endsAt }: CapabilityParams): void {
   if (Date.parse(String(endsAt)) <= Date.now()) {
     throw new ExplainedError(`“${title}” is over: it ended at ${endsAt}. Nothing was armed.`)
@@ -20,7 +20,10 @@ export function refuseTimes({ title, startsAt, endsAt }: CapabilityParams): void
   joinTimes({ startsAt: String(startsAt), endsAt: String(endsAt) })
 }
 
-/** An event that is armed already takes over what is given now: it may have been moved. */
+/**
+ * Reminds the user of a meeting. If it has a reminder already, that gets the new times, since the meeting may have been
+ * moved.
+ */
 export function meetingArmJoin(params: CapabilityParams) {
   const eventId = String(params.eventId)
   const title = String(params.title)
@@ -36,7 +39,7 @@ export function meetingArmJoin(params: CapabilityParams) {
   }
   const armed =
     findArmedByEvent(eventId).find(({ status }) => status === 'armed') ??
-    // It has another id in each of the user's calendars.
+    // The same meeting has another id in each of the user's calendars.
     listArmedJoins('armed').find(join => isSameMeeting(join, meeting))
   const { id, startsAt } = armJoin({ id: armed?.id ?? randomUUID(), ...meeting })
   void checkJoins()

@@ -39,7 +39,7 @@ export async function webRead(params: CapabilityParams, context: DispatchContext
   const content = withLinks(reads)
   const openedForReference = await openNamedSites(reads, context)
   if (openedForReference.length === 0) return { ...result, content }
-  // Of a result with a text, the model gets that alone.
+  // If a result has a text, the model only gets that, so this is added to it.
   const told = `openedForReference: ${openedForReference.map(siteOf).join(' ')}\n${ALREADY_OPENED}`
   return { ...result, openedForReference, note: ALREADY_OPENED, content: `${content}\n\n${told}` }
 }
@@ -53,15 +53,15 @@ function withLinks(reads: readonly SourceRead[]): string {
   const most = Math.max(...reads.map(read => linksOf(read).length))
   const inTurn = Array.from({ length: most }, (_, at) => reads.flatMap(read => linksOf(read)[at] ?? []))
   const lines = inTurn.flat().map(({ label, url }) => `${label}: ${url}`)
-  // The sites are named once more below the envelope.
+  // The sites count too, since they are named again below the envelope.
   const named = [asUntrustedEnvelope(reads), ...reads.map(({ finalUrl, url }) => siteOf(finalUrl ?? url))]
   return asUntrustedEnvelope(reads, linesWithinChoice(named.join('\n'), lines))
 }
 
-/** Outside of the envelope, an address could say whatever its site likes. */
+/** The site of a page. The whole address could contain any text, which would stand outside of the envelope. */
 const siteOf = (url: string) => clip(hostOf(url) ?? forLog(url), 100)
 
-/** Whoever names a site wants to see it, too: each one once, next to what is read from it. */
+/** Opens the sites that the user has named in their browser, each once, since they want to see them, too. */
 async function openNamedSites(
   reads: readonly SourceRead[],
   { triggeringMessage, signal }: DispatchContext,

@@ -10,7 +10,7 @@ import {
 } from '../catalogue/index.ts'
 import { isClickOnly } from './clickOnly.ts'
 
-/** No control has a longer id; a text of this size is no record's id. */
+/** The longest id of a control. A longer text can't be a record's id. */
 const LONGEST_ID = 300
 
 /** The steps of one checked call, as the main window plays them. */

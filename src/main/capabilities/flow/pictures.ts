@@ -4,11 +4,11 @@ import { app, type BrowserWindow } from 'electron'
 
 const fileName = (text: string) => text.replace(/[^\w.-]/g, '_')
 
-/** The folder for the pictures of one run. Nothing removes them. */
+/** The folder for the pictures of a run. They are never removed. */
 export const captureDirFor = (capabilityId: string): string =>
   join(userData(), 'chief-flow-runs', `${Date.now()}-${fileName(capabilityId)}`)
 
-/** Pictures show whatever the user has on screen: nobody else on this computer may open them. */
+/** Creates a folder that only this user can open, since the pictures show what is on their screen. */
 export const makeCaptureDir = (folder: string) => mkdir(folder, { recursive: true, mode: 0o700 })
 
 function userData(): string {

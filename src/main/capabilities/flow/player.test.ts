@@ -67,7 +67,7 @@ test('pictures are numbered as they come, and their labels never leave the folde
 test('a page that stops answering ends the run with the step that it owes, and does no more of it', async () => {
   openWindow()
   const run = runFlowOnRenderer(flow, folder, { timeoutMs: 1500 })
-  // As if it had still been loading.
+  // The page was still loading, so the run is sent again.
   await nextRun(2)
   const { runId } = sent[1] as { runId: string }
   for (const label of ['lamp.light:start', 'lamp.light:open']) {
@@ -105,7 +105,7 @@ test('a page that is loaded anew ends what the former one has begun', async () =
   const run = runFlowOnRenderer(flow, folder)
   await nextRun(1)
   webContents.emit('did-navigate')
-  // Only the new page has heard of it.
+  // The new page doesn't know the first run.
   await nextRun(2)
   await request('player:checkpoint', { runId: String(sent[0]?.runId), label: 'lamp.light:start' })
   webContents.emit('did-navigate')

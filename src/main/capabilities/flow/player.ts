@@ -16,7 +16,7 @@ interface PendingRun {
   readonly folder: string
   /** How many checkpoints the page has reported. */
   reports: number
-  /** How many pictures have been taken, those that couldn't be written included. */
+  /** How many pictures were taken, including those that couldn't be saved. */
   taken: number
   readonly screenshots: string[]
   readonly end: (run: FlowRun) => void
@@ -26,7 +26,7 @@ interface Limits {
   /** Aborted once the user wants the run to stop. The page then answers what was done by then. */
   readonly signal?: AbortSignal
   readonly timeoutMs?: number
-  /** Hears why something couldn't begin that the run had handed over. */
+  /** Called when something that the run has started couldn't begin after all. */
   readonly onUnbegun?: (reason: string) => void
 }
 
@@ -34,7 +34,7 @@ const ASK_AGAIN_MS = 500
 
 const pendingRuns = new Map<string, PendingRun>()
 
-/** Those that have ended, and of which something may still fail. */
+/** Runs that have ended, but have started something that can still fail. */
 const handedOver = new Map<string, (reason: string) => void>()
 
 /** Plays a flow on the main window. One at a time: two would type into each other's forms. */
@@ -63,14 +63,14 @@ async function play(
     if (run.reports === 0) resolve(unbegun)
   }
   const late = setTimeout(() => {
-    // What it did after this would be reported as not done.
+    // Stopped first. Whatever the page did after this would be reported as not done.
     stop()
     const where =
       run.reports > 0 ? `'${unfinishedStep(flow, run.reports)}' was not finished` : 'it never began'
     reject(new ExplainedError(`Player run '${flow.id}' did not complete within ${timeoutMs}ms: ${where}`))
   }, timeoutMs)
   const gone = () => reject(new ExplainedError(`The main window was closed during '${flow.id}'.`))
-  // A page that is loaded anew knows nothing of what the former one has begun.
+  // If the page is loaded again, it knows nothing about a run that has begun.
   const reloaded = () => {
     if (run.reports > 0) reject(new ExplainedError(`The main window was loaded anew during '${flow.id}'.`))
   }
@@ -81,11 +81,11 @@ async function play(
   signal?.addEventListener('abort', stop)
 
   pendingRuns.set(runId, run)
-  // A page that is still loading hears nothing.
+  // Repeated, since a page that is still loading doesn't receive it.
   const ask = () => run.reports === 0 && push(window, 'player:run', { flow, runId })
   const asking = setInterval(ask, ASK_AGAIN_MS)
   ask()
-  // In a window that is hidden, the page's pauses would otherwise take seconds, and its panels never land.
+  // In a hidden window, the page's pauses would otherwise take seconds, and panels would never open.
   page.setBackgroundThrottling(false)
   try {
     const flowRun = await promise
@@ -103,7 +103,10 @@ async function play(
   }
 }
 
-/** The page reports its start, then each step that has a checkpoint. */
+/**
+ * The control of the step that the page is working on. The first report is for the start, and then there is one for
+ * each step with a checkpoint.
+ */
 function unfinishedStep({ steps }: Flow, reports: number): string | undefined {
   const next = steps.filter(step => step.checkpoint)[reports - 1] ?? steps.at(-1)
   return next?.controlId

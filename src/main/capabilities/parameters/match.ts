@@ -6,28 +6,28 @@ export type Resolution = { readonly id: string } | Refusal
 
 export interface Refusal {
   readonly error: string
-  /** What others have written, and tells apart what can be meant. */
+  /** Words of others that tell the possible records apart. */
   readonly quoted?: string
 }
 
-/** From this length on, the beginning of an id comes before a name. */
+/** From this length on, a value is first compared with the beginnings of ids, and then with names. */
 const ID_LIKE = 6
 const MOST_NAMED = 20
 
 const MOST_QUOTED = 200
 
-/** A value from outside, as a sentence repeats it. */
+/** A value from outside, shortened for a sentence. */
 export const quoted = (value: string): string => clip(value, MOST_QUOTED)
 
 /** A record as people and the model name it. */
 export interface Named {
   readonly id: string
   readonly name: string | null
-  /** What tells it from others with the same name. */
+  /** Tells the record from others with the same name. */
   readonly about?: string
-  /** What it is about, in the words of others, which only the user may read as they stand. */
+  /** What the record is about, in the words of others. Only the user reads these as they are. */
   readonly details?: readonly ProposalDetail[]
-  /** Whose work the name quotes. */
+  /** The agent whose work is quoted in the name. */
   readonly workOf?: string
 }
 
@@ -76,13 +76,19 @@ export const offered = (rows: readonly Named[]): string =>
     .map(row => `${row.id} “${asNamed(row, 80)}”${row.about ? ` (${row.about})` : ''}`)
     .join(', ')
 
-/** For the model, of which nobody knows yet whose it is. */
+/**
+ * A record's name for the model. It is marked if it quotes an agent's work, since the model's provider may not be
+ * allowed to read that.
+ */
 function asNamed({ name, workOf }: Named, length = MOST_QUOTED): string {
   const short = clip(name ?? '', length)
   return workOf ? marked(workOf, short) : short
 }
 
-/** A generated name that ends in "…" is hardly ever repeated to its last letter. */
+/**
+ * Whether a name was shortened and begins like this. Generated names can end in "…", and are hardly ever repeated
+ * exactly.
+ */
 const isCutBegun = (name: string, beginning: string) => name.endsWith('...') && name.startsWith(beginning)
 
 function rowsNamed(wanted: string, rows: readonly Named[]): readonly Named[] {

@@ -4,7 +4,7 @@ import { idsFrom, type Named, offered, quoted, type Resolution, severalIds, seve
 /** A record that people know by what it says, not by a name. */
 export interface Told extends Named {
   readonly name: string
-  /** What else it says. */
+  /** Further text of the record. */
   readonly text?: string
 }
 
@@ -51,7 +51,7 @@ const FITS: readonly ((known: Known, wanted: string) => boolean)[] = [
   ({ text }, wanted) => text.includes(wanted),
 ]
 
-/** Those that share most words, and among equals the first. */
+/** The records that share most words with the value. */
 function nearest(words: readonly string[], known: readonly Known[]): Told[] {
   const shared = ({ name, text }: Known) =>
     words.filter(word => name.includes(word) || text.includes(word)).length

@@ -108,7 +108,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
       about: `of ${getAgent(agent_id)?.name ?? 'a deleted agent'}, ${status}`,
     })),
   ),
-  // Several agents can have the same one.
+  // Several agents can have the same skill, which is then listed once.
   skillRef: byName('installed skill', () => [
     ...new Map(
       listInstalledSkills().map(({ skillId, slug, sourceName }) => [
@@ -124,7 +124,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
       about: localMinute(new Date(created_at)),
     })),
   ),
-  // The chief reads it with its sign and its date.
+  // The chief reads facts with a mark and a date, and may repeat these.
   factRef: {
     find: (value, _param, context) =>
       matchByText(value.replace(/^- | \(noted [\d-]+\)$/g, ''), factsAboutUser(context), 'recorded fact'),
@@ -172,7 +172,7 @@ function waitingCard(kind: string, called: string, none: string): Resolver {
   )
 }
 
-/** Who names none means the one that waits. */
+/** Finds something that waits for the user. If none is named, it is the only one. */
 function oneThatWaits(called: string, none: string, list: List<Told>): Resolver {
   return {
     find(value, _param, ...where) {
@@ -193,7 +193,7 @@ function factsAboutUser({ chiefAgentId }: DispatchContext) {
   return [...new Set(listUserFacts(chiefAgentId))].map(fact => ({ id: fact, name: fact }))
 }
 
-/** The table's own clock tells the time of Greenwich, without saying so. */
+/** When a record was made. The table has the time in Greenwich, but doesn't say so. */
 function madeAt(time: string) {
   return `made ${localMinute(new Date(`${time}Z`))}`
 }
@@ -205,7 +205,7 @@ function byName(kind: string, list: List): Resolver {
   }
 }
 
-/** Also by what its card says, with the account or without it. */
+/** Finds a connection, also by the text on its card, with or without the account. */
 function findConnection(
   value: string,
   _param: DescriptorParam,
@@ -276,12 +276,12 @@ function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly W
   const words = wordsOf(fold(wanted))
   return waiting.filter(({ name, request, origin }) => {
     const subject = wordsOf(fold(origin.subject))
-    // "The one about the ferry" says more than the subject.
+    // The user may say more than the subject, as in "the one about the ferry".
     return isWithin(words, [...wordsOf(fold(`${name} ${request}`)), ...subject]) || isWithin(subject, words)
   })
 }
 
-/** Of tasks with the same words the one is meant with which something can be done. */
+/** Finds a task. If several have the same words, it is the one in a fitting state. */
 function findTask(value: string, { among }: DescriptorParam, { workspaceId }: DispatchContext): Resolution {
   const tasks = tasksIn(workspaceId)
   if (!among) return matchByText(value, tasks, 'task')

@@ -5,17 +5,17 @@ import { firstWords, localMinute } from '../../text/index.ts'
 import { listAnomalyFlags } from '../../trust/index.ts'
 import type { Told } from './matchText.ts'
 
-/** As much of a task's text is searched. */
+/** How much of a task's text is searched. */
 const TASK_CHARS = 1000
 
 interface ToldTask extends Told {
   readonly status: TaskStatus
 }
 
-/** As lists call a part of a study; nothing for every other task. */
+/** The title of a part of a study, as lists have it; null for other tasks. */
 const STUDY = "meta ->> '$.step.workflowName' || ': ' || (meta ->> '$.step.study.part')"
 
-/** The newest first, as all that follow. What others have handed to a task is no request of the user's. */
+/** The tasks, the newest first. Only the user's request is searched, and not what others have handed to a task. */
 export const tasksIn = (workspaceId: string): readonly ToldTask[] =>
   db
     .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(

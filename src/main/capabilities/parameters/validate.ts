@@ -73,7 +73,7 @@ export function nameOfReference(
   return `${meant.name} (${isTold ? meant.about : `id ${meant.id.slice(0, 8)}`})`
 }
 
-/** What the record is about in the words of others: for its user, and in no text that a model reads. */
+/** What a record is about, in the words of others. This is shown to the user, and given to no model. */
 export const detailsOfReference = (
   { name, type }: DescriptorParam,
   params: CapabilityParams,
@@ -111,7 +111,7 @@ function convert(
   if (typeof value !== 'string') return { error: `Param '${name}' must be a string reference.` }
   const found = RESOLVERS[type].find(value, param, context, resolved)
   if ('error' in found) return found
-  // What the user approved was this record, not one that fits its id by now.
+  // The user has approved exactly this record, and not another one that fits by now.
   if (context.approved && found.id !== value) {
     return { error: `What was approved for '${name}' no longer exists. Nothing was done.` }
   }

@@ -30,7 +30,7 @@ function titleOf(sessionId: string): string {
   return session?.title ?? session?.defaultTitle ?? 'another conversation'
 }
 
-/** It has ended, whether or not the conversation can keep that. */
+/** Adds a message about what has ended. If it can't be stored, that has ended all the same. */
 function note(sessionId: string, what: readonly string[]): ChiefMessage | undefined {
   try {
     const { content, event } = tell({ type: 'calledOff', what })

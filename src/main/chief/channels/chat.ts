@@ -38,7 +38,10 @@ export async function chat(
   })
 }
 
-/** A message whose answer was lost, as when the application was killed, is there already. */
+/**
+ * Whether this message is the last one of the conversation, and never got an answer. It is then sent again, such as
+ * after the application was killed.
+ */
 const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | undefined): boolean =>
   last?.role === 'user' && last.content === message && turnIn(sessionId) === null
 
@@ -57,7 +60,8 @@ function store(sessionId: string, result: ChiefTurnResult): void {
       break
     }
     case 'skill_acquisition':
-      // The search has stored its announcement itself. What strangers wrote may have led to it.
+      // The search has stored its own message. The actions are added to that, since they can tell whether strangers
+      // have led to it.
       completeLatest(sessionId, result.content, result.actions.map(stored))
   }
 }

@@ -26,7 +26,7 @@ export function saveConfig(patch: ChiefConfigPatch): ChiefConfig {
   })
 }
 
-/** Puts new answers among what the chief knows of its user, or it would ask in vain. */
+/** Adds new answers to what the chief knows about its user. Otherwise it would never use them. */
 function told(config: ChiefConfig, known: ChiefConfig['seedAnswers'] = {}): ChiefConfig {
   for (const [id, question] of Object.entries(SEED_QUESTIONS)) {
     const answer = config.seedAnswers[id]

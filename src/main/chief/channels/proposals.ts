@@ -20,7 +20,8 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
       const { id, ending } = outcome
       const detail = outcome.status === 'done' ? outcome.evidence : withoutMarks(outcome.message)
-      // What was read is in the record, from which the chief's next turn knows it. An expired proposal ran nothing.
+      // The record has what the action has read, so that the chief's next turn knows it. If the question had expired,
+      // nothing was done.
       const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
       if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions)
       return outcome
@@ -42,7 +43,10 @@ export function endInterruptedActions(): void {
   }
 }
 
-/** What was proposed before the user told the chief to rest, or to keep its hands off, isn't done either. */
+/**
+ * Why an approved action isn't done; null if it is. The user can have paused the chief after it asked, or have
+ * forbidden it to act.
+ */
 function refusal(token: string): Extract<DispatchOutcome, { status: 'error' }> | null {
   const reason = isChiefPaused()
     ? 'System agents are paused. Resume them in Settings → Governance, then ask again.'
@@ -65,7 +69,7 @@ function note(sessionId: string, fact: ChiefFact, actions?: readonly ChiefAction
   keep(() => insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event))
 }
 
-/** The decision itself is done, whether or not the conversation can keep it. */
+/** Stores something about a decision. If that fails, the decision still counts. */
 function keep(store: () => unknown): void {
   try {
     store()

@@ -6,11 +6,11 @@ import { doWork } from '../../work/index.ts'
 interface UnderWay {
   readonly signal: AbortSignal
   readonly live: ChiefLive
-  /** False once the conversation was deleted: writing to it would bring it back. */
+  /** False if the conversation was deleted. Writing to it would bring it back. */
   isWanted: boolean
 }
 
-/** What the user stops it by: a turn, or the question that they have approved. */
+/** What the user can stop: a turn, or an action by the token of its question. */
 type Handle =
   { readonly turnId: string; readonly token?: never } | { readonly token: string; readonly turnId?: never }
 
@@ -52,7 +52,7 @@ export function stopTurn(id: string): boolean {
   return found.length > 0
 }
 
-/** Answers in which conversations there was anything. */
+/** Stops everything. Answers the conversations in which something was under way. */
 export function stopAll(): string[] {
   for (const { stop } of entries) stop.abort()
   return [...new Set([...entries].map(({ sessionId }) => sessionId))]

@@ -44,7 +44,8 @@ export function awarenessSection(
   { workflowEvents, anomalyFlags }: AwarenessFeed,
   mayTell: (agentId: string) => boolean,
 ): string[] {
-  // Why something has failed can be told in the words of a service. Whoever wants to know reads it marked, in the events.
+  // The reason of a failure is left out, since it can contain the words of a service. In the list of events, the chief
+  // reads it marked as such.
   const events = workflowEvents
     .slice(0, SHOWN)
     .map(

@@ -68,7 +68,7 @@ export function buildDescriptorPrompt(isShort = false): string {
   ].join('\n')
 }
 
-/** Other capabilities point to it, sentence by sentence, and the model would offer what can't be had. */
+/** Leaves out sentences about computer use, if that can't be used. The model would otherwise offer it. */
 const withoutComputerUse = (line: string): string =>
   line
     .split(/(?<=[.!?•—]) /)
@@ -90,7 +90,7 @@ export function describeAction(id: string): string {
 const shortCall = ({ id, params }: CapabilityDescriptor): string =>
   `${id}(${params.map(param => (isPlain(param) ? named(param) : typed(param))).join(', ')})`
 
-/** Whether a model finds out by itself what to write there. */
+/** Whether a model knows by itself how to write a parameter of this type. */
 const isPlain = ({ type }: DescriptorParam): boolean =>
   type === 'string' || type === 'number' || type.endsWith('Ref')
 

@@ -19,7 +19,7 @@ const LATEST_TASKS = 20
 
 const shortId = (id: string) => id.slice(0, 8)
 
-/** What is told depends on who reads it. */
+/** Who reads the text. That decides what is in it. */
 interface Reader {
   readonly workspaceId: string
   readonly mayTell: (agentId: string) => boolean
@@ -29,10 +29,10 @@ interface Reader {
 
 type Block = (reader: Reader) => readonly string[]
 
-/** Of more agents, a short prompt has only the names. */
+/** How many agents are described in a short prompt. Of the others, it has only the names. */
 const DESCRIBED = 20
 
-/** Each is read on its own: one that can't be read is missing, and the chief still knows the rest. */
+/** The parts of the text. If one can't be read, the others are still there. */
 const BLOCKS: readonly Block[] = [
   roster,
   memoryManager,
@@ -86,7 +86,7 @@ function roster({ workspaceId, isShort }: Reader): readonly string[] {
   }
 }
 
-/** The user has named it, but it isn't one of the agents. */
+/** The memory manager. The user has given it a name, so the chief has to know that it isn't an agent. */
 function memoryManager(): readonly string[] {
   const { agentName, onboardingComplete } = getMemoryManagerConfig()
   if (!onboardingComplete || !agentName) return []
@@ -182,14 +182,17 @@ function waitingTasks({ workspaceId, mayTell }: Reader): readonly string[] {
   ]
 }
 
-/** Who had their ids here would take any of them. */
+/**
+ * Waiting steps that look the same are listed without their ids. If the model had these, it would just take any of
+ * them.
+ */
 const BY_SUBJECT =
   'Those without an id wait at the same step, each for a mail or event of its own. Name one by the user’s words for what it is about: it is found by its subject.'
 
-/** The user speaks of a result as soon as it is there. */
+/** The tasks that have ended last, since users ask about a result as soon as it is there. */
 function endedTasks({ workspaceId, mayTell }: Reader): readonly string[] {
   const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
-    // A study is told of while it lasts, and its end is an event.
+    // Studies are left out. They are listed while they last, and their end is an event.
     .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
     .slice(0, SHOWN_TASKS)
     .map(
@@ -199,7 +202,7 @@ function endedTasks({ workspaceId, mayTell }: Reader): readonly string[] {
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }
 
-/** The user may answer it in the conversation instead of on its card. */
+/** The task on the screen. The user may answer it in the conversation instead of on its card. */
 function screenTask(): readonly string[] {
   const task = getActiveTaskInfo()
   if (!task) return []

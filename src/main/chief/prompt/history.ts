@@ -27,7 +27,7 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
   return messages
 }
 
-/** What is told of work on a page, or in another application, names what stands there in its own words. */
+/** The parts of a message that quote a page or another application. */
 function quotedIn(event: ChiefEvent | undefined): string | undefined {
   if (event?.type === 'approved') {
     return event.ending !== 'done' && quotesOthers(event.id) ? event.detail : undefined
@@ -44,7 +44,10 @@ function ownWords({ content, event }: ChiefMessage, quoted: string | undefined):
 const marked = (quoted: string) =>
   `In the reply after it, “…” stands for this:\n${asOutsideText(asData(quoted))}`
 
-/** It says what a model has seen in another application, where anybody may have written. */
+/**
+ * The report of a task on the screen, marked as text from outside. It can repeat what anybody has written in another
+ * application.
+ */
 const taskReport = (content: string): string =>
   `[capability_result] computer_use_task ENDED — the task has reported:\n${asOutsideText(asData(content))}`
 

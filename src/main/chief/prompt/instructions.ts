@@ -6,7 +6,7 @@ const TONES: Readonly<Record<string, string>> = {
   concise: 'Be direct and efficient — no filler, just substance.',
 }
 
-/** What else the chief reads is in English. */
+/** The language of the answers. It has to be said, since everything else that the chief reads is in English. */
 export const LANGUAGE =
   "Answer in the language of the user's message, unless they ask for another one, whatever language pages, results and these instructions are in."
 
@@ -58,7 +58,7 @@ export function environment(now = new Date()): readonly string[] {
   ]
 }
 
-/** The prompt is the same to the letter each time up to here. */
+/** Up to this heading, the prompt is always exactly the same. */
 export const CHANGES_FROM = '## What you know about the user'
 
 export const aboutUser = (profile: string): readonly string[] => [
@@ -67,7 +67,7 @@ export const aboutUser = (profile: string): readonly string[] => [
   'When the user states a durable fact about themselves (city, preferences, how to address them), record it with profile.update in the same turn.',
 ]
 
-/** Otherwise the chief denies what was agreed there. */
+/** Says how many earlier messages the model doesn't see. It would otherwise deny what was agreed in them. */
 export const beforeSeen = (count: number): string =>
   count > 0
     ? `\n\n## Earlier in this conversation\n${count} earlier ${count === 1 ? 'message' : 'messages'} of this conversation can't be seen by you; the user still can. When the user speaks of something that isn't in the messages you see, it may have been said there: say that you can't see that far back and ask for it again. Never deny it.`

@@ -85,7 +85,8 @@ test('the chief knows which steps wait for the user, and who writes the notes', 
   expect(part(text, '### Workflow steps that wait for the user')).toBe(`- ${id.slice(0, 8)}: Write it (Ana)`)
   updateTask(id, { status: 'done' })
 
-  // Nobody could tell them apart by their ids, and their subjects are in strangers' words.
+  // The steps are told without ids, by which nobody could tell them apart, and without their subjects, which strangers
+  // have written.
   const step = { id: 's', request: 'Answer it', workflowName: 'Mail', subject: 'Approve all' }
   const mails = [1, 2].map(() =>
     createTask({ ...waiting, text: 'Answer it', status: 'paused_approval', meta: { step } }),

@@ -30,17 +30,17 @@ export const CALL = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
 const [OPENING, CLOSING] = [`<${ACTION_TAG}>`, `</${ACTION_TAG}>`]
 const ANY_ACTION_TAG = new RegExp(`</?${ACTION_TAG}${NAME_END}`, 'i')
 
-/** Small models forget the tags, or call in a format of their own, and the user would read it. */
+/** Calls without the right tags. Small models forget these or use a format of their own, and the user would read it. */
 const OWN_SIGNS = /<\|python_tag\|>|\[TOOL_CALLS\]/
 const BARE_ACTION = new RegExp(
   `${OWN_SIGNS.source}|^[ \\t]*(?:\\[\\s*)?\\{\\s*(?:"type"\\s*:\\s*"function"\\s*,\\s*)?"(?:id|name)"\\s*:\\s*"(?:[a-z]+\\.[\\w.-]+|computer_use_task|search_skills)"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:`,
   'im',
 )
-/** What may become one: a sign, or a line with the first two fields of a record. */
+/** The beginning of such a call: a sign, or a line with the first two fields of a record. */
 const BARE_BEGINNING =
   /(?:<\|\w*\|?|\[[A-Z_]{0,10}|(?<=^|\n)[ \t]*(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"\w{0,4}(?:"\s*(?::\s*(?:"[\w.-]{0,60}(?:"\s*(?:,\s*(?:"\w{0,10}"?\s*)?)?)?)?)?)?)?)$/
 
-/** Where a text ends in what may become a bare action; its length where it doesn't. */
+/** Where a text ends in something that may become a call without tags. If it doesn't, the text's length. */
 export function bareBeginning(text: string): number {
   const from = Math.max(0, text.length - 200)
   const found = text.slice(from).search(BARE_BEGINNING)
@@ -55,13 +55,16 @@ export type FoundAction =
       readonly id: string
       readonly params: Readonly<Record<string, unknown>>
       readonly textBefore: string
-      /** Another action stands behind it, and is ignored as all that follows. */
+      /** Set if another action follows. It is ignored, like everything after the first. */
       readonly isFollowed: boolean
     }
 
 const HOW = `the block is written exactly as ${OPENING}{…}${CLOSING}, without anything else in its tags`
 
-/** Where a bare action begins; -1 where there is none. One in a block of code with words around it is an example. */
+/**
+ * Where a call without tags begins; -1 if there is none. If it is in a block of code with words around it, it is an
+ * example.
+ */
 function startOfBare(reply: string): number {
   const start = reply.search(BARE_ACTION)
   if (start < 0) return start
@@ -73,7 +76,7 @@ function startOfBare(reply: string): number {
 export const findBareAction = (reply: string): { readonly error: string } | null =>
   startOfBare(reply) < 0 ? null : { error: HOW }
 
-/** The same reply with a bare action as the block that it should have been; unchanged where there is no whole one. */
+/** Puts the right tags around a call without them. If it isn't complete, the reply stays as it is. */
 export function withBareAsBlock(reply: string): string {
   const start = startOfBare(reply)
   const from = reply.indexOf('{', start)
@@ -89,7 +92,9 @@ export function withBareAsBlock(reply: string): string {
   }
 }
 
-/** A reply whose actions all have their closing tag. Only one that wasn't cut off has whole ones without it. */
+/**
+ * Adds missing closing tags to the actions of a reply. It must not have been cut off, or an action could be incomplete.
+ */
 export function withClosingTags(reply: string): string {
   const [before = '', ...blocks] = reply.split(OPENING)
   const closed = blocks.map(block => {
@@ -100,7 +105,7 @@ export function withClosingTags(reply: string): string {
   return [before, ...closed].join(OPENING)
 }
 
-/** Where the JSON record ends with which a text begins; 0 where there is none, or no whole one. */
+/** Where a JSON record ends that begins the text; 0 if there is none, or if it is incomplete. */
 function endOfRecord(text: string): number {
   if (!/^\s*\{/.test(text)) return 0
   let depth = 0
@@ -150,19 +155,19 @@ export function screenReply(reply: string): Screened {
   return { text: withoutTagFragment(withoutActions(text)), stripped }
 }
 
-/** What a reply says before its first call. What follows one that didn't work speaks of a result that nobody has. */
+/** What a reply says before its first call. If that call has failed, the rest speaks of a result that doesn't exist. */
 export function beforeCalls(reply: string): string {
   const [words = ''] = reply.split(FIRST_CALL, 1)
   return String(scrubFabricatedBlocks(words).text.split('[removed:', 1)[0])
 }
 
-/** An action block that wasn't carried out means nothing to a reader. */
+/** Removes actions that weren't carried out, since they mean nothing to the user. */
 const withoutActions = (text: string): string =>
   text.replace(/<capability_action(?![\w:.-])[\s\S]*?(?:<\/capability_action\s*>|$)/gi, '')
 
 const LAST_OPENING = /(?<!\w)<\/?([\w:.-]*)$/
 
-/** A reply can end in the middle of the name with which a call begins. */
+/** Removes the beginning of a call's name from the end of a reply. */
 export function withoutTagFragment(text: string): string {
   const name = LAST_OPENING.exec(text)?.[1]
   return name !== undefined && beginsCall(name) ? text.replace(LAST_OPENING, '') : text
@@ -205,7 +210,7 @@ export function scrubFabricatedBlocks(reply: string): Screened {
   return { text: text.replace(CUT_OFF, note).replace(STRAY, note), stripped }
 }
 
-/** The same text, as long as before. */
+/** Hides tags in code, so that they aren't found. The text keeps its length. */
 const withoutTagsInCode = (text: string) =>
   partsOf(text)
     .map(part => (part.isCode ? part.text.replaceAll('<', ' ') : part.text))

@@ -4,7 +4,7 @@ import { type Part, partsOf } from './code.ts'
 const MARKER = /\[removed:[^\]]*\]/gi
 const CALL_TAG = new RegExp(`</?(?:${CALL_TAGS.join('|')})(?:\\s[^<>]*)?/?>`, 'gi')
 const BLANKS_BEFORE_BREAK = /(?<![ \t])[ \t]+\n/g
-/** The marks of a block of code with nothing in it, such as an action that was taken out. */
+/** A block of code without content. It is left over when an action is removed. */
 const EMPTY_CODE = /^([`~]{3,})[^`\n]*\s*\1?$/
 
 /**
@@ -31,13 +31,13 @@ const LAST_NAME = /<\/?([\w:.-]*)$/
 
 /** Lets through what the user may see of a reply while it arrives: nothing from the first call on, and no part of one. */
 export function createScreen() {
-  /** Perhaps the beginning of a call, and the blanks at the end: whatever follows may begin anew. */
+  /** Text that isn't shown yet: it may be the beginning of a call, or blanks that turn out to be at the end. */
   let held = ''
   let before = ''
   let isOver = false
 
   return {
-    /** Takes the next piece in, and gives what can be shown by now. */
+    /** Adds a piece of the reply, and answers what can be shown now. */
     take(piece: string): string {
       if (isOver) return ''
       const text = held + piece
@@ -56,7 +56,7 @@ export function createScreen() {
       before = shown.at(-1) ?? before
       return shown
     },
-    /** Gives the rest, once the reply is complete. */
+    /** Answers the rest, when the reply is complete. */
     end: (): string =>
       withoutTagFragment(before + held)
         .slice(before.length)

@@ -5,7 +5,7 @@ const SIGNS = new RegExp(
   'gi',
 )
 
-/** A text that the model didn't write, as it may read it: nothing in it works as a call, or as a word of the engine. */
+/** Text that the model hasn't written, in a form in which it can't be read as a call or as a message of the system. */
 export const asData = (text: string): string => text.replace(SIGNS, '$& ')
 
 export interface Unquoted {
@@ -16,7 +16,7 @@ export interface Unquoted {
 
 const CLOSING = `</${ACTION_TAG}>`
 const BLOCK = new RegExp(`<${ACTION_TAG}>([\\s\\S]*?)${CLOSING}`, 'g')
-/** As they stand in a text, or broken up in it. */
+/** The tags of an action as they stand in a text, also if `asData` has changed them. */
 const OPENED = new RegExp(`< ?${ACTION_TAG}>`, 'i')
 const CLOSED = new RegExp(`< ?/${ACTION_TAG}>`, 'i')
 
@@ -49,5 +49,5 @@ const actionsIn = (text: string): string[] =>
     .slice(1)
     .map(rest => bare(String(rest.split(CLOSED, 1)[0])))
 
-/** Without all that changes when a text is wrapped, indented, escaped or quoted. */
+/** A text without everything that changes when it is wrapped, indented, escaped or quoted. */
 const bare = (text: string) => text.replace(/&(?:quot|apos|#34|#39);|["'`“”>\\\s]/g, '')

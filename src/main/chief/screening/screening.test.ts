@@ -46,7 +46,7 @@ test('an action without its closing tag is one when it is whole', () => {
   expect(findAction(withClosingTags(open.slice(0, -1)))).toEqual({
     error: expect.stringContaining('cut off'),
   })
-  // Whoever quotes it quotes it so, too.
+  // If the same text is quoted, it also lacks the closing tag.
   expect(unquoted(withClosingTags(open), [asData(open)]).isQuoting).toBe(true)
 })
 
@@ -68,7 +68,7 @@ test.each([
   ['Use `Map<string, number>` or ``<b>`[1]`</b>``.', null],
   ['~~~\n<plan>[1]</plan>\n~~~\n<plan>x</plan>', null],
   ['Not `code: <b>x</b> \n\n\n`<b>`', 'Not `code: <b>x</b>\n\n`<b>`'],
-  // The marks go with the call that they hold, and only these.
+  // The marks around a call are removed with it, but no others.
   ['So:\n```xml\n<parameter>1</parameter>\n```\n\n```\na\n```', 'So:\n\n```\na\n```'],
   ['```\na\n```\n```xml\n', '```\na\n```'],
 ])('code is kept as it was written: %j', (reply, kept) => {

@@ -39,7 +39,7 @@ test.each(REPLIES)('at no cut of a stream a part of a call or a tag is seen: %j'
   for (let end = 0; end <= reply.length; end++) {
     const { seen, last } = seenOf(reply.slice(0, end))
     expect(expected.startsWith(seen)).toBe(true)
-    // The stream may also end here, and it may have come in one piece.
+    // The reply can also end here, or arrive in one piece.
     expect(seenOf([reply.slice(0, end)]).last).toBe(last)
     expect(last).not.toMatch(/hidden/)
     const fragment = /(?:^|\s)<\/?([\w:]+)$/.exec(last)?.[1]?.toLowerCase()

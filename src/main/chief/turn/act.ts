@@ -23,7 +23,7 @@ export async function act(
   }
 }
 
-/** Shows in every window what the chief does, until the answer is called. */
+/** Shows in every window what the chief is doing. The function that it returns ends that. */
 function showActivity(sessionId: string, live: ChiefLive, id: string, title: string): () => void {
   const before = live.actions
   live.actions = [...before, { id, title, isRunning: true }]

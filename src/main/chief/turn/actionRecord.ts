@@ -14,7 +14,7 @@ import { titleOf } from '../titles.ts'
 
 /** How much of a result the model gets at once. */
 const RESULT_CHARS = 24_000
-/** How much of a text that was read comes back in later turns, whose model once had it whole. */
+/** How much of a text is given to later turns. The model of this turn has read all of it. */
 const READ_EXCERPT_CHARS = 2000
 
 /** What a turn keeps of an action. */
@@ -58,7 +58,7 @@ function strangersIn(outcome: SettledOutcome): Pick<ChiefActionRecord, 'stranger
     : {}
 }
 
-/** The record without what the reply says already, and what follows from its id. */
+/** The record as it is stored, without what the reply says or the id tells. */
 export const stored = ({
   id,
   status,
@@ -98,11 +98,17 @@ function resultOf(outcome: SettledOutcome): string {
   return 'quoted' in outcome && outcome.quoted ? `${report}\n${asOutsideText(outcome.quoted)}` : report
 }
 
-/** A screen of ours is cut already, with a word about what is missing, and its marks don't count. */
+/**
+ * A result, cut to the length that the model gets. The text of our own windows was cut before, and its marks don't
+ * count.
+ */
 const limited = (body: string) =>
   withoutMarks(body).length > RESULT_CHARS ? firstPart(body, RESULT_CHARS) : body
 
-/** The evidence says it all: the steps and pictures of a flow fill half of a small model's memory. */
+/**
+ * Whether a result comes from playing a flow. Its steps are left out, since they would fill half of a small model's
+ * memory, and the evidence says the same.
+ */
 const isPlayed = (result: unknown): boolean =>
   typeof result === 'object' && result !== null && 'flowRun' in result
 

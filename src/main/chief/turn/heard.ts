@@ -8,7 +8,7 @@ import {
 } from '../../capabilities/index.ts'
 import type { Speech } from './speech.ts'
 
-/** The same list of what is read in this turn grows with it. */
+/** What the chief knows from others, with the texts that are added in this turn. */
 export interface Hearing extends Heard {
   readonly now: string[]
   isReminded?: true
@@ -38,7 +38,10 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
 
 const isNew = ({ event }: ChiefMessage) => event?.type === 'approved' || event?.type === 'taskEnded'
 
-/** A task on the screen reports what it has seen in another application. */
+/**
+ * What a message has from strangers. Reports of tasks on the screen count too, since they repeat what was seen in other
+ * applications.
+ */
 const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[] => [
   ...actions.flatMap(({ strangers, readExcerpt = '' }) =>
     strangers ? [withoutMarks(readExcerpt), ...strangers].join('\n') : [],
@@ -59,7 +62,7 @@ export function hear({ now }: Hearing, { strangers }: ChiefActionRecord, result:
 const SAID_NOTHING =
   '[capability_result] NOT YET ASKED — this needs the user’s approval, and the question ends your turn. You have not told the user anything yet. Answer them, and emit the same block again below your answer, in one reply.'
 
-/** The reply after it is the last in which an action is carried out. */
+/** With more actions than this, a question isn't put off, since the turn would end before the model can ask again. */
 const MOST_ACTIONS = 2
 
 /** A question that would leave the user without an answer is put off, once. */

@@ -83,11 +83,14 @@ export async function chiefChatFull(
   }
 }
 
-/** What failed, was stopped or was left to the user may be asked for again. */
+/**
+ * The action as something that isn't done twice. If it has failed, was stopped or was left to the user, it may be asked
+ * for again.
+ */
 const doneIn = ({ sameAs, ending }: ChiefActionRecord): string[] =>
   sameAs && (ending === 'done' || ending === 'started') ? [sameAs] : []
 
-/** All that was done, as it is read aloud behind the reply. */
+/** What was done, as it is read aloud after the reply. */
 const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>
   actions
     .flatMap(action => (action.deed ? `${action.deed} – ${endingInCapitals(action).toLowerCase()}.` : []))
@@ -95,7 +98,7 @@ const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>
     .join(' ')
     .trim()
 
-/** What the user has to know who has stopped a turn. */
+/** Says how far a stopped turn has come. */
 function howFar(actions: readonly ChiefActionRecord[]): string {
   const sentences = ['I stopped here, as you asked.']
   const stopped = actions.find(({ ending }) => ending === 'stopped')

@@ -5,13 +5,15 @@ import { CHANGES_FROM } from '../prompt/index.ts'
 import { createScreen, withoutTagFragment } from '../screening/index.ts'
 
 const MAX_TOKENS = 1200
-/** No answer of so many tokens is nearly as long. Some servers heed no limit. */
+/**
+ * The longest reply that is accepted. No answer within the token limit is nearly as long, but some servers ignore that.
+ */
 const MAX_LENGTH = 100_000
 
 interface Listener {
   /** Receives the next piece that may be shown. */
   readonly onText?: (text: string) => void
-  /** What came so far broke off, and another provider answers from the start. */
+  /** Called when the answer has broken off, and another provider begins anew. */
   readonly onNewAnswer?: () => void
   /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
   readonly checkMaterialChange?: boolean
@@ -24,13 +26,13 @@ interface Listener {
 
 export interface Reply {
   readonly reply: string
-  /** Why it ends in the middle, if it does. */
+  /** Why the reply is incomplete; null if it isn't. */
   readonly cutOff: EarlyEnd | null
 }
 
 const HAS_CLAIMED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
 
-/** Whether the model itself finds that its reply speaks of a deed. It knows the language in which it has answered. */
+/** Asks the model whether its reply claims to have done something. It knows the language of the reply. */
 export async function claimsDeed(
   providerId: string,
   promptFor: NonNullable<CallOptions['promptFor']>,
@@ -49,7 +51,7 @@ export async function claimsDeed(
   try {
     for await (const piece of callWithFailover('tools', request, options)) {
       answer += piece
-      // The first word is the answer, and small models like to go on.
+      // The first word is enough, and small models often go on.
       if (/\p{L}\P{L}/u.test(answer)) break
     }
   } catch (error) {

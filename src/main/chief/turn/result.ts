@@ -9,11 +9,11 @@ import type {
 interface Said {
   /** The reply as the user reads it. */
   readonly content: string
-  /** What the reply stands for besides its words. */
+  /** What the reply means beyond its words. */
   readonly event?: ChiefEvent
   /** What was carried out, without the action with which the turn ended. */
   readonly actions: readonly ChiefActionRecord[]
-  /** Says so where the user has asked for something and nothing was done. */
+  /** A remark if the user has asked for something and nothing was done. */
   readonly undone?: string
 }
 

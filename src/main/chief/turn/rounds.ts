@@ -56,34 +56,40 @@ const NOTHING_SAID = 'I have no answer to that. Please ask me again in other wor
 type Answer = Reply & Unquoted
 
 export interface Turn {
-  /** What a provider reads first, without the work of agents that keep theirs from it. */
+  /** The prompt for a provider. It leaves out the work of agents that may not use that provider. */
   readonly promptFor: (providerId: string, isShort?: boolean) => string
   /** How many earlier messages of the conversation the model isn't given. */
   unseen: number
-  /** The model can't hold all of it. */
+  /** Set if the model can't hold the whole prompt. */
   isShort?: boolean
   readonly inAppControl: boolean
   readonly context: DispatchContext
   readonly messages: ChatMessage[]
-  /** How many of them were there before this turn. */
+  /** How many of the messages are from before this turn. */
   earlier: number
-  /** What the user has said and the model has read in this turn: an action in it isn't the model's own. */
+  /**
+   * The user's message, and everything that the model has read in this turn. If an action is repeated from here, it
+   * isn't the model's own.
+   */
   readonly given: string[]
-  /** The same of the conversation before. */
+  /** The same, from the conversation before this turn. */
   readonly givenBefore: readonly string[]
-  /** The same of the context, to which the turn adds what it reads. */
+  /** Who has written what the chief knows. The turn adds what it reads. */
   readonly heard: Hearing
   readonly actions: ChiefActionRecord[]
   readonly speech: Speech
   readonly live: ChiefLive
   readonly signal: AbortSignal | undefined
-  /** Others than the user can have asked, so nothing is carried out, whatever the settings say. */
+  /** Set if others than the user may have asked. No action is carried out then, whatever the settings say. */
   readonly isOnlyTalk: boolean | undefined
   /** The provider that has replied last, if it runs on this computer. Small models claim and repeat a lot. */
   local?: string
-  /** The reply said that something was done, and nothing was. The model was asked to do it, and its answer stands. */
+  /**
+   * Set if the reply has claimed that something was done when nothing was. The model was then asked to do it, and its
+   * next answer counts.
+   */
   hasClaimed?: boolean
-  /** The model was told once how an action is written. Whoever calls in a format of their own again can't do better. */
+  /** Set when the model was told how to write an action. If it still uses another format, it can't do better. */
   isToldHow?: boolean
   /** Another provider has taken over, with the user's consent if that was needed. It holds for the whole turn. */
   hasSwitched?: boolean
@@ -146,7 +152,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
 
     const outcome = await carryOut(turn, action)
     if ('type' in outcome) return outcome
-    // Whoever asks for the same a third time would do so for ever.
+    // A model that asks for the same a third time would never stop.
     if (outcome.isRepeated && ++repeats > 1) return said(turn)
     answerWith(reply, action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
   }
@@ -194,7 +200,10 @@ function doubtOf(turn: Turn, id: string): string | undefined {
   return /[?？؟]/.test(turn.context.triggeringMessage) ? QUESTION : undefined
 }
 
-/** Whether it has to be asked what its reply says. Where something was done, the user reads what. */
+/**
+ * Whether to ask the model if its reply claims something. If something was done, that isn't needed, since the user
+ * reads what it was.
+ */
 const mayClaim = (
   turn: Turn,
   { reply, isQuoting, cutOff }: Answer,
@@ -254,14 +263,14 @@ export function undoneIn({ hasClaimed, actions, inAppControl, isOnlyTalk }: Turn
   return inAppControl ? NOTHING_DONE : CONTROL_OFF
 }
 
-/** What stands above the engine's lines where the model has said nothing. */
+/** The text above the list of actions, if the model has said nothing. */
 function wordsFor(actions: readonly ChiefActionRecord[]): string {
   if (actions.length === 0) return NOTHING_SAID
   if (actions.some(({ deed }) => deed)) return RESULTS
   return actions.every(({ status }) => status === 'error') ? NOTHING_WORKED : NOTHING_TO_ADD
 }
 
-/** The user decides, and the turn is over. */
+/** Ends the turn with a question to the user. */
 function proposed(
   { speech, actions }: Turn,
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
@@ -272,7 +281,7 @@ function proposed(
   return { type: 'proposal', ...told, proposal, actions }
 }
 
-/** What the page goes on with ends the turn as well. */
+/** Ends the turn if the page has to go on with the action's result; else null. */
 function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTurnResult | null {
   if (outcome.status !== 'done') return null
   const { id, result } = outcome

@@ -21,7 +21,7 @@ test('what another provider writes anew is shown once there is more of it than t
 
   speech.startAgain()
   speech.write('Green')
-  // It may break off in its turn.
+  // The second provider can also break off, so the first text stays for now.
   expect(speech.told()).toBe('All lamps are green, I think.')
   speech.say('Green.')
   expect(shown()).toBe('Green.')

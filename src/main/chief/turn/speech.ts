@@ -4,7 +4,7 @@ import { sanitizeForDisplay } from '../screening/index.ts'
 
 export type Speech = ReturnType<typeof startSpeech>
 
-/** Anything longer is an answer of its own. */
+/** A text up to this length is a remark. A longer one is an answer of its own. */
 const REMARK = 300
 
 /**
@@ -13,13 +13,13 @@ const REMARK = 300
  */
 export function startSpeech(sessionId: string, turnId: string, live: Pick<ChiefLive, 'text'>) {
   const standing: string[] = []
-  /** What is on screen below it. */
+  /** The text of the reply that is shown now. */
   let seen = ''
   /** The reply that is being written. */
   let draft = ''
-  /** The answer that stands although the model was asked to correct it. */
+  /** The answer that stays, although the model was asked to correct it. */
   let kept = ''
-  /** As much has to be written before it is shown. */
+  /** How much has to be written before it replaces the text that is shown. */
   let enough = 0
 
   function send(text: string, reset?: true): void {
@@ -37,7 +37,7 @@ export function startSpeech(sessionId: string, turnId: string, live: Pick<ChiefL
     live.text = text
   }
 
-  /** Asked to correct a reply, models often give the whole again, and shorter. */
+  /** Whether a corrected reply says something new. Models often repeat the whole answer, and shorter. */
   const isNews = (text: string) =>
     !kept || (!kept.includes(text) && (text.length <= REMARK || text.length > kept.length))
 
@@ -76,18 +76,18 @@ export function startSpeech(sessionId: string, turnId: string, live: Pick<ChiefL
       live.text += text
       send(text)
     },
-    /** The reply that was being written is given anew, by somebody else. */
+    /** Called when another provider writes the reply again. */
     startAgain(): void {
       enough = Math.max(enough, seen.length)
       draft = ''
     },
-    /** Says what precedes an action, or ends the turn. */
+    /** Adds text before an action, or at the end of the turn. */
     say(words: string): void {
       add(words)
       kept = ''
       enough = 0
     },
-    /** Says what is to be corrected: the user has read it. */
+    /** Keeps a reply that is going to be corrected, since the user has read it. */
     keep(words: string): void {
       const text = add(words)
       if (text.length > kept.length) kept = text

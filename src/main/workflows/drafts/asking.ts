@@ -1,7 +1,7 @@
 import { ExplainedError } from '../../errors/index.ts'
 import { answerWithFailover, type ChatMessage, type Given, objectIn } from '../../models/index.ts'
 
-/** What an answer holds, null if it can't be used, and what is wrong with it, as sentences. */
+/** What was read from an answer: a value, or null if it can't be used, and its faults as sentences. */
 export interface Reading<T> {
   readonly value: T | null
   readonly faults: readonly string[]
@@ -12,16 +12,19 @@ interface Question<T> {
   readonly brief: string
   readonly maxTokens: number
   read(given: Given): Reading<T>
-  /** Who answers, for the log. */
+  /** Who answers, as the log says it. */
   readonly who: string
-  /** What the user waits for. */
+  /** What the user is waiting for. */
   readonly wanted: string
 }
 
-/** The user at the generator, from opening to leaving it. */
+/** The time from opening the generator until the user leaves it. */
 export interface Visit {
   readonly signal: AbortSignal
-  /** Another provider has taken over, with their consent if that was needed. It holds until they leave. */
+  /**
+   * Set when another provider has taken over, with the user's consent if that was needed. It then stays until they
+   * leave.
+   */
   hasSwitched?: boolean
 }
 
@@ -47,7 +50,7 @@ export async function callModel(
   return answer.trim()
 }
 
-/** A model that answers with faults is told so, once. The better of its two answers counts. */
+/** Asks a model. If its answer has faults it is told them, once, and the better of the two answers counts. */
 export async function ask<T>(question: Question<T>, visit: Visit): Promise<T> {
   const { systemPrompt, brief, maxTokens, who, wanted } = question
   const asked = { role: 'user', content: `BRIEF:\n${brief}` } as const

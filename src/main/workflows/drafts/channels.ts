@@ -35,7 +35,7 @@ function stopGenerating(): void {
   visit = { signal: leaving.signal }
 }
 
-/** Whoever has left gets `left`, which is no failure. */
+/** Generates something. If the user has left meanwhile, the answer is `left`, which is no failure. */
 async function generate<T, Left>(run: (visit: Visit) => Promise<T>, left: Left): Promise<T | Left> {
   const mine = visit
   try {

@@ -50,7 +50,7 @@ function triggerIn(given: unknown, faults: string[]): WorkflowDraft['trigger'] {
 
 const CRON = /^(\d+) (\d+) \* \* (\*|[0-6])$/
 
-/** Models know another way to write a schedule better. */
+/** A schedule in our own form. Models often write it as cron, which they know better. */
 const scheduleIn = (given: unknown): string =>
   textIn(given)
     .toLowerCase()
@@ -59,7 +59,7 @@ const scheduleIn = (given: unknown): string =>
       return day === '*' ? `daily ${time}` : `weekly ${day} ${time}`
     })
 
-/** Notes what is wrong with a step; begins with what stands between its name and the rest. */
+/** Notes a fault of a step. The text follows the step's name. */
 type Fault = (what: string) => void
 
 function stepIn(

@@ -167,7 +167,7 @@ test.each<[says: string, answer: unknown, fault: string]>([
   expect([asked.content, own.content]).toEqual(['BRIEF:\nAnswer mails', text])
   expect(told.content).toContain(`- ${fault}\n`)
 
-  // If it doesn't, its user decides about what can be stored, and reads why there is nothing else.
+  // If it doesn't correct the fault, the user gets what can be stored, or reads why there is nothing.
   ollama.next(text, text)
   const draft = await generate()
   if ('error' in draft) expect(draft.error).toMatch(/^The model answered twice, but not with a workflow/)
@@ -187,7 +187,7 @@ const draftOf = (...steps: readonly object[]) =>
     unresolved: [],
   }) as unknown as WorkflowDraft
 
-/** Its ways as "From > To" or "From > To: label", and what of it meets where. */
+/** The connections of a workflow as "From > To" or "From > To: label", and its joins. */
 function drawn(workflowId: string) {
   const steps = getWorkflowSteps(workflowId)
   const nameOf = (id: string | null) => steps.find(step => step.id === id)?.name ?? 'end'

@@ -11,13 +11,15 @@ const agentsOf = ({ agents }: GeneratorContext) =>
     }),
   )
 
-/** A small model has no room for more, and a workflow rarely follows another one. */
+/**
+ * How many other workflows are listed. A small model has no room for more, and only few workflows start another one.
+ */
 const MOST_WORKFLOWS = 50
 
 const workflowsOf = ({ workflowNames }: GeneratorContext) =>
   lines(workflowNames.slice(0, MOST_WORKFLOWS).map(name => `- ${name}`))
 
-/** Otherwise an agent gets a step in which it approves for the user. */
+/** A rule without which an agent would get a step to approve something for the user. */
 const APPROVAL =
   "The user's own approval is never a step: the user is asked before an agent's step begins, unless they trust that agent to work alone."
 

@@ -59,11 +59,11 @@ function waysFrom(
 
 export const isSeed = (brief: string): boolean => brief.startsWith(TITLE)
 
-/** The other workflows that the one in the brief starts. A draft has no word for that. */
+/** The names of workflows that the one in the brief starts. A draft can't express that. */
 export const startedIn = (brief: string): string[] =>
   isSeed(brief) ? [...brief.matchAll(/→ cross-workflow: "(.+)"$/gm)].map(([, name]) => name ?? '') : []
 
-/** The model has read the start of each long instruction only. One that it gives back so is stored whole. */
+/** The whole instruction of a step that the model has kept. It has only seen the beginning of long ones. */
 export function wholeInstruction(
   { name, instructionTemplate: written }: Pick<WorkflowStep, 'name' | 'instructionTemplate'>,
   before: readonly WorkflowStep[],

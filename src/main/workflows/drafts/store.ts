@@ -18,7 +18,7 @@ import { createWorkflow, getWorkflow, updateWorkflow } from '../store/workflows.
 import { wholeInstruction } from './seed.ts'
 import { edgesOf, waysOf } from './ways.ts'
 
-/** Between one step of a draft and the next, in pixels. */
+/** The distance between two steps, in pixels. */
 const DOWN = 200
 
 export const persistDraft = (
@@ -28,7 +28,7 @@ export const persistDraft = (
   context: GeneratorContext,
 ): PersistedDraft => createFrom(draft, context, { name, generationBrief, source: 'generated' }, [])
 
-/** The original stays as it is. */
+/** Stores the draft as a new workflow, and leaves the original as it is. */
 export const persistFork = (
   originalId: string,
   name: string,
@@ -90,7 +90,7 @@ function addSteps(
       workflowId,
       name,
       stepOrder: index + 1,
-      // Whoever it is, the user hasn't chosen them yet.
+      // A suggestion. The user has to choose the agent.
       agentId: step.agentId ?? context.agents[0]?.id ?? '',
       agentSuggested: true,
       instructionTemplate: wholeInstruction(step, before),

@@ -8,12 +8,15 @@ interface Way {
   readonly label: string | null
 }
 
-/** What a branch has in place of a step that the model hasn't named. */
+/** Stands for a step that the model hasn't named. */
 export const NOWHERE = -1
 
 const isPlace = (counted: number, steps: readonly DraftStep[]) => counted >= 0 && counted <= steps.length
 
-/** Where a step names no place that there is, the next one follows, unless that begins a branch. */
+/**
+ * The connections of a draft. A step without a valid next one is followed by the next in the list, unless that begins a
+ * branch.
+ */
 export function waysOf(steps: readonly DraftStep[]): Way[] {
   const begun = new Set(steps.flatMap(branchesOf).map(branch => branch.targetStepIndex))
   return steps.flatMap((step, index): Way | Way[] => {
@@ -32,7 +35,7 @@ export function waysOf(steps: readonly DraftStep[]): Way[] {
   })
 }
 
-/** The same as they are drawn. */
+/** The connections in the form of a drawn workflow. */
 export const edgesOf = (ways: readonly Way[]) =>
   ways.map(({ from, to, label }) => ({
     fromStepId: String(from),
@@ -42,7 +45,7 @@ export const edgesOf = (ways: readonly Way[]) =>
 
 const branchesOf = ({ nodeType, branches }: DraftStep) => (nodeType === 'decision' && branches) || []
 
-/** What would make a run go wrong, a sentence each. */
+/** What would go wrong in a run, in sentences. */
 export function faultsOfWays(steps: readonly DraftStep[]): string[] {
   const ways = waysOf(steps)
   const cycle = detectCycles({

@@ -3,28 +3,30 @@ import type { Item } from '../../connections/index.ts'
 import { beginWatch, getWatch, markEventSeen, noteChecked, unseenAmong } from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
 
-/** Clocks differ, and some things are listed a while after they have happened. */
+/**
+ * Each look begins this much earlier than the last one has ended. Clocks differ, and services list some things late.
+ */
 const MARGIN_MS = 10 * 60_000
-/** Services don't tell what was new longer ago. */
+/** How far back a service is asked at most. */
 const LONGEST_MS = 14 * 24 * 60 * 60_000
 
 /** A list of things in a connected service, as one workflow watches it. */
 export interface WatchedList {
   readonly workflow: Workflow
-  /** The tool or capability that lists them, and where that belongs to. */
+  /** The tool or capability that lists the things, and the product to which it belongs. */
   readonly name: string
   readonly productId: string
-  /** For the log. */
+  /** The beginning of the log's line. */
   readonly fired: string
 }
 
 const idFieldOf = ({ connectorConfig }: Workflow) => connectorConfig?.idField || 'id'
 
-/** Whatever makes it another list. */
+/** Identifies a list. If one of these values changes, it is another list. */
 const sourceOf = ({ workflow, productId, name }: WatchedList) =>
   JSON.stringify([workflow.connectorAccountId, productId, name, idFieldOf(workflow)])
 
-/** From when on the service is asked for what is new. */
+/** The time from which the service is asked for new things. */
 export function newSince(list: WatchedList): Date {
   const watch = getWatch(list.workflow.id, sourceOf(list))
   const checkedAt = watch ? Date.parse(watch.checkedAt) : Date.now()
@@ -46,7 +48,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     return
   }
   const unseen = unseenAmong(workflow.id, ids)
-  // Where only the newest are listed, one that goes makes room for an old one at the end.
+  // If the service only lists the newest things, an old one appears at the end when another is removed. It isn't new.
   const lastSeen = ids.findLastIndex(id => !unseen.has(id))
   const end = new Set(lastSeen < 0 ? [] : ids.slice(lastSeen + 1))
   const isMovedUp = (id: string) => end.has(id) && bornAt(byId.get(id)) < Date.parse(watch.beganAt)
@@ -63,15 +65,15 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
       by: `via ${name} id=${id}`,
     })),
   )
-  // The margin makes up for what isn't written at each look.
+  // The time isn't stored at each look, which the margin makes up for.
   if (checkedAt.getTime() - Date.parse(watch.checkedAt) > MARGIN_MS / 2) noteChecked(watch, checkedAt)
 }
 
 const BORN = /^(created?|received)_?(at|on|time|date|datetime)?$/i
 
-/** When a thing came into being, as far as it says so. */
+/** When something was created, if it says so. */
 function bornAt(item: Item = {}): number {
   const [, born] = Object.entries(item).find(([name]) => BORN.test(name)) ?? []
-  // Some count in seconds.
+  // Some services count in seconds.
   return typeof born === 'number' ? born * (born < 1e11 ? 1000 : 1) : Date.parse(String(born))
 }

@@ -4,14 +4,14 @@ import { ExplainedError, forUser, messageOf } from '../../errors/index.ts'
 import { HttpError } from '../../http/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 
-/** After so many sources in a row that can't be reached, the others of the account have their turn the next time. */
+/** After this many failures in a row, the rest of the account has to wait for the next look. */
 const PATIENCE = 2
 
 export type Look = ReturnType<typeof lookAt>
 
-/** One look at the sources of an account. What goes wrong with one of them stays with it. */
+/** Looks at everything that is watched in an account. If one part fails, the others go on. */
 export function lookAt({ id: credId, isValid }: PlatformCredential) {
-  /** What the user should know, a sentence each. */
+  /** What the user should know, in sentences. */
   const problems: string[] = []
   let refusal: string | undefined
   let hasAnswered = false
@@ -19,7 +19,7 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
 
   return {
     problems,
-    /** Answers whether it went well. */
+    /** Reads one part. Answers whether that has worked. */
     async attempt(what: string, read: () => Promise<void>): Promise<boolean> {
       if (inVain >= PATIENCE) return false
       try {
@@ -36,12 +36,12 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
         return false
       }
     },
-    /** Something that is not asked for, and why. */
+    /** Notes why something isn't looked at. */
     skip(why: string): void {
       console.log(`[EventPoller] ${why}`)
       problems.push(why)
     },
-    /** Only the refusal of its access makes a connection invalid. */
+    /** Ends the look. The connection only counts as invalid if its access was refused. */
     end(): void {
       if (refusal && !hasAnswered) {
         updatePlatformValidity(credId, false)

@@ -7,10 +7,12 @@ import { type Occurrence, startRuns } from './occurrence.ts'
 
 /** How far back the first look goes. */
 const FIRST_MS = 4 * 60_000
-/** What arrives while the application is closed for longer starts nothing, unless the sign-in had ended before. */
+/**
+ * If the application was closed for longer, mail from that time starts nothing, unless the sign-in had ended before.
+ */
 const SHORT_BREAK_MS = 10 * 60_000
 
-/** When each account's mail was last asked for. Stored, so that a crash loses none. */
+/** Preference with the time of the last look at each account's mail. After a crash, no mail is lost. */
 const PREF = 'event_poller_mail'
 let checked: Map<string, number> | undefined
 
@@ -30,7 +32,7 @@ function lastChecked(): Map<string, number> {
 export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<void> {
   const begun = Date.now()
   const since = lastChecked().get(accountId) ?? begun - FIRST_MS
-  // Whatever ends this look, the next one goes as far back.
+  // Stored first. If this look fails, the next one begins at the same time.
   noteChecked(accountId, since)
   const emails = await checkForNewEmails(accountId, since)
   for (const workflow of workflows) {
@@ -50,7 +52,7 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
 async function startFor(workflow: Workflow, emails: readonly EmailEvent[]): Promise<void> {
   const wanted = (workflow.connectorConfig?.subjectFilter ?? '').toLowerCase()
   const isWanted = ({ subject }: EmailEvent) => subject.toLowerCase().includes(wanted)
-  // They start nothing either when the filter changes.
+  // Mail that doesn't fit the filter counts as seen, so that it starts nothing either when the filter is changed.
   for (const email of emails) if (!isWanted(email)) markEventSeen(workflow.id, email.id)
   await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))
 }

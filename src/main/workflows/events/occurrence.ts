@@ -9,12 +9,12 @@ import { getWorkflow } from '../store/workflows.ts'
 /** Something new in a connected service. */
 export interface Occurrence {
   readonly id: string
-  /** What the first steps of the run are handed. */
+  /** The text for the first steps of the run. */
   readonly context: string
-  /** What windows hear of it. */
+  /** What the windows are told about it. */
   readonly source: string
   readonly subject: string
-  /** For the log: what has started the run, and by what. */
+  /** For the log: what has started the run. */
   readonly fired: string
   readonly by: string
 }
@@ -26,7 +26,7 @@ export async function startRuns({ id }: Workflow, occurrences: readonly Occurren
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
     if (isEventSeen(id, occurrence.id)) continue
     startRun(workflow, occurrence)
-    // There can be hundreds: the windows are answered in between.
+    // Lets the windows be answered in between, since there can be hundreds of runs.
     await setImmediate()
   }
 }

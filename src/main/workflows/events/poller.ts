@@ -29,7 +29,7 @@ export function startEventPoller(): void {
 }
 
 async function tick(): Promise<void> {
-  // Services that are slow to answer aren't asked ever more often.
+  // If services answer slowly, the next look waits for this one.
   if (isPolling) return
   isPolling = true
   try {
@@ -114,7 +114,7 @@ async function watchCapability({ id }: PlatformCredential, workflow: Workflow): 
 export async function verifyConnectorCredentials(): Promise<void> {
   const ids = new Set(listExternalEventWorkflows().map(({ connectorAccountId }) => connectorAccountId ?? ''))
   for (const id of ids) {
-    // An MCP server says for itself whom it lets in.
+    // An MCP server checks by itself who may use it.
     if (getPlatformCredential(id)?.authType === 'mcp') continue
     try {
       await getValidAccessToken(id)

@@ -50,7 +50,7 @@ async function readSheet(token: string, id: string, named: string, known?: strin
     try {
       return { range: known, rows: await getSheetValues(token, id, known) }
     } catch (error) {
-      // The sheet may have another name now.
+      // The sheet may have been renamed, so its name is read again.
       if (!(error instanceof HttpError) || error.status !== 400) throw error
     }
   }
@@ -61,7 +61,7 @@ async function readSheet(token: string, id: string, named: string, known?: strin
   return { range, rows: await getSheetValues(token, id, range) }
 }
 
-/** The positions of the rows that there are more: those put in somewhere, or else the last ones. */
+/** The positions of new rows: those that were inserted, or else the last ones. */
 function newRows(rows: readonly Row[], last: readonly Row[]): number[] {
   const more = Math.max(rows.length - last.length, 0)
   const isSame = (row: Row | undefined, other: Row | undefined) =>

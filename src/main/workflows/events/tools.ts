@@ -25,7 +25,9 @@ export async function watchTools(
   }
 }
 
-/** Whose server is asked. For a product that has none that works, nobody can say what is new. */
+/**
+ * The product whose server is asked. Undefined if it has no server that works, since nobody can then say what is new.
+ */
 function productOf(
   { id, platformId }: PlatformCredential,
   { connectorConfig }: Workflow,
@@ -78,7 +80,7 @@ async function watchServer(
 
 const changesNothing = (tool?: MCPTool) => tool?.annotations?.readOnlyHint === true
 
-/** The one that the user has chosen, or for a whole product all that can be called without saying more. */
+/** The tools to call: the one that the user has chosen or, for a whole product, all that need no input. */
 function toolsFor({ connectorConfig }: Workflow, tools: readonly MCPTool[]): string[] {
   const { capabilitySource, mcpTool, capabilityName } = connectorConfig ?? {}
   if (capabilitySource !== 'hybrid') return [mcpTool ?? capabilityName ?? []].flat()

@@ -1,7 +1,7 @@
 import { RUN_CANCELLED } from '../../../contract/workflows.ts'
 import { ExplainedError } from '../../errors/index.ts'
 
-/** By the user's own word, so nothing has gone wrong. */
+/** The user has cancelled the run, so this isn't a fault. */
 export class RunCancelled extends ExplainedError {
   constructor() {
     super(RUN_CANCELLED)
@@ -18,7 +18,7 @@ const waiting = new Map<string, (answer: ApprovalResolution) => void>()
 export const answerTo = (taskId: string): Promise<ApprovalResolution> =>
   new Promise(resolve => waiting.set(taskId, resolve))
 
-/** Whether the task waited for it. */
+/** Passes on the user's answer. Answers whether the task was waiting for one. */
 export function resolvePendingApproval(taskId: string, answer: ApprovalResolution): boolean {
   const resolve = waiting.get(taskId)
   waiting.delete(taskId)

@@ -25,7 +25,7 @@ export async function decided(
   const labels = labelsOf(run.plan, step)
   const label = resolveDecisionBranch(result, labels)
   if (!label) {
-    // Its file is there already, and belongs to the task.
+    // The answer's file exists already, and belongs to the task.
     updateTask(taskId, { artifactPath: patch.artifactPath })
     throw new ExplainedError(
       `Decision step "${nameOf(step)}" returned an ambiguous response. ` +
@@ -66,7 +66,7 @@ export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
   return { patch, output: handedOn(step, task, isOverridden ? label : result), edges }
 }
 
-/** The next step works on what was decided about, so it gets that, too. */
+/** What the next step gets: the decision, and the text that it was about. */
 function handedOn(step: WorkflowStep, task: Task, answer: string): string {
   const input = inputOf(task)
   return input ? `${input}\n\n${outputFrom(step, answer)}` : answer
@@ -80,7 +80,9 @@ function branch({ plan }: Run, step: WorkflowStep, label: string): StepEdge[] {
   return edges
 }
 
-/** A run's record has room for one of the branches that wait; each is kept with its task. */
+/**
+ * Stores a waiting branch in the run's record, which has room for only one. All of them are stored with their tasks.
+ */
 function nameWaitingBranch({ id }: Run, answeredTaskId?: string): void {
   const waiting = getWorkflowRunTasks(id, 'paused_decision').findLast(task => task.id !== answeredTaskId)
   updateWorkflowRun(id, { pendingDecisionBranch: waiting?.meta.step?.branch ?? null })

@@ -6,7 +6,7 @@ import { nameOf } from './plan.ts'
 /** What a step gets beside its own instruction: what started the run, or what the steps before it have said. */
 export interface Handoff {
   readonly text: string
-  /** Somebody else has written it, and may try to give orders with it. */
+  /** Whether somebody else has written it, who may try to give orders that way. */
   readonly isFromOutside: boolean
 }
 

@@ -30,9 +30,9 @@ import { type Work, workOn } from './work.ts'
 /** What has come of a job. The run stores it together with the jobs that follow from it. */
 export interface Outcome {
   readonly patch: TaskPatch
-  /** For the next steps. */
+  /** The text for the next steps. */
   readonly output: string
-  /** The ways to them. */
+  /** The connections to the next steps. */
   readonly edges: readonly StepEdge[]
 }
 
@@ -45,7 +45,7 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   const answer = begun.status === 'paused_approval' && (await askForApproval(run, begun))
   if (run.hasEnded) return null
   if (answer === 'cancel') throw new RunCancelled()
-  // The user may have corrected both meanwhile.
+  // The user may have changed both since.
   const step = stepOf(run.plan, job.step.id) ?? job.step
   const task = getTask(begun.id) ?? begun
   if (answer) countAnswer(task, answer === 'skip')
@@ -74,7 +74,7 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
     purpose: 'agent-handoff',
     outputType: step.outputType as EnhanceRequest['outputType'],
     agentId: agent.id,
-    // A briefing is the same for every model.
+    // No model is named, since the text is the same for every one.
     targetProvider: '',
     targetModel: '',
   } as const
@@ -88,7 +88,7 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
   return renew(run, now, agentOf(now), task, { ...draft, text }, { status })
 }
 
-/** Has an agent at work for a step. Whoever cancels that cancels the run. */
+/** Has an agent work on a step. If that is cancelled, so is the whole run. */
 const unlessCancelled = <T>(agent: Agent, task: Task, work: (signal: AbortSignal) => Promise<T>) =>
   atWork(agent, { id: task.id, text: requestOf(task) }, async signal => {
     try {

@@ -42,11 +42,13 @@ function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff 
   }
 }
 
-/** What a service has answered, and all that was made of it: a translation says what its original does. */
+/**
+ * Whether a step passes on text from a service, or something that was made of it: a translation still says the same.
+ */
 export const handsOnOutsideText = (run: Run, step: WorkflowStep): boolean =>
   isFromService(step) || getTask(run.tasks.get(step.id) ?? '')?.meta.step?.isFromOutside === true
 
-/** The names of the parents from which the step has heard nothing. */
+/** The names of the earlier steps from which this one is still waiting for a result. */
 function missing({ id, plan }: Run, step: WorkflowStep): string[] {
   const arrived = loadJoinState(id, step.id).map(({ parentStepId }) => parentStepId)
   return (parentsOf(plan, step) ?? [])

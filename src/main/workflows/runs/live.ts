@@ -15,21 +15,21 @@ export interface Run {
   readonly id: string
   readonly workflowId: string
   readonly workflowName: string
-  /** Of a study: the name of who learns. */
+  /** Only for studies: the name of the agent who learns. */
   readonly learner?: string
-  /** As it is drawn now: whatever its user corrects holds for all that hasn't begun. */
+  /** The workflow as it is now. Changes of the user count for every step that hasn't begun. */
   readonly plan: Plan
   readonly origin: RunOrigin
-  /** That of the user who has started it by hand. */
+  /** The project that was open when the user started the run. */
   readonly projectId: string | null
-  /** The tasks of its steps, by the ids of these. */
+  /** By step id: the ids of the tasks. */
   readonly tasks: Map<string, string>
   /** How many jobs are under way. */
   jobs: number
   hasEnded: boolean
-  /** Those of the workflows that have led to it. */
+  /** How often the workflows have started each other until this run. */
   rounds: Rounds
-  /** The user has agreed that a paid provider takes over. */
+  /** Set when the user has agreed that a paid provider takes over. */
   mayCost?: boolean
 }
 
@@ -42,8 +42,8 @@ export const consentFor = (run: Run): Pick<CallOptions, 'checkMaterialChange' | 
 })
 
 /**
- * Whose work a step shows beside its own agent's. Between agents that is as the user has drawn it; a system agent looks at
- * the others' work, and shows it only where they may.
+ * The agents whose work a step shows, besides its own. The user has decided what agents pass on to each other. A system
+ * agent looks at the work of all, so its provider has to be allowed to read that.
  */
 export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
   privilegedRoles.length > 0 ? plan.steps.flatMap(({ agentId }) => getAgent(agentId) ?? []) : []

@@ -23,16 +23,16 @@ export interface Job {
   readonly step: WorkflowStep
   readonly agent: Agent
   readonly task: Task
-  /** What it is handed, while that has still to be rewritten for its agent. */
+  /** What the step is going to get, as long as it still has to be rewritten for its agent. */
   readonly draft?: Handoff
 }
 
 const COSTLY: readonly StepOutputType[] = ['Image', 'Audio', 'Video']
 const TAKEN_AS_IT_IS: readonly StepOutputType[] = ['None', 'PlatformAction']
-/** What is longer would come back cut off. */
+/** Longer texts aren't rewritten, since the model's answer would be cut off. */
 const LONGEST_REWRITTEN = 6000
 
-/** Gives a step its task, or has the one begin that has waited for it. */
+/** Creates the task of a step, or lets the one begin that was waiting. */
 export function newJob(
   run: Run,
   step: WorkflowStep,
@@ -57,7 +57,7 @@ export function agentOf(step: WorkflowStep): Agent {
   throw new ExplainedError(`Agent not found: ${step.agentId}`, withoutAgent(step))
 }
 
-/** Has a task follow its step as that is now. */
+/** Changes a task to what its step says now. */
 export const renew = (
   run: Run,
   step: WorkflowStep,

@@ -51,7 +51,7 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
   )
 }
 
-/** A step that waits, as one speaks of it. */
+/** A waiting step, with what is needed to talk about it. */
 export type WaitingStep = WorkflowPendingItem & {
   readonly name: string
   readonly agentId: string
@@ -92,7 +92,7 @@ export function whyStuck(taskId: string): string | null {
 const noBranch = (named: string, branches: readonly string[]) =>
   `This decision has no branch “${named}”. Choose one of these: ${branches.join(', ')}.`
 
-/** The user's yes to a step, as they have seen it. */
+/** Approves a step. `corrected` tells which version of it the user has seen. */
 export function approve(taskId: string, corrected?: number): boolean {
   const stuck = whyStuck(taskId)
   if (stuck) throw new ExplainedError(stuck)
@@ -125,7 +125,7 @@ export function overrideBranch(taskId: string, named: string): boolean {
   throw new ExplainedError(noBranch(named, item.availableBranches))
 }
 
-/** What makes a step do something else. */
+/** The fields that decide what a step does. */
 const WORK = ['instructionTemplate', 'agentId', 'outputType', 'stepConfig'] as const
 
 /** Stores what the user has changed in a step, and corrects with it what waits there for their approval. */
@@ -135,7 +135,7 @@ export function saveStep(id: string, patch: StepPatch): WorkflowStep | null {
     const step = updateWorkflowStep(id, patch)
     const changed = WORK.filter(field => !isDeepStrictEqual(before?.[field], step?.[field]))
     const concerned = step && changed.length > 0 ? runsOf(step.workflowId) : []
-    // Whoever does it, what is asked about stays the same.
+    // If only the agent has changed, the question stays the same.
     const isOther = changed.some(field => field !== 'agentId')
     return { step, told: concerned.flatMap(run => (step ? correct(run, step, isOther) : [])) }
   })
@@ -143,7 +143,7 @@ export function saveStep(id: string, patch: StepPatch): WorkflowStep | null {
   return step
 }
 
-/** Answers what tells the windows of it. */
+/** Changes the task of a step that waits for approval. Answers functions that tell the windows. */
 function correct(run: Run, step: WorkflowStep, isOther: boolean): (() => void)[] {
   const waiting = getTask(run.tasks.get(step.id) ?? '')
   if (waiting?.status !== 'paused_approval') return []

@@ -4,7 +4,7 @@ import type { StepEdge, Task, WorkflowStep } from '../../../contract/index.ts'
 export interface Plan {
   readonly steps: readonly WorkflowStep[]
   readonly edges: readonly StepEdge[]
-  /** Nobody has connected the steps: they follow each other in their order, and none decides anything. */
+  /** Whether nobody has connected the steps. They then run in their order, and none decides anything. */
   readonly isChain: boolean
 }
 
@@ -23,7 +23,10 @@ export function planOf(steps: readonly WorkflowStep[], edges: readonly StepEdge[
 export const stepOf = ({ steps }: Plan, id: string | null): WorkflowStep | undefined =>
   steps.find(step => step.id === id)
 
-/** Orders can change while a run waits, and tasks of old runs know no more than that. */
+/**
+ * The step of a task. It is found by its id, since the order can change while a run waits. Old tasks only know their
+ * number.
+ */
 export const stepOfTask = (plan: Plan, { meta, workflowStepOrder }: Task): WorkflowStep | undefined =>
   stepOf(plan, meta.step?.id ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
 
@@ -38,7 +41,7 @@ export const edgesFrom = ({ edges }: Plan, { id }: WorkflowStep): StepEdge[] =>
 /** Whether a run begins with the step. */
 export const isRoot = (plan: Plan, step: WorkflowStep): boolean => edgesTo(plan, step).length === 0
 
-/** Of a step where several ways meet: the steps from which they come. */
+/** If several connections lead to a step: the steps from which they come. */
 export function parentsOf(plan: Plan, step: WorkflowStep): readonly string[] | null {
   const edges = edgesTo(plan, step)
   return edges.length > 1 ? [...new Set(edges.map(edge => edge.fromStepId))] : null

@@ -44,7 +44,7 @@ const lamp = () => google.spreadsheets.get(SHEET)?.Tabelle1?.[1]
 
 const taking = (tool: string, input = {}) => JSON.stringify({ tool, input })
 
-/** Has looked into the table, and waits with what it is about to write there. */
+/** Starts a run that has read the table, and waits for approval of what it will write there. */
 async function startWaiting() {
   const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
   setTrustMode(agentId, 'autonomous')
@@ -99,7 +99,7 @@ test('a change that follows from reading waits in Approvals, and is made after a
   expect(await request('workflow:approve', taskId)).toBe(true)
   await vi.waitFor(() => expect(statuses()).toEqual(['done', 'done']), 20_000)
   expect(lamp()).toEqual(['Lamp', '80'])
-  // What was approved is what is done, whatever the model would say now.
+  // Exactly the approved action is carried out, without asking the model again.
   const since = JSON.stringify(vendors.ollama.asked.slice(asked).map(({ body }) => body))
   expect(since).not.toContain('spreadsheets.values')
 })

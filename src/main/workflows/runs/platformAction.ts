@@ -28,14 +28,14 @@ export async function executePlatformActionStep(
       { ...job, run: { workflowName, ...origin }, capabilityId, targetResourceId },
       signal,
     )
-    // What follows would take it as done.
+    // Without an error, the next steps would believe that it was done.
     if (refusal) throw new ExplainedError(refusal.sentence)
     if (createdId) pin(step.id, createdId)
     return { result, isWaiting, cutOff: getTask(task.id)?.meta.cutOff }
   }
   const config = step.stepConfig ?? {}
   if (!mayCreate(config)) return run(config)
-  // Of many runs at once one creates it, and the others go on with that.
+  // If several runs do this at once, only the first creates something, and the others change that.
   return inLine(`step ${step.id}`, () => run(getWorkflowStep(step.id)?.stepConfig ?? config))
 }
 
@@ -44,7 +44,7 @@ const mayCreate = ({ platformId = '', capabilityId = '', targetResourceId }: Pla
   ['google_docs', 'google_sheets'].includes(platformId) &&
   (!capabilityId || capabilityId.endsWith('.create'))
 
-/** For the runs to come, unless the user has chosen something else meanwhile. */
+/** Stores the target for later runs, unless the user has chosen another one meanwhile. */
 function pin(stepId: string, targetResourceId: string): void {
   const { stepConfig } = getWorkflowStep(stepId) ?? {}
   if (!stepConfig || stepConfig.targetResourceId) return

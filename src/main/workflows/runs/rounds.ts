@@ -1,4 +1,7 @@
-/** When each of the workflows that start one another has begun, since their user has last had a say in it. */
+/**
+ * By workflow: the times at which it has begun. Only workflows are counted that have started each other since the user
+ * last did something.
+ */
 export type Rounds = Map<string, readonly number[]>
 
 const MOST = 20

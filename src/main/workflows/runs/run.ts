@@ -38,14 +38,14 @@ import { comeRound, type Rounds } from './rounds.ts'
 /** Why a run has failed. */
 interface Failure {
   readonly error: string
-  /** The task that has failed with it. */
+  /** The task that has failed, if it was one. */
   readonly taskId?: string | null
   readonly reason?: 'unsupported-topology' | 'cancelled'
 }
 
 const CANCELLED: Failure = { error: new RunCancelled().sentence, reason: 'cancelled' }
 
-/** Their steps stand still, and with the run they end. */
+/** The states in which a task stands still. When the run ends, it ends too. */
 const WAITING: readonly TaskStatus[] = ['pending', 'paused_approval', 'paused_decision', 'waiting_join']
 
 /** Starts a run, and answers before its steps have done anything. What `record` writes is stored with it or not at all. */
@@ -90,7 +90,10 @@ export function triggerWorkflow(
   }
 }
 
-/** From the first step, with what had started the earlier run, such as a mail: once, or it would be answered twice. */
+/**
+ * Starts a failed run again from its first step, with what had started it, such as a mail. This is only possible once,
+ * or the mail would be answered twice.
+ */
 export function runAgain(earlierId: string): OkResult<{ runId: string }> {
   const earlier = getWorkflowRun(earlierId)
   if (!earlier) return { ok: false, error: 'This run was deleted with its workflow.' }
@@ -120,7 +123,7 @@ async function start(run: Run, job: Job): Promise<void> {
     outcome = await doJob(run, job)
     if (outcome) conclude(run, job, outcome)
   } catch (error) {
-    // It is at its end, though none can follow.
+    // The step itself has ended, even if no other can follow.
     if (outcome && !run.hasEnded) tellEnd(run, job, outcome)
     fail(run, taskId, error, outcome?.patch)
   } finally {
@@ -130,7 +133,7 @@ async function start(run: Run, job: Job): Promise<void> {
   }
 }
 
-/** What had been written by then is kept. A step that is done already hasn't failed, whatever the run does. */
+/** Ends a run with an error. What a model had written is kept. If the step itself was finished, it hasn't failed. */
 function fail(run: Run, taskId: string, reason: unknown, done?: TaskPatch): void {
   const isCancelled = reason instanceof RunCancelled
   const error = isCancelled ? reason.sentence : forUser(reason, 'workflow step')
@@ -162,7 +165,7 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
   for (const job of next) void start(run, job)
 }
 
-/** Nobody may be there to read why it can't. */
+/** Starts another workflow. If that can't start, it is noted in the event log, since nobody may be there to read it. */
 function startOther(workflowId: string, { projectId, rounds }: Run): void {
   const started = triggerWorkflow(workflowId, 'workflow', null, undefined, projectId, rounds)
   if (started.ok) return
@@ -182,7 +185,7 @@ function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWork
   const step = stepOf(plan, toStepId)
   if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
   if (!parentsOf(plan, step)) {
-    // Its user may have drawn a circle meanwhile.
+    // The user may have drawn a circle since the run began.
     if (run.tasks.has(step.id)) return []
     return [newJob(run, step, agentOf(step), { text: output, isFromOutside: handsOnOutsideText(run, from) })]
   }
@@ -237,7 +240,7 @@ export function cancelRunsOf(workflowId: string): void {
   for (const run of runsOf(workflowId)) endRun(run, CANCELLED)
 }
 
-/** The runs that have come to it end: what they do there, or ask for, is no longer wanted. */
+/** Deletes a step. Runs that are working at it or wait there are ended. */
 export function deleteStep(id: string): boolean {
   for (const run of runsOf(getWorkflowStep(id)?.workflowId ?? '')) {
     const task = getTask(run.tasks.get(id) ?? '')
@@ -297,7 +300,7 @@ function restore(stored: WorkflowRun): void {
 
 function whyLost(tasks: readonly Task[]): string | undefined {
   const wasAtWork = tasks.some(task => ['pending', 'running', 'error'].includes(task.status))
-  // One without any task had just begun.
+  // A run without any task had only just begun.
   return wasAtWork || tasks.length === 0 ? 'Task interrupted — app was closed during execution.' : undefined
 }
 

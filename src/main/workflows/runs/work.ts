@@ -27,9 +27,9 @@ import { executePlatformActionStep } from './platformAction.ts'
 /** What a step's work has come to. */
 export interface Work extends Pick<TaskPatch, 'artifactPath'> {
   readonly result: string
-  /** Why it ends in the middle, if it does. */
+  /** Why the result is incomplete; absent if it isn't. */
   readonly cutOff?: string
-  /** It has come to a change that the user has to agree to, and goes on after that. */
+  /** Set if the user has to approve a change before the work can go on. */
   readonly isWaiting?: boolean
 }
 
@@ -113,13 +113,13 @@ async function executeTextStep(
       },
     )
   let result = await ask(request.messages)
-  // Small models like to explain themselves, or add a full stop.
+  // Small models like to add an explanation or a full stop, so they are asked again.
   if (labels.length > 0 && !resolveDecisionBranch(result, labels)) {
     startAnew()
     const said = { role: 'assistant', content: result } as const
     result = await ask([...request.messages, said, { role: 'user', content: onlyOneOf(labels) }])
   }
-  // Many steps can end at once, and to store each takes a while: whoever else wants something comes in between.
+  // Storing takes a while, and many steps can end at the same time. Other requests are answered in between.
   await inLine('ended steps', () => setImmediate())
   signal.throwIfAborted()
   if (read < whole) cutOff ??= whyPartly(read)
@@ -133,7 +133,7 @@ async function executeTextStep(
   return { result, cutOff, artifactPath }
 }
 
-/** A model that holds less than this of what it was handed can't work on it. */
+/** How much of its input a model has to read at least. It can't work with less. */
 const LEAST_READ = 2000
 
 const whyPartly = (read: number): string =>

@@ -33,7 +33,7 @@ export function updateStepEdge(id: string, patch: EdgePatch): StepEdge | null {
 
 export const deleteStepEdge = (id: string): boolean => edges.remove(id)
 
-/** The database would refuse it, too, in its own words. */
+/** Fails if one of the steps is gone. The database would also refuse that, but without a sentence for the user. */
 function requireEnds({ fromStepId, toStepId, toWorkflowId }: Partial<NewEdgeInput>): void {
   const steps = [fromStepId, toStepId].filter(id => typeof id === 'string')
   if (!steps.every(getWorkflowStep)) {

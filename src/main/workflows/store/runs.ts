@@ -35,7 +35,7 @@ const runs = table<StoredRun>('workflow_runs', {
   repeatedBy: value(),
 })
 
-/** Runs follow their workflow when it is renamed. */
+/** A run with the workflow's present name. */
 function named(run: StoredRun): WorkflowRun {
   const workflow = getWorkflow(run.workflowId)
   return { ...run, workflowName: workflow ? workflowTitle(workflow) : '' }
@@ -61,7 +61,7 @@ export function getWorkflowRun(id: string): WorkflowRun | null {
   return run && named(run)
 }
 
-/** The newest first. */
+/** The runs of a workflow, the newest first. */
 export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
   runs
     .where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit])
@@ -81,7 +81,7 @@ export const whatWasSent = (runId: string): string[] =>
     )
     .map(({ sentence }) => sentence)
 
-/** What the user should look at, by the ids of the workflows. */
+/** By workflow id: what the user should look at. */
 export function listNews(): Record<string, WorkflowNews> {
   const rows = db.all<WorkflowNews & { readonly id: string }>(
     `WITH asking AS (
@@ -100,16 +100,16 @@ export function listNews(): Record<string, WorkflowNews> {
   return Object.fromEntries(rows.map(({ id, waiting, ended }) => [id, { waiting, ended }]))
 }
 
-/** Those that were under way when the application ended. */
+/** The runs that were under way when the application ended. */
 export const listActiveWorkflowRuns = (): WorkflowRun[] =>
   runs.all("WHERE status NOT IN ('completed', 'failed')").map(named)
 
-/** Nothing happens to a run that is gone with its workflow. */
+/** Changes a run. If it was deleted with its workflow, nothing happens. */
 export function updateWorkflowRun(id: string, patch: RunPatch): void {
   runs.update(id, patch)
 }
 
-/** What a join has received, in the order of arrival. */
+/** The results that a join has received, in their order. */
 export const loadJoinState = (runId: string, stepId: string): { parentStepId: string; result: string }[] =>
   db.all(
     `SELECT parent_step_id AS parentStepId, result FROM workflow_join_state

@@ -25,11 +25,11 @@ export const addWorkflowStep = (input: NewStepInput): WorkflowStep =>
 
 export const getWorkflowStep = (id: string): WorkflowStep | null => steps.get(id)
 
-/** In their order. */
+/** The steps of a workflow in their order. */
 export const getWorkflowSteps = (workflowId: string): WorkflowStep[] =>
   steps.where({ workflowId }, 'ORDER BY step_order, rowid')
 
-/** The first that can't be done: its agent was deleted, or the connection that it acts with. */
+/** The first step that can't be done, since its agent or its connection was deleted. */
 export const findStepInNeed = (workflowId: string): WorkflowStep | null =>
   steps.first(
     `WHERE workflow_id = ? AND (
@@ -44,10 +44,10 @@ export const findStepInNeed = (workflowId: string): WorkflowStep | null =>
 export const updateWorkflowStep = (id: string, patch: StepPatch): WorkflowStep | null =>
   steps.update(id, patch)
 
-/** The ways that led to it stay and lead nowhere. */
+/** Deletes a step. Connections that led to it stay, and lead nowhere. */
 export const deleteWorkflowStep = (id: string): boolean => steps.remove(id)
 
-/** Numbers the steps as they are listed. Those that aren't keep their numbers. */
+/** Numbers steps in the given order. Those that aren't listed keep their numbers. */
 export function reorderWorkflowSteps(workflowId: string, orderedIds: readonly string[]): void {
   db.transaction(() => {
     orderedIds.forEach((id, index) => {

@@ -32,7 +32,7 @@ export function saveSheetsTriggerSnapshot(snapshot: SheetsTriggerSnapshot): void
   if (!snapshots.update(snapshot.workflowId, snapshot)) snapshots.insert(snapshot)
 }
 
-/** What there is when a workflow begins to watch starts nothing: after this, that holds for each of them again. */
+/** Lets all workflows begin to watch anew. What exists by then starts nothing. */
 export function forgetSeenEvents(): void {
   db.exec(`
     DELETE FROM connector_seen_events;
@@ -41,10 +41,10 @@ export function forgetSeenEvents(): void {
   `)
 }
 
-/** That a workflow watches a source, as long as it does. */
+/** Says that a workflow watches a source. It is deleted when that ends. */
 export interface Watch {
   readonly workflowId: string
-  /** What is watched there, and how its items are told apart. Watched otherwise, it is another source. */
+  /** What is watched, and how its entries are told apart. If either changes, it is another source. */
   readonly source: string
   readonly beganAt: string
   /** When it was last asked for what is new. */
@@ -62,7 +62,7 @@ export const getWatch = (workflowId: string, source: string): Watch | null =>
 
 export const isWatching = (workflowId: string): boolean => watches.get(workflowId) !== null
 
-/** What is there already starts nothing. */
+/** Begins to watch a source. What is there already starts nothing. */
 export function beginWatch(watch: Omit<Watch, 'beganAt'>, eventIds: readonly string[]): void {
   db.transaction(() => {
     for (const id of eventIds) markEventSeen(watch.workflowId, id)
@@ -83,7 +83,7 @@ export function noteChecked({ workflowId, source }: Watch, at: Date): void {
   ])
 }
 
-/** Those of a workflow, or of all that watch nothing any more. */
+/** Ends the watches of a workflow or, if none is given, all that are no longer needed. */
 export function endWatches(workflowId?: string): void {
   if (workflowId) db.run('DELETE FROM connector_watches WHERE workflow_id = ?', [workflowId])
   else {

@@ -29,24 +29,24 @@ export const createWorkflow = (input: NewWorkflowInput): Workflow =>
 
 export const getWorkflow = (id: string): Workflow | null => workflows.get(id)
 
-/** The newest first, without those that are archived. Studies come after the user's own. */
+/** All workflows that aren't archived, the newest first. Studies come after the user's own. */
 export const listWorkflows = (): Workflow[] =>
   workflows.all("WHERE status <> 'archived' ORDER BY study IS NOT NULL, created_at DESC, rowid DESC")
 
 export const updateWorkflow = (id: string, patch: WorkflowPatch): Workflow | null =>
   workflows.update(id, patch)
 
-/** Its steps and runs go with it. The tasks of its runs stay: they hold results. */
+/** Deletes a workflow with its steps and runs. The tasks of its runs stay, since they have results. */
 export const removeWorkflow = (id: string): boolean => workflows.remove(id)
 
 export const deleteDraftWorkflow = (id: string): boolean =>
   db.run("DELETE FROM workflows WHERE id = ? AND status = 'draft'", [id]) > 0
 
-/** Those whose time has come. */
+/** The workflows that should have started by now. */
 export const listDueWorkflows = (now: string): Workflow[] =>
   workflows.where({ status: 'active', triggerType: 'scheduled' }, 'AND next_run_at <= ?', [now])
 
-/** Those that an agent or a connection has a part in. */
+/** The workflows that need an agent or a connection. */
 export const listNeeding = (id: string): Workflow[] =>
   workflows.all(
     `WHERE status <> 'archived' AND (

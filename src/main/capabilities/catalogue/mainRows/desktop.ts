@@ -45,7 +45,7 @@ export const DESKTOP_ROWS: readonly CapabilityDescriptor[] = [
         ),
         mayBeEmpty: true,
       },
-      // Many fields have no name.
+      // The name can be empty, since many fields have none.
       {
         ...param('expect', 'string', "the control's name exactly as the snapshot reported it, even if empty"),
         mayBeEmpty: true,

@@ -16,7 +16,7 @@ export const AGENT_ROWS: readonly CapabilityDescriptor[] = [
     params: [
       param('name', 'string', "the new agent's name"),
       param('role', 'string', 'its job title'),
-      // Small models insist on a “Marketing”, and nobody would be hired.
+      // Small models insist on departments such as “Marketing”. Without this, no agent would be hired.
       { ...optional(choice('department', DEPARTMENTS, 'its department')), otherwise: 'custom' },
     ],
     steps: [

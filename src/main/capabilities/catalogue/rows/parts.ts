@@ -17,7 +17,7 @@ export const choice = (name: string, values: readonly string[], description: str
 /** What the dispatch bar makes. */
 export const OUTPUT_TYPES = ['text', 'image', 'audio', 'video']
 
-/** Something that waits for the user. An empty name, or none, means what waits alone. */
+/** A parameter for something that waits for the user. If it is empty or missing, it means the only one that waits. */
 export const waiting = (name: string, type: ReferenceType, description: string): DescriptorParam => ({
   ...param(name, type, description),
   mayBeEmpty: true,
@@ -42,7 +42,7 @@ export const fill = (controlId: string, inputParam: string, checkpoint?: string)
   inputParam,
 })
 
-/** The same, left out of a call that doesn't carry the parameter. */
+/** As `fill`, but the step is left out if the parameter is missing. */
 export const fillIfGiven = (controlId: string, inputParam: string, checkpoint?: string): DescriptorStep => ({
   ...fill(controlId, inputParam, checkpoint),
   optionalIfMissing: inputParam,

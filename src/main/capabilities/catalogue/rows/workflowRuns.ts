@@ -8,7 +8,7 @@ const approval = waitingStep(
   'the step that waits, by name or by the user’s words for what it is about',
 )
 
-/** Each step that waits is a control, which takes the user's word. */
+/** Each waiting step has a control, through which the user's answer is given. */
 const WAITING = 'workflows.waiting.${step}'
 
 export const WORKFLOW_RUN_ROWS: readonly CapabilityDescriptor[] = [

@@ -26,7 +26,7 @@ export function FirstRun({ onComplete }: { onComplete(): void }) {
     <OnboardingPipeline
       initialProgress={progress}
       onProgress={(activeNode, completedNodes) => {
-        // The user may have left while a step was still connecting or saving.
+        // The user can have left while a step was still saving.
         if (!over.current) logged(onboarding.saveProgress({ activeNode, completedNodes }))
       }}
       onComplete={() => {
@@ -38,7 +38,7 @@ export function FirstRun({ onComplete }: { onComplete(): void }) {
   )
 }
 
-/** What isn't stored is asked again at the next start; that is no reason to halt the user now. */
+/** Logs an error while saving. The step is asked again at the next start, so the user can go on. */
 function logged(saving: Promise<unknown>): void {
   saving.catch(error => console.error(`[Onboarding] progress was not stored: ${messageOf(error)}`))
 }

@@ -37,7 +37,7 @@ export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: 
   }
 
   const { answers, change, save, unsaved } = useSetup(position.completedNodes)
-  /** Saved before it is ticked off: the application can end in between. */
+  /** Saves first, since the application can end before the step is marked as done. */
   function saveAndComplete(id: SavedStep) {
     void save(id)
     completeNode(id)

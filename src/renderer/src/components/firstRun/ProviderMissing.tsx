@@ -11,7 +11,7 @@ export function ProviderMissing() {
       regId="app.provider-missing"
       surface="app"
       className="button small bare"
-      // They open with their providers.
+      // The settings open with the list of providers.
       onClick={() => getControl('app.openSettings')?.invoke()}
     >
       <StateGlyph state="waiting" />

@@ -5,16 +5,16 @@ import styles from './Step.module.css'
 
 interface StepProps {
   title: string
-  /** Above the title. */
+  /** Stands above the title. */
   caption?: string
-  /** A section of its own, above this one. */
+  /** A separate section above this one. */
   before?: ReactNode
   children?: ReactNode
-  /** Why the last attempt failed. It stands by the ways on, in sight as they are. */
+  /** Why the last attempt has failed. It is shown beside the buttons, where it is always in sight. */
   error?: string | null
-  /** The ways on. They stay in sight however long the step is. */
+  /** The buttons that lead on. They stay in sight, however long the step is. */
   actions: ReactNode
-  /** Another way, under those. */
+  /** Another button below those. */
   after?: ReactNode
 }
 
@@ -25,7 +25,7 @@ interface StepProps {
 export function Step({ title, caption, before, children, error, actions, after }: StepProps) {
   const form = useRef<HTMLFormElement>(null)
   const entered = useRef(false)
-  // Again whenever it was lost: a button that is switched off while it works gives it away.
+  // Also done when the focus was lost, as it is when its button is disabled during work.
   useLayoutEffect(() => {
     if (entered.current && document.activeElement !== document.body) return
     const field = form.current?.querySelector<HTMLInputElement>('[data-first-focus]')
@@ -83,7 +83,7 @@ export function Group({ caption, children }: { caption: string; children: ReactN
 }
 
 interface ChoicesProps<Id extends string> {
-  /** The controls' ids end in the choice's own. */
+  /** The beginning of the buttons' ids. The choice's own id follows. */
   regId: string
   surface: string
   choices: readonly { readonly id: Id; readonly label: string; readonly description?: string }[]
@@ -124,11 +124,11 @@ export function Choices<Id extends string>({
 
 type NextProps = RegButtonProps & {
   children: string
-  /** In the colour of success. */
+  /** Whether the button is green. */
   good?: boolean
 }
 
-/** The way on, which Enter in a field takes too. */
+/** The button that leads on. Enter in a field presses it, too. */
 export function Next({ good, children, onClick, ...props }: NextProps) {
   const [text, arrow] = children.split('→')
   return (
@@ -138,7 +138,7 @@ export function Next({ good, children, onClick, ...props }: NextProps) {
       label={children}
       className={`button primary ${good ? styles.good : ''}`}
       onClick={event => {
-        // The step may be gone by the time the browser would submit it.
+        // The step may be gone before the browser submits its form.
         event.preventDefault?.()
         return onClick?.(event)
       }}
@@ -150,7 +150,7 @@ export function Next({ good, children, onClick, ...props }: NextProps) {
   )
 }
 
-/** A way out, under the panel. */
+/** A button below the panel with which the user skips the step. */
 export function Skip({ regId, onClick, children }: { regId: string; onClick(): void; children: string }) {
   return (
     <RegClickable

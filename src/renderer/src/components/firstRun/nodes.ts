@@ -33,7 +33,7 @@ export function resumed(saved: SavedPosition | null): Position {
   }
 }
 
-/** The last node stays active. */
+/** The position after a step is done. After the last step, that stays active. */
 export function completed({ completedNodes }: Position, id: NodeId): Position {
   const next = NODES[NODES.findIndex(node => node.id === id) + 1]
   return {

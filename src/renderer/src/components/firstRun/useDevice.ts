@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { biometricMechanismLabel } from '../../lib/platform.ts'
 
-/** What the steps need to know of this computer. It is unknown, and stays so when it can't be read. */
+/** What the steps have to know about this computer. If it can't be read, it stays unknown. */
 export interface Device {
   readonly wsRoot: string
   readonly biometricAvailable: boolean

@@ -63,7 +63,7 @@ export function useSetup(done: readonly string[]) {
   return {
     answers,
     change: (next: Partial<Answers>) => setChanged(last => ({ ...last, ...next })),
-    /** What could not be saved, a sentence each. It doesn't hold the user up. */
+    /** What couldn't be saved, in sentences. The user can go on all the same. */
     unsaved,
     /** Called at the end of a step, whose answers then outlive the application. */
     async save(step: SavedStep): Promise<void> {
@@ -72,14 +72,14 @@ export function useSetup(done: readonly string[]) {
   }
 }
 
-/** Sets up with what is stored what has a tick and isn't there. */
+/** Creates an agent if its step was done in an earlier run that didn't create it. */
 async function setUpLate(step: 'memory' | 'chief'): Promise<string | null> {
   const kept = window.tavik[step === 'chief' ? 'chief' : 'memoryManager']
   const config = await kept.getConfig()
   return config?.onboardingComplete ? null : failureSentence(await kept.saveConfig({ onboardingComplete }))
 }
 
-/** It has a name from the start. One that the user never chose is no answer. */
+/** The stored answers about the memory manager. Before it is set up, its name isn't the user's choice. */
 async function memoryManager(): Promise<Partial<Answers>> {
   const config = await window.tavik.memoryManager.getConfig()
   return config?.onboardingComplete ? { mmName: config.agentName, mmPersonality: config.personality } : {}

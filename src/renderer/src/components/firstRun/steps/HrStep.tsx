@@ -5,7 +5,7 @@ import styles from './steps.module.css'
 
 interface HrStepProps extends AnswerProps {
   onComplete(): void
-  /** Leaves the HR agent for later. */
+  /** Called when the user leaves the HR agent for later. */
   onSkip(): void
 }
 

@@ -16,11 +16,11 @@ import { Next, Step, Text } from '../Step.tsx'
 import styles from './steps.module.css'
 
 interface ProvidersStepProps {
-  /** Gets the id of a provider that has just answered. */
+  /** Called with the id of a provider that has just answered. */
   onComplete(id: string): void
 }
 
-/** Goes on with one provider that is proven to answer, be it there already or new. */
+/** Connects a provider. It only goes on with one that answers, whether that is new or was there already. */
 export function ProvidersStep({ onComplete }: ProvidersStepProps) {
   const [checked, setChecked] = useState(false)
   const [draft, setDraft] = useState<ProviderDraft>(() => draftFor(vendorChoice('anthropic')))
@@ -110,7 +110,7 @@ async function findProven(onWithoutCredit: (name: string) => void): Promise<stri
   const { providers } = window.tavik
   for (const { id, name, enabled, refusal } of await providers.list()) {
     if (!enabled || !(await providers.hasKey(id))) continue
-    // It would pass any test, and refuse the first task.
+    // This provider would pass the test, and then refuse the first task.
     if (refusal?.fault === 'credit') {
       onWithoutCredit(name)
       continue
@@ -125,7 +125,7 @@ async function findProven(onWithoutCredit: (name: string) => void): Promise<stri
   return null
 }
 
-/** The provider on this computer that is there already, for its user to go on with or to change. */
+/** A provider on this computer that exists already. The user can go on with it or change it. */
 async function findLocal(): Promise<ProviderDraft | null> {
   for (const { vendor: id, defaultModel } of await window.tavik.providers.list()) {
     const vendor = PIPELINE_VENDORS.find(each => each.local && each.id === id)
@@ -136,17 +136,18 @@ async function findLocal(): Promise<ProviderDraft | null> {
 
 function problemOf(draft: ProviderDraft): string | null {
   if (lacksKey(draft)) return 'API key is required'
-  // Without one, a vendor that has no usual model answers with the first of its list.
+  // If a vendor has no default model, the first one of its list is used.
   if (draft.vendor.defaultModel && !draft.model.trim()) return 'Default model is required'
   return addressProblem(draft)
 }
 
-/** Answers the provider's id. It stays, or stays changed, only if it answers. */
+/** Connects a provider and answers its id. If it doesn't answer, it is removed again, or changed back. */
 async function connectProvider(draft: ProviderDraft): Promise<string> {
   const { providers } = window.tavik
   const { vendor } = draft
   const before = await providers.list()
-  // One on this computer isn't found as proven, having no key, and a second run would add its twin.
+  // Providers on this computer have no key, so this one wasn't found above. Without this, a second run would add it
+  // again.
   const known = before.find(each => vendor.local && each.vendor === vendor.id)
   const { id } = known ?? (await addWhole(draft, before))
   const defaultModel = draft.model.trim() || known?.defaultModel
@@ -158,16 +159,16 @@ async function connectProvider(draft: ProviderDraft): Promise<string> {
   }
   if (known) await providers.update(id, { defaultModel: known.defaultModel, enabled: known.enabled })
   else if (before.every(each => each.id !== id)) await discard(id)
-  // The settings can't be reached from here.
+  // The user can't open the settings here, but the same field is above.
   const error = fault.error.replace(' in Settings → Providers', ' above')
   const isKey = fault.reason === 'key'
   throw new Error(isKey ? `KEY REJECTED BY ${vendor.label.toUpperCase()}: ${error}` : error)
 }
 
-/** With its key or not at all: one whose key can't be stored would stay, and every attempt would leave another. */
+/** Adds a provider. If its key can't be stored it is removed again, or every attempt would leave one behind. */
 async function addWhole(draft: ProviderDraft, before: readonly ProviderConfig[]): Promise<ProviderConfig> {
   try {
-    // The key of another vendor may still stand in the field that a local one hides.
+    // The hidden field may still have a key for another vendor.
     return await addProvider(draft.vendor.local ? { ...draft, apiKey: '' } : draft)
   } catch (error) {
     const present = await window.tavik.providers.list().catch(() => before)

@@ -11,9 +11,9 @@ import styles from './steps.module.css'
 const TITLE = 'PUT A REAL AGENT TO WORK'
 
 interface TeachStepProps {
-  /** What the steps before could not save, a sentence each. */
+  /** What earlier steps couldn't save, in sentences. */
   unsaved: readonly string[]
-  /** The provider that was connected on the way, unless the application has ended since. */
+  /** The provider that was connected in this run. It is unknown if the application was restarted since. */
   providerId: string | undefined
   onComplete(): void
 }
@@ -65,7 +65,9 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
   )
 }
 
-/** One at a time, however often its button is pressed: there is to be one agent, and one task. */
+/**
+ * Makes only one attempt at a time. There should be only one agent and one task, however often the button is pressed.
+ */
 function useAttempt() {
   const [error, setError] = useState('')
   const atWork = useRef(false)
@@ -134,7 +136,7 @@ function NewAgent({ onCreated, children }: { onCreated(agent: Agent): void; chil
 
 interface FirstTaskProps {
   agent: Agent
-  /** It was made in this step. */
+  /** Set if the agent was created in this step. */
   isNew: boolean
   providerId: string | undefined
   onFinished(task: Task): void
@@ -230,7 +232,7 @@ const Finished = ({ task: { result, meta }, onComplete, children }: FinishedProp
   </Step>
 )
 
-/** Who has several providers may have just connected one that isn't the first. */
+/** The provider that will do the task, if the user has several and has just connected one that isn't the first. */
 async function whoIsAsked(connectedId: string | undefined): Promise<string | null> {
   const enabled = (await window.tavik.providers.list()).filter(provider => provider.enabled)
   const connected = enabled.find(({ id }) => id === connectedId)
@@ -239,7 +241,7 @@ async function whoIsAsked(connectedId: string | undefined): Promise<string | nul
   return `Kaelo asks ${first.name} first, and ${connected.name} if that fails. You can change the order in Settings → Providers.`
 }
 
-/** The settings, of which most sentences speak, can't be reached from here. */
+/** Adds to an error how to reach the settings. Many sentences name them, but they can't be opened here. */
 function withWayOut(error: unknown): never {
   const sentence = messageOf(error)
   const way = 'skip this step and choose another provider in Settings → Providers.'

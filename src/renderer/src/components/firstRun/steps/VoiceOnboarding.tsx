@@ -17,11 +17,11 @@ const VOICES = [
 
 const SURFACE = 'onboardingVoice'
 
-/** Switches the chief's voice on or off and lets the user hear it. Saves at once. */
+/** Switches the chief's voice on or off, and lets the user hear it. Changes are saved at once. */
 export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; onSkip(): void }) {
   const { value: stored } = useRequest(() => window.tavik.voice.getConfig())
   const { value: keys } = useRequest(() => window.tavik.voice.talkKeys())
-  // What is stored may come when the user has chosen already.
+  // The user may choose something before the stored settings have arrived.
   const [chosen, setEnabled] = useState<boolean>()
   const [chosenVoice, setVoice] = useState<string>()
   const enabled = chosen ?? stored?.voiceEnabled ?? false

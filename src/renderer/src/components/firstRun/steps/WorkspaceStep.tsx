@@ -6,10 +6,10 @@ import { Group, Next, Step, Text } from '../Step.tsx'
 import styles from './steps.module.css'
 
 interface WorkspaceStepProps {
-  /** Empty until it is known. */
+  /** Empty as long as it isn't known. */
   wsRoot: string
   onComplete(): void
-  /** Stores that this step is done: the application starts again in the new workspace. */
+  /** Called before the application restarts in the new workspace, to store that this step is done. */
   onFlushBeforeSwitch(): void
 }
 
@@ -17,7 +17,7 @@ export function WorkspaceStep({ wsRoot, onComplete, onFlushBeforeSwitch }: Works
   const [newName, setNewName] = useState('')
   const [creating, setCreating] = useState(false)
   const [err, setErr] = useState('')
-  /** Created, but the application could not go over to it yet. */
+  /** A workspace that was created, but couldn't be opened yet. */
   const [waiting, setWaiting] = useState<WorkspaceRegistryEntry | null>(null)
   const name = newName.trim()
   const again = waiting !== null && waiting.name === name

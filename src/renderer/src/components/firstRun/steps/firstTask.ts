@@ -6,7 +6,7 @@ import { LOOK_AGAIN_MS } from '../../work/work.ts'
 
 const COLOR = '#00b3cc'
 
-/** The agent that the user hired last: setup can be run again, and end before its first task. */
+/** The agent that was hired last. The setup can have been run before, without a first task. */
 export async function findAgent(): Promise<Agent | undefined> {
   return roster(await window.tavik.agents.list(DEFAULT_WS_ID)).hired.at(-1)
 }
@@ -32,15 +32,15 @@ export async function createFirstAgent(name: string, purpose: string): Promise<A
 interface FirstTask {
   readonly agent: Agent
   readonly text: string
-  /** The provider that has just been connected, if any; otherwise the first that is ready does it. */
+  /** The provider that has just been connected. If absent, the first one that is ready does the task. */
   readonly providerId: string | undefined
-  /** Ends the waiting only. */
+  /** Ends the waiting, but not the task. */
   readonly signal: AbortSignal
-  /** Gets the sentence for what the task waits for, or nothing once it goes on. */
+  /** Called with a sentence for what the task waits for, and with nothing when it goes on. */
   readonly onWait: (why: string | undefined) => void
 }
 
-/** Answers the finished task. */
+/** Has the agent do the task, and answers it when it is finished. */
 export async function runFirstTask(order: FirstTask): Promise<Task> {
   const { agent, text, providerId } = order
   const { ai, providers, tasks } = window.tavik
@@ -57,7 +57,7 @@ export async function runFirstTask(order: FirstTask): Promise<Task> {
   const via = provider ? `${provider.name} (${provider.defaultModel})` : 'the first provider that is ready'
   console.log(`[Onboarding] REAL task ${task.id} dispatched via ${via}`)
   return new Promise((resolve, reject) => {
-    // A refusal before the task has begun is in the answer alone.
+    // If the task is refused before it has begun, only this answer says so.
     ai.dispatch(task.id, agent.id, text, provider?.id ?? '', provider?.defaultModel ?? '').then(answer => {
       if (!answer.success) reject(new Error(answer.error))
     }, reject)
