@@ -59,7 +59,7 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   await main.type('workflows.what-should-this-agent-decide', 'Is it ready?')
   await main.click('workflows.btn-5')
   await perform('workflow.updateEdge', { stepId: 'Decision 3' })
-  // Whoever has just written has the chat unfolded over the foot of the view.
+  // After the user has written something, the open chat covers the foot of the view.
   await main.type('chief.input', 'Delete the second step')
   await perform('workflow.deleteStep', { stepId: 'Action 2' })
   await main.picture('left-to-user', { width: 1440, height: 900 })

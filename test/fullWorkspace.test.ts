@@ -14,7 +14,10 @@ const story = storyWith(() => ({ addresses, fromSources: true }))
 const SUBJECTS = ['Candles for shops', 'Tables', 'Chairs']
 const TIME = '2026-03-05T14:07:09.123Z'
 
-/** Three cards of each kind, as study and graduation leave them. Their records end in the numbers of their subjects. */
+/**
+ * Adds three approvals of each kind, as they come from studies and graduations. The ids of their records end with the
+ * number of the subject.
+ */
 function fillApprovals(app: App, agentId: string): void {
   const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
   const insert = (table: string, row: Record<string, string | number>) => {
@@ -89,7 +92,7 @@ function fillApprovals(app: App, agentId: string): void {
   database.close()
 }
 
-/** Of several that wait: the action, what it is given, and the control at which it ends. */
+/** Actions on one of several cards, with their parameters and the control with which they end. */
 const CARDS: readonly (readonly [id: string, params: object, last: string])[] = [
   ['curriculum.reject', { curriculum: 'tables', reason: 'We sell none' }, 'curriculumGate.reject.proposed-1'],
   ['curriculum.ratify', { curriculum: 'chairs' }, 'curriculumGate.ratify.proposed-2'],
@@ -102,7 +105,7 @@ const CARDS: readonly (readonly [id: string, params: object, last: string])[] = 
   ['trust.resolve', { proposal: 'tables', decision: 'decline' }, 'trustProposal.decline.graduated-1'],
 ]
 
-/** What the user has begun to write, and the view where it stands. */
+/** By field: the view in which it stands, and the text that the user has begun. */
 const BEGUN = {
   'app.dispatch-a-task-to-your-agents-shi': ['telemetry', 'Write a letter to'],
   'teach.domain': ['teach', 'How to fold'],
@@ -161,7 +164,7 @@ story(
       await reasons.evaluateAll(fields => fields.map(field => (field as HTMLInputElement).value).toSorted()),
     ).toEqual(['', '', 'We sell none'])
 
-    // Each control by itself, as the chief may press it where no action of its own fits.
+    // Capabilities that press a single control. The chief uses them if it has no better one.
     const isSingle = ({ id, emit, steps }: CapabilityDescriptor) => !emit && steps.at(-1)?.controlId === id
     const [provider] = await main.page.evaluate(() => window.tavik.providers.list())
     const CHOICES: Readonly<Record<string, unknown>> = {
@@ -176,7 +179,7 @@ story(
       const given = Object.fromEntries(params.map(({ name }) => [name, value]))
       await act(app, id, given).catch(error => failures.push(`${id}: ${error.message}`))
     }
-    // What would take the place of the user's words, or send them, says so.
+    // A control that would replace or send the user's words refuses that, and says so.
     expect(failures.filter(failure => !/The user has (?:begun to write|written)/.test(failure))).toEqual([])
     expect(failures.length).toBeGreaterThan(3)
 

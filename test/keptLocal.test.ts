@@ -179,7 +179,7 @@ story(
       note: note?.id.slice(0, 14),
       query: 'key',
     }
-    // There is neither a skill nor a connection.
+    // There are neither skills nor connections here, so their capabilities can't be used.
     const rows = listDescriptors().filter(
       ({ id, read, readsBack, emit }) => (read || readsBack) && !emit && !/^(skill|connection)\./.test(id),
     )

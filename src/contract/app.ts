@@ -62,7 +62,7 @@ export interface AppEvent {
   readonly timestamp: string
   /** What the event's task is to do, as long as that task exists. */
   readonly request?: string
-  /** Who does it, or whom it is about. */
+  /** The agent who does it, or whom it is about. */
   readonly agentId?: string
 }
 

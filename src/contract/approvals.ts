@@ -6,7 +6,7 @@ export interface ApprovalItem {
   readonly entity_id: string
   readonly session_id: string | null
   readonly summary: string
-  /** Whose work it is about. */
+  /** The agent whose work it is about. */
   readonly agentId?: string
   /**
    * The beginning of what others have handed to a step, as Markdown. It tells runs apart that were started by different

@@ -70,7 +70,7 @@ export type ChiefFact =
       readonly detail: string
     }
   | { readonly type: 'declined' }
-  /** What an action had handed over couldn't begin after all. */
+  /** Something that an action had started couldn't begin after all. */
   | { readonly type: 'unbegun'; readonly what: string; readonly reason: string }
   /** A task on the screen was proposed. In earlier versions, only its goal was stored. */
   | {

@@ -38,7 +38,7 @@ export interface VaultNoteSummary {
   readonly filePath: string
   readonly title: string
   readonly agentName: string
-  /** Absent where it isn't the note of an agent. */
+  /** Absent if the note isn't about an agent's work. */
   readonly agentId?: string
   readonly tags: readonly string[]
   readonly createdAt: string

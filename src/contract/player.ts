@@ -5,7 +5,7 @@ export interface Flow {
   readonly steps: readonly FlowStep[]
   /** Set if the text of the screen is wanted on which the flow ends. */
   readonly read?: true
-  /** Its last step starts something, and isn't waited for once that is taken. */
+  /** Set if the last step starts something. The run ends once that was accepted, and doesn't wait for its end. */
   readonly starts?: true
 }
 
@@ -24,7 +24,7 @@ export interface FlowStepResult {
   readonly status: 'done' | 'error' | 'handoff' | 'not-found-timeout' | 'stopped'
   readonly readStateAfter: unknown
   readonly note?: string
-  /** What it has started is still being prepared. If that fails, the page says so later. */
+  /** Set if something was started that is still being prepared. If that fails, the page reports it later. */
   readonly isHandedOver?: true
   readonly tookMs: number
 }
@@ -47,7 +47,7 @@ export interface PlayerRequests {
 
 export interface PlayerReports {
   'player:done': (end: { runId: string; run: FlowRun }) => void
-  /** What a run had handed over couldn't begin. */
+  /** Something that a run had started couldn't begin after all. */
   'player:unbegun': (end: { runId: string; reason: string }) => void
 }
 

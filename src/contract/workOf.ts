@@ -1,25 +1,30 @@
 import type { Task } from './tasks.ts'
 
-/** On an element of a page that shows an agent's work: the agent's id, or several of them with blanks between. */
+/**
+ * The attribute of page elements that show an agent's work. It has the agent's id, or several with blanks between them.
+ */
 export const WORK_OF = 'data-tvk-work-of'
 
-/** Stands for any agent, where nobody knows whose work it is or where several have a part in it. */
+/** Stands for any agent, if nobody knows whose work it is, or if it is that of several. */
 export const ANYBODY = '*'
 
-/** What is asked and graded in a study quotes the agent who learns. */
+/**
+ * The agent whose work a task's text shows. In a study, questions and grades also quote the agent who learns, so it can
+ * be anybody's.
+ */
 export const workOfTask = ({ agentId, agentName, meta }: Pick<Task, 'agentId' | 'agentName' | 'meta'>) =>
   meta.step?.study && meta.step.study.learner !== agentName ? ANYBODY : agentId
 
-/** In the place of an agent's work, for a model that may not read it. */
+/** Stands in place of an agent's work, for a model that may not read it. */
 export const KEPT_FROM_MODEL = "(text kept from you: this agent's work is for other models only)"
 
-/** Private letters: no text has them, and no font. */
+/** Signs that mark an agent's work inside a text. They are from a private range, so no text and no font has them. */
 const [OPEN, WORDS, CLOSE] = ['\uf8f0', '\uf8f1', '\uf8f2']
 const ENOUGH = 8
 
 /**
- * Keeps with a text whose work it is. Each line says so by itself, and up to its end even where the text was cut: so it
- * holds for any excerpt.
+ * Marks a text as the work of agents. Each line is marked separately, and stays so if it is cut, so that every part of
+ * the text is marked.
  */
 export function marked(agents: string, text: string): string {
   const ids = agents.split(' ').map(id => id.slice(0, ENOUGH))
@@ -33,8 +38,8 @@ const MARKED = new RegExp(
 )
 
 /**
- * The text as somebody may read it from whom the work of these agents is kept. `instead` stands in its place, once for
- * all that follows one another.
+ * A text without its marks. The work of the `hidden` agents is replaced by `instead`, which stands only once for
+ * several lines in a row.
  */
 export function withoutMarks(text: string, hidden: readonly string[] = [], instead = ''): string {
   const isHidden = (mark: string) =>

@@ -98,7 +98,7 @@ const whatWaits = ({ agentName, meta, status }: Task): string =>
 
 type Listing = () => readonly { readonly id: string }[]
 
-/** What the user is asked about in a record, and whose work that is. */
+/** What a record is about that waits for the user, and whose work that is. */
 export interface Subject {
   readonly name: string
   readonly agentId: string
@@ -107,7 +107,7 @@ export interface Subject {
 interface Kind {
   /** The records that still wait. */
   readonly list: Listing
-  /** How the user has decided on a record that no longer waits; null where nobody knows. */
+  /** How the user has decided on a record that no longer waits; null if nobody knows. */
   readonly outcomeOf: (entityId: string) => string | null
   readonly subjectOf?: (entityId: string) => Subject | null
 }

@@ -4,7 +4,7 @@ import { getCurriculum } from './curricula.ts'
 import { phaseOf } from './runPhase.ts'
 import { getCheck } from './spotChecks.ts'
 
-/** What is learned, and by whom, where the user is asked about a curriculum, a run of a module or a check of that. */
+/** The subject and the agent of a curriculum, of a module's run, or of a check. The user is asked about these by id. */
 export const subjectOf = (entityId: string): Subject | null =>
   db.get<Subject>(
     `SELECT domain || coalesce(': ' || title, '') AS name, agent_id AS agentId

@@ -40,7 +40,7 @@ export function clearEvents(workspaceId: string): void {
   db.run('DELETE FROM app_events WHERE workspace_id = ?', [workspaceId])
 }
 
-/** With what is known of their tasks: of a request, which can be as long as a book, the beginning. */
+/** Adds what is known of the events' tasks. Of a request only the beginning, since it can be as long as a book. */
 function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
   const ids = list.map(({ payload }) => payload.taskId ?? null)
   const tasks = db.all<{ id: string; text: string; agentId: string; agentName: string; meta: string }>(
@@ -55,7 +55,7 @@ function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
     ]),
   )
   return list.map(event => {
-    // An error can be told in the words of any agent's work.
+    // An error can quote the work of any agent.
     const unknown = event.payload.error ? { agentId: ANYBODY } : {}
     return { ...event, ...(known.get(event.payload.taskId) ?? unknown) }
   })

@@ -37,7 +37,7 @@ export function armJoin({ id, ...given }: NewArmedJoin): ArmedJoin {
   return joins.update(id, join) ?? joins.insert({ id, ...join })
 }
 
-/** When a meeting is, where that can be. */
+/** When a meeting begins and ends. Fails if these times make no sense. */
 export function joinTimes(given: Pick<NewArmedJoin, 'startsAt' | 'endsAt'>) {
   const [startsAt, endsAt] = [instant(given.startsAt), instant(given.endsAt)]
   if (endsAt < startsAt) {

@@ -104,7 +104,10 @@ async function* unlessSilent(
   yield* unlessSilent(name, ask, true)
 }
 
-/** Whoever may not do an agent's work doesn't read it either, wherever it was quoted and whoever took over. */
+/**
+ * The messages as a provider may read them. If it may not do an agent's work, it doesn't get to read that either, even
+ * where others quote it.
+ */
 function readableBy({ id }: ProviderAdapter, messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const hidden = keptFrom(id)
   return messages.map(message => ({

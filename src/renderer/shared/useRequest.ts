@@ -22,7 +22,7 @@ interface ReadingState<T> {
 const waiting = { error: null, underWay: true }
 
 let unanswered = 0
-/** Whether some view waits for what it shows. */
+/** Whether any view is still waiting for data. */
 export const isAsking = (): boolean => unanswered > 0
 
 /**

@@ -162,7 +162,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   ),
 }
 
-/** A card in the approvals, by what is learnt or by whom. */
+/** Finds a card in the approvals by its subject or its agent. */
 function waitingCard(kind: string, called: string, none: string): Resolver {
   return oneThatWaits(called, none, () =>
     listWaiting(kind).map(({ id, name, agentId }) => {

@@ -84,7 +84,9 @@ export const detailsOfReference = (
 const recordsOf = (type: ParamType, params: CapabilityParams, context: DispatchContext) =>
   isReference(type) ? RESOLVERS[type].list(context, params) : []
 
-/** The agents whose work the names of a call's records quote: a task is called by what was asked. */
+/**
+ * The agents whose work is quoted in the names of a call's records. A task, for example, is named after its request.
+ */
 export const workQuoted = (
   { params: declared }: CapabilityDescriptor,
   params: CapabilityParams,

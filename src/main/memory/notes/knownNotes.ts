@@ -60,7 +60,10 @@ function read(path: string): KnownNote | null {
   return { ...head, text: fold(text.includes(summary.title) ? told : `${summary.title}\n${told}`) }
 }
 
-/** A task that is gone has left the name of its agent, who may have another one by now. */
+/**
+ * The agent whose work a note is about. If its task is gone, the agent is found by name. If nobody has that name any
+ * more, it can be anyone.
+ */
 function agentOf(taskId: string | undefined, name: string | undefined): string | undefined {
   const found = db.get<{ id: string }>(
     `SELECT agent_id AS id FROM tasks WHERE id = ? UNION ALL SELECT id FROM agents WHERE name = ?`,

@@ -2,7 +2,7 @@ import type { MemoryScope } from '../../../contract/index.ts'
 import { frontmatter } from '../../artifacts/index.ts'
 import { oneLine } from '../../storage/index.ts'
 
-/** In the place of a task's id. */
+/** Stands in place of a task's id if the user has written the note. */
 export const BY_USER = 'manual'
 
 export interface VaultNote {

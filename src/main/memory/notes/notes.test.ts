@@ -82,7 +82,7 @@ Two banks were asked.
       filePath: path,
       title: 'Compare loans!',
       agentName: 'Research Bot',
-      // Neither its task nor an agent of that name is there: it could be anybody's.
+      // Neither the task nor an agent with that name exists, so it can be anybody's work.
       agentId: '*',
       tags: ['loan', 'bank'],
       createdAt: NOW,

@@ -72,6 +72,6 @@ export const shortTitle = (text: string): string =>
 
 export const capitalised = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
 
-/** What a list is called by name for those who don't see its filters: a screen reader's user, and the chief. */
+/** The name of a list for those who don't see its filters: users of screen readers, and the chief. */
 export const listName = (name: string, ...only: readonly unknown[]): string =>
   [name, ...only.filter(Boolean).map(part => `only those ${part}`)].join(', ')

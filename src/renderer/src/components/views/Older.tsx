@@ -16,7 +16,10 @@ interface OlderProps {
   onMore(): unknown
 }
 
-/** The end of a list that isn't whole: more of it comes once the user has scrolled near or presses this, and while the page is read. */
+/**
+ * Stands at the end of a list that isn't complete. More entries come when the user scrolls near or presses this, and
+ * while the chief reads the page.
+ */
 export function Older({ regId, surface, children, near = 600, onMore }: OlderProps) {
   const row = useRef<HTMLLIElement>(null)
   const latest = useLatest(onMore)

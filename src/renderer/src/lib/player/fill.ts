@@ -16,12 +16,15 @@ document.addEventListener(
   true,
 )
 
-/** What the user has written last in each field, by control id: a field is another element after each look elsewhere. */
+/**
+ * By control id: the text that the user has last written in each field. The field itself is another element after each
+ * look at another view.
+ */
 const byUser = new Map<string, string>()
 
 const idOf = (field: Element) => field.getAttribute('data-tvk-control') ?? ''
 
-// What they have sent off themselves is no beginning any more, though a form may show it again.
+// After the user has sent a form its texts are finished, even if it shows them again.
 document.addEventListener(
   'submit',
   ({ target }) => {
@@ -30,13 +33,13 @@ document.addEventListener(
   true,
 )
 
-/** What the user has begun to write in a field and nothing has used yet, as far as the page can tell. */
+/** The text that the user has begun in a field and that wasn't used yet, as far as the page can tell. */
 export function begunIn({ id, getEl }: RegisteredControl): string {
   const field = getEl()
   return takesText(field) && field.value === byUser.get(id) ? field.value : ''
 }
 
-/** Whether a press would send off words that the user has begun to write. */
+/** Whether pressing a button would send a text that the user has only begun. */
 export function sendsBegun({ getEl }: RegisteredControl): boolean {
   const button = getEl()
   if (!(button instanceof HTMLButtonElement) || button.type !== 'submit' || !button.form) return false
@@ -46,7 +49,7 @@ export function sendsBegun({ getEl }: RegisteredControl): boolean {
   })
 }
 
-/** Puts back what the user had begun, once the flow that needed their field has left it empty. */
+/** Puts the user's unfinished text back into a field that a flow has needed, if that has left it empty. */
 export async function giveBack(id: string, text: string, isDone: boolean): Promise<void> {
   const control = getControl(id)
   const field = control?.getEl()

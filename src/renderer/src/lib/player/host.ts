@@ -19,7 +19,7 @@ export function installPlayerHost(): void {
       runFlow(flow, label => player.checkpoint(runId, label), {
         readSurface: anchor => readOpenSurface(document, anchor),
         signal,
-        // Not before the run's own end, or nobody would know what it is about.
+        // Reported after the end of the run. Before that, nobody would know what it is about.
         onUnbegun: reason => setTimeout(player.unbegun, 0, runId, reason),
       }),
     )

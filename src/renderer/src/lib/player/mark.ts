@@ -19,7 +19,7 @@ export function mark({ id, getEl }: RegisteredControl): void {
   }`
   const home = element.closest('ul') ?? element.parentElement
   home?.append(rule)
-  // Not before: the view makes room for the chat that would lie over what is marked.
+  // Only now, since the view first has to make room for the chat, which would cover the marked control.
   element.scrollIntoView({ block: 'center' })
 
   const used = new AbortController()
@@ -28,7 +28,7 @@ export function mark({ id, getEl }: RegisteredControl): void {
   latest = new Promise(resolve => used.signal.addEventListener('abort', () => setTimeout(resolve)))
   const look = ({ target }: Event) => {
     if (target instanceof Element && target.closest(marked)) rule.remove()
-    // Who turns to something else in the view has room for it again.
+    // The user does something else in the view, so that no longer leaves room for the chat.
     else if (target instanceof Element && !target.closest('main')) delete rule.dataset.leftToUser
     if (!rule.isConnected) used.abort()
   }

@@ -11,7 +11,7 @@ export const PACING = {
   /** How long to wait for a control. Cards have theirs only once their data is there. */
   controlWaitTimeoutMs: 10_000,
   controlPollMs: 80,
-  /** What has started something, and hasn't refused it by then, has taken it. */
+  /** After a press that starts something: if it wasn't refused within this time, it counts as accepted. */
   takenMs: 3000,
 } as const
 

@@ -6,12 +6,12 @@ export const MAX_CHARS = 20_000
 
 const SURFACE = 'data-tvk-read-surface'
 
-/** What a person reads at once, and where it stands. */
+/** A piece of the page's text, and where it stands. */
 interface Piece {
   readonly text: string
-  /** The agents whose work it shows, with blanks between. */
+  /** The ids of the agents whose work it shows, with blanks between them. */
   readonly workOf: string
-  /** The row of a list. */
+  /** The row of a list in which it stands, if any. */
   readonly row: Element | null
 }
 
@@ -28,11 +28,14 @@ export async function readOpenSurface(page: Document, anchor: Element | null): P
   return readWhole(isComing, () => textOf(pieces(), !isComing()))
 }
 
-/** What lies over a screen, the topmost first. */
+/** The sheets and dialogs over a screen, the topmost first. */
 const layersIn = (root: Element): readonly Element[] =>
   [...root.querySelectorAll('[aria-modal="true"]')].filter(layer => isShownIn(root, layer)).reverse()
 
-/** A sheet hides the screen below, unless it is only still there because the user is writing in it. */
+/**
+ * The parts of the page that are read. A sheet hides the screen below, but not if it is only still open because the
+ * user is writing in it.
+ */
 function partsOf(root: Element): readonly Element[] {
   const layers = layersIn(root)
   const { activeElement: focused } = root.ownerDocument
@@ -40,7 +43,7 @@ function partsOf(root: Element): readonly Element[] {
   return layers.length > 0 && !isWrittenIn ? layers : [...layers, root]
 }
 
-/** How long the text is after each piece. */
+/** For each piece, the length of the text up to its end. */
 function endsOf(pieces: readonly Piece[]): number[] {
   let end = -1
   return pieces.map(({ text }) => {
@@ -49,7 +52,9 @@ function endsOf(pieces: readonly Piece[]): number[] {
   })
 }
 
-/** A list is cut between two of its rows, and says how many are missing. */
+/**
+ * The pieces as one text. If it is too long, a list is cut between two rows, and the text says how many are missing.
+ */
 function textOf(pieces: readonly Piece[], isWhole: boolean): string {
   const ends = endsOf(pieces)
   const cut = ends.findIndex(end => end > MAX_CHARS)
@@ -70,7 +75,7 @@ function textOf(pieces: readonly Piece[], isWhole: boolean): string {
 
 const asText = ({ text, workOf }: Piece) => (workOf ? marked(workOf, text) : text)
 
-/** How many rows a list has from this one on, also where not all of them are drawn. */
+/** How many rows a list has from this one on, including those that aren't drawn. */
 function rowsFrom(row: Element): string {
   const list = [...(row.parentElement?.children ?? [])]
   const rows = list.filter(each => !each.matches('[role="presentation"], [aria-busy]'))
@@ -79,7 +84,7 @@ function rowsFrom(row: Element): string {
   return `${rest} ${all === null && list.some(each => each.matches('[aria-busy]')) ? 'or more ' : ''}rows`
 }
 
-/** What a person would read in a node, piece by piece, without these parts of it. */
+/** What a person would read in a node, piece by piece. The elements in `without` are left out. */
 function* piecesOf(
   node: Node,
   without: readonly Element[],
@@ -98,14 +103,14 @@ function* piecesOf(
     if (text !== null) yield { ...here, text }
     return
   }
-  // What a list is called says which of all entries it has.
+  // The name of a list says which entries it shows.
   if (node.matches('ul[aria-label], ol[aria-label]')) yield { ...here, text: fieldLabel(node) }
   for (const child of node.childNodes) {
     if (!without.some(part => part === child)) yield* piecesOf(child, without, here)
   }
 }
 
-/** What stands in a field; null where nobody may read it, and undefined for every other element. */
+/** The text in a field. Null if nobody may read it, and undefined if the element isn't a field. */
 function ownText(node: Element): string | null | undefined {
   if (node instanceof HTMLTextAreaElement) return isSecret(node) ? null : labelled(node, ':\n', node.value)
   if (node instanceof HTMLInputElement) {

@@ -2,19 +2,21 @@ import { isAsking } from '../../../shared/index.ts'
 import { sleep } from '../sleep.ts'
 import { createValue } from '../value.ts'
 
-/** Whether the page is being read as text. Long lists then show all their rows, and are `aria-busy` until they do. */
+/**
+ * Whether the chief is reading the page's text. Long lists then show all their rows, and are `aria-busy` until they do.
+ */
 export const isBeingRead = createValue(false)
 
-/** More isn't waited for: a provider's figures, say, can take half a minute. */
+/** How long to wait for missing data. A provider's figures, for example, can take half a minute. */
 const PATIENCE_MS = 4000
 const LOOK_AGAIN_MS = 25
 
-/** Answers what is read of the page once it shows all that belongs to it, and nothing is coming any more. */
+/** Reads the page once it shows everything that belongs to it. */
 export async function readWhole<T>(isComing: () => boolean, read: () => T): Promise<T> {
   const end = performance.now() + PATIENCE_MS
   isBeingRead.set(true)
   try {
-    // What has come is drawn by the second look.
+    // Two looks in a row, since data that has just arrived is only drawn by the second.
     for (
       let quiet = 0;
       quiet < 2 && performance.now() < end;

@@ -10,7 +10,7 @@ export interface FlowOptions {
   readSurface?(anchor: Element | null): string | Promise<string>
   /** When it is aborted, no more controls are shown or used. The result then says what was done until then. */
   signal?: AbortSignal
-  /** Hears why what the run has handed over couldn't begin. */
+  /** Called when something that the run has started couldn't begin after all. */
   onUnbegun?(reason: string): void
 }
 
@@ -39,7 +39,7 @@ export async function runFlow(
     return run
   } finally {
     const isWanted = run?.status === 'handoff' || (flow.read && run?.status === 'completed')
-    // What is still being handed over stands in its field until then.
+    // If something is still being started, its text stays in the field until then.
     const isUsed = run?.status === 'completed' && !flow.read
     if (!doing.handedOver) for (const [id, text] of doing.begun) await giveBack(id, text, isUsed)
     // Closes menus that were opened on the way, since they would cover what the user does next. A menu that the last

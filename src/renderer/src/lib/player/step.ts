@@ -15,11 +15,11 @@ export interface Doing {
   readonly filled: Map<string, string>
   /** The menus that were open before the last step, except for the user's own. */
   menus: readonly Layer[]
-  /** What the user had begun to write in the fields that were filled in, by control id. */
+  /** By control id: the texts that the user had begun in fields which were then filled in. */
   readonly begun: Map<string, string>
-  /** What it fills in stays there for the user. */
+  /** Whether the filled-in texts are left in their fields for the user. */
   readonly isLeft: boolean
-  /** What the last press has started and is still preparing. */
+  /** What the last press has started, as long as it is being prepared. */
   handedOver?: Promise<unknown>
   releaseKeyboard?(): void
 }

@@ -9,11 +9,11 @@ import { useDrawnRows } from './useDrawnRows.ts'
 
 interface TaskListProps extends TaskActs {
   tasks: readonly Task[]
-  /** What a screen reader, and the chief, call the list: it says which tasks it has. */
+  /** The name of the list for screen readers and the chief. It says which tasks are listed. */
   label: string
-  /** How many there are, those included that aren't read yet. */
+  /** The number of all tasks, including those that aren't read yet. */
   count: number
-  /** All of them are read. */
+  /** Whether all tasks were read. */
   isWhole: boolean
   /** The names of the projects by their ids. */
   projects: ReadonlyMap<string, string>
@@ -31,7 +31,7 @@ const AHEAD = 50
 const ROW = 56
 const LINE = 20
 
-/** More fill no text that the chief reads at once. */
+/** The most rows that are drawn for the chief. The text that it reads at once has no room for more. */
 const MOST_READ = 1000
 
 /** The list of tasks. Only the rows in sight are on the page, so it can have any length. */

@@ -19,7 +19,7 @@ export interface TaskActs {
 
 interface TaskRowProps extends TaskActs {
   task: Task
-  /** Which one it is, and of how many. */
+  /** The row's number, and the number of all rows. */
   place: number
   count: number
   /** The name of the task's project. If it has none, its workflow is shown. */

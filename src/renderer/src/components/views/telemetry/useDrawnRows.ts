@@ -8,7 +8,10 @@ interface Drawn {
   readonly end: number
 }
 
-/** Which rows of a long list lie in its window, or so many from its top, and how much room the others take. */
+/**
+ * Finds out which rows of a long list are in sight, or a number of rows from its top, and how much room the others
+ * take.
+ */
 export function useDrawnRows(
   list: RefObject<HTMLElement | null>,
   heights: readonly number[],

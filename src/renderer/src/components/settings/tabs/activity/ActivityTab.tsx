@@ -52,7 +52,7 @@ function Log({ files }: { files: readonly SessionLogEntry[] }) {
     [first, last],
   )
   const { agents } = useRecords()
-  /** A line calls its agent by name, which can have blanks in it. */
+  /** The agent of a log line. Lines have the agent's name, which can contain blanks. */
   const agentIn = (detail: string) =>
     agents.value?.find(({ name }) => `${detail} `.startsWith(`agent=${name} `))?.id
   const types = [...new Set(rows.value?.map(({ event }) => event))].sort()

@@ -17,7 +17,7 @@ interface PendingCardsProps {
   /** All steps of the workflow that wait for the user. */
   waiting: readonly PendingItem[]
   answer: AnswerTo
-  /** The agents of the workflow, where nothing around the cards says whose they are. */
+  /** The ids of the workflow's agents. Only needed if nothing around the cards says whose work they show. */
   team?: string
 }
 

@@ -18,7 +18,7 @@ interface RunHistoryProps {
   workflowId: string
   live: Live
   waiting: readonly PendingItem[]
-  /** The agents of the workflow. */
+  /** The ids of the workflow's agents. */
   team: string
 }
 
