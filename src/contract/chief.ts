@@ -102,7 +102,7 @@ export type ChiefFact =
  */
 export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'paramsSummary'> &
   Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful'>> & {
-    /** Whether the user has approved or declined it. */
+    /** The user has approved or declined it. */
     readonly isDecided?: boolean
     /** Set while the approved action is under way. */
     readonly isBegun?: boolean

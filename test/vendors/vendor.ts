@@ -10,34 +10,34 @@ import { errorBody, type Refusal, refusalOf, wrongKey } from './refusals.ts'
 import { type Reply, type Wire, withinLimit } from './reply.ts'
 import { sendJson, sendStream } from './send.ts'
 
-/** A request to a vendor. */
+/** One request as it arrived. */
 export interface Asked {
   readonly method: string
-  /** The path below the vendor's address, with its query. */
+  /** Below the vendor's address, with its query. */
   readonly path: string
   readonly headers: IncomingHttpHeaders
-  /** The JSON of the request, or its bytes if it isn't JSON. */
+  /** Parsed if it is JSON, else its bytes. */
   // biome-ignore lint/suspicious/noExplicitAny: a test reads what it expects to find
   readonly body: any
-  /** When the client has disconnected before the end of the answer, in the time of `performance.now()`. */
+  /** When the client left before the answer's end, as `performance.now()` tells it. */
   leftAt?: number
-  /** When the answer was complete, in the same time. */
+  /** When the answer was complete. */
   answeredAt?: number
 }
 
-/** The paths that vendors answer by themselves. A single model can be asked for by its id. */
+/** All that a vendor answers by itself, below its provider's address; a model can be asked for by its id. */
 const ENDPOINT = /^(?:\/v1)?\/(models|auth\/key|messages|chat\/completions|api\/\w+)(?:\/([^/]+))?$/
 
-/** Marks a request that a model answers. */
+/** A request that a model answers. */
 const CHAT = Symbol('chat')
 
-/** Matches the question with which Kaelo has a local model check its own reply. */
+/** What Kaelo asks a model on this computer about its own reply. */
 const HAS_CLAIMED = /^Does your reply say that something was done/
 
-/** The vendors that need no key. */
+/** Those that ask for no key. */
 const OPEN = ['ollama', 'lmstudio', 'custom']
 
-/** How a request is answered. A text is a reply with only that. */
+/** A text stands for a reply that says it. */
 type Script = string | Reply | ((asked: Asked) => string | Reply)
 
 export type Vendor = ReturnType<typeof vendorAt>
@@ -76,7 +76,7 @@ export function vendorAt(name: string, baseUrl: string) {
     sendJson(response, status, content)
   }
 
-  /** Answers everything that isn't a request for text, and requests that the real vendor would refuse. */
+  /** The answer to all that isn't a request for text, and to one that the real vendor would refuse. */
   function tell({
     method,
     path,
@@ -88,12 +88,12 @@ export function vendorAt(name: string, baseUrl: string) {
     if (name === 'lmstudio' && whole === '/api/v1/models') return [200, { models: models.map(loaded) }]
     const [, end = '', id] = (whole.startsWith(base) && ENDPOINT.exec(whole.slice(base.length))) || []
     if (!end || (end === 'models' && name === 'perplexity')) {
-      // One vendor answers unknown paths with a success.
+      // One of them answers all other paths as if all were well.
       return name === 'lmstudio'
         ? [200, { error: `Unexpected endpoint or method. (${method} ${path})` }]
         : refuse([404, 'not_found', `There is no ${path}.`])
     }
-    // This vendor lists its models without a key.
+    // This vendor shows its models to everyone.
     if (!(name === 'openrouter' && end === 'models') && !hasRightKey(headers)) return refuse(wrongKey(name))
     if (end === 'auth/key') return [200, { data: { limit: 10, usage: 4 } }]
     if (end === 'api/show' || id) {
@@ -124,7 +124,7 @@ export function vendorAt(name: string, baseUrl: string) {
     const { model, stream, stream_options: asks, max_tokens, max_completion_tokens, options } = one.body
     const limit = max_tokens ?? max_completion_tokens ?? options?.num_predict
     const given = withinLimit(typeof made === 'string' ? { text: made } : made, limit)
-    // Vendors tell the used tokens only if they are asked. One of them doesn't accept that question, and always tells.
+    // One of them refuses to be asked, and tells anyway.
     const isSilent = wire === openAIWire && stream && !asks?.include_usage && name !== 'mistral'
     const reply = isSilent ? { ...given, usage: undefined } : given
     if (reply.usage && !reply.status && !reply.ending) reported += reply.usage.input + reply.usage.output
@@ -145,40 +145,40 @@ export function vendorAt(name: string, baseUrl: string) {
   }
 
   return {
-    /** The vendor's address, as a provider's record has it. */
+    /** What a provider's record holds as its address. */
     baseUrl,
-    /** All requests until now, except for those in `judged`. */
+    /** Every request so far, but for those below. */
     asked,
-    /** Requests that ask the model whether its reply claims to have done something. */
+    /** Those that ask the model whether its reply speaks of a deed. */
     judged,
-    /** Sets for which replies the model says so. Before that, it is none. */
+    /** Of which replies it says so. Until this is told, of none. */
     claim(of: typeof claims): void {
       claims = of
     },
-    /** How many tokens it has reported as used. */
+    /** The tokens that it has reported as used. */
     reported: () => reported,
     serve,
-    /** Sets the replies to the next requests for text, one for each. */
+    /** Replies to the next requests for text, one each. */
     next: (...scripts: Script[]): void => void queue.push(...scripts),
-    /** Sets the replies for the next turns of tasks on the screen. */
+    /** The same for the turns of tasks on the screen. */
     nextOnScreen: (...scripts: Script[]): void => void screenQueue.push(...scripts),
-    /** Sets the reply for all requests that have no other. */
+    /** The reply whenever no other one is left. */
     always(script: Script): void {
       usual = script
     },
-    /** From now on, only this key is accepted. */
+    /** Refuses every other key from now on. */
     accept(key: string): void {
       rightKey = key
     },
-    /** From now on, only this many requests for text are accepted in a minute. Tests can set a shorter one. */
+    /** Takes so many requests for text in a minute, or in what is called one, and refuses the others. */
     allow(requests: number, minuteMs = 60_000): void {
       wait = allowance(requests, minuteMs)
     },
-    /** From now on, it has exactly these models. */
+    /** Has these models and no others from now on. */
     offer(...offers: Offer[]): void {
       models = offers.map(modelOf)
     },
-    /** Answers requests whose path ends like this, before anything else does. */
+    /** Answers a path that ends like this one, before anything else does. */
     on(path: string, route: (asked: Asked) => Response | Promise<Response>): void {
       routes.set(path, route)
     },
@@ -190,10 +190,7 @@ function ownReplyIn(body: Asked['body']): string | undefined {
   return HAS_CLAIMED.test(question?.content) ? String(reply.content) : undefined
 }
 
-/**
- * Counts requests like the real vendors: the allowance grows back little by little. Answers a function that says how
- * long the next request has to wait.
- */
+/** As the real ones count: what was used comes back bit by bit. Gives how long the next request has to wait. */
 function allowance(requests: number, minuteMs: number): () => number {
   let left = requests
   let countedAt = performance.now()

@@ -99,7 +99,7 @@ const task = (platformId: string, instruction: string, more: Partial<PlatformTas
     ...more,
   })
 
-/** The same as a step of a workflow, with what the steps before have handed over. */
+/** Does the same as a step of a workflow, with the texts of earlier steps. */
 function step(platformId: string, instruction: string, input: string, chosen: object = {}) {
   const { id: taskId } = createTask({ workspaceId, text: '', agentId: '', agentName: '', agentColor: '' })
   const job = {

@@ -9,14 +9,11 @@ import { resume, waitFor } from './waiting.ts'
 /** What has come of a job. */
 export interface End {
   readonly result: string
-  /** Set if the last action wasn't allowed. `result` says why. */
+  /** The last action was not carried out, and `result` says why. */
   readonly refusal?: Refusal
-  /**
-   * Set if the next action waits for the user's approval. Nothing more is done until then, and the job then has to be
-   * done again.
-   */
+  /** The next action waits for the user's word. Until then nothing more is done; after it, the job is to be done again. */
   readonly isWaiting?: boolean
-  /** The id of something that was created. The next run of the same step changes that. */
+  /** What was made, for the next run of the same step to go on with. */
   readonly createdId?: string
 }
 
@@ -35,7 +32,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
       const came = await doNext(soFar, signal, next)
       next = undefined
       if (!came) {
-        // If a list is told in words, it would look complete, so the task notes that there is more.
+        // Told in words, a list would pass for all that there is.
         const cutOff = soFar.done.at(-1)?.incomplete
         if (cutOff) keepInTask(taskId, { cutOff })
         return { result: await putIntoWords(soFar, signal), createdId }
@@ -46,7 +43,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
       }
       if (!('answer' in came)) return { result: came.sentence + before(taskId), refusal: came, createdId }
       createdId ??= came.createdId
-      // An empty list means that the task has only read something.
+      // Without any, it says that it has only read.
       keepInTask(taskId, { changed: changesOf(taskId) })
       soFar = { ...soFar, done: [...soFar.done, came] }
       if (came.effect !== 'reads' && !came.goesOn) return { result: came.answer, createdId }
@@ -59,7 +56,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
   }
 }
 
-/** What was already changed, as an addition to an error. Whoever tries again has to know what would be done twice. */
+/** Whoever tries again has to know what would be done twice. */
 function before(taskId: string): string {
   const changes = changesOf(taskId)
   return changes.length > 0 ? ` Before that, ${changes.join(' ')}` : ''

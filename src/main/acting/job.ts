@@ -13,23 +13,23 @@ export interface Job {
   /** What the steps before have handed over. It may be a stranger's mail. */
   readonly input: string
   readonly isStep: boolean
-  /** Only for steps: the run to which it belongs. Several can ask the user at once. */
+  /** Of a step: whose it is, as several can ask at once. */
   readonly run?: Pick<RunOrigin, 'triggeredBy' | 'subject'> & { readonly workflowName: string }
   /** The provider that the user has chosen for it by hand. */
   readonly providerId?: string
   /** The action that the user has chosen. */
   readonly capabilityId?: string
-  /** What the user has chosen as the target. */
+  /** What the user has chosen for it to be done to. */
   readonly targetResourceId?: string
 }
 
 /** An action that was carried out for a job. */
 export interface Deed extends Pick<Offer, 'name' | 'effect'> {
-  /** The fields as the model has chosen them. */
+  /** As it was chosen. */
   readonly input: Input
   /** What the service has answered. A stranger may have written it. */
   readonly answer: string
-  /** If the answer is a part of a list: how much of it this is, as a sentence. */
+  /** Of a list that goes on: how much of it this is, as a sentence. */
   readonly incomplete?: string
 }
 

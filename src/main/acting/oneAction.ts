@@ -44,7 +44,7 @@ export interface Waiting extends Question {
   readonly settled: Settled
 }
 
-/** The result of an action. Null if nothing is left to do but to tell the user. */
+/** What came of it: null when there is nothing left to do but to tell the user. */
 type Next = Outcome | Refusal | Waiting | null
 
 /**
@@ -146,7 +146,10 @@ function requireTarget(job: JobSoFar, { name, effect }: Offer, input: Input): vo
   )
 }
 
-/** Some servers show their tools to everybody, and let only a few use them. */
+/**
+ * Whether a tool has refused for lack of permission. Some servers list their tools for everybody, and let only a few
+ * use them.
+ */
 const isWithoutPermission = ({ content }: McpToolResult) =>
   /does not have permission|permission denied/i.test(content.find(({ type }) => type === 'text')?.text ?? '')
 

@@ -6,7 +6,7 @@ export type { AddressName }
 
 const replaced = readReplacements(process.env.TAVIK_ADDRESSES)
 
-/** Where an outside service is reached; the file named by TAVIK_ADDRESSES can replace any of them. */
+/** The address of an outside service. The file named by TAVIK_ADDRESSES can replace any of them. */
 export function address(name: AddressName): string {
   return replaced[name] ?? ADDRESSES[name]
 }
@@ -16,8 +16,8 @@ export const hasAddress = (name: AddressName): boolean =>
   !new URL(address(name)).hostname.endsWith('.duvevov.example')
 
 /**
- * Where a name of the public web leads instead. `TAVIK_HOSTS` holds pairs such as `news.example=127.0.0.1:8080`, with
- * blanks between them, so that tests have public sites on this computer.
+ * The address and port that replace a public host, if any do. `TAVIK_HOSTS` holds pairs such as
+ * `news.example=127.0.0.1:8080`, with blanks between them, so that tests have public sites on this computer.
  */
 export function replacedHost(name: string): { readonly address: string; readonly port: number } | undefined {
   const place = hosts.get(name)

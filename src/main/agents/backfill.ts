@@ -2,7 +2,10 @@ import { DEFAULT_WS_ID } from '../storage/index.ts'
 import { scaffoldAgentFolder } from './scaffold.ts'
 import { listAgents } from './store.ts'
 
-/** At every start: a workspace can come from an earlier version, or have lost files. */
+/**
+ * Creates missing folders and files of agents. This runs at every start, since the workspace can come from an earlier
+ * version or have lost files.
+ */
 export function backfillAgentFolders(): void {
   const agents = listAgents(DEFAULT_WS_ID)
   for (const { id, name } of agents) scaffoldAgentFolder(id, name)

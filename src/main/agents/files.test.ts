@@ -147,7 +147,7 @@ test('of what was said at once, only the sentence that is no longer true goes', 
   const { id } = createChiefAgent('Kaelo', 'warm')
   const priorities = 'The otter book comes out in April. My editor is Dr. Lamp. Call me Rhea.'
   appendUserFact(id, `Priorities: ${priorities}`)
-  // As earlier versions noted it.
+  // Earlier versions noted it like this.
   appendToAgentFile(id, 'User.md', `- Work: ${priorities} (noted 2026-01-01)`)
   for (const topic of ['Priorities', 'Work']) {
     expect(userProfile(id, 1000)).toContain(`- ${topic}: My editor is Dr. Lamp. (noted`)

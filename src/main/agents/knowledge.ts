@@ -1,7 +1,7 @@
 import type { TrustMode } from '../../contract/index.ts'
 import { appendToAgentFile } from './files.ts'
 
-/** Only an autonomous agent adds to its own knowledge; for any other the user has to be asked. */
+/** Adds an entry to an agent's knowledge, if the agent is autonomous. For any other, the user has to be asked. */
 export function promoteToKnowledge(
   agentId: string,
   entry: string,

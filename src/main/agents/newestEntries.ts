@@ -1,7 +1,7 @@
 /** How much finished work a prompt tells of. Steps that run every day would otherwise fill it. */
 const WORK_SHOWN = 10
 
-/** What is noted in an agent's files: fields below a date, or a line above its stamp. */
+/** An entry in an agent's file: fields below a date, or a line above its stamp. */
 const ENTRY =
   /^(?:---\r?\nDate: .*(?:\r?\n[A-Z][\w ]*: .*)*|- .*\r?\n {2}_\(.*, \d{4}-\d\d-\d\d\)_)(?:\r?\n)*/gm
 const DATE = /^Date: .*|\d{4}-\d\d-\d\d(?=\)_)/m

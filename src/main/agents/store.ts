@@ -49,7 +49,7 @@ const agents = table<Agent>('agents', {
 
 export const getAgent = (id: string): Agent | null => agents.get(id)
 
-/** In the order of their creation. */
+/** All agents, in the order of their creation. */
 export const listAgents = (workspaceId: string): Agent[] => agents.where({ workspaceId }, 'ORDER BY rowid')
 
 export function createAgent(input: NewAgentInput): Agent {
@@ -85,7 +85,7 @@ export function addAgent(fields: Omit<Agent, 'id' | 'status' | 'meta'>): Agent {
   })
 }
 
-/** Without a prompt in the patch, the prompt is made anew from role and profile. */
+/** Changes an agent. If the patch has no prompt, it is made anew from role and profile. */
 export function updateAgent(id: string, patch: AgentPatch): Agent | null {
   refuseSystemAgent(id, 'update')
   const agent = getAgent(id)

@@ -13,9 +13,9 @@ export interface MovingCopy {
   readonly copiedAt: string
 }
 
-/** In the copy: where it comes from. */
+/** The file in the copy that says where it comes from. */
 export const MOVED = 'move.json'
-/** In the former folder: where its workspace went. */
+/** The file in the former folder that says where its workspace went. */
 export const LEFT = 'left.json'
 
 const note = (root: string, name: string) => join(root, ARRIVAL, name)

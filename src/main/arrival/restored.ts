@@ -11,7 +11,7 @@ type Step = 'empty' | 'fill' | 'open' | 'clear' | 'return' | 'database' | 'mende
 
 interface Plan {
   readonly step: Step
-  /** Where both workspaces lie, below `.arrival`. */
+  /** The name of the folder below `.arrival` in which both workspaces lie. */
   readonly name: string
   /** Why the former workspace comes back. */
   readonly reason?: string

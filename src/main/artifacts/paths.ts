@@ -6,7 +6,7 @@ import { WORKSPACE_PATH } from '../storage/index.ts'
 export const ARTIFACTS_DIR = join(WORKSPACE_PATH, 'artifacts')
 export const DELETED_ARTIFACTS_DIR = join(WORKSPACE_PATH, 'deleted-artifacts')
 
-/** Where the media of a project lie. Those of no project lie beside the texts of all. */
+/** The folder for a project's pictures, speech and videos. Those without a project lie beside all tasks' texts. */
 export function resolveArtifactScopeDir(projectId?: string | null): string {
   const project = projectId ? getProject(projectId) : null
   if (!project) return ARTIFACTS_DIR

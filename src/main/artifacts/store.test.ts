@@ -65,7 +65,7 @@ test.each(['Ops: Invoices', 'Ada #1', '- Bo', 'yes', 'O’Neill\'s "best"'])(
     const [, head = ''] = readFileSync(path, 'utf8').split('---\n')
     expect(load(head)).toMatchObject({ agent: agentName, taskId: META.taskId })
     expect(await list()).toMatchObject([{ agentName }])
-    // As earlier versions wrote it.
+    // Earlier versions wrote it like this.
     writeFileSync(path, `---\nagent: ${agentName}\n---\n`)
     expect(await list()).toMatchObject([{ agentName }])
   },

@@ -28,7 +28,7 @@ export function writeArtifact(meta: ArtifactMeta, result: string): string {
   return path
 }
 
-/** As `writeArtifact`, for a picture, a sound or a film; what is known of it lies beside it. */
+/** As `writeArtifact`, for a picture, a sound or a video. What is known of it lies in a file beside it. */
 export function writeBinaryArtifact(
   meta: MediaArtifactMeta,
   bytes: Uint8Array,

@@ -18,7 +18,7 @@ const folded = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 
 const MEMORY_MS = 15_000
 
-/** When a page of a site was last opened unasked. */
+/** By site: when one of its pages was last opened without asking. */
 const opened = new Map<string, number>()
 
 export function markAutoOpened(url: string, now = Date.now()): void {

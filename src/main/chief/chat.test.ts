@@ -160,8 +160,7 @@ test('what was done isn’t done twice, however it is written', async () => {
   const { capabilityProposal: question } = (await say('ok')) as Extract<ChiefAnswer, { response: string }>
   expect(question?.details.at(-1)?.value).toBe('I have done the very same in this conversation already.')
 
-  // The user names the agent again and wants it again, so it is done once more. The question from before is settled
-  // with that.
+  // Named by the user it is wanted again, and the question before is settled with it.
   ollama.next(order('Lamps are cheap'), 'Once more.')
   expect(await say('Tell Mira again that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
   const messages = await request('chief:getHistory', SESSION)
@@ -186,7 +185,7 @@ test('a model that can’t write actions as it should still gets them done, and 
     response: 'This is what came of it:',
     actions: [{ deed: `${LEARN}: Likes plums` }],
   })
-  // An action in an example isn't carried out.
+  // Shown as an example, it is none.
   const example = `It looks so:\n\n\`\`\`json\n${own.slice(16)}\n\`\`\``
   ollama.next(example)
   expect(await say('Write an example of such a call')).toMatchObject({ response: example, actions: [] })

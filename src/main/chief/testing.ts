@@ -7,7 +7,7 @@ type Push = {
   readonly [C in keyof Pushes]: readonly [channel: C, ...payload: Parameters<Pushes[C]>]
 }[keyof Pushes]
 
-/** For a unit's test: one open window, and all that it is told from now on. */
+/** For unit tests: an open window that records everything it is told. */
 export function openWindow() {
   const heard: Push[] = []
   const isDestroyed = () => false

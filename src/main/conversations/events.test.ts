@@ -70,7 +70,7 @@ test.each<[fact: ChiefFact, said: string, sentence: string]>([
   const latest = () => listChiefMessages('s', 1)[0]
   const id = insertChiefMessage('s', 'assistant', content, 'text', [], event)
   expect(latest()).toMatchObject({ content, event })
-  // As an earlier version stored it, whose questions name no action.
+  // Earlier versions stored it like this. Their questions name no action.
   db.run('UPDATE chief_conversations SET event_json = NULL WHERE id = ?', [id])
   expect(latest()?.event).toEqual(
     event.type === 'proposal' ? { ...event, proposal: { ...event.proposal, id: '' } } : event,

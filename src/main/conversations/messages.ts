@@ -34,7 +34,7 @@ const messages = table<Row>('chief_conversations', {
   undone: { read: stored => (stored ? String(stored) : undefined), write: undone => undone ?? null },
 })
 
-/** Answers the new message's id. The session comes into being with its first message. */
+/** Adds a message and answers its id. The first message also creates the session. */
 export function insertChiefMessage(
   sessionId: string,
   role: ChiefMessage['role'],

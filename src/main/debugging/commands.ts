@@ -133,7 +133,7 @@ export async function cdpClickSelector(address: string, selector: string): Promi
   try {
     await cdpExecuteScript(address, script)
   } catch (error) {
-    // As long as the page shows a message of its own, it answers nothing.
+    // The page answers nothing as long as it shows a message of its own.
     if (!(error instanceof NoAnswer)) throw error
     throw new ExplainedError(
       'The page didn’t answer, but the click may have been carried out. Look whether the page shows a message.',

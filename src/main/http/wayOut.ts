@@ -10,7 +10,7 @@ const ANY_SITE = 'https://example.com/'
 let proxy: URL | undefined
 let giveBack = () => {}
 
-/** From now on all requests take the way that the user's other programs take, and trust what these trust. */
+/** Lets all requests use the same proxy as the user's other programs, and trust the same certificates. */
 export function findWayOut(): void {
   // Some companies look into encrypted connections, and vouch for them with a certificate of their own. Outside of
   // Electron, Node is started with NODE_USE_SYSTEM_CA, which takes no time before the first request.

@@ -27,7 +27,7 @@ export function moveToCorner(): void {
   if (!hasActiveTask()) dim(ACTING_OPACITY)
 }
 
-/** While a task works on the screen, the orb is dimmer and lets every click through. */
+/** Makes the orb less visible during a task on the screen, and lets every click through. */
 export function setOverlayCuActive(active: boolean): void {
   setTaskActive(active)
   const { pinned, unfocusedOpacity } = getOverlayPrefs()

@@ -111,7 +111,7 @@ export function letClicksThrough(ignore: boolean): void {
   if (process.platform !== 'linux') orbWindow()?.setIgnoreMouseEvents(ignore, { forward: true })
 }
 
-/** While a task works on the screen, none of its clicks may end on the orb. */
+/** Lets every click through during a task on the screen, so that none of the task's own ends on the orb. */
 export function setTaskActive(active: boolean): void {
   isTaskActive = active
   letClicksThrough(true)

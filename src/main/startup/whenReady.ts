@@ -42,7 +42,7 @@ const DEBUGGING = ['remote-debugging-port', 'remote-debugging-pipe', 'inspect', 
 const HEAP_PERIOD_MS = 30_000
 const HEAP_LIMIT_MB = 400
 
-/** From the moment the desktop shell is ready until the application runs, in this order. */
+/** The steps between the moment when the desktop shell is ready and the running application, in their order. */
 export const whenReady: readonly Step[] = [
   { name: 'workspace file scheme', run: serveTavikFiles },
   { name: 'Windows application id', run: () => app.setAppUserModelId('app.duvevov') },

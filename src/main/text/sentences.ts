@@ -1,15 +1,9 @@
-/**
- * Shortened words that stand before names and German nouns. Before a small letter they needn't be listed, since no
- * sentence begins there.
- */
+/** Shortened words before names and German nouns; before a small letter, no full stop ends a sentence. */
 const SHORTENED = 'Mrs|Prof|Abs|Tel|Str|bzw|evtl|ggf|inkl|vgl'
-/**
- * What can stand before a full stop that ends no sentence: two other full stops, a number as in "3. Januar", or a short
- * word as in "z. B." and "Dr. Lamp".
- */
+/** What a full stop ends no sentence after: two others, a number as in "3. Januar", "z. B.", "Dr. Lamp". */
 const GOES_ON = `\\.\\.|(?<![\\p{L}\\p{M}\\p{N}])(?:\\p{N}+|(?:\\p{L}\\p{M}*){1,2}|${SHORTENED})`
 
-/** A number after a shortened word, as in "Fig. 2" and "Abb. 3". */
+/** "Fig. 2", "Abb. 3" */
 const NUMBERED = '(?<=(?<!\\p{L})\\p{Lu}\\p{Ll}{1,3}\\.\\s+)\\p{N}'
 
 const BREAKS = [

@@ -21,7 +21,7 @@ export function computeNextRunAt(schedule: string, from = new Date()): Date | nu
   return next > from ? next : inDays(ahead + (day === undefined ? 1 : 7))
 }
 
-/** Answers when the workflow runs next. Without a schedule it runs when its user says so. */
+/** Sets a workflow's schedule, and answers when it runs next. Without a schedule, only its user can start it. */
 export function setWorkflowSchedule(workflowId: string, schedule?: string | null): string | null {
   if (!getWorkflow(workflowId)) throw new ExplainedError(`Workflow ${workflowId} not found`)
   if (!schedule) {

@@ -49,7 +49,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const settled = inputFor(capability, '', undefined, found)
       const present = await readPresent(capability, all, settled, token)
       const whole = capability.bodySchema?.properties?.start ? withTimes(settled, present) : settled
-      // This fails if something is missing, so that nobody approves what can't be done.
+      // Fails where something is missing: nobody should agree to what can't be done.
       requestWith(capability, whole)
       return { input: whole, target: present && labelOf(present, whole), present: present as Input }
     },
@@ -66,7 +66,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
   }
 }
 
-/** How a list is read, up to the wanted number of entries. Undefined if this isn't a list. */
+/** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */
 function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
   const size = sizeFieldOf(capability)
   if (!size) return undefined
@@ -78,11 +78,11 @@ function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
   }
 }
 
-/** Whether a list is limited to a time span. Microsoft's events always are. */
+/** Microsoft's events are always those of a span. */
 const isOfSpan = ({ id }: Capability, input: Input) =>
   id === 'me.events.list' || Object.values(input).some(value => /\d{4}-\d\d-\d\d/.test(String(value)))
 
-/** Reads what is going to be changed, if that is possible. The question can then name it. */
+/** What is to be changed can mostly be read, too, and then says what the user calls it. */
 async function readPresent(
   { id, path }: Capability,
   all: readonly Capability[],
@@ -96,14 +96,14 @@ async function readPresent(
   try {
     return (await executeCapability(reader, input, token)) as Found
   } catch {
-    // If it can't be read, the service will still say whether it can be changed.
+    // Whether it can be changed is for the service to say.
     return undefined
   }
 }
 
 const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an end, it lasts as long as before'
 
-/** The fields of a capability for models. Schemas that are only named are known to them. */
+/** As models are told it. Schemas that are only named there are known to them. */
 function schemaOf(capability: Capability): Operation['inputSchema'] {
   const { pathParams, queryParams, bodySchema } = capability
   const size = sizeFieldOf(capability)

@@ -76,7 +76,7 @@ interface NotionPage {
   readonly next_cursor?: string | null
 }
 
-/** At Notion and Stripe. */
+/** The largest page at Notion and Stripe. */
 const LARGEST_PAGE = 100
 
 export const notion: Service = {

@@ -26,8 +26,8 @@ export function momentOf({ dateTime = '', date, timeZone }: Time = {}): Date {
 }
 
 /**
- * With times that calendars take. Who names another day only moves the event there, at its own hour; who says nothing of the
- * end leaves it as long as it was, or has a new one last an hour.
+ * The fields with times in a form that calendars accept. If only the day of an event changes, it keeps its hour. If no
+ * end is given, it stays as long as it was; a new event lasts an hour.
  */
 export function withTimes(input: Input, own: Timed = {}): Input {
   const start = settled(input.start, own.start)

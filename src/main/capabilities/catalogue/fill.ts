@@ -10,7 +10,7 @@ export function fillStr(text: string, params: CapabilityParams, context: string)
   })
 }
 
-/** The same for every text inside a structured value, which itself stays as it is. */
+/** As `fillStr`, for every text in a structured value. */
 export function fillDeep(value: unknown, params: CapabilityParams, context: string): unknown {
   if (typeof value === 'string') return fillStr(value, params, context)
   if (Array.isArray(value)) return value.map(item => fillDeep(item, params, context))

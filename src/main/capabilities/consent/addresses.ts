@@ -31,8 +31,9 @@ function waysToRead([written]: RegExpMatchArray): string[] {
 const MOST_TO_CHOOSE = 8
 
 /**
- * The same for what strangers wrote. Who has many addresses to choose from would tell their sites something by the choice:
- * then only the sites are left. Several sites can be the same person's, but few have one for each of many choices.
+ * As `addressesIn`, for texts of strangers. If these have many addresses, the chief's choice among them could tell
+ * their sites something, so only the sites are kept. Several sites can belong to the same person, but hardly as many as
+ * would be needed for that.
  */
 export function addressesByStrangers(text: string): string[] {
   const bySite = [...Map.groupBy(addressesIn(text), siteOf)]
@@ -72,7 +73,7 @@ const comparable = (written: string): string | undefined =>
     ?.href.replace(/^https?:\/\/(?:www\.)?([^/?#]*?)\.?(?=[/?#:]|$)/, '$1')
     .replace(/\/$/, '')
 
-/** Below these endings, sites have names of three parts. */
+/** Endings that have two parts themselves, such as ".co.uk". The name of a site then has three. */
 const LONG_ENDING =
   /\.(?:(?:co|org|ac|gov|net)\.uk|(?:com|net|org|edu|gov)\.(?:au|br|mx|ar|cn|tw|sg|tr|hk|pl|ua|my)|(?:co|or|ne|ac|go)\.(?:jp|kr|nz|za|in|id|il|th))$/
 

@@ -18,7 +18,7 @@ const ENDINGS: Partial<Record<CapabilityEffect, 'started' | 'opened'>> = {
   starts: 'started',
 }
 
-/** What it comes to when an action has been carried out to its last step. */
+/** How an action has ended if all its steps were carried out. */
 export const endingOf = (descriptor: CapabilityDescriptor) => ENDINGS[effectOf(descriptor)] ?? 'done'
 
 const MAX_VALUE = 80
@@ -57,8 +57,8 @@ const plain = (value: unknown): unknown =>
       : value
 
 /**
- * The same for two calls that do the very same. What is added counts as the same under the same name: small models
- * change the rest when they repeat themselves.
+ * A text that is equal for two calls which do exactly the same. If something is added, only its name counts: small
+ * models change the rest when they repeat themselves.
  */
 export function sameAs(descriptor: CapabilityDescriptor, params: CapabilityParams): string {
   const isNamed = effectOf(descriptor) === 'adds' && typeof params.name === 'string'

@@ -11,10 +11,10 @@ export type DispatchOutcome =
       readonly message: string
       /** Words of others that the model needs to go on. They aren't shown to the user here. */
       readonly quoted?: string
-      /** Set if this turn had already done the same. */
+      /** It had been done in this turn already. */
       readonly isRepeated?: true
     }
-  /** It waits for the user's word. */
+  /** The action waits for the user's approval. */
   | (CapabilityProposal & { readonly status: 'proposal'; readonly params: CapabilityParams })
   | {
       readonly status: 'done'
@@ -28,7 +28,7 @@ export type DispatchOutcome =
       readonly evidence: string
       readonly message: string
     }
-  /** It was begun on screen and not completed. */
+  /** The action has begun on the screen, but wasn't completed. */
   | {
       readonly status: 'failed'
       readonly ending: 'failed' | 'stopped'
@@ -43,7 +43,7 @@ export type DispatchOutcome =
       readonly evidence: string
     }
 
-/** One that doesn't wait for the user any more. */
+/** The outcome of an action that isn't waiting for the user. */
 export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
 
 export const refused = (

@@ -111,7 +111,7 @@ async function pageQuestion(
   return { page, act: [text, { label: where, value: place }] }
 }
 
-/** What is to be done in another application, to which control. */
+/** The question about a control in another application: what is to be done there, and to which one. */
 async function appQuestion(params: CapabilityParams) {
   const appId = await appTarget(String(params.app))
   const control = await findControl(appId, params)

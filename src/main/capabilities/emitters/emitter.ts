@@ -9,7 +9,7 @@ export type Emitter = (params: CapabilityParams, context: DispatchContext) => un
 /** Thrown when nobody can tell whether it was carried out. */
 export class MaybeDoneError extends ExplainedError {}
 
-/** What was given as text, else nothing. */
+/** A parameter if it is a text; else undefined. */
 export const textOf = (given: unknown): string | undefined => (typeof given === 'string' ? given : undefined)
 
 /** The addresses of a call, each once, and blank ones left out. */

@@ -45,8 +45,8 @@ export async function webRead(params: CapabilityParams, context: DispatchContext
 }
 
 /**
- * What was read, and where it leads: the chief would guess addresses otherwise, and each guess asks the user. There are
- * only as many links as can be opened unasked, the first of each page before the second of any.
+ * The pages that were read, with links. Without links the chief would guess addresses, and each guess asks the user.
+ * There are only as many as may be opened without asking, first one from each page, then the second ones.
  */
 function withLinks(reads: readonly SourceRead[]): string {
   const linksOf = (read: SourceRead) => (read.ok ? (read.links ?? []) : [])

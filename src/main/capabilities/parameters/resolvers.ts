@@ -234,7 +234,10 @@ function detailsOf(step: WaitingStep): ProposalDetail[] {
 
 const cameAt = ({ startedAt }: WaitingStep['origin']) => `came ${localMinute(new Date(startedAt))}`
 
-/** Who names no step means the one that waits. Of several at the same step each has a subject, by which its user knows it. */
+/**
+ * Finds a step that waits. If none is named, it is the only one. If several wait at the same step, the user knows them
+ * by their subjects.
+ */
 function findWaiting(
   value: string,
   { among = [] }: DescriptorParam,

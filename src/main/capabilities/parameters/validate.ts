@@ -52,7 +52,7 @@ export function validateAndResolve(
   return { params: Object.fromEntries(checked) }
 }
 
-/** One of the offered values may be written in another case. */
+/** A value as it is offered, even if the model has written it in other capitals. */
 function asOffered({ enum: offered, otherwise }: DescriptorParam, value: unknown): unknown {
   if (typeof value !== 'string' || value === '') return value
   return offered?.find(each => fold(each) === fold(value)) ?? otherwise ?? value

@@ -19,10 +19,10 @@ const INVENTED_TAGS = [
   'in_app_action',
 ] as const
 
-/** All that stands for a call, and so is never shown. */
+/** All tags that stand for a call, and are never shown. */
 export const CALL_TAGS: readonly string[] = [ACTION_TAG, ...INVENTED_TAGS]
 
-/** Where a tag's name ends, so that none is taken for a longer one. */
+/** The end of a tag's name, so that a longer name isn't mistaken for it. */
 export const NAME_END = '(?![\\w:.-])'
 
 export const CALL = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
@@ -36,7 +36,7 @@ const BARE_ACTION = new RegExp(
   `${OWN_SIGNS.source}|^[ \\t]*(?:\\[\\s*)?\\{\\s*(?:"type"\\s*:\\s*"function"\\s*,\\s*)?"(?:id|name)"\\s*:\\s*"(?:[a-z]+\\.[\\w.-]+|computer_use_task|search_skills)"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:`,
   'im',
 )
-/** The beginning of such a call: a sign, or a line with the first two fields of a record. */
+/** What may become one: a sign, or a line with the first two fields of a record. */
 const BARE_BEGINNING =
   /(?:<\|\w*\|?|\[[A-Z_]{0,10}|(?<=^|\n)[ \t]*(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"\w{0,4}(?:"\s*(?::\s*(?:"[\w.-]{0,60}(?:"\s*(?:,\s*(?:"\w{0,10}"?\s*)?)?)?)?)?)?)?)$/
 
@@ -181,7 +181,7 @@ const INVENTED: Block = {
   opening: new RegExp(`<(${NAMES})(?:\\s[^<>]*)?>`, 'gi'),
   closing: new RegExp(`</(${NAMES})\\s*>`, 'gi'),
 }
-/** Anything else that wraps JSON is taken for a call, too, unless it stands in code. */
+/** Any other tag with JSON in it also counts as a call, unless it stands in code. */
 const WITH_JSON: Block = {
   opening: /<([a-z_]{3,40})(?:\s[^<>]*)?>\s*[[{](?=\s*["[{\]}\d-])/gi,
   closing: /[\]}]\s*<\/([a-z_]{3,40})\s*>/gi,

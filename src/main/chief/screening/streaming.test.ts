@@ -28,7 +28,7 @@ const REPLIES: readonly (readonly [reply: string, shown: string])[] = [
   ['{"name": "Ada", "age": 36}\n{ "a": [1] }', '{"name": "Ada", "age": 36}\n{ "a": [1] }'],
 ]
 
-/** What is seen of a reply that arrives in these pieces. */
+/** The text that a user sees if a reply arrives in these pieces. */
 function seenOf(pieces: Iterable<string>) {
   const screen = createScreen()
   const seen = [...pieces].map(screen.take).join('')

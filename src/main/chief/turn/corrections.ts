@@ -16,7 +16,7 @@ export const corrections = {
   nothingDone: CORRECTION + ACT_OR_ASK,
   badBlock: (error: string) =>
     `${CORRECTION}${error}. Emit a valid <capability_action> block or answer in plain text.`,
-  /** Below the result of an action that stood before others. */
+  /** Added to the result of an action if the reply had others after it. */
   onlyFirst:
     'Only the first block of your reply was carried out. None of the others was: emit the next one now, if it is still wanted.',
   actionCap: (cap: number) =>

@@ -32,7 +32,7 @@ export interface Reply {
 
 const HAS_CLAIMED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
 
-/** Asks the model whether its reply claims to have done something. It knows the language of the reply. */
+/** Whether the model itself finds that its reply speaks of a deed. It knows the language in which it has answered. */
 export async function claimsDeed(
   providerId: string,
   promptFor: NonNullable<CallOptions['promptFor']>,

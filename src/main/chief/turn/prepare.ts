@@ -14,7 +14,7 @@ export const HISTORY = 20
 /** What the chief has noted about its user, in bytes. */
 const PROFILE = 12_000
 const SHORT_PROFILE = 2500
-/** Messages of earlier versions that weren't replies. */
+/** How earlier versions noted what was no reply at all. */
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 
 const UNHEARD =
@@ -38,10 +38,7 @@ export function prepareTurn(
   })
   const inAppControl = config.inAppControl && !isOnlyTalk
   const awareness = getAwarenessFeed(DEFAULT_WS_ID)
-  /**
-   * The prompts by their content, so that each is built only once. A local server reads everything again that has
-   * changed.
-   */
+  /** Built once for all that read the same: a server on this computer reads anew what has changed. */
   const prompts = new Map<string, string>()
   const promptFor = (providerId: string | null, isShort = false) => {
     const hidden = providerId === null ? [] : keptFrom(providerId)
@@ -92,10 +89,7 @@ function conversation(
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }
 
-/**
- * Whether this message says that the one before it was too long for the model. Both are left out, since it would be too
- * long again.
- */
+/** The message before it was too long for the model, and would be again. */
 const isRefusal = (message: ChiefMessage | undefined): boolean =>
   message?.event?.type === 'failure' && Boolean(message.event.isTooLong) && !message.actions
 

@@ -84,14 +84,13 @@ export interface Turn {
   readonly isOnlyTalk: boolean | undefined
   /** The provider that has replied last, if it runs on this computer. Small models claim and repeat a lot. */
   local?: string
-  /**
-   * Set if the reply has claimed that something was done when nothing was. The model was then asked to do it, and its
-   * next answer counts.
-   */
+  /** The reply said that something was done, and nothing was. The model was asked to do it, and its answer stands. */
   hasClaimed?: boolean
   /** Set when the model was told how to write an action. If it still uses another format, it can't do better. */
   isToldHow?: boolean
-  /** Another provider has taken over, with the user's consent if that was needed. It holds for the whole turn. */
+  /**
+   * Set if another provider has taken over, with the user's consent if that was needed. It stays for the whole turn.
+   */
   hasSwitched?: boolean
 }
 
@@ -159,7 +158,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   return said(turn, 'I hit an internal loop limit — please try again.')
 }
 
-/** Answers what the model is told of the action, unless the turn ends with it. */
+/** Carries an action out. Answers the result for the model, or the turn's result if that ends with it. */
 async function carryOut(
   turn: Turn,
   { id, params, textBefore }: Exclude<FoundAction, { readonly error: string }>,
@@ -200,10 +199,7 @@ function doubtOf(turn: Turn, id: string): string | undefined {
   return /[?？؟]/.test(turn.context.triggeringMessage) ? QUESTION : undefined
 }
 
-/**
- * Whether to ask the model if its reply claims something. If something was done, that isn't needed, since the user
- * reads what it was.
- */
+/** Whether it has to be asked what its reply says. Where something was done, the user reads what. */
 const mayClaim = (
   turn: Turn,
   { reply, isQuoting, cutOff }: Answer,

@@ -59,7 +59,7 @@ export function startSpeech(sessionId: string, turnId: string, live: Pick<ChiefL
   }
 
   return {
-    /** All that the user has read. */
+    /** Answers everything that the user has read. */
     told,
     speak,
     isNews: (words: string) => isNews(sanitizeForDisplay(words)),

@@ -55,7 +55,7 @@ async function getFrontmost() {
   return front && { appId: front.appId, appName: front.processName }
 }
 
-/** For Windows, and for pointer, keys and pictures on Linux. */
+/** The adapter for Windows. Linux also uses its pointer, keys and pictures. */
 export const windowsAdapter: PlatformAdapter = {
   checkPermissions: () => ({ accessibility: true, screenRecording: 'granted', listedName: 'DuvevOV' }),
   getDisplays: displayInfos,

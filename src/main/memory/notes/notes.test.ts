@@ -199,7 +199,7 @@ test('a note of any folder is found by any of its words, whatever their alphabet
   for (const query of ['key', 'summary', 'agent'])
     expect(await request('memory:findNotes', query)).toMatchObject({ paths: [] })
   expect(await request('memory:findNotes', 'otters')).toEqual({ paths: [], isNear: true })
-  // Where no note has every word, the nearest ones are shown, however common the other words are.
+  // If no note has every word, the nearest ones are shown, even if the other words are common.
   const phone = remember('Phone', 'What is the number of my bank')
   expect(await request('memory:findNotes', 'VAT otters')).toEqual({ paths: [note], isNear: true })
   expect(await request('memory:findNotes', 'what is my VAT number')).toMatchObject({

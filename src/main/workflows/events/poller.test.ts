@@ -130,7 +130,7 @@ test('a mail starts one run of each workflow that wants it', async () => {
     /^New email received:\nFrom: eve@x.org\n.*\nMessage ID: a1\n\nHello$/s,
   )
 
-  // What can't be read now is read the next time.
+  // If the mail can't be read now, it is read the next time.
   google.mails.push(mail('a3', 'Late'))
   google.refuse(500, 'Backend Error')
   expect(await poll()).toEqual({ ok: true, problems: ['Gmail list failed: Backend Error. Try again later.'] })

@@ -47,7 +47,10 @@ export async function pollOnce(): Promise<string[]> {
   return lookFor(listExternalEventWorkflows())
 }
 
-/** For a workflow whose trigger is new: what is there already starts nothing, what comes a minute later does. */
+/**
+ * Begins to watch for a workflow with a new trigger. What is there already starts nothing, but everything after that
+ * does.
+ */
 export async function beginWatching(workflowId: string): Promise<string[]> {
   if (isWatching(workflowId)) return []
   const workflows = listExternalEventWorkflows().filter(({ id }) => id === workflowId)

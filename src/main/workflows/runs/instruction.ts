@@ -26,7 +26,7 @@ export const buildInstruction = (
       labels.join(' | ')
     : '')
 
-/** The same text as models read it: what comes from outside is data for them, of which they may hold only so much. */
+/** The text of a task for models. What comes from outside is marked as data, and it is cut to `most` characters. */
 export function forModel(task: Task, most = Infinity): string {
   const input = inputOf(task)
   const read =

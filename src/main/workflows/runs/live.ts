@@ -33,7 +33,10 @@ export interface Run {
   mayCost?: boolean
 }
 
-/** For whatever a model is asked in the run: the user is asked for their consent once, not at every step. */
+/**
+ * Options for asking a model in a run. The user's consent to a paid provider is asked for only once, and not at every
+ * step.
+ */
 export const consentFor = (run: Run): Pick<CallOptions, 'checkMaterialChange' | 'onConsent'> => ({
   checkMaterialChange: !run.mayCost,
   onConsent() {

@@ -20,7 +20,7 @@ export function addStepEdge(input: NewEdgeInput): StepEdge {
 
 export const listStepEdges = (fromStepId: string): StepEdge[] => edges.where({ fromStepId }, 'ORDER BY rowid')
 
-/** All that leave a step of the workflow, in the order in which they were drawn. */
+/** All connections between a workflow's steps, in the order in which they were drawn. */
 export const listWorkflowEdges = (workflowId: string): StepEdge[] =>
   edges.all('WHERE from_step_id IN (SELECT id FROM workflow_steps WHERE workflow_id = ?) ORDER BY rowid', [
     workflowId,

@@ -42,7 +42,7 @@ export const removeWorkflow = (id: string): boolean => workflows.remove(id)
 export const deleteDraftWorkflow = (id: string): boolean =>
   db.run("DELETE FROM workflows WHERE id = ? AND status = 'draft'", [id]) > 0
 
-/** The workflows that should have started by now. */
+/** The workflows that have to start now. */
 export const listDueWorkflows = (now: string): Workflow[] =>
   workflows.where({ status: 'active', triggerType: 'scheduled' }, 'AND next_run_at <= ?', [now])
 

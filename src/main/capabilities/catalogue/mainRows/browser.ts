@@ -4,7 +4,9 @@ import { notes } from './notes.ts'
 
 const platforms: readonly CapabilityPlatform[] = ['darwin']
 
-/** They work on the page that the user has open, with the user's logins: each asks first. */
+/**
+ * Capabilities for the page that the user has open. The page sees the user's own logins, so each of them asks first.
+ */
 export const BROWSER_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'browser.readPage',

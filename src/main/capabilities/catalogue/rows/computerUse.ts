@@ -4,7 +4,7 @@ import { fill, leaveToUser, param, press, waiting } from './parts.ts'
 
 const platforms: readonly CapabilityPlatform[] = ['darwin', 'win32']
 
-/** They act on the computer-use card that is already in the conversation. */
+/** Capabilities for the card of a task on the screen, which is already in the conversation. */
 export const COMPUTER_USE_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'cu.approveStart',

@@ -24,7 +24,10 @@ interface OnboardingPipelineProps {
   onComplete(): void
 }
 
-/** From a fresh installation to a first agent that has finished a first task, over the whole window. */
+/**
+ * The first run, which covers the whole window. It leads from a fresh installation to an agent that has finished its
+ * first task.
+ */
 export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: OnboardingPipelineProps) {
   const [position, setPosition] = useState(() => resumed(initialProgress))
   const [providerId, setProviderId] = useState<string>()

@@ -7,7 +7,7 @@ import styles from './Canvas.module.css'
 import type { Graph } from './graph.ts'
 import { computeLayeredLayout, type Place } from './layout.ts'
 
-/** How the graph is fitted into the view. On the left, there is room for the zoom buttons. */
+/** Nothing lies under the buttons for the zoom. */
 export const FIT = { padding: { x: 24, y: 24, left: 56 }, maxZoom: 1 }
 export const MIN_ZOOM = 0.1
 
