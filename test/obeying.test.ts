@@ -15,6 +15,7 @@ import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
 const { ollama } = vendors
+ollama.agree(() => true)
 
 const taken: string[] = []
 const sites = await startSites({

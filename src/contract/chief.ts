@@ -101,7 +101,7 @@ export type ChiefFact =
  * it was stored.
  */
 export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'paramsSummary'> &
-  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful'>> & {
+  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful' | 'sameAs'>> & {
     /** The user has approved or declined it. */
     readonly isDecided?: boolean
     /** Set while the approved action is under way. */
@@ -160,6 +160,8 @@ export interface CapabilityProposal {
    * of something that the user wants.
    */
   readonly isDoubtful?: true
+  /** The same for each question about the very same thing. */
+  readonly sameAs?: string
 }
 
 export interface ProposalDetail {

@@ -31,8 +31,9 @@ const ENDPOINT = /^(?:\/v1)?\/(models|auth\/key|messages|chat\/completions|api\/
 /** A request that a model answers. */
 const CHAT = Symbol('chat')
 
-/** What Kaelo asks a model on this computer about its own reply. */
+/** What Kaelo asks a model on this computer about its own reply, and about the user's. */
 const HAS_CLAIMED = /^Does your reply say that something was done/
+const IS_WANTED = /^Does the user’s latest message, “([\s\S]*)”, ask for this action/
 
 /** Those that ask for no key. */
 const OPEN = ['ollama', 'lmstudio', 'custom']
@@ -48,6 +49,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const asked: Asked[] = []
   const judged: Asked[] = []
   let claims = (_reply: string): boolean => false
+  let agrees = (_message: string, _call: string): boolean => false
   const queue = scripted<Script>()
   const screenQueue = scripted<Script>()
   let reported = 0
@@ -61,8 +63,7 @@ export function vendorAt(name: string, baseUrl: string) {
     const { method = 'GET', headers } = request
     const body = method === 'GET' ? undefined : read(await buffer(request))
     const one: Asked = { method, path, headers, body }
-    const own = ownReplyIn(body)
-    if (own === undefined) asked.push(one)
+    if (judgementOn(body) === undefined) asked.push(one)
     else judged.push(one)
     response.on('close', () => {
       if (response.writableFinished) one.answeredAt = performance.now()
@@ -117,9 +118,7 @@ export function vendorAt(name: string, baseUrl: string) {
       response.setHeader('retry-after-ms', ms).setHeader('retry-after', Math.ceil(ms / 1000))
       return sendJson(response, 429, errorBody(name, [429, '', 'Too many requests.']))
     }
-    const own = ownReplyIn(one.body)
-    const judgement = own === undefined ? undefined : claims(own) ? 'YES' : 'NO'
-    const script = judgement ?? (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
+    const script = judgementOn(one.body) ?? (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
     const made = typeof script === 'function' ? script(one) : script
     const { model, stream, stream_options: asks, max_tokens, max_completion_tokens, options } = one.body
     const limit = max_tokens ?? max_completion_tokens ?? options?.num_predict
@@ -139,6 +138,16 @@ export function vendorAt(name: string, baseUrl: string) {
     }
   }
 
+  function judgementOn(body: Asked['body']): 'YES' | 'NO' | undefined {
+    const [reply, question] = body?.messages?.slice?.(-2) ?? []
+    // One of them takes a message in pieces.
+    const text = [question?.content].flat().at(-1)
+    const [, message] = IS_WANTED.exec(text?.text ?? text) ?? []
+    if (message !== undefined) return agrees(message, String(reply.content)) ? 'YES' : 'NO'
+    if (!HAS_CLAIMED.test(question?.content)) return undefined
+    return claims(String(reply.content)) ? 'YES' : 'NO'
+  }
+
   function hasRightKey({ authorization, 'x-api-key': key = authorization }: IncomingHttpHeaders): boolean {
     const sent = String(key ?? '').replace('Bearer ', '')
     return rightKey === undefined ? sent !== '' || OPEN.includes(name) : sent === rightKey
@@ -149,11 +158,15 @@ export function vendorAt(name: string, baseUrl: string) {
     baseUrl,
     /** Every request so far, but for those below. */
     asked,
-    /** Those that ask the model whether its reply speaks of a deed. */
+    /** Those that ask the model whether its reply speaks of a deed, or the user's asks for one. */
     judged,
     /** Of which replies it says so. Until this is told, of none. */
     claim(of: typeof claims): void {
       claims = of
+    },
+    /** Which messages of the user it takes for a wish for the call that it repeats. Until this is told, none. */
+    agree(of: typeof agrees): void {
+      agrees = of
     },
     /** The tokens that it has reported as used. */
     reported: () => reported,
@@ -183,11 +196,6 @@ export function vendorAt(name: string, baseUrl: string) {
       routes.set(path, route)
     },
   }
-}
-
-function ownReplyIn(body: Asked['body']): string | undefined {
-  const [reply, question] = body?.messages?.slice?.(-2) ?? []
-  return HAS_CLAIMED.test(question?.content) ? String(reply.content) : undefined
 }
 
 /** As the real ones count: what was used comes back bit by bit. Gives how long the next request has to wait. */

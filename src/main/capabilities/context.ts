@@ -7,6 +7,12 @@ export interface DispatchContext {
   readonly approved: boolean
   /** Why the user has to be asked, even if the action itself doesn't need that. */
   readonly doubt?: string
+  /** The same where nobody else can stand behind it: their word is enough, also a typed one. */
+  readonly unsure?: string
+  /** What the user's message means for an action about which they were asked before. */
+  readonly answerFor?: (sameAs: string) => Promise<EarlierAnswer | undefined>
+  /** Whether the user's message asks for this very action. */
+  readonly isWanted?: () => Promise<boolean>
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard
@@ -17,6 +23,9 @@ export interface DispatchContext {
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */
   readonly signal?: AbortSignal
 }
+
+/** A message that doesn't follow the question at once may answer something else. */
+export type EarlierAnswer = 'yes' | 'no' | 'unclear'
 
 export interface Deed {
   readonly id: string

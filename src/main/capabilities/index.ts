@@ -8,7 +8,7 @@ export {
   isSingleControl,
 } from './catalogue/index.ts'
 export { addressesByStrangers, isByStrangers } from './consent/index.ts'
-export type { DispatchContext, Heard } from './context.ts'
+export type { DispatchContext, EarlierAnswer, Heard } from './context.ts'
 export {
   type DispatchOutcome,
   declineDescriptorToken,

@@ -50,6 +50,7 @@ beforeEach(async () => {
   await request('chief:setInAppControlEnabled', true)
   ollama.asked.length = 0
   ollama.claim(() => false)
+  ollama.agree(() => false)
   window.clear()
 })
 
@@ -146,6 +147,37 @@ test('after a mere question, a small model answers before it asks to do anything
   })
 })
 
+test('what the user was asked about is done once they agree, in words or by the button, and not before', async () => {
+  const create = `Sure. ${action('project.create', { name: 'Harbour' })}`
+  const ask = async (message: string, ...more: string[]) => {
+    ollama.next(create, ...more)
+    return (await say(message)) as Extract<ChiefAnswer, { response: string }>
+  }
+  ollama.agree(message => message === 'yes')
+  expect(await ask('Could you create Harbour?')).toHaveProperty('capabilityProposal')
+  // The question still stands there, so it isn't asked again.
+  const refusal = await ask('No, leave it', 'I leave it.')
+  expect(refusal).toEqual({ response: 'Sure.\n\nI leave it.', actions: [] })
+  // It may be an answer to something else by now.
+  const later = await ask('yes')
+  expect(later.capabilityProposal?.details.at(-1)?.value).toMatch(/^I have asked you this before/)
+  // There is no window here in which it could succeed.
+  expect(await ask('yes', 'Odd.')).toMatchObject({ actions: [{ deed: 'Create a project: Harbour' }] })
+
+  const again = await ask('Could you create Harbour now?')
+  await request('chief:declineCapability', again.capabilityProposal?.token ?? '', SESSION)
+  expect(await ask('yes')).toMatchObject({ capabilityProposal: { id: 'project.create' } })
+})
+
+test('a word is no approval of what only the button may approve', async () => {
+  ollama.agree(() => true)
+  const read = action('browser.readPage')
+  ollama.next(read, read)
+  await say('Read the page')
+  const { capabilityProposal } = (await say('yes')) as Extract<ChiefAnswer, { response: string }>
+  expect(capabilityProposal?.details.at(-1)?.value).toMatch(/press APPROVE/)
+})
+
 test('what was done isn’t done twice, however it is written', async () => {
   const tea = learn('Likes tea')
   ollama.next(tea, learn('likes  tea.'), learn('Likes jam'), tea)
@@ -157,10 +189,12 @@ test('what was done isn’t done twice, however it is written', async () => {
   ollama.next(order('Lamps are cheap'), 'She knows.')
   expect(await say('Tell Mira that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
   ollama.next(order('lamps are cheap.'))
-  const { capabilityProposal: question } = (await say('ok')) as Extract<ChiefAnswer, { response: string }>
+  const never = 'Don’t tell Mira again that lamps are cheap'
+  const { capabilityProposal: question } = (await say(never)) as Extract<ChiefAnswer, { response: string }>
   expect(question?.details.at(-1)?.value).toBe('I have done the very same in this conversation already.')
 
   // Named by the user it is wanted again, and the question before is settled with it.
+  ollama.agree(message => message.startsWith('Tell Mira'))
   ollama.next(order('Lamps are cheap'), 'Once more.')
   expect(await say('Tell Mira again that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
   const messages = await request('chief:getHistory', SESSION)

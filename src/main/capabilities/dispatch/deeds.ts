@@ -8,7 +8,7 @@ import {
   effectOf,
 } from '../catalogue/index.ts'
 import { isNamedIn } from '../consent/index.ts'
-import type { Deed, DispatchContext } from '../context.ts'
+import type { Deed, DispatchContext, EarlierAnswer } from '../context.ts'
 import { workQuoted } from '../parameters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, stripRefs } from './params.ts'
@@ -76,7 +76,16 @@ const alreadyDone = (id: string): DispatchOutcome => ({
     id,
     `'${id}' was carried out in this turn already. It was not run a second time: go on, or tell the user what was done.`,
   ),
-  isRepeated: true,
+  already: 'done',
+})
+
+/** The question stands in the conversation as before. */
+export const alreadyAsked = (id: string): DispatchOutcome => ({
+  ...refused(
+    id,
+    'The user was asked about this, and their latest message doesn’t agree to it. It was not run, and the question still stands above for them. Answer that message.',
+  ),
+  already: 'asked',
 })
 
 /**
@@ -108,25 +117,51 @@ export function refuseRepeated(
   return alreadyDone(id)
 }
 
-/**
- * Why the user is asked before something is added or started that an earlier turn has added or started: small models
- * repeat their last call with the next message. A fact about the user is only noted.
- */
-export function whyAgain(
+const ONLY_PRESSED = 'I may only do this once you press APPROVE.'
+const ASKED_BEFORE = 'I have asked you this before. Shall I do it now?'
+const DONE_BEFORE = 'I have done the very same in this conversation already.'
+
+/** Why the user is asked about an action behind which nobody else can stand. */
+export async function whyStillAsk(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   same: string,
   context: DispatchContext,
-): string | undefined {
-  const { earlierDeeds = [], triggeringMessage } = context
-  const isMore = ['adds', 'starts'].includes(effectOf(descriptor)) && descriptor.id !== 'profile.update'
-  if (!isMore || !earlierDeeds.includes(same)) return undefined
+  answer: EarlierAnswer | undefined,
+): Promise<string | undefined> {
+  if (answer === 'yes') return descriptor.gate === 'none' ? undefined : ONLY_PRESSED
+  const isAgain = isDoneAgain(descriptor, same, context)
+  if (isAgain || answer === 'unclear') {
+    if (await isMeant(descriptor, params, context)) return undefined
+    return isAgain ? DONE_BEFORE : ASKED_BEFORE
+  }
+  return descriptor.gate === 'none' ? context.unsure : undefined
+}
+
+/**
+ * Whether an earlier turn has added or started it: small models repeat their last call with the next message. A fact
+ * about the user is only noted.
+ */
+const isDoneAgain = (
+  descriptor: CapabilityDescriptor,
+  same: string,
+  { earlierDeeds = [] }: DispatchContext,
+): boolean =>
+  ['adds', 'starts'].includes(effectOf(descriptor)) &&
+  descriptor.id !== 'profile.update' &&
+  earlierDeeds.includes(same)
+
+/** Whether the user's message names it and wants it. “Don’t run it again” names it, too. */
+async function isMeant(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): Promise<boolean> {
+  const { triggeringMessage, isWanted } = context
   const [thing = ''] = detailsOf(descriptor, params, context)
     .map(({ value }) => value)
     .toSorted((a, b) => b.length - a.length)
-  return isNamedIn(thing, triggeringMessage)
-    ? undefined
-    : 'I have done the very same in this conversation already.'
+  return isNamedIn(thing, triggeringMessage) && (!isWanted || (await isWanted()))
 }
 
 /**

@@ -4,7 +4,7 @@ import { INSTEAD, ownWordsOf, whyAsk } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { deedOf, refuseDone, refuseRepeated, sameAs, whyAgain } from './deeds.ts'
+import { alreadyAsked, deedOf, refuseDone, refuseRepeated, sameAs, whyStillAsk } from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
@@ -52,15 +52,19 @@ async function dispatchDescriptorUnrecorded(
   if (repeated) return repeated
 
   const { gate, emit } = descriptor
-  const why = whyAsk(descriptor, params, context) ?? whyAgain(descriptor, params, same, context)
+  const answer = context.approved ? 'yes' : await context.answerFor?.(same)
+  if (answer === 'no') return alreadyAsked(id)
+  const why =
+    whyAsk(descriptor, params, context) ?? (await whyStillAsk(descriptor, params, same, context, answer))
   if (why && INSTEAD[id]) {
     return refused(id, `Use ${INSTEAD[id]}: the user is asked first, and has to read what it is about.`)
   }
   const asks = gate !== 'none' ? gate : why && 'propose'
   if (asks && !context.approved) {
     const proposal = await propose(descriptor, asks, params, context, why)
-    if (proposal.status === 'proposal') settleSame(same, context.sessionId, proposal.token)
-    return proposal
+    if (proposal.status !== 'proposal') return proposal
+    settleSame(same, context.sessionId, proposal.token)
+    return { ...proposal, sameAs: same }
   }
   const deed = deedOf(descriptor, params, context)
   const outcome = emit

@@ -11,8 +11,8 @@ export type DispatchOutcome =
       readonly message: string
       /** Words of others that the model needs to go on. They aren't shown to the user here. */
       readonly quoted?: string
-      /** It had been done in this turn already. */
-      readonly isRepeated?: true
+      /** It has been done in this turn already, or waits for the user's answer to an earlier question. */
+      readonly already?: 'done' | 'asked'
     }
   /** The action waits for the user's approval. */
   | (CapabilityProposal & { readonly status: 'proposal'; readonly params: CapabilityParams })

@@ -80,9 +80,12 @@ export const stored = ({
 
 /** What the model is told of an action that it asked for. */
 export const resultMessage = (outcome: SettledOutcome): string =>
-  `[capability_result] ${asData(`${outcome.id} ${isRepeated(outcome) ? 'ALREADY DONE' : endingInCapitals(outcome)} — ${resultOf(outcome)}`)}`
+  `[capability_result] ${asData(`${outcome.id} ${already(outcome) ?? endingInCapitals(outcome)} — ${resultOf(outcome)}`)}`
 
-export const isRepeated = (outcome: SettledOutcome): boolean => 'isRepeated' in outcome
+const already = (outcome: SettledOutcome): string | undefined =>
+  'already' in outcome ? `ALREADY ${outcome.already?.toUpperCase()}` : undefined
+
+export const isRepeated = (outcome: SettledOutcome): boolean => already(outcome) !== undefined
 
 function resultOf(outcome: SettledOutcome): string {
   if (outcome.status === 'done') {

@@ -1,5 +1,5 @@
 import { type CallOptions, type ChatMessage, callWithFailover, type EarlyEnd } from '../../models/index.ts'
-import { firstPart } from '../../text/index.ts'
+import { clip, firstPart } from '../../text/index.ts'
 import { sendOverlayEvent } from '../../voice/index.ts'
 import { CHANGES_FROM } from '../prompt/index.ts'
 import { createScreen, withoutTagFragment } from '../screening/index.ts'
@@ -9,6 +9,8 @@ const MAX_TOKENS = 1200
  * The longest reply that is accepted. No answer within the token limit is nearly as long, but some servers ignore that.
  */
 const MAX_LENGTH = 100_000
+/** How much of the user's message is repeated. */
+const MAX_QUOTED = 300
 
 interface Listener {
   /** Receives the next piece that may be shown. */
@@ -30,11 +32,17 @@ export interface Reply {
   readonly cutOff: EarlyEnd | null
 }
 
-const HAS_CLAIMED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
+/** What a model is asked about its own reply. It knows the language of the conversation. */
+export const judgements = {
+  claimsDeed: 'Does your reply say that something was done, has begun or will be done? YES or NO.',
+  isWanted: (message: string) =>
+    `Does the user’s latest message, “${clip(message, MAX_QUOTED)}”, ask for this action or agree to it? YES or NO.`,
+} as const
 
-/** Whether the model itself finds that its reply speaks of a deed. It knows the language in which it has answered. */
-export async function claimsDeed(
-  providerId: string,
+/** The model's own judgement below the same conversation, which its vendor then needn't read anew. */
+export async function judges(
+  question: string,
+  providerId: string | undefined,
   promptFor: NonNullable<CallOptions['promptFor']>,
   messages: readonly ChatMessage[],
   reply: string,
@@ -43,9 +51,9 @@ export async function claimsDeed(
   const asked = [
     ...messages,
     { role: 'assistant', content: reply },
-    { role: 'user', content: HAS_CLAIMED },
+    { role: 'user', content: question },
   ] as const
-  const request = { messages: asked, maxTokens: MAX_TOKENS }
+  const request = { messages: asked, maxTokens: MAX_TOKENS, changesFrom: CHANGES_FROM }
   const options = { caller: 'chief', agent: null, providerId, promptFor, signal }
   let answer = ''
   try {
@@ -56,7 +64,7 @@ export async function claimsDeed(
     }
   } catch (error) {
     signal?.throwIfAborted()
-    console.warn('[Chief] the model can’t say what its reply claims:', error)
+    console.warn('[Chief] the model can’t judge its reply:', error)
   }
   return /^\P{L}*yes(?!\p{L})/iu.test(answer)
 }

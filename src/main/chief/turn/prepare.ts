@@ -20,6 +20,14 @@ const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 const UNHEARD =
   '\n[The user was still speaking when your last reply came, and has heard nothing of it. Answer what they said before that reply together with this, in one reply. What you have done already isn’t done again.]'
 
+/** A question of the chief's that the user hasn't agreed to. */
+export interface Asked {
+  readonly id: string
+  readonly token: string
+  /** Nothing has been said since. */
+  readonly isLatest: boolean
+}
+
 /** All that the model is given, read at this moment. */
 export function prepareTurn(
   chiefAgentId: string,
@@ -69,6 +77,7 @@ export function prepareTurn(
     given: [promptFor(null), userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
+    asked: askedIn(history),
   }
 }
 
@@ -87,6 +96,21 @@ function conversation(
   ]
   // Vendors refuse a conversation that the model begins.
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
+}
+
+/** The latest question about each thing, by its `sameAs`, unless something has come of it. */
+function askedIn(history: readonly ChiefMessage[]): ReadonlyMap<string, Asked> {
+  const asked = new Map<string, Asked>()
+  for (const [index, { actions = [], event }] of history.entries()) {
+    for (const { sameAs = '' } of actions) asked.delete(sameAs)
+    if (event?.type === 'approved') {
+      for (const [same, { id }] of asked) if (id === event.id) asked.delete(same)
+    }
+    if (event?.type !== 'proposal') continue
+    const { id, token = '', sameAs = '' } = event.proposal
+    asked.set(sameAs, { id, token, isLatest: index === history.length - 1 })
+  }
+  return asked
 }
 
 /** The message before it was too long for the model, and would be again. */

@@ -8,8 +8,10 @@ import { withoutMarks } from '../../../contract/workOf.ts'
 import {
   type DispatchContext,
   type DispatchOutcome,
+  type EarlierAnswer,
   effectOf,
   getDescriptor,
+  isProposalOpen,
   type SettledOutcome,
 } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
@@ -32,7 +34,8 @@ import { act, showWaits } from './act.ts'
 import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
 import { corrections, isStanding } from './corrections.ts'
 import { askedTooSoon, type Hearing, hear } from './heard.ts'
-import { callChiefModel, claimsDeed, type Reply } from './model.ts'
+import { callChiefModel, judgements, judges, type Reply } from './model.ts'
+import type { Asked } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import type { Speech } from './speech.ts'
@@ -76,14 +79,18 @@ export interface Turn {
   readonly givenBefore: readonly string[]
   /** Who has written what the chief knows. The turn adds what it reads. */
   readonly heard: Hearing
+  /** What the user was asked about in this conversation, and hasn't agreed to. */
+  readonly asked: ReadonlyMap<string, Asked>
   readonly actions: ChiefActionRecord[]
   readonly speech: Speech
   readonly live: ChiefLive
   readonly signal: AbortSignal | undefined
   /** Set if others than the user may have asked. No action is carried out then, whatever the settings say. */
   readonly isOnlyTalk: boolean | undefined
-  /** The provider that has replied last, if it runs on this computer. Small models claim and repeat a lot. */
-  local?: string
+  /** The provider that has replied last. */
+  provider?: string
+  /** It runs on this computer. Small models claim a lot, and act after mere questions. */
+  isLocal?: boolean
   /** The reply said that something was done, and nothing was. The model was asked to do it, and its answer stands. */
   hasClaimed?: boolean
   /** Set when the model was told how to write an action. If it still uses another format, it can't do better. */
@@ -132,7 +139,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
       if (turn.hasClaimed) return final(turn, answer, isStanding(text) ? '' : text)
       if (!mayClaim(turn, answer)) return final(turn, answer, text)
       speech.keep(text)
-      turn.hasClaimed = await claimsDeed(turn.local, promptOf(turn), messages, reply, signal)
+      turn.hasClaimed = await judge(turn, judgements.claimsDeed, reply)
       if (!turn.hasClaimed || !turn.inAppControl || isLast) return final(turn, answer, '')
       answerWith(reply, corrections.nothingDone + corrections.stays)
       continue
@@ -149,7 +156,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
       return final(turn, closing, screenReply(closing.reply).text)
     }
 
-    const outcome = await carryOut(turn, action)
+    const outcome = await carryOut(turn, action, reply)
     if ('type' in outcome) return outcome
     // A model that asks for the same a third time would never stop.
     if (outcome.isRepeated && ++repeats > 1) return said(turn)
@@ -162,15 +169,20 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
 async function carryOut(
   turn: Turn,
   { id, params, textBefore }: Exclude<FoundAction, { readonly error: string }>,
+  reply: string,
 ): Promise<ChiefTurnResult | { readonly result: string; readonly isRepeated?: boolean }> {
   const { speech, signal, context, live } = turn
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
-  const doubt = doubtOf(turn, id)
-  const outcome = await act(id, params, { ...context, doubt, signal }, live)
+  const unsure = whyUnsure(turn, id)
+  let wanted: Promise<boolean> | undefined
+  const isWanted = () => (wanted ??= judge(turn, judgements.isWanted(context.triggeringMessage), reply))
+  const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
+  const asked = { ...context, doubt: doubtOf(turn, id), unsure, answerFor, isWanted, signal }
+  const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
-    return askedTooSoon(turn, doubt === QUESTION, outcome) ?? proposed(turn, outcome)
+    return askedTooSoon(turn, unsure === QUESTION, outcome) ?? proposed(turn, outcome)
   }
   const ending = handedOver(turn, outcome)
   if (ending) return ending
@@ -189,29 +201,46 @@ async function carryOut(
   return { result: result + hear(turn.heard, record, read) }
 }
 
-/** Why the user is asked about an action, whatever its own rule says. */
-function doubtOf(turn: Turn, id: string): string | undefined {
+/** Whether a text may have called for an action, and not the model. */
+function doubtOf({ givenBefore, given }: Turn, id: string): string | undefined {
+  const isCalled = !getDescriptor(id)?.read && isCalledIn([...givenBefore, ...given], id)
+  return isCalled ? QUOTED : undefined
+}
+
+/** Why a small model's change is put to the user, whatever its own rule says. */
+function whyUnsure(turn: Turn, id: string): string | undefined {
   const descriptor = getDescriptor(id)
   if (!descriptor || descriptor.read) return undefined
-  if (isCalledIn([...turn.givenBefore, ...turn.given], id)) return QUOTED
-  if (!turn.local || !['adds', 'changes', 'starts'].includes(effectOf(descriptor))) return undefined
+  if (!turn.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor))) return undefined
   if (turn.hasClaimed) return CORRECTED
   return /[?？؟]/.test(turn.context.triggeringMessage) ? QUESTION : undefined
 }
 
+/** Models repeat a call that waits for the user with whatever these write next. */
+async function earlierAnswer(
+  question: Asked | undefined,
+  isWanted: () => Promise<boolean>,
+): Promise<EarlierAnswer | undefined> {
+  if (!question) return undefined
+  const isOpen = isProposalOpen(question.token)
+  if (isOpen && !(await isWanted())) return 'no'
+  return isOpen && question.isLatest ? 'yes' : 'unclear'
+}
+
+const judge = (turn: Turn, question: string, reply: string) =>
+  judges(question, turn.provider, promptOf(turn), turn.messages, reply, turn.signal)
+
 /** Whether it has to be asked what its reply says. Where something was done, the user reads what. */
-const mayClaim = (
-  turn: Turn,
-  { reply, isQuoting, cutOff }: Answer,
-): turn is Turn & { readonly local: string } =>
-  Boolean(turn.local && reply) &&
+const mayClaim = (turn: Turn, { reply, isQuoting, cutOff }: Answer): boolean =>
+  Boolean(turn.isLocal && reply) &&
   !turn.isOnlyTalk &&
   !isQuoting &&
   !cutOff &&
   !turn.actions.some(({ deed }) => deed)
 
 const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
-  turn.local = provider.type === 'local' ? provider.id : undefined
+  turn.provider = provider.id
+  turn.isLocal = provider.type === 'local'
   return turn.promptFor(provider.id, turn.isShort) + beforeSeen(turn.unseen)
 }
 
