@@ -213,14 +213,20 @@ test('what has failed was not done, and can be asked for again', async () => {
 })
 
 test('a model that can’t write actions as it should still gets them done, and one that only fails ends soon', async () => {
-  const own = '<|python_tag|>{"name":"profile.update","parameters":{"fact":"Likes plums"}}'
-  ollama.next(own, own, own, own)
-  expect(await say('Note that I like plums')).toMatchObject({
-    response: 'This is what came of it:',
-    actions: [{ deed: `${LEARN}: Likes plums` }],
-  })
+  const bare = '{"name":"profile.update","parameters":{"fact":"Likes plums"}}'
+  for (const [fruit, call] of [
+    ['plums', `<|python_tag|>${bare}`],
+    ['figs', `<tool_call>${bare.replace('plums', 'figs')}</tool_call>`],
+    ['pears', bare.replace('plums', 'pears').replace('name', 'action')],
+  ] as const) {
+    ollama.next(call, call, call, call)
+    expect(await say(`Note that I like ${fruit}`)).toMatchObject({
+      response: 'This is what came of it:',
+      actions: [{ deed: `${LEARN}: Likes ${fruit}` }],
+    })
+  }
   // Shown as an example, it is none.
-  const example = `It looks so:\n\n\`\`\`json\n${own.slice(16)}\n\`\`\``
+  const example = `It looks so:\n\n\`\`\`json\n${bare}\n\`\`\``
   ollama.next(example)
   expect(await say('Write an example of such a call')).toMatchObject({ response: example, actions: [] })
   ollama.next(...Array(5).fill(action('project.make')))

@@ -33,12 +33,12 @@ const ANY_ACTION_TAG = new RegExp(`</?${ACTION_TAG}${NAME_END}`, 'i')
 /** Calls without the right tags. Small models forget these or use a format of their own, and the user would read it. */
 const OWN_SIGNS = /<\|python_tag\|>|\[TOOL_CALLS\]/
 const BARE_ACTION = new RegExp(
-  `${OWN_SIGNS.source}|^[ \\t]*(?:\\[\\s*)?\\{\\s*(?:"type"\\s*:\\s*"function"\\s*,\\s*)?"(?:id|name)"\\s*:\\s*"(?:[a-z]+\\.[\\w.-]+|computer_use_task|search_skills)"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:`,
+  `${OWN_SIGNS.source}|(?<=^|>)[ \\t]*(?:\\[\\s*)?\\{\\s*(?:"type"\\s*:\\s*"function"\\s*,\\s*)?"\\w+"\\s*:\\s*"(?:[a-z]+\\.[\\w.-]+|computer_use_task|search_skills)"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:`,
   'im',
 )
-/** What may become one: a sign, or a line with the first two fields of a record. */
+/** What may become one: a sign, or the first two fields of a record that begins a line or follows a tag. */
 const BARE_BEGINNING =
-  /(?:<\|\w*\|?|\[[A-Z_]{0,10}|(?<=^|\n)[ \t]*(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"\w{0,4}(?:"\s*(?::\s*(?:"[\w.-]{0,60}(?:"\s*(?:,\s*(?:"\w{0,10}"?\s*)?)?)?)?)?)?)?)$/
+  /(?:<\|\w*\|?|\[[A-Z_]{0,10}|(?<=^|\n|>)[ \t]*(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"\w{0,20}(?:"\s*(?::\s*(?:"[\w.-]{0,60}(?:"\s*(?:,\s*(?:"\w{0,10}"?\s*)?)?)?)?)?)?)?)$/
 
 /** Where a text ends in something that may become a call without tags. If it doesn't, the text's length. */
 export function bareBeginning(text: string): number {
@@ -83,9 +83,9 @@ export function withBareAsBlock(reply: string): string {
   const end = start < 0 || from < 0 ? 0 : endOfRecord(reply.slice(from))
   if (end === 0) return reply
   try {
-    const { id, name, params, parameters, ...record } = JSON.parse(reply.slice(from, from + end))
-    const given = params ?? parameters ?? record.arguments
-    const call = { id: id ?? name, params: typeof given === 'string' ? JSON.parse(given) : given }
+    const fields = Object.values<unknown>(JSON.parse(reply.slice(from, from + end)))
+    const [id, given] = fields.filter(value => value !== 'function')
+    const call = { id, params: typeof given === 'string' ? JSON.parse(given) : given }
     return `${reply.slice(0, start)}${OPENING}${JSON.stringify(call)}${CLOSING}`
   } catch {
     return reply
