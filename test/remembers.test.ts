@@ -54,6 +54,13 @@ story(
         operator: (await auth.getUser())?.username,
       }
     }, made)
-    expect(found).toEqual({ ...made, hasKey: true, operator: OPERATOR.username })
+    // A task that was still waiting is told to be interrupted.
+    const task = {
+      ...made.task,
+      status: 'error',
+      error: expect.any(String),
+      completedAt: expect.any(String),
+    }
+    expect(found).toEqual({ ...made, task, hasKey: true, operator: OPERATOR.username })
   },
 )
