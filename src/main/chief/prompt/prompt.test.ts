@@ -19,7 +19,17 @@ vi.mock(import('../../computerUse/index.ts'), async original => ({
 
 const workspaceId = DEFAULT_WS_ID
 const prompt = (inAppControl = true) =>
-  buildChiefSystemPrompt('Kaelo', 'warm', '', getAwarenessFeed(workspaceId), '', inAppControl)
+  buildChiefSystemPrompt({
+    agentName: 'Kaelo',
+    personality: 'warm',
+    globalMemory: '',
+    awareness: getAwarenessFeed(workspaceId),
+    userProfile: '',
+    inAppControl,
+    ownMemory: '',
+    isShort: false,
+    mayTell: () => true,
+  })
 
 /** Everything between two headings. */
 const part = (text: string, heading: string) => text.split(`${heading}\n`)[1]?.split('\n#')[0]?.trim()

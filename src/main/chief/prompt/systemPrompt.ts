@@ -15,24 +15,41 @@ import {
   toneOf,
 } from './instructions.ts'
 
+/** What the chief's prompt tells besides what holds for every chief and what the workspace says by itself. */
+export interface PromptParts {
+  readonly agentName: string
+  readonly personality: string
+  /** The summary of all agents' recent work. */
+  readonly globalMemory: string
+  readonly awareness: AwarenessFeed
+  /** What the chief has noted about its user. */
+  readonly userProfile: string
+  readonly inAppControl: boolean
+  /** The chief's own file of what it has done. */
+  readonly ownMemory: string
+  /** For models that can't hold it all. */
+  readonly isShort: boolean
+  /** Whether the provider may read of an agent's work. */
+  readonly mayTell: (agentId: string) => boolean
+}
+
 /**
  * Who the chief is and what it can do, then what is true in the workspace at this moment. What changes most often comes
- * last: a server on this computer reads anew whatever follows the first letter that differs. `isShort` is for models that
- * can't hold it all, and `mayTell` says of whose work the provider may read.
+ * last: a server on this computer reads anew whatever follows the first letter that differs.
  */
-export const buildChiefSystemPrompt = (
-  chiefName: string,
-  personality: string,
-  memoryOfAll: string,
-  awareness: AwarenessFeed,
-  userProfile: string,
-  inAppControl = true,
-  ownMemory = '',
-  isShort = false,
-  mayTell: (agentId: string) => boolean = () => true,
-): string =>
+export const buildChiefSystemPrompt = ({
+  agentName,
+  personality,
+  globalMemory: memoryOfAll,
+  awareness,
+  userProfile,
+  inAppControl,
+  ownMemory,
+  isShort,
+  mayTell,
+}: PromptParts): string =>
   [
-    `You are ${chiefName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
+    `You are ${agentName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
     '',
     toneOf(personality),
     LANGUAGE,

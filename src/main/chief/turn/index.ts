@@ -11,6 +11,7 @@ import { prepareTurn } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { runRounds, type Turn, undoneIn } from './rounds.ts'
 import { startSpeech } from './speech.ts'
+import { BEGUN } from './state.ts'
 
 export { recordOfApproved, stored } from './actionRecord.ts'
 export { HISTORY } from './prepare.ts'
@@ -40,11 +41,16 @@ export async function chiefChatFull(
   setOverlayState('thinking')
   let turn: Turn
   try {
-    const prepared = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk, isUnheard)
+    const { messages, ...prepared } = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk, isUnheard)
     turn = {
       ...prepared,
-      // The user's message is stored already.
-      unseen: countChiefMessages(sessionId) - 1 - history.length,
+      conversation: {
+        messages,
+        earlier: messages.length - 1,
+        // The user's message is stored already.
+        unseen: countChiefMessages(sessionId) - 1 - history.length,
+      },
+      state: BEGUN,
       context: {
         workspaceId: DEFAULT_WS_ID,
         chiefAgentId,

@@ -54,17 +54,17 @@ export function prepareTurn(
     const mayTell = (agentId: string) => !hidden.includes(agentId)
     const prompt =
       prompts.get(key) ??
-      buildChiefSystemPrompt(
+      buildChiefSystemPrompt({
         agentName,
         personality,
-        orElse(() => globalMemoryFor(mayTell), ''),
+        globalMemory: orElse(() => globalMemoryFor(mayTell), ''),
         awareness,
-        userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
+        userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
         inAppControl,
         ownMemory,
         isShort,
         mayTell,
-      )
+      })
     prompts.set(key, prompt)
     return prompt
   }
@@ -73,7 +73,6 @@ export function prepareTurn(
     promptFor,
     inAppControl,
     messages,
-    earlier: messages.length - 1,
     given: [promptFor(null), userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),

@@ -19,28 +19,25 @@ import type { ChatMessage, ModelRequest, ProviderAdapter } from '../../models/in
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { beforeSeen, describeAction } from '../prompt/index.ts'
 import {
-  beforeCalls,
   type FoundAction,
   findAction,
   findBareAction,
   isCalledIn,
   screenReply,
-  type Unquoted,
   unquoted,
   withBareAsBlock,
   withClosingTags,
 } from '../screening/index.ts'
 import { act, showWaits } from './act.ts'
 import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
-import { corrections, isStanding } from './corrections.ts'
+import { corrections } from './corrections.ts'
 import { askedTooSoon, type Hearing, hear } from './heard.ts'
-import { callChiefModel, judgements, judges, type Reply } from './model.ts'
+import { callChiefModel, judgements, judges } from './model.ts'
 import type { Asked } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import type { Speech } from './speech.ts'
-
-const MAX_ACTIONS_PER_TURN = 4
+import { type Answer, isOver, type Step, stepAfter, type TurnState } from './state.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
 const CONTROL_OFF = 'Nothing was done: in-app control is off. You can turn it on in Settings → Governance.'
@@ -56,20 +53,23 @@ const RESULTS = 'This is what came of it:'
 const NOTHING_WORKED = 'That did not work. Please ask me again in other words.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
 
-type Answer = Reply & Unquoted
-
-export interface Turn {
-  /** The prompt for a provider. It leaves out the work of agents that may not use that provider. */
-  readonly promptFor: (providerId: string, isShort?: boolean) => string
+/** What the model is given of a conversation. `shorten` leaves out parts of it. */
+export interface Conversation {
+  readonly messages: ChatMessage[]
+  /** How many of the messages are from before this turn. */
+  earlier: number
   /** How many earlier messages of the conversation the model isn't given. */
   unseen: number
   /** Set if the model can't hold the whole prompt. */
   isShort?: boolean
+}
+
+export interface Turn {
+  /** The prompt for a provider. It leaves out the work of agents that may not use that provider. */
+  readonly promptFor: (providerId: string, isShort?: boolean) => string
+  readonly conversation: Conversation
   readonly inAppControl: boolean
   readonly context: DispatchContext
-  readonly messages: ChatMessage[]
-  /** How many of the messages are from before this turn. */
-  earlier: number
   /**
    * The user's message, and everything that the model has read in this turn. If an action is repeated from here, it
    * isn't the model's own.
@@ -87,82 +87,65 @@ export interface Turn {
   readonly signal: AbortSignal | undefined
   /** Set if others than the user may have asked. No action is carried out then, whatever the settings say. */
   readonly isOnlyTalk: boolean | undefined
-  /** The provider that has replied last. */
-  provider?: string
-  /** It runs on this computer. Small models claim a lot, and act after mere questions. */
-  isLocal?: boolean
-  /** The reply said that something was done, and nothing was. The model was asked to do it, and its answer stands. */
-  hasClaimed?: boolean
-  /** Set when the model was told how to write an action. If it still uses another format, it can't do better. */
-  isToldHow?: boolean
-  /**
-   * Set if another provider has taken over, with the user's consent if that was needed. It stays for the whole turn.
-   */
-  hasSwitched?: boolean
+  state: TurnState
+}
+
+const change = (turn: Turn, changes: Partial<TurnState>): void => {
+  turn.state = { ...turn.state, ...changes }
 }
 
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
 export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
-  const { messages, speech, signal } = turn
-  let repeats = 0
-
-  const answerWith = (reply: string, content: string) =>
-    messages.push({ role: 'assistant', content: reply }, { role: 'user', content })
-  const correct = (reply: string, words: string, correction: string) => {
-    speech.keep(words)
-    answerWith(reply, speech.told() ? correction + corrections.stays : correction)
-  }
-
-  for (let round = 0; round <= MAX_ACTIONS_PER_TURN; round++) {
-    const isLast = round === MAX_ACTIONS_PER_TURN
-    const answer: Answer | null = await ask(turn).catch(error => {
-      if (!turn.hasClaimed || signal?.aborted) throw error
+  while (!isOver(turn.state)) {
+    const answer = await ask(turn).catch(error => {
+      if (!turn.state.hasClaimed || turn.signal?.aborted) throw error
       console.warn('[Chief] the answer stands uncorrected:', error)
       return null
     })
     if (!answer) return said(turn)
+    const [state, step] = stepAfter(turn.state, answer, turn.inAppControl, mayClaim(turn))
+    turn.state = state
+    const result = await take(step, turn, answer)
+    if (result) return result
+  }
+  return said(turn, 'I hit an internal loop limit — please try again.')
+}
 
-    const { reply, isQuoting } = answer
-    const bare = isQuoting ? null : findBareAction(reply)
-    const action = turn.inAppControl ? (findAction(reply) ?? bare) : null
-    if (!action) {
-      const { text, stripped } = screenReply(reply)
-      const [invented] = isQuoting ? [] : stripped
-      if (invented !== undefined) {
-        const outcome = isLast ? 'stripped' : 'correcting'
-        console.warn(`[Chief] fabricated tool block(s) [${stripped.join(', ')}]: ${outcome}`)
-      }
-      if (invented !== undefined && !isLast) {
-        correct(reply, beforeCalls(reply), corrections.inventedTool(invented))
-        continue
-      }
-      if (turn.hasClaimed) return final(turn, answer, isStanding(text) ? '' : text)
-      if (!mayClaim(turn, answer)) return final(turn, answer, text)
-      speech.keep(text)
-      turn.hasClaimed = await judge(turn, judgements.claimsDeed, reply)
-      if (!turn.hasClaimed || !turn.inAppControl || isLast) return final(turn, answer, '')
-      answerWith(reply, corrections.nothingDone + corrections.stays)
-      continue
-    }
-    if ('error' in action) {
-      turn.isToldHow ||= action === bare
-      correct(reply, beforeCalls(reply), corrections.badBlock(action.error))
-      continue
-    }
-    if (isLast) {
-      speech.say(beforeCalls(reply))
-      answerWith(reply, corrections.actionCap(MAX_ACTIONS_PER_TURN))
+/** Does what follows a reply. Answers the turn's result, or null if the model is to be asked again. */
+async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnResult | null> {
+  const { speech, state } = turn
+  const { reply } = answer
+  const askAgain = (content: string) => {
+    turn.conversation.messages.push({ role: 'assistant', content: reply }, { role: 'user', content })
+    return null
+  }
+  switch (step.kind) {
+    case 'answer':
+      return final(turn, answer, step.words)
+    case 'correct':
+      speech.keep(step.words)
+      return askAgain(speech.told() ? step.correction + corrections.stays : step.correction)
+    case 'judge':
+      speech.keep(step.words)
+      change(turn, { hasClaimed: await judge(turn, judgements.claimsDeed, reply) })
+      return turn.state.hasClaimed && turn.inAppControl && !isOver(state)
+        ? askAgain(corrections.nothingDone + corrections.stays)
+        : final(turn, answer, '')
+    case 'sumUp': {
+      speech.say(step.words)
+      askAgain(step.correction)
       const closing = await ask(turn)
       return final(turn, closing, screenReply(closing.reply).text)
     }
-
-    const outcome = await carryOut(turn, action, reply)
-    if ('type' in outcome) return outcome
-    // A model that asks for the same a third time would never stop.
-    if (outcome.isRepeated && ++repeats > 1) return said(turn)
-    answerWith(reply, action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
+    case 'act': {
+      const outcome = await carryOut(turn, step.action, reply)
+      if ('type' in outcome) return outcome
+      // A model that asks for the same a third time would never stop.
+      if (outcome.isRepeated && state.repeats > 0) return said(turn)
+      if (outcome.isRepeated) change(turn, { repeats: state.repeats + 1 })
+      return askAgain(step.action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
+    }
   }
-  return said(turn, 'I hit an internal loop limit — please try again.')
 }
 
 /** Carries an action out. Answers the result for the model, or the turn's result if that ends with it. */
@@ -186,7 +169,7 @@ async function carryOut(
   }
   const ending = handedOver(turn, outcome)
   if (ending) return ending
-  const help = turn.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
+  const help = turn.conversation.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
   const result = resultMessage(outcome) + help
   if (isRepeated(outcome)) return { result, isRepeated: true }
   const record = recordOf(outcome)
@@ -211,8 +194,9 @@ function doubtOf({ givenBefore, given }: Turn, id: string): string | undefined {
 function whyUnsure(turn: Turn, id: string): string | undefined {
   const descriptor = getDescriptor(id)
   if (!descriptor || descriptor.read) return undefined
-  if (!turn.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor))) return undefined
-  if (turn.hasClaimed) return CORRECTED
+  if (!turn.state.provider?.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor)))
+    return undefined
+  if (turn.state.hasClaimed) return CORRECTED
   return /[?？؟]/.test(turn.context.triggeringMessage) ? QUESTION : undefined
 }
 
@@ -228,46 +212,42 @@ async function earlierAnswer(
 }
 
 const judge = (turn: Turn, question: string, reply: string) =>
-  judges(question, turn.provider, promptOf(turn), turn.messages, reply, turn.signal)
+  judges(question, turn.state.provider?.id, promptOf(turn), turn.conversation.messages, reply, turn.signal)
 
-/** Whether it has to be asked what its reply says. Where something was done, the user reads what. */
-const mayClaim = (turn: Turn, { reply, isQuoting, cutOff }: Answer): boolean =>
-  Boolean(turn.isLocal && reply) &&
-  !turn.isOnlyTalk &&
-  !isQuoting &&
-  !cutOff &&
-  !turn.actions.some(({ deed }) => deed)
+/** Whether the model may say that it has done something. If something was done, the user reads what. */
+const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
+  Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
 
 const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
-  turn.provider = provider.id
-  turn.isLocal = provider.type === 'local'
-  return turn.promptFor(provider.id, turn.isShort) + beforeSeen(turn.unseen)
+  const { isShort, unseen } = turn.conversation
+  change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local' } })
+  return turn.promptFor(provider.id, isShort) + beforeSeen(unseen)
 }
 
 async function ask(turn: Turn): Promise<Answer> {
-  const { given, speech, signal, live, context } = turn
+  const { given, speech, signal, live, context, conversation } = turn
   const listener = {
     onText: speech.write,
     onNewAnswer: () => {
-      turn.hasSwitched = true
+      change(turn, { hasSwitched: true })
       speech.startAgain()
     },
     onWait: showWaits(context.sessionId, live),
-    checkMaterialChange: !turn.hasSwitched,
+    checkMaterialChange: !turn.state.hasSwitched,
     shorten: (request: ModelRequest) =>
-      shorten(turn) ? { ...request, messages: [...turn.messages] } : undefined,
+      shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
     signal,
   }
-  const { reply, cutOff } = await callChiefModel(promptOf(turn), [...turn.messages], listener)
+  const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
   if (cutOff) return { ...unquoted(reply, given), cutOff }
   const whole = withClosingTags(reply)
-  const meant = turn.isToldHow ? withBareAsBlock(whole) : whole
+  const meant = turn.state.isToldHow ? withBareAsBlock(whole) : whole
   return { ...unquoted(meant, given), cutOff }
 }
 
 function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer
-  if (!turn.inAppControl && (findAction(reply) || findBareAction(reply))) turn.hasClaimed = true
+  if (!turn.inAppControl && (findAction(reply) || findBareAction(reply))) change(turn, { hasClaimed: true })
   const result = said(turn, text, isQuoting ? ONLY_QUOTED : '')
   return cutOff
     ? { ...result, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
@@ -282,8 +262,8 @@ function said(turn: Turn, ...words: readonly string[]) {
 }
 
 /** What the user reads below a reply that says that something was done, where nothing was. */
-export function undoneIn({ hasClaimed, actions, inAppControl, isOnlyTalk }: Turn): string | undefined {
-  if (!hasClaimed || actions.some(({ deed }) => deed)) return undefined
+export function undoneIn({ state, actions, inAppControl, isOnlyTalk }: Turn): string | undefined {
+  if (!state.hasClaimed || actions.some(({ deed }) => deed)) return undefined
   if (isOnlyTalk) return ONLY_TALK
   return inAppControl ? NOTHING_DONE : CONTROL_OFF
 }

@@ -1,5 +1,5 @@
 import { firstPart, withEndMarker } from '../../text/index.ts'
-import type { Turn } from './rounds.ts'
+import type { Conversation } from './rounds.ts'
 
 /** A result shorter than this is kept as it is. */
 const LEAST = 2000
@@ -8,17 +8,17 @@ const LEAST = 2000
  * Makes what the model is asked shorter, and answers whether that was possible. First each action goes without its
  * description, then the older half of the conversation, and at last what was read in this turn.
  */
-export function shorten(turn: Pick<Turn, 'isShort' | 'messages' | 'earlier' | 'unseen'>): boolean {
-  const { messages } = turn
-  if (!turn.isShort) {
-    turn.isShort = true
+export function shorten(conversation: Conversation): boolean {
+  const { messages } = conversation
+  if (!conversation.isShort) {
+    conversation.isShort = true
     return true
   }
-  if (turn.earlier > 0) {
-    const half = messages.findIndex(({ role }, index) => role === 'user' && index >= turn.earlier / 2)
+  if (conversation.earlier > 0) {
+    const half = messages.findIndex(({ role }, index) => role === 'user' && index >= conversation.earlier / 2)
     messages.splice(0, half)
-    turn.earlier -= half
-    turn.unseen += half
+    conversation.earlier -= half
+    conversation.unseen += half
     return true
   }
   const results = messages.filter(({ content }) => content.startsWith('[capability_result]'))
