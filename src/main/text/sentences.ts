@@ -1,10 +1,14 @@
 /** Shortened words before names and German nouns; before a small letter, no full stop ends a sentence. */
-const SHORTENED = 'Mrs|Prof|Abs|Tel|Str|bzw|evtl|ggf|inkl|vgl'
-/** What a full stop ends no sentence after: two others, a number as in "3. Januar", "z. B.", "Dr. Lamp". */
-const GOES_ON = `\\.\\.|(?<![\\p{L}\\p{M}\\p{N}])(?:\\p{N}+|(?:\\p{L}\\p{M}*){1,2}|${SHORTENED})`
+const SHORTENED = 'Mrs|Prof|Abs|Co|Tel|Str|bzw|evtl|ggf|inkl|vgl'
+/** As in "3. Januar"; a year, a date and a time can end a sentence. */
+const ORDINAL = '(?<![.:])\\p{N}{1,2}'
+/** "z. B.", "Dr. Lamp". What has a vowel is a word: "Call me. I am in." */
+const LETTERS = '\\p{L}\\p{M}*|(?:(?![aeiouyAEIOUY])\\p{L}\\p{M}*){2}'
+/** What a full stop ends no sentence after, besides two others. */
+const GOES_ON = `\\.\\.|(?<![\\p{L}\\p{M}\\p{N}])(?:${ORDINAL}|${LETTERS}|${SHORTENED})`
 
-/** "Fig. 2", "Abb. 3" */
-const NUMBERED = '(?<=(?<!\\p{L})\\p{Lu}\\p{Ll}{1,3}\\.\\s+)\\p{N}'
+/** "Fig. 2", "Abb. 3", "ca. 5" */
+const NUMBERED = '(?<=(?<!\\p{L})(?:\\p{Lu}\\p{Ll}{1,3}|\\p{L}{2})\\.\\s+)\\p{N}'
 
 const BREAKS = [
   /(?<=[!?।؟])\s+/,

@@ -47,6 +47,10 @@ test.each([
     'Wir treffen uns am 3. Januar um 9 Uhr, z. B. bei Dr. Lamp. Bring Äpfel, Öl usw. mit. Gut?',
     ['Wir treffen uns am 3. Januar um 9 Uhr, z. B. bei Dr. Lamp.', 'Bring Äpfel, Öl usw. mit.', 'Gut?'],
   ],
+  [
+    'Call me Jo. It comes out on 3.4.2027. At 9:30. Lamp & Co. KG pays ca. 50 euros.',
+    ['Call me Jo.', 'It comes out on 3.4.2027.', 'At 9:30.', 'Lamp & Co. KG pays ca. 50 euros.'],
+  ],
   ['你好。他说：“走吧！”好的。', ['你好。', '他说：“走吧！”', '好的。']],
 ])('%j is cut in the same places however it comes', (text, sentences) => {
   const trimmed = (cut: string[]) => cut.map(each => each.trim())
