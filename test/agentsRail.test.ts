@@ -59,6 +59,8 @@ story(
     await trust.click()
     for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
     await expect.poll(stored).toMatchObject({ trustMode: 'semi' })
+    for (const key of ['a', 'Enter']) await page.keyboard.press(key)
+    await expect.poll(stored).toMatchObject({ trustMode: 'autonomous' })
 
     await main.click(`app.edit-agent.${otto}`)
     await page.getByRole('dialog', { name: 'Otto' }).waitFor()

@@ -30,6 +30,17 @@ test('is chosen from by keyboard', async () => {
   expect(list()).toBeNull()
 })
 
+test('letters lead to the option that begins with them, and Enter takes it', async () => {
+  const { press, onChange, list } = await opened()
+  await press('Escape')
+  await press('h')
+  expect(list()).not.toBeNull()
+  expect(onChange).not.toHaveBeenCalled()
+  await press('i')
+  await press('Enter')
+  expect(onChange.mock.calls).toEqual([['high']])
+})
+
 test('Escape closes the list and not what is around it', async () => {
   const { press, onChange, outer, list } = await opened()
   await press('Escape')

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState
 import { Icon } from '../../../shared/icons.tsx'
 import { accepted, asDriver, asText, contained, isStrayClick, useControl } from '../../../shared/index.ts'
 import styles from './HudSelect.module.css'
+import { seek } from './seek.ts'
 
 const OPTION_HEIGHT = 34
 const LIST_HEIGHT = 240
@@ -72,6 +73,16 @@ export function HudSelect({
     setOpen(false)
   }
 
+  function byLetter(event: KeyboardEvent) {
+    const labels = options.map(option => option.label)
+    const next = seek(event, labels, open ? active : chosen)
+    if (next === undefined) return undefined
+    return () => {
+      if (!open) show()
+      if (next >= 0) setActive(next)
+    }
+  }
+
   function press(event: KeyboardEvent) {
     const last = options.length - 1
     const keys: Record<string, () => void> = open
@@ -85,7 +96,7 @@ export function HudSelect({
           Escape: () => setOpen(false),
         }
       : { ArrowDown: show, ArrowUp: show }
-    const act = keys[event.key]
+    const act = keys[event.key] ?? byLetter(event)
     if (act) {
       // An open list takes its keys for itself: Escape must not also close the dialog around it.
       event.preventDefault()

@@ -13,6 +13,7 @@ import {
   useControl,
   useLatest,
 } from '../../../shared/index.ts'
+import { seek } from './seek.ts'
 
 type RegSelectProps = ControlProps &
   Omit<ComponentPropsWithoutRef<'select'>, 'onChange'> & {
@@ -61,12 +62,17 @@ export function RegSelect({ regId, surface, label, onChange, ...rest }: RegSelec
 
 /** Nothing is chosen before Enter or a click: a letter opens the list, which then has the keys for itself. */
 function keepKeys(event: KeyboardEvent<HTMLSelectElement>): void {
-  const { key, target, currentTarget: select, ctrlKey, altKey, metaKey } = event
-  if (target !== select) event.stopPropagation()
-  else if (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey) {
-    event.preventDefault()
-    select.showPicker()
-  }
+  const { target, currentTarget: select } = event
+  const options = [...select.options]
+  const labels = options.map(({ text }) => text)
+  const isOpen = target !== select
+  if (isOpen) event.stopPropagation()
+  const here = isOpen ? options.indexOf(target as HTMLOptionElement) : select.selectedIndex
+  const next = seek(event, labels, here)
+  if (next === undefined) return
+  event.preventDefault()
+  if (!isOpen) select.showPicker()
+  options[next]?.focus()
 }
 
 /** Chooses an option by its value, or by its label, since that is what the chief reads. */
