@@ -18,7 +18,7 @@ export function Sourcing({ work, learner }: { work: EducationWork; learner: stri
   const search = useAction((pages: readonly string[]) =>
     begun(window.tavik.education.generate(agentId, domain, pages)),
   )
-  const pages = named.split(/[\s,]+/).filter(Boolean)
+  const pages = pagesIn(named)
   return (
     <li className={`${error ? '' : 'lamp'} ${styles.entry}`}>
       <StateGlyph state={error ? 'failed' : 'running'} />
@@ -53,4 +53,11 @@ export function Sourcing({ work, learner }: { work: EducationWork; learner: stri
       </div>
     </li>
   )
+}
+
+/** The addresses among the user's words; without any, the words themselves, which then can't be read. */
+function pagesIn(named: string): string[] {
+  const words = named.split(/[\s,;]+/).filter(Boolean)
+  const addresses = words.filter(word => /\w[.:]\S/.test(word))
+  return addresses.length > 0 ? addresses : words
 }
