@@ -1,8 +1,11 @@
 import { cpSync, rmSync } from 'node:fs'
 import { expect } from 'vitest'
 import { runToEnd } from './app.ts'
+import { hire } from './hire.ts'
+import { signIn } from './signIn.ts'
 import { story } from './story.ts'
 import type { AppWindow } from './window.ts'
+import { draw } from './workflow.ts'
 
 story('the title bar resizes and closes the window, and with it the application', async ({ start }) => {
   const app = await start()
@@ -36,13 +39,24 @@ story('the text keeps the size that its keys gave it', async ({ home, start }) =
 })
 
 story('with the largest text in the smallest window, everything still has room', async ({ start }) => {
-  const main = await (await start()).window()
+  const main = await (await start({ signedOut: true })).window()
   const { page } = main
+  await page.setViewportSize({ width: 480, height: 300 })
+  await main.click('authRing.register-operator')
+  expect((await page.getByRole('alert').boundingBox())?.y).toBeLessThan(270)
+  await signIn(main)
+  await hire(main, { Otto: 'supervised' })
+  await signIn(main)
+  const steps = [1, 2, 3].map(at => ({ name: `Step ${at}`, agent: 'Otto' }))
+  await draw(main, 'Letters', steps, 'Step 1 > Step 2', 'Step 2 > Step 3')
+  await main.show('workflows')
+  await page.getByText('Letters').click()
+  await main.click('workflows.close-panel')
+  await page.locator('.react-flow__node', { hasText: 'Step 2' }).click()
   await page.evaluate(async () => {
     const task = { workspaceId: 'ws-default', agentId: '', agentName: 'Ada', agentColor: '' } as const
     for (let at = 0; at < 20; at++) await window.tavik.tasks.create({ ...task, text: `Write letter ${at}` })
   })
-  await page.setViewportSize({ width: 480, height: 300 })
   await main.show('events')
   await main.show('telemetry')
   const list = page.getByRole('list', { name: 'Tasks' })
