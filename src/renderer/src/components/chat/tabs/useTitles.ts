@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { useRequest } from '../../../../shared/index.ts'
 import { displayTitle } from '../../conversations/displayTitle.ts'
 import { conversations } from '../talk/conversations.ts'
@@ -10,10 +10,15 @@ export function useTitles(active: string | null) {
   const titles = new Map(sessions.value?.map(session => [session.id, displayTitle(session)]))
 
   const { again } = sessions
-  const isNew = active !== null && !titles.has(active) && entries.length > 0 && turns.length === 0
+  // Its name comes from the user's first words, before which there may be others.
+  const stand = `${active} ${entries.some(({ by }) => by === 'user')}`
+  const [known, setKnown] = useState('')
+  const isNew = entries.length > 0 && turns.length === 0 && stand !== known
   useEffect(() => {
-    if (isNew) void again()
-  }, [isNew, again])
+    if (!isNew) return
+    setKnown(stand)
+    void again()
+  }, [isNew, stand, again])
 
   return { titles, again }
 }
