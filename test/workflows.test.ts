@@ -216,3 +216,22 @@ story('a step draws a picture, and one that needs a service says that there is n
   await row(main, 'Draw a lamp').getByRole('button').first().click()
   await main.page.getByRole('img', { name: 'Generated' }).waitFor()
 })
+
+story('whoever deletes an agent is told what it is at work on, and that ends', async ({ app }) => {
+  await hire(await app.window(), { Ben: 'autonomous' })
+  const main = await app.window()
+  ollama.next({ text: 'Dear Ada,', ending: 'silence' })
+  await run(main, await draw(main, 'Letters', [{ name: 'Write to Ada', agent: 'Ben' }]))
+  const ben = await main.page.evaluate(
+    async () => (await window.tavik.agents.list('ws-default')).find(({ name }) => name === 'Ben')?.id ?? '',
+  )
+  const standing = () => app.home.query('SELECT status FROM tasks WHERE agent_id = ?', ben)
+  await expect.poll(standing).toEqual([{ status: 'running' }])
+
+  await main.click('app.openSettings')
+  await main.click('settings.tab.agents')
+  await main.click(`settings.delete.${ben}`)
+  await main.page.getByText('Ben is at work on “Write to Ada”').waitFor()
+  await main.click(`settings.delete.${ben}.confirm`)
+  await expect.poll(standing).toEqual([{ status: 'cancelled' }])
+})

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { createPortal } from 'react-dom'
+import type { TaskStatus } from '../../../../../contract/index.ts'
 import { titleOf } from '../../../../../contract/naming.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useAction } from '../../../../shared/index.ts'
@@ -20,6 +21,7 @@ interface Removal {
 
 /** The titles of everything that can't go on without it. */
 interface Needing {
+  readonly atWork: readonly string[]
   readonly workflows: readonly string[]
   readonly steps: readonly string[]
 }
@@ -49,18 +51,27 @@ export function useRemoval({ kind, id, name, regId, action, fate, remove }: Remo
 }
 
 async function whatNeeds(id: string): Promise<Needing> {
-  const { workflows, tasks } = window.tavik
-  const [needing, waiting] = await Promise.all([
-    workflows.listNeeding(id),
-    tasks.list(DEFAULT_WS_ID, { agentId: id, status: 'paused_approval', brief: true }),
+  const [needing, running, waiting] = await Promise.all([
+    window.tavik.workflows.listNeeding(id),
+    tasksOf(id, 'running'),
+    tasksOf(id, 'paused_approval'),
   ])
-  return { workflows: needing, steps: waiting.map(titleOf) }
+  return { workflows: needing, atWork: running.map(titleOf), steps: waiting.map(titleOf) }
 }
 
-function Halted({ kind, name, workflows, steps }: Pick<Removal, 'kind' | 'name'> & Needing) {
+export const tasksOf = (agentId: string, status: TaskStatus) =>
+  window.tavik.tasks.list(DEFAULT_WS_ID, { agentId, status, brief: true })
+
+function Halted({ kind, name, workflows, atWork, steps }: Pick<Removal, 'kind' | 'name'> & Needing) {
   const areMany = workflows.length > 1
   return (
     <>
+      {atWork.length > 0 && (
+        <>
+          <br />
+          {name} is at work on {quoted(atWork)}: that is cancelled.
+        </>
+      )}
       {steps.length > 0 && (
         <>
           <br />

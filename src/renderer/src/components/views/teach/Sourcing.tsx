@@ -57,7 +57,7 @@ export function Sourcing({ work, learner }: { work: EducationWork; learner: stri
 
 /** The addresses among the user's words; without any, the words themselves, which then can't be read. */
 function pagesIn(named: string): string[] {
-  const words = named.split(/[\s,;]+/).filter(Boolean)
+  const words = named.split(/[.!?]*(?:[\s,;]+|$)/).filter(Boolean)
   const addresses = words.filter(word => /\w[.:]\S/.test(word))
   return addresses.length > 0 ? addresses : words
 }

@@ -3,7 +3,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
 import { Avatar } from '../../../agents/Avatar.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
-import { useRemoval } from '../useRemoval.tsx'
+import { tasksOf, useRemoval } from '../useRemoval.tsx'
 import styles from './Agents.module.css'
 
 interface AgentRowProps {
@@ -31,6 +31,8 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
       </>
     ),
     async remove() {
+      const atWork = await tasksOf(id, 'running')
+      await Promise.all(atWork.map(task => window.tavik.ai.cancel(task.id)))
       await window.tavik.agents.delete(id)
       await agents.again()
     },
