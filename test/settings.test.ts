@@ -34,7 +34,7 @@ story('providers are connected, tested and put in order in the settings', async 
 
   const [openai, ollama, custom] = (await listProviders(main)).map(({ id }) => id)
   await main.page.getByText(/OpenAI refused the key/).waitFor()
-  await main.page.getByText(/Custom Provider can't be reached/).waitFor()
+  await main.page.getByText(/Custom Provider at .* can't be reached/).waitFor()
   await main.click(`settings.edit-provider.${custom}`)
   await main.type(`settings.new-address.${custom}`, vendors.custom.baseUrl)
   await main.page.keyboard.press('Enter')
