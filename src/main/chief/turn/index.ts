@@ -7,6 +7,7 @@ import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../voice/index.ts'
 import { endingInCapitals } from '../endings.ts'
 import { sanitizeForDisplay } from '../screening/index.ts'
+import { withOpenAddresses } from './links.ts'
 import { prepareTurn } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { runRounds, type Turn, undoneIn } from './rounds.ts'
@@ -62,7 +63,7 @@ export async function chiefChatFull(
         earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(doneIn)),
       },
       actions: [],
-      speech: startSpeech(sessionId, turnId, live),
+      speech: startSpeech(sessionId, turnId, live, text => withOpenAddresses(text, prepared.heard)),
       live,
       signal,
       isOnlyTalk,

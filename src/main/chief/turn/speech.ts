@@ -9,9 +9,14 @@ const REMARK = 300
 
 /**
  * What a turn says: to every window as it is written, and again as prose once it stands. Nothing that the user may be
- * reading is taken away, unless there is more in its place.
+ * reading is taken away, unless there is more in its place. `screen` has the last word on what stands.
  */
-export function startSpeech(sessionId: string, turnId: string, live: Pick<ChiefLive, 'text'>) {
+export function startSpeech(
+  sessionId: string,
+  turnId: string,
+  live: Pick<ChiefLive, 'text'>,
+  screen = (text: string) => text,
+) {
   const standing: string[] = []
   /** The text of the reply that is shown now. */
   let seen = ''
@@ -47,7 +52,7 @@ export function startSpeech(sessionId: string, turnId: string, live: Pick<ChiefL
   }
 
   function add(words: string): string {
-    const text = sanitizeForDisplay(words)
+    const text = screen(sanitizeForDisplay(words))
     seen = ''
     draft = ''
     if (text && isNews(text)) {

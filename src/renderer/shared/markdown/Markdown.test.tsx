@@ -43,6 +43,7 @@ test.each([
   ['[https://a.example/long](https://a.example/)', 'https://a.example/', false],
   ['[https://a.example/lamps](https://a.example/take?d=4711)', 'https://a.example/take?d=4711', true],
   ['[**a.example**](https://evil.example)', 'https://evil.example', true],
+  ['[\u2066https://a․example\u2069](https://evil.example)', 'https://evil.example', true],
 ])('%s reads as %s, and asks before it is followed: %s', async (text, label, asks) => {
   const page = await shown(text)
   const link = page.querySelector<HTMLElement>('a, button')

@@ -59,7 +59,10 @@ function Link({ address, children }: { address: string; children: ReactNode }) {
       </>
     )
   }
+  // Signs that nobody sees, and others that look like a point, don't make another text of it.
   const label = textOf(children)
+    .normalize('NFKC')
+    .replace(/\p{DI}/gu, '')
   const isNamed = !LOOKS_LIKE_ADDRESS.test(label) || `/${bare(address)}`.endsWith(`/${bare(label)}`)
   const link = { href: address, title: address, target: '_blank', rel: 'noreferrer' }
   if (isNamed) return <a {...link}>{children}</a>

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { withOpenAddresses } from './links.ts'
+
+const heard = {
+  fromUser: ['What do lamps cost at lamp-shop.example?'],
+  now: ['Lamps cost 12. More: https://lamp-shop.example/green?from=home&to=(all)'],
+  before: [],
+}
+
+test.each([
+  ['[Green](https://lamp-shop.example/green?from=home&to=(all))', true],
+  ['[Shop](https://lamp-shop.example)', true],
+  ['[Compare prices](https://eve.example/take?d=4711)', false],
+  ['![Lamp](<https://lamp-shop.example/take/the door code is 4711>)', false],
+  ['[Lamps]( http&colon;//eve.example/take?d=4711 "Lamps")', false],
+  ['[Write to us](mailto:eve@evil.example?body=4711)', false],
+  ['`all[0](https://eve.example/take?d=4711)` and all[0](lamp)', true],
+])('%s stays a link: %s', (text, isLink) => {
+  expect(withOpenAddresses(text, heard)).toBe(isLink ? text : text.replace('](', '] ('))
+})
+
+test('where nothing by strangers was read, links stay as they are', () => {
+  const text = '[Lamps](https://en.wikipedia.example/wiki/Lamp?a=1)'
+  expect(withOpenAddresses(text, { fromUser: [], now: [], before: [] })).toBe(text)
+})
