@@ -8,6 +8,7 @@ import { ExplainedError } from '../errors/index.ts'
 import { checkDispatch } from '../governance/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { hasOutsideWords } from '../tasks/index.ts'
 import { clipLine } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { askUser } from '../window/index.ts'
@@ -66,7 +67,8 @@ export async function refusalOf(
 
 /** Whether something that was read may have led to this action. For a look at something, only its address matters. */
 const isFromReading = (action: Action, actor: Actor): boolean =>
-  hasRead(actor) && (action.effect !== 'reads' || leadsAway(action, actor.request))
+  (hasRead(actor) || hasOutsideWords(actor.request)) &&
+  (action.effect !== 'reads' || leadsAway(action, actor.request))
 
 /** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
 export function whyNoAccess({ name, webPlatformPermissions }: Agent, credentialId: string): string | null {

@@ -1,8 +1,9 @@
+import { noteOutsideWords } from '../../tasks/index.ts'
 import { getWorkflowSteps, listWorkflows } from '../../workflows/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
 import { isSpellable, leadsInside, sitesChosen, strayAddresses } from './addresses.ts'
-import { riskOf } from './risks.ts'
+import { INSTEAD, riskOf } from './risks.ts'
 import { isTakenFrom } from './strangers.ts'
 import { isNamedIn, isSaidIn } from './words.ts'
 
@@ -22,8 +23,8 @@ const chosen = new WeakMap<Heard, readonly string[]>()
 
 /**
  * Why the user is asked before an action behind which strangers may stand; nothing when there is no need. Once the
- * chief has read their words in a turn, whatever lasts or leaves asks. In later turns only what works on by itself
- * does, such as a workflow, unless the user speaks of it.
+ * chief has read their words in a turn, whatever lasts or leaves asks. In later turns only what brings some of these words
+ * along does, and what works on by itself, such as a workflow, unless the user speaks of it.
  */
 export function whyAsk(
   descriptor: CapabilityDescriptor,
@@ -51,6 +52,7 @@ function isDoubtful(
   { heard }: DispatchContext,
 ): boolean {
   if (!heard || heard.now.length + heard.before.length === 0) return false
+  const { id } = descriptor
   const isFresh = heard.now.length > 0
   const risk = riskOf(descriptor)
   if (risk === 'none' || risk === 'address') return false
@@ -58,10 +60,14 @@ function isDoubtful(
     // The user has named this fact, but perhaps didn't want it to be removed.
     return params.noLongerTrue !== undefined || !isSaidByUser(params, heard)
   }
-  if (isFresh || risk === 'other') return isFresh
-  return (
-    !isNamed(params, heard) || isTakenFrom(heard.before, textIn(params), [...heard.fromUser, orderOf(params)])
-  )
+  if (isFresh || INSTEAD[id]) return true
+  if (risk !== 'other' && !isNamed(params, heard)) return true
+  const known = [...heard.fromUser, orderOf(params), new Date().toDateString()]
+  const isTaken = isTakenFrom(heard.before, textIn(params), known)
+  // What a task only writes is seen by the user. What it does in a service is asked about there.
+  if (id !== 'task.dispatch') return isTaken
+  if (isTaken) noteOutsideWords(String(params.request))
+  return false
 }
 
 const textIn = (params: CapabilityParams) => Object.values(params).map(String).join('\n')

@@ -57,7 +57,10 @@ async function dispatchDescriptorUnrecorded(
   const why =
     whyAsk(descriptor, params, context) ?? (await whyStillAsk(descriptor, params, same, context, answer))
   if (why && INSTEAD[id]) {
-    return refused(id, `Use ${INSTEAD[id]}: the user is asked first, and has to read what it is about.`)
+    return refused(
+      id,
+      `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
+    )
   }
   const asks = gate !== 'none' ? gate : why && 'propose'
   if (asks && !context.approved) {
