@@ -546,7 +546,7 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
         ['Lamp', '80'],
       ],
     ])
-    expect(lastQuestion().detail).toContain('values[1]: "80" (now "60")')
+    expect(lastQuestion().detail).toContain('values[1]: 80 (now "60")')
     expect(getTask(taskId)?.meta.changed).toEqual([
       expect.stringMatching(/^“spreadsheets\.values\.update” on “.*B3” was carried out in Sheets\.$/),
     ])
@@ -603,6 +603,42 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
       /attendees\.comes\[1\]\.email: "carl@.*\n.*attendees\.goes\[1\]\.email: "eve@/,
     )
   })
+})
+
+test('what has changed since the question isn’t overwritten: it is looked at and asked about again', async () => {
+  google.files.set(EXPENSES, { name: 'Expenses 2026' })
+  google.spreadsheets.set(EXPENSES, { Tabelle1: [['Lamp', '60']] })
+  const read = ['spreadsheets.values.get', { spreadsheetId: EXPENSES }] as const
+  const write = (range: string) =>
+    ['spreadsheets.values.update', { spreadsheetId: EXPENSES, range, values: [[80]] }] as const
+  ask.mockImplementationOnce(async () => {
+    google.spreadsheets.get(EXPENSES)?.Tabelle1?.unshift(['Chair', '40'])
+    return answers.yes
+  })
+  choosing(read, [write('B1')[0]], write('B1'), read, [write('B2')[0]], write('B2'))
+  await task('google_sheets', 'The lamp in Expenses 2026 has cost 80')
+  expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toEqual([
+    ['Chair', '40'],
+    ['Lamp', '80'],
+  ])
+  expect(ask).toHaveBeenCalledTimes(2)
+  expect(lastQuestion().detail).toContain('Something has changed there since you were asked')
+})
+
+test('a small model’s guest is invited, and one that names nobody fails', async () => {
+  const bob = { email: 'bob@example.org' }
+  const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }
+  google.events.clear()
+  google.events.set('b1', { summary: 'Bob', ...times, attendees: [bob] })
+  const invite = ['events.update', { eventId: 'Bob', attendees: ['carl@example.org'] }] as const
+  choosing(invite, ['change_lists', { comes: ['carl@example.org'] }])
+  await task('google_calendar', 'Invite Carl to the meeting with Bob as well')
+  const guests = [bob, { email: 'carl@example.org' }]
+  expect(google.events.get('b1')?.attendees).toEqual(guests)
+
+  choosing(['events.update', { eventId: 'Bob', attendees: ['dora@example.org'] }], ['change_lists', {}])
+  expect(await task('google_calendar', 'Invite Dora as well')).toMatchObject({ success: false })
+  expect(google.events.get('b1')?.attendees).toEqual(guests)
 })
 
 const draft = (to: string) => ['create_draft', { to, body: 'Hello' }] as const

@@ -1,7 +1,7 @@
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { putIntoWords } from './answer.ts'
 import type { Job, JobSoFar } from './job.ts'
-import { doNext } from './oneAction.ts'
+import { CHANGED, doNext } from './oneAction.ts'
 import type { Refusal } from './permission.ts'
 import { changesOf, keepInTask } from './send.ts'
 import { resume, waitFor } from './waiting.ts'
@@ -31,6 +31,12 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
     for (;;) {
       const came = await doNext(soFar, signal, next)
       next = undefined
+      if (came === CHANGED) {
+        // What was read is old as well.
+        const done = soFar.done.filter(({ effect }) => effect !== 'reads')
+        soFar = { ...soFar, done, isAskedAgain: true }
+        continue
+      }
       if (!came) {
         // Told in words, a list would pass for all that there is.
         const cutOff = soFar.done.at(-1)?.incomplete

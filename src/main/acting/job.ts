@@ -36,6 +36,8 @@ export interface Deed extends Pick<Offer, 'name' | 'effect'> {
 /** A job, and what has come of it so far. */
 export interface JobSoFar extends Job {
   readonly done: readonly Deed[]
+  /** What the user had agreed to wasn't done, since something else stands there by now. */
+  readonly isAskedAgain?: boolean
 }
 
 export const hasRead = ({ done }: Pick<JobSoFar, 'done'>): boolean =>

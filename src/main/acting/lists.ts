@@ -31,7 +31,7 @@ export async function withListChanges(
 ): Promise<Input> {
   const fields = replacedBy(input, present)
   if (fields.length === 0) return input
-  const properties = (inputSchema.properties ?? {}) as Readonly<Record<string, object>>
+  const properties = (inputSchema.properties ?? {}) as Readonly<Record<string, ListSchema>>
   const tool = {
     name: 'change_lists',
     description: `Says what changes in the lists that “${name}” replaces. Whatever isn't named stays.`,
@@ -58,11 +58,40 @@ export async function withListChanges(
       canShorten,
     ),
   )
-  if (taken?.toolName !== tool.name) {
-    throw new ExplainedError(`The model didn't say what changes in ${fields.join(' and ')}. Name each one.`)
-  }
-  const changes = fields.map(field => [field, changeIn(taken.toolInput[field], listIn(present, field))])
+  const unsaid = new ExplainedError(
+    `The model didn't say what changes in ${fields.join(' and ')}. Name each one.`,
+  )
+  if (taken?.toolName !== tool.name) throw unsaid
+  const [first = '', ...others] = fields
+  // Small models leave out what goes without saying.
+  const isAlone = others.length === 0 && !(first in taken.toolInput)
+  const said: Input = isAlone ? { [first]: taken.toolInput } : taken.toolInput
+  const changes = fields.map(field => {
+    const now = listIn(present, field)
+    const change = changeIn(said[field], now, properties[field])
+    const isNothing = change.comes.length + change.goes.length === 0
+    if (isNothing && bringsNew(listIn(input, field), now)) throw unsaid
+    return [field, change]
+  })
   return { ...input, ...Object.fromEntries(changes) }
+}
+
+/** Whether somebody is wanted in a list who isn't there yet. */
+function bringsNew(wanted: readonly unknown[], present: readonly unknown[]): boolean {
+  const known = new Set(present.map(keyOf))
+  return wanted.some(entry => !known.has(keyOf(entry)))
+}
+
+/** As far as it matters here how a service describes a list. */
+interface ListSchema {
+  readonly items?: { readonly properties?: Readonly<Record<string, unknown>> }
+}
+
+/** An address alone stands for the guest who has it. The services want a record. */
+export function asEntry(entry: unknown, { items }: ListSchema = {}): unknown {
+  if (typeof entry !== 'string') return entry
+  if (items?.properties?.email) return { email: entry }
+  return items?.properties?.emailAddress ? { emailAddress: { address: entry } } : entry
 }
 
 const changeSchema = (list: object) => ({
@@ -81,9 +110,12 @@ const changeSchema = (list: object) => ({
 const listIn = (whole: Input, field: string): readonly unknown[] =>
   Array.isArray(whole[field]) ? whole[field] : []
 
-function changeIn(given: unknown, present: readonly unknown[]): ListChange {
+function changeIn(given: unknown, present: readonly unknown[], schema?: ListSchema): ListChange {
   const { comes = [], goes = [] } = (given ?? {}) as Partial<ListChange>
-  return { comes: [comes].flat(), goes: [goes].flat().flatMap(at => present[Number(at) - 1] ?? []) }
+  return {
+    comes: [comes].flat().map(entry => asEntry(entry, schema)),
+    goes: [goes].flat().flatMap(at => present[Number(at) - 1] ?? []),
+  }
 }
 
 export const hasListChanges = (input: Input): boolean => Object.values(input).some(isChange)

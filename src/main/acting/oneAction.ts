@@ -20,9 +20,10 @@ import { type Action, asksForChange, effectOfTool, type Input, type Offer } from
 import { type Choice, choose, NothingFits } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { withListChanges } from './lists.ts'
+import { parametersOf } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { keepInTask, send } from './send.ts'
-import { type Operation, type Service, serviceOf } from './services/index.ts'
+import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { canChoose } from './takeTool.ts'
 
 /** An action that was carried out. */
@@ -38,14 +39,19 @@ export interface Settled extends Pick<Choice<Offer>, 'goesOn'> {
   readonly action: Action
   /** The fields as the model has chosen them. */
   readonly chosen: Input
+  /** Of what overwrites: what the question says of it. */
+  readonly shown?: string
 }
 
 export interface Waiting extends Question {
   readonly settled: Settled
 }
 
+/** What the user has agreed to isn't there any more as it was shown. */
+export const CHANGED = 'changed'
+
 /** What came of it: null when there is nothing left to do but to tell the user. */
-type Next = Outcome | Refusal | Waiting | null
+type Next = Outcome | Refusal | Waiting | typeof CHANGED | null
 
 /**
  * Does what comes next for a job in its service: first it is settled what that is, then the user decides, then it is sent.
@@ -175,7 +181,7 @@ async function instead(
     console.warn(`[Acting] ${platformId} can't do it without its MCP server either:`, error)
     throw failure
   }
-  if (next && 'answer' in next) {
+  if (next && next !== CHANGED && 'answer' in next) {
     setMcpTierConfirmed(credentialId, platformId, 'rest_only')
     sessionLog('MCP_TIER_CACHED', { credentialId, platform: platformId, tier: 'rest_only' })
   }
@@ -199,29 +205,35 @@ async function prepared(
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Settled> {
-  const { prepare, replacesLists } = offer
-  const ready =
-    prepare &&
-    (await unlessRefused(
-      job,
-      unlessAborted(
-        withServiceToken(job.credentialId, token => prepare(token, chosen)),
-        signal,
-      ),
-    ))
-  const { input, target, present = {} } = { target: undefined, ...(ready ?? { input: chosen }) }
-  const whole = replacesLists ? await withListChanges(input, present, offer, job, signal) : input
+  const { input, target, present = {} } = await look(offer, chosen, job, signal)
+  const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
-  return { action: { ...actionOf(offer, job, 'rest', given), target, present }, chosen, goesOn }
+  const action = { ...actionOf(offer, job, 'rest', given), target, present }
+  return { action, chosen, goesOn, ...(offer.effect === 'overwrites' && { shown: shownOf(action) }) }
 }
 
+/** What it is done to, and what stands there now. */
+async function look({ prepare }: Operation, chosen: Input, job: Job, signal: AbortSignal): Promise<Prepared> {
+  if (!prepare) return { input: chosen }
+  const { credentialId } = job
+  const looked = withServiceToken(credentialId, token => prepare(token, chosen))
+  return unlessRefused(job, unlessAborted(looked, signal))
+}
+
+const shownOf = ({ target = '', input, present }: Pick<Action, 'target' | 'input' | 'present'>): string =>
+  [target, ...parametersOf(input, present)].join('\n')
+
 async function callService(
-  { action, chosen, goesOn }: Settled,
+  { action, chosen, goesOn, shown }: Settled,
   job: JobSoFar,
   signal: AbortSignal,
-): Promise<Outcome> {
+): Promise<Outcome | typeof CHANGED> {
   const { name, effect, input } = action
   const offer = find(await unlessAborted(serviceOf(job.platformId, name), signal), name, job)
+  // The answer can come days after the question, and rows have moved since.
+  if (shown !== undefined && shownOf({ ...(await look(offer, chosen, job, signal)), input }) !== shown) {
+    return CHANGED
+  }
   const isFromOutside = job.input !== '' || hasRead(job)
   const run = () => withServiceToken(job.credentialId, token => offer.run(token, input, isFromOutside))
   const data = await unlessRefused(job, send(action, job, signal, run))

@@ -19,7 +19,7 @@ import { leadsAway, parametersOf } from './parameters.ts'
 import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
-type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done'> & {
+type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'isAskedAgain'> & {
   readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
 }
 
@@ -160,10 +160,12 @@ const questionOf = (action: Action, actor: Actor): string =>
     headOf(action, actor),
     ...parametersOf(action.input, action.present).map(line => line.trim()),
     placeOf(action),
+    ...(actor.isAskedAgain ? [CHANGED_SINCE] : []),
     FROM_READING,
   ].join('\n')
 
-const FROM_READING = 'Some of this can come from what was read there before.'
+const CHANGED_SINCE = 'Something has changed there since you were asked, so nothing was done yet.'
+const FROM_READING = 'Some of this can come from what was read before.'
 
 const placeOf = ({ platformId, credentialId }: Action): string =>
   `Platform: ${[nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')}`
@@ -181,6 +183,7 @@ function detailOf(action: Action, actor: Actor): string {
     'Parameters:',
     ...parametersOf(input, present),
     '',
+    ...(actor.isAskedAgain ? [CHANGED_SINCE] : []),
     ...(isFromReading(action, actor) ? [FROM_READING] : []),
     effect === 'reads'
       ? 'It goes to an address that you have not named. Proceed?'
@@ -200,7 +203,7 @@ async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<b
     cancelId: CANCEL,
     noLink: true,
     ...(isSparing && {
-      checkboxLabel: `Don't show this again for “${clipLine(action.name, 60)}” in this account`,
+      checkboxLabel: `Don't show this again for “${clipLine(action.name, 60)}” in this account, whatever it contains`,
     }),
     signal,
   }

@@ -10,7 +10,7 @@ import {
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { effectOf, type Input } from '../action.ts'
-import { hasListChanges, withWholeLists } from '../lists.ts'
+import { asEntry, hasListChanges, withWholeLists } from '../lists.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'
@@ -46,7 +46,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     replacesLists: true,
     async prepare(token, input) {
       const found = await withFoundId(capability, all, await withFileIds(token, input), token)
-      const settled = inputFor(capability, '', undefined, found)
+      const settled = withEntries(inputFor(capability, '', undefined, found), capability)
       const present = await readPresent(capability, all, settled, token)
       const whole = capability.bodySchema?.properties?.start ? withTimes(settled, present) : settled
       // Fails where something is missing: nobody should agree to what can't be done.
@@ -65,6 +65,14 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     },
   }
 }
+
+const withEntries = (input: Input, { bodySchema }: Capability): Input =>
+  Object.fromEntries(
+    Object.entries(input).map(([name, value]) => [
+      name,
+      Array.isArray(value) ? value.map(entry => asEntry(entry, bodySchema?.properties?.[name])) : value,
+    ]),
+  )
 
 /** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */
 function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {

@@ -7,7 +7,7 @@ import { github, notion, stripe } from './keyed.ts'
 import type { Service } from './operation.ts'
 import { sheets } from './sheets.ts'
 
-export type { Operation, Service } from './operation.ts'
+export type { Operation, Prepared, Service } from './operation.ts'
 
 const OWN: Readonly<Record<KeyedService, Service> & Record<string, Service>> = {
   gmail,

@@ -1,7 +1,7 @@
 import type { Action, Input, Offer } from '../action.ts'
 import type { Job } from '../job.ts'
 
-type Prepared = Pick<Action, 'input' | 'target' | 'present'>
+export type Prepared = Pick<Action, 'input' | 'target' | 'present'>
 
 /** An action of a service's own interface. */
 export interface Operation extends Offer {

@@ -49,9 +49,12 @@ async function prepare(token: string, input: Input) {
   return { input: { ...named, range }, target: title && `${title}, ${range}` }
 }
 
-async function prepareOverwriting(token: string, input: Input) {
-  const prepared = await prepare(token, input)
-  return { ...prepared, present: { values: await getSheetValues(token, ...place(prepared.input)) } }
+/** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
+async function prepareOverwriting(token: string, given: Input, isClearing = false) {
+  const { input, target } = await prepare(token, given)
+  const present = await getSheetValues(token, ...place(input))
+  const values = isClearing ? present.map(row => row.map(() => '')) : rowsIn(input)
+  return { input: { ...input, values }, target, present: { values: present } }
 }
 
 /** How values are entered. Text of somebody else must never run as a formula. */
@@ -94,7 +97,7 @@ const OPERATIONS: readonly Operation[] = [
     effect: 'overwrites',
     inputSchema: withRows(fields(SPREADSHEET, RANGE)),
     targetField: 'spreadsheetId',
-    prepare: prepareOverwriting,
+    prepare: (token, input) => prepareOverwriting(token, input),
     run: (token, input, isFromOutside) =>
       updateSheetValues(token, ...place(input), rowsIn(input), inputOption(isFromOutside)),
   },
@@ -104,7 +107,7 @@ const OPERATIONS: readonly Operation[] = [
     effect: 'overwrites',
     inputSchema: fields(SPREADSHEET, RANGE),
     targetField: 'spreadsheetId',
-    prepare,
+    prepare: (token, input) => prepareOverwriting(token, input, true),
     run: (token, input) => clearSheetValues(token, ...place(input)),
   },
   {
