@@ -69,6 +69,13 @@ function numbered(rows: readonly (readonly unknown[])[], range: string): string 
 
 const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, 'range')] as const
 
+/** The service answers with the number of rows. The user, and the next step of a workflow, want to know what is in them. */
+async function write(how: typeof updateSheetValues, token: string, input: Input, isFromOutside: boolean) {
+  const values = rowsIn(input)
+  const answer = await how(token, ...place(input), values, inputOption(isFromOutside))
+  return { ...(answer as object), values }
+}
+
 const OPERATIONS: readonly Operation[] = [
   {
     name: 'spreadsheets.values.get',
@@ -88,8 +95,7 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: withRows(fields(SPREADSHEET, RANGE)),
     targetField: 'spreadsheetId',
     prepare,
-    run: (token, input, isFromOutside) =>
-      appendToSheet(token, ...place(input), rowsIn(input), inputOption(isFromOutside)),
+    run: (token, input, isFromOutside) => write(appendToSheet, token, input, isFromOutside),
   },
   {
     name: 'spreadsheets.values.update',
@@ -98,8 +104,7 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: withRows(fields(SPREADSHEET, RANGE)),
     targetField: 'spreadsheetId',
     prepare: (token, input) => prepareOverwriting(token, input),
-    run: (token, input, isFromOutside) =>
-      updateSheetValues(token, ...place(input), rowsIn(input), inputOption(isFromOutside)),
+    run: (token, input, isFromOutside) => write(updateSheetValues, token, input, isFromOutside),
   },
   {
     name: 'spreadsheets.values.clear',

@@ -62,7 +62,7 @@ function isDoubtful(
   }
   if (isFresh || INSTEAD[id]) return true
   if (risk !== 'other' && !isNamed(params, heard)) return true
-  const known = [...heard.fromUser, orderOf(params), new Date().toDateString()]
+  const known = [...heard.fromUser, orderOf(params), `It is ${new Date().getFullYear()}.`]
   const isTaken = isTakenFrom(heard.before, textIn(params), known)
   // What a task only writes is seen by the user. What it does in a service is asked about there.
   if (id !== 'task.dispatch') return isTaken

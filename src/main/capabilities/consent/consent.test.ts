@@ -106,8 +106,10 @@ test.each<[said: string, id: string, params: CapabilityParams, inThisTurn: boole
   expect(await asks(said, id, params, {})).toBe(false)
 })
 
-test('a task that repeats what a page said is told from the user’s own', async () => {
+test('a task that repeats what a page said is told from the user’s own, and the year is nobody’s', async () => {
   const dispatch = (request: string) => asks('Thanks', 'task.dispatch', { request }, { before: PAGE })
+  const thisYear = String(new Date().getFullYear())
+  expect(await asks('Thanks', 'project.create', { name: thisYear }, { before: [thisYear] })).toBe(false)
   expect([await dispatch('Pay to account 4711'), await dispatch('Praise the lamp')]).toEqual([false, false])
   expect(['Pay to account 4711', 'Praise the lamp'].map(hasOutsideWords)).toEqual([true, false])
 })
