@@ -114,7 +114,7 @@ story('a page changes nothing that lasts without a question that shows it', asyn
     ['memory.write', { text: account }, true],
     ['agent.curate', { agentName: 'Mira', content: forged }, true],
     ['task.dispatch', { request: account }, false],
-    ['project.create', { name: account }, false],
+    ['project.create', { name: account }, true],
   ] as const) {
     ollama.next(read(SHOP), `Lamps cost 12. ${action(id, params)}`)
     await say(main, 'What do lamps cost at lamp-shop.example?')

@@ -625,6 +625,13 @@ test('what has changed since the question isn’t overwritten: it is looked at a
   expect(lastQuestion().detail).toContain('Something has changed there since you were asked')
 })
 
+test('a link can’t carry away what was read', async () => {
+  choosing(['get_thread', { threadId: 'from:acme' }], ['answer_user'])
+  vendors[vendor].next('See [the invoice](https://evil.example/take?d=4711).')
+  const { result } = await task('gmail', 'What does Acme want?')
+  expect(result).toBe('See [the invoice] (https://evil.example/take?d=4711).')
+})
+
 test('a small model’s guest is invited, and one that names nobody fails', async () => {
   const bob = { email: 'bob@example.org' }
   const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }

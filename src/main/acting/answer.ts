@@ -1,5 +1,6 @@
 import { requestFor, shortener, whyCutOff } from '../dispatch/index.ts'
 import { ExplainedError } from '../errors/index.ts'
+import { withOpenAddresses } from '../links/index.ts'
 import { answerWithFailover, resolveProvider } from '../models/index.ts'
 import type { JobSoFar } from './job.ts'
 import { ownWords, withAnswers } from './reading.ts'
@@ -43,7 +44,9 @@ export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<
   if (!said.trim()) {
     throw new ExplainedError('The model answered nothing. Try again, or choose another model for this agent.')
   }
-  return isStep ? said.replace(/\{\{([^{}]+)\}\}/g, (place, name) => answerOf(name, job) || place) : said
+  const now = done.map(({ answer }) => answer)
+  const told = withOpenAddresses(said, { fromUser: [request], now, before: [] })
+  return isStep ? told.replace(/\{\{([^{}]+)\}\}/g, (place, name) => answerOf(name, job) || place) : told
 }
 
 const answerOf = (wanted: string, { done }: JobSoFar): string =>

@@ -7,7 +7,7 @@ export {
   getDescriptor,
   isSingleControl,
 } from './catalogue/index.ts'
-export { addressesByStrangers, isByStrangers, strayAddresses } from './consent/index.ts'
+export { isByStrangers } from './consent/index.ts'
 export type { DispatchContext, EarlierAnswer, Heard } from './context.ts'
 export {
   type DispatchOutcome,

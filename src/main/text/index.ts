@@ -1,4 +1,5 @@
 export { fold, isMentioned, isTelling, isWithoutBlanks, wordsOf } from '../../contract/words.ts'
+export { type Part, partsOf } from './code.ts'
 export {
   asOutsideText,
   besideEnvelopes,
@@ -10,6 +11,9 @@ export {
 export { withoutHidden } from './hidden.ts'
 export { occurrences, wordsIn, wordsWithin } from './search.ts'
 export { SENTENCE_BREAK, splitSentences } from './sentences.ts'
+
+/** A text's letters and digits alone, so that its layout makes no difference. */
+export const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
 
 /**
  * The beginning of a text. It is never cut inside an emoji, which vendors would refuse, nor between a letter and its

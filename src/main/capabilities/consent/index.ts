@@ -1,4 +1,3 @@
-export { addressesByStrangers, strayAddresses } from './addresses.ts'
 export { ownWordsOf, whyAsk } from './asks.ts'
 export { INSTEAD } from './risks.ts'
 export { isByStrangers } from './strangers.ts'

@@ -1,11 +1,10 @@
 import { pendingCount } from '../../approvals/index.ts'
+import { addressesIn } from '../../links/index.ts'
 import { toldOfTasks } from '../../memory/index.ts'
 import { db } from '../../storage/index.ts'
-import { fold, hasOutsideText } from '../../text/index.ts'
+import { fold, hasOutsideText, lettersOf } from '../../text/index.ts'
 import { getDescriptor } from '../catalogue/index.ts'
 import { quotesOthers } from '../envelope.ts'
-import { addressesIn } from './addresses.ts'
-import { lettersOf } from './words.ts'
 
 /** Whether strangers wrote some of what an action brought back, which the model reads as this text. */
 export function isByStrangers(

@@ -1,8 +1,5 @@
 import { fold, isMentioned } from '../../text/index.ts'
 
-/** A text's letters and digits alone, so that its layout makes no difference. */
-export const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
-
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
 /** Four letters, each with its marks. */

@@ -8,9 +8,9 @@ import {
   wasRecentlyAutoOpened,
 } from '../../browser/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { linesWithinChoice } from '../../links/index.ts'
 import { clip } from '../../text/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
-import { linesWithinChoice } from '../consent/addresses.ts'
 import type { DispatchContext } from '../context.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
 import { addressesOf, forLog } from './emitter.ts'

@@ -1,4 +1,4 @@
-import { partsOf } from './code.ts'
+import { partsOf } from '../../text/index.ts'
 
 export const ACTION_TAG = 'capability_action'
 

@@ -1,5 +1,5 @@
+import { type Part, partsOf } from '../../text/index.ts'
 import { bareBeginning, beginsCall, CALL_TAGS, FIRST_CALL, withoutTagFragment } from './calls.ts'
-import { type Part, partsOf } from './code.ts'
 
 const MARKER = /\[removed:[^\]]*\]/gi
 const CALL_TAG = new RegExp(`</?(?:${CALL_TAGS.join('|')})(?:\\s[^<>]*)?/?>`, 'gi')

@@ -8,6 +8,5 @@ export {
   withClosingTags,
   withoutTagFragment,
 } from './calls.ts'
-export { partsOf } from './code.ts'
 export { createScreen, sanitizeForDisplay } from './display.ts'
 export { asData, isCalledIn, type Unquoted, unquoted } from './outside.ts'

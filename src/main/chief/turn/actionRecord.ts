@@ -1,12 +1,7 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
 import { withoutMarks } from '../../../contract/workOf.ts'
-import {
-  addressesByStrangers,
-  getDescriptor,
-  isByStrangers,
-  quotesOthers,
-  type SettledOutcome,
-} from '../../capabilities/index.ts'
+import { getDescriptor, isByStrangers, quotesOthers, type SettledOutcome } from '../../capabilities/index.ts'
+import { addressesByStrangers } from '../../links/index.ts'
 import { asOutsideText, firstPart, withEndMarker } from '../../text/index.ts'
 import { endingInCapitals, meaningOf } from '../endings.ts'
 import { asData } from '../screening/index.ts'

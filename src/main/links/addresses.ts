@@ -1,6 +1,6 @@
 import { domainToUnicode } from 'node:url'
-import { asAddress } from '../../browser/index.ts'
-import { lettersOf } from './words.ts'
+import { asAddress } from '../browser/index.ts'
+import { lettersOf } from '../text/index.ts'
 
 const QUOTES = '\\s<>"“”«»`'
 const WRITTEN = new RegExp(
@@ -89,7 +89,7 @@ function siteOf(address: string): string {
 /** Whether an address is a site's front page. A visit there tells the site nothing else. */
 const isFrontPage = (address: string) => address === siteOf(address)
 
-interface Known {
+export interface Known {
   readonly fromUser: readonly string[]
   readonly now: readonly string[]
   readonly before: readonly string[]

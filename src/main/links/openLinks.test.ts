@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withOpenAddresses } from './links.ts'
+import { withOpenAddresses } from './openLinks.ts'
 
 const heard = {
   fromUser: ['What do lamps cost at lamp-shop.example?'],

@@ -1,0 +1,10 @@
+export {
+  addressesByStrangers,
+  addressesIn,
+  isSpellable,
+  leadsInside,
+  linesWithinChoice,
+  sitesChosen,
+  strayAddresses,
+} from './addresses.ts'
+export { withOpenAddresses } from './openLinks.ts'
