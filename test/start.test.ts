@@ -81,6 +81,7 @@ story(
   'says why it cannot start on a damaged database, and begins anew where that is wanted',
   async ({ home, start }) => {
     home.write('DuvevOV/workspace/duvevov.db', 'This is no database. '.repeat(1000))
+    home.write('DuvevOV/workspace/artifacts/report.md', 'Done')
 
     const { status, notices } = await runToEnd({ home })
 

@@ -41,9 +41,8 @@ export function planRestore(root: string, name: string): void {
   writePlan(root, { step: 'empty', name })
 }
 
-/** The next start opens the workspace with the database that was unpacked there, or with a new one if none was. */
+/** The next start opens the workspace with the database that lies there. */
 export function planDatabase(root: string, name: string): void {
-  mkdirSync(restoredFolder(root, name), { recursive: true, mode: 0o700 })
   writePlan(root, { step: 'database', name })
 }
 
@@ -99,10 +98,9 @@ function replaceDatabase(root: string, { name }: Plan, fresh: string): void {
   const move = (from: string, to: string) => existsSync(from) && patiently(() => renameSync(from, to))
   // These files hold the newest changes of the damaged database, and would be mixed into the next one.
   for (const end of ['-wal', '-shm']) move(file + end, kept + end)
-  if (existsSync(next)) {
-    copyFileSync(file, kept)
-    move(next, file)
-  } else if (!existsSync(kept)) move(file, kept)
+  if (!existsSync(next)) return
+  if (existsSync(file)) copyFileSync(file, kept)
+  move(next, file)
 }
 
 function returnFormer(root: string, plan: Plan): void {

@@ -1,9 +1,11 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { dialog, type OpenDialogOptions } from 'electron'
 import { planDatabase, restoredFolder } from '../arrival/index.ts'
 import { type FoundBackup, latestBackup } from '../backup/index.ts'
 import { forUser } from '../errors/index.ts'
-import { workOnFiles } from '../fileWork/index.ts'
-import { DB_PATH, WORKSPACE_DIR } from '../storage/index.ts'
+import { DATABASE_FILE, workOnFiles } from '../fileWork/index.ts'
+import { DB_PATH, openDatabase, WORKSPACE_DIR } from '../storage/index.ts'
 import { localMinute } from '../text/index.ts'
 
 const PICKER: OpenDialogOptions = {
@@ -11,9 +13,6 @@ const PICKER: OpenDialogOptions = {
   properties: ['openFile'],
   filters: [{ name: 'DuvevOV Backup', extensions: ['zip'] }],
 }
-
-const KEPT =
-  'Whatever you choose, the damaged one is kept, and all files stay as they are: notes, results and keys.'
 
 /** Asks what is to take the place of a damaged database. Answers whether the next start has one. */
 export async function mendDatabase(): Promise<boolean> {
@@ -31,13 +30,23 @@ export async function mendDatabase(): Promise<boolean> {
 
 async function prepare(choice: 'latest' | 'other' | 'new', latest?: FoundBackup): Promise<boolean> {
   const name = `damaged-${Date.now()}`
-  if (choice !== 'new') {
+  const folder = restoredFolder(WORKSPACE_DIR, name)
+  if (choice === 'new') createDatabase(join(folder, DATABASE_FILE))
+  else {
     const archive = choice === 'latest' ? latest?.archive : (await dialog.showOpenDialog(PICKER)).filePaths[0]
     if (!archive) return false
-    await workOnFiles('unpackDatabase', { archive, folder: restoredFolder(WORKSPACE_DIR, name) })
+    await workOnFiles('unpackDatabase', { archive, folder })
   }
   planDatabase(WORKSPACE_DIR, name)
   return true
+}
+
+/** Without any content its file would be empty, and taken for another damaged one. */
+function createDatabase(path: string): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  const database = openDatabase(path)
+  database.exec('PRAGMA journal_mode = WAL')
+  database.close()
 }
 
 async function ask(latest?: FoundBackup): Promise<'latest' | 'other' | 'new' | 'quit'> {
@@ -48,13 +57,15 @@ async function ask(latest?: FoundBackup): Promise<'latest' | 'other' | 'new' | '
         quit: 'Quit',
       } as const)
     : ({ other: 'Choose a backup', new: 'Begin with an empty one', quit: 'Quit' } as const)
+  const isThere = existsSync(DB_PATH)
+  const kept = `Whatever you choose, ${isThere ? 'the damaged one is kept, and ' : ''}all files stay as they are: notes, results and keys.`
   const keys = Object.keys(choices) as (keyof typeof choices)[]
   const { response } = await dialog.showMessageBox({
     type: 'warning',
-    message: 'The database of your workspace is damaged',
+    message: `The database of your workspace is ${isThere ? 'damaged' : 'missing'}`,
     detail: latest
-      ? `Agents, tasks and conversations can be taken from a backup (${latest.archive}), as they were then. ${KEPT}`
-      : `It holds your agents, tasks and conversations: ${DB_PATH}. No backup was found in the usual places. ${KEPT}`,
+      ? `Agents, tasks and conversations can be taken from a backup (${latest.archive}), as they were then. ${kept}`
+      : `It holds your agents, tasks and conversations: ${DB_PATH}. No backup was found in the usual places. ${kept}`,
     buttons: Object.values(choices),
     defaultId: 0,
     cancelId: keys.length - 1,

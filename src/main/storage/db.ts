@@ -10,7 +10,7 @@ import { type Database, openDatabase } from './sqlite.ts'
 /** Says that the database was found damaged. */
 const DAMAGED = `${DB_PATH}-damaged`
 /** What a workspace has only after somebody has worked in it. */
-const WORK = ['memory', 'workspace/artifacts', 'workspace/agents']
+const WORK = ['workspace/artifacts', 'workspace/agents']
 
 let failure: Error | null = null
 
@@ -44,7 +44,7 @@ function createFolder(folder: string): void {
 function openWorkspaceDatabase(): Database {
   let opened: Database | undefined
   try {
-    if (isEmptied()) throw new DatabaseFailure('damaged', DB_PATH, new Error('The file is empty.'))
+    if (isLost()) throw new DatabaseFailure('damaged', DB_PATH, new Error('It is empty or missing.'))
     opened = openDatabase(DB_PATH, { onDamage: () => appendLine(DAMAGED, new Date().toISOString()) })
     if (existsSync(DAMAGED)) examine(opened)
     opened.exec('PRAGMA journal_mode = WAL')
@@ -57,10 +57,14 @@ function openWorkspaceDatabase(): Database {
   }
 }
 
-/** A crash of the very first start leaves an empty file, too, but nothing beside it. */
-function isEmptied(): boolean {
-  if (statSync(DB_PATH, { throwIfNoEntry: false })?.size !== 0) return false
-  return WORK.some(folder =>
+/**
+ * Whether there was a database with something in it. The very first start finds none, or an empty file after a crash,
+ * but no work beside it. Notes alone may have been brought along from elsewhere.
+ */
+function isLost(): boolean {
+  const size = statSync(DB_PATH, { throwIfNoEntry: false })?.size
+  if (size) return false
+  return (size === 0 ? ['memory', ...WORK] : WORK).some(folder =>
     readdirSync(join(WORKSPACE_DIR, folder), { recursive: true, withFileTypes: true }).some(entry =>
       entry.isFile(),
     ),

@@ -44,7 +44,7 @@ test.each([
   expect(() => storage.getAppPref('any')).toThrow(failure as Error)
 })
 
-test('an empty database beside notes is a damaged one, and so is one that was found damaged at work', async () => {
+test('a database that is empty or missing beside work is a damaged one, and so is one found damaged at work', async () => {
   const home = enterEmptyHome()
   const path = join(home, 'DuvevOV/workspace/duvevov.db')
   const first = await startStorage()
@@ -66,5 +66,13 @@ test('an empty database beside notes is a damaged one, and so is one that was fo
   empty.db.close()
   writeFileSync(path, '')
   writeFileSync(join(home, 'DuvevOV/memory/vault/note.md'), 'Mine')
+  expect((await startStorage()).storageFailure()?.message).toContain('is damaged')
+
+  rmSync(path)
+  const broughtAlong = await startStorage()
+  expect(broughtAlong.storageFailure()).toBeNull()
+  broughtAlong.db.close()
+  rmSync(path)
+  writeFileSync(join(home, 'DuvevOV/workspace/artifacts/report.md'), 'Done')
   expect((await startStorage()).storageFailure()?.message).toContain('is damaged')
 })
