@@ -1,6 +1,9 @@
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished } from 'vitest'
 import { getJson, send } from './index.ts'
 
 let server: Server | undefined
@@ -67,6 +70,15 @@ describe('a request to an outside service', () => {
     })
     const answer = await send(address, { timeoutMs: 2000 })
     expect(await answer.text()).toBe('one two')
+  })
+
+  it('says so where a certificate isn’t trusted', async () => {
+    const pem = readFileSync(new URL('../../../test/fixture/proxy.pem', import.meta.url))
+    const server = createSecureServer({ key: pem, cert: pem }).listen(0, '127.0.0.1')
+    onTestFinished(() => void server.close())
+    await once(server, 'listening')
+    const asked = getJson(`https://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+    await expect(asked).rejects.toThrow(/can't be reached\. The certificate .* isn’t trusted/)
   })
 
   it('names a server that is not there, and keeps an abort an abort', async () => {

@@ -164,6 +164,8 @@ function unreachable(address: string, error: unknown, outgoing: Outgoing): unkno
   if (error instanceof TimeOut) {
     return new HttpError(`${service} did not answer within ${error.ms / 1000} seconds. Try again later.`)
   }
+  const advice = encryptionAdvice(error)
+  if (advice) return new HttpError(`${service} can't be reached. ${advice}`, null, '', { cause: error })
   const code = (error as { cause?: { code?: string } }).cause?.code
   const proxy = URL.canParse(address) ? proxyFor(address) : undefined
   const places = proxy
@@ -172,6 +174,22 @@ function unreachable(address: string, error: unknown, outgoing: Outgoing): unkno
   return new HttpError(`${service} can't be reached${code ? ` (${code})` : ''}. Check ${places}.`, null, '', {
     cause: error,
   })
+}
+
+/** What led to an error: clients wrap it in others that only say that they have failed. */
+export const rootOf = (error: NodeJS.ErrnoException): NodeJS.ErrnoException =>
+  error.cause instanceof Error ? rootOf(error.cause) : error
+
+/** What to do where only the encryption stands in the way. Node and Electron name that differently. */
+export function encryptionAdvice(error: unknown): string | undefined {
+  const { code, message } = rootOf(error as Error)
+  const reason = `${code} ${message}`
+  if (/wrong version number|ERR_SSL_PROTOCOL_ERROR/i.test(reason)) {
+    return 'What answers there speaks http, not https: check how the address begins.'
+  }
+  if (/\bCERT_|_CERT|LEAF_SIGNATURE/.test(reason)) {
+    return 'The certificate that came in its name isn’t trusted on this computer. Where a company’s network looks into connections, add its certificate to those of the system, then start DuvevOV again.'
+  }
 }
 
 function parse<T>(service: string, text: string): T {

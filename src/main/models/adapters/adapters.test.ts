@@ -443,6 +443,11 @@ describe('whether a provider is ready', () => {
       new OpenAICompatibleAdapter('x', 'lmstudio', '', gone),
       /^LM Studio can't be reached. Is it running/,
     ],
+    [
+      'a server without encryption',
+      new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.custom.baseUrl.replace('http:', 'https:')),
+      /speaks http, not https/,
+    ],
     ['a local server', new OpenAICompatibleAdapter('x', 'lmstudio', ''), null],
     ['no local server', new OllamaAdapter('x', gone), /^Ollama can't be reached. Is it running/],
     ['Ollama', new OllamaAdapter('x', `${vendors.ollama.baseUrl}/`), null],

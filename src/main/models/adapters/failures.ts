@@ -1,7 +1,7 @@
 import type { ProviderFault, ProviderTest, ProviderType, ProviderVendor } from '../../../contract/index.ts'
 import { VENDORS } from '../../../contract/vendors.ts'
 import { ExplainedError, forUser, hideSecret } from '../../errors/index.ts'
-import { HttpError, reasonIn } from '../../http/index.ts'
+import { encryptionAdvice, HttpError, reasonIn, rootOf } from '../../http/index.ts'
 import { workHere } from '../../work/index.ts'
 import type { ProviderAdapter } from './types.ts'
 
@@ -75,14 +75,16 @@ export function explained(name: string, error: unknown): ExplainedError {
     return refused(name, refusal.status, refusal.body, { headers: refusal.headers, cause: error })
   const fault = isNobodyThere(error as Error) ? 'absent' : 'unreachable'
   const { code, message } = rootOf(error as Error)
-  return new VendorFailure(fault, (error as Error).message, SENTENCES[fault](name, '', null), {
-    cause: error,
-    line: code && lineFor(name, message || code),
-  })
+  return new VendorFailure(
+    fault,
+    (error as Error).message,
+    SENTENCES[fault](name, encryptionAdvice(error) ?? '', null),
+    {
+      cause: error,
+      line: code && lineFor(name, message || code),
+    },
+  )
 }
-
-const rootOf = (error: NodeJS.ErrnoException): NodeJS.ErrnoException =>
-  error.cause instanceof Error ? rootOf(error.cause) : error
 
 /** What a vendor answers in place of what it was asked for. */
 export function refused(
@@ -167,7 +169,8 @@ const SENTENCES: Readonly<
     `${name} takes no more requests for now${why}. Wait a while, or check your plan there.`,
   length: (name, why) => `This is too long for ${name}${why}. Shorten it, or choose a model that holds more.`,
   absent: name => `${name} can't be reached. Is it running? Start it, then try again.`,
-  unreachable: name => `${name} can't be reached. Check the connection and the provider's address.`,
+  unreachable: (name, advice) =>
+    `${name} can't be reached. ${advice || "Check the connection and the provider's address."}`,
   other: (name, why, status) =>
     `${name} answered ${status}${why}. ${status === 404 ? 'Check the address' : 'Try again later'}, or choose another model or provider.`,
 }
