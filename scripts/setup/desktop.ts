@@ -31,6 +31,10 @@ export function inElectron(main = MAIN): Command {
   return { program, args: [findAppPath(dirname(resolve(main)))] }
 }
 
+// The installer names nothing that lies behind a failed request.
+const NOT_DOWNLOADED = `Electron could not be downloaded: the reason stands above. If that is "fetch failed", this computer doesn't
+reach github.com: check the connection, and where only a proxy leads out, name it in HTTPS_PROXY.`
+
 /** Downloads Electron, if it is missing. The package would do that itself, but without the proxy that npm uses. */
 function downloadElectron(): void {
   if (process.env.ELECTRON_OVERRIDE_DIST_PATH || existsSync('node_modules/electron/path.txt')) return
@@ -39,7 +43,7 @@ function downloadElectron(): void {
     stdio: 'inherit',
     env: { ...environment(), ELECTRON_GET_USE_PROXY: 'true' },
   })
-  if (status !== 0) throw new Error('Electron could not be downloaded: the reason stands above.')
+  if (status !== 0) throw new Error(NOT_DOWNLOADED)
   if (process.platform === 'darwin') signElectron()
 }
 

@@ -84,7 +84,7 @@ export function ProvidersStep({ onComplete }: ProvidersStepProps) {
       </Text>
       <VendorHint vendor={vendor} />
       <VendorField {...field} regId="onboarding.vendor" vendors={PIPELINE_VENDORS} />
-      <AddressField {...field} regId="onboarding.base-address" />
+      <AddressField {...field} data-first-focus regId="onboarding.base-address" />
       {!vendor.local && (
         <KeyField
           {...field}
