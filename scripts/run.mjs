@@ -23,6 +23,8 @@ const runtime = join(root, '.runtime', 'node_modules', 'node', 'bin', windows ? 
 const [name = '', ...args] = process.argv.slice(2)
 const script = join(root, 'scripts', `${name}.ts`)
 
+// For all that is started from here, npm too: behind a company's proxy, only the system knows its certificate.
+process.env.NODE_USE_SYSTEM_CA = '1'
 process.chdir(root)
 const [major, minor] = process.versions.node.split('.').map(Number)
 
@@ -33,7 +35,7 @@ if (major > NEEDED[0] || (major === NEEDED[0] && minor >= NEEDED[1])) {
   if (works(runtime) || fetchRuntime()) goOnWith(runtime)
   else {
     console.error(
-      `Node ${NEEDED[0]} could not be fetched. Install Node ${NEEDED.join('.')} or newer and try again.`,
+      `Node ${NEEDED[0]} could not be fetched: npm says why above. Install Node ${NEEDED.join('.')} or newer from nodejs.org, then try again.`,
     )
     process.exitCode = 1
   }

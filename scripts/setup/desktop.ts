@@ -71,7 +71,6 @@ export function environment({ env }: Pick<NodeJS.Process, 'env'> = process): Nod
   const proxy = env.npm_config_https_proxy || env.npm_config_proxy
   return {
     ...env,
-    NODE_USE_SYSTEM_CA: '1',
     ...(env.npm_config_cafile && { NODE_EXTRA_CA_CERTS: env.npm_config_cafile }),
     ...(proxy && { HTTPS_PROXY: proxy, https_proxy: proxy }),
     ...(env.npm_config_noproxy && { NO_PROXY: env.npm_config_noproxy, no_proxy: env.npm_config_noproxy }),
