@@ -24,7 +24,7 @@ const connections = new Map<string, Connection>()
 
 /** Opens a new connection and asks the server for its tools, even if they are known. */
 export function connectAndVerify(url: URL, auth: McpAuth): Promise<MCPTool[]> {
-  forget(keyOf(url, auth))
+  void forget(keyOf(url, auth))
   return listTools(url, auth)
 }
 
@@ -50,11 +50,12 @@ export function callTool(
   })
 }
 
-/** Ends all connections, before the application ends. */
+/**
+ * Ends the connections that nobody uses, before the application ends. The others stay: cut off, a change that a server
+ * is making would look as if it had been refused.
+ */
 export async function disconnectAll(): Promise<void> {
-  const all = [...connections.values()]
-  connections.clear()
-  await Promise.all(all.map(end))
+  await Promise.all([...connections.keys()].map(forget))
 }
 
 type Request<T> = (server: McpServer, connection: Connection) => Promise<T>
@@ -94,7 +95,7 @@ async function askOnce<T>(url: URL, auth: McpAuth, request: Request<T>): Promise
  */
 function connect(key: string, url: URL, auth: McpAuth): Connection {
   for (const [other, { uses, usedAt }] of connections) {
-    if (uses === 0 && Date.now() - usedAt > IDLE_MS) forget(other)
+    if (uses === 0 && Date.now() - usedAt > IDLE_MS) void forget(other)
   }
   const connection = { server: open(url, auth), uses: 0, usedAt: Date.now() }
   connections.set(key, connection)
@@ -107,10 +108,10 @@ async function open(url: URL, auth: McpAuth): Promise<McpServer> {
 }
 
 /** Takes no more requests for a connection, and ends it after those that are under way. */
-function forget(key: string): void {
+async function forget(key: string): Promise<void> {
   const connection = connections.get(key)
   connections.delete(key)
-  if (connection?.uses === 0) void end(connection)
+  if (connection?.uses === 0) await end(connection)
 }
 
 const end = ({ server }: Connection): Promise<void> =>

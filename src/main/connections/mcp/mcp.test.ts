@@ -225,6 +225,17 @@ test('many calls share one session, and leave no connection or timer behind', as
   expect(server.sessions.size).toBe(0)
 })
 
+test('what a server is doing as the application ends isn’t cut off', async () => {
+  const { promise: done, resolve: finish } = Promise.withResolvers<object>()
+  const server = await startMcp([{ name: 'slow', readOnly: true, run: () => done }])
+  server.now.admits = 'anybody'
+  const answer = call(await add(server.address), 'slow')
+  await expect.poll(() => server.ran).toEqual(['slow'])
+  await disconnectAll()
+  finish({})
+  expect(await answer).toMatchObject(WORKS)
+})
+
 test('a silent server is waited for half a minute', async () => {
   const server = await start()
   const answers = vi.fn(() => new Promise<Response>(() => {}))
