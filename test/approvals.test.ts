@@ -57,3 +57,36 @@ story('a click answers the step that it was aimed at, whatever comes and goes', 
   await press()
   await expect.poll(answered).toContain('Mail 3')
 })
+
+story('a card says what was approved, and no longer what was in its way', async ({ app }) => {
+  await hire(await app.window(), { Otto: 'supervised', Nora: 'supervised' })
+  const main = await app.window()
+  const { page } = main
+  ollama.always('Done.')
+  const workflowId = await draw(main, 'Bakery', [{ name: 'Order 100 rolls', agent: 'Nora' }])
+  await run(main, workflowId)
+  await main.show('approvals')
+  const card = page.getByRole('listitem').filter({ hasText: 'Bakery' })
+  await card.getByText('Order 100 rolls').waitFor()
+  const ids = new Map(
+    await page.evaluate(async () =>
+      (await window.tavik.agents.list('ws-default')).map(({ name, id }) => [name, id] as const),
+    ),
+  )
+  await page.evaluate(id => window.tavik.agents.delete(id), ids.get('Nora') ?? '')
+  await card.getByRole('button', { name: 'Approve' }).click()
+  await card.getByText('Nora was deleted').waitFor()
+  await page.evaluate(
+    async ([workflowId, agentId]) => {
+      const [step] = await window.tavik.workflows.listSteps(workflowId)
+      const corrected = { agentId, instructionTemplate: 'Order 10 rolls' }
+      await window.tavik.workflows.updateStep(step?.id ?? '', corrected)
+    },
+    [workflowId, ids.get('Otto') ?? ''] as const,
+  )
+  await card.getByText('(Otto): Order 10 rolls').waitFor()
+  expect(await card.getByText('was deleted').count()).toBe(0)
+  await card.getByRole('button', { name: 'Approve' }).press('Enter')
+  await card.getByText('✓ Approved').waitFor()
+  await card.getByText('(Otto): Order 10 rolls').waitFor()
+})

@@ -15,7 +15,7 @@ export interface ApprovalItem {
   readonly input?: string
   /** What a step is going to do in a service, if it waits for that. */
   readonly question?: string
-  /** What has started the step's run, such as the subject of a mail, if `input` doesn't say it. */
+  /** What has started the run of a step, such as the subject of a mail. */
   readonly subject?: string
   /** How often the step was corrected while it waited. An approval only counts for what the user has seen. */
   readonly corrected?: number

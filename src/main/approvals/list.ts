@@ -71,7 +71,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
       agentId: workOfTask(task),
       // The parts of a study hand long texts to each other, which only its agents need.
       input: study ? undefined : clip(input, LONGEST_INPUT),
-      subject: input.includes(subject) ? undefined : subject,
+      subject: subject || undefined,
       corrected,
       durable: 0,
       created_at: task.createdAt,

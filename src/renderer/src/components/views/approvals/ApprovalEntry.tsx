@@ -101,6 +101,8 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           <ErrorLine>{dismiss.error}</ErrorLine>
           {isStep && (
             <StepAnswers
+              // Why the last answer failed may be mended by now.
+              key={entry.corrected}
               taskId={entityId}
               corrected={entry.corrected}
               describedBy={entry.id}

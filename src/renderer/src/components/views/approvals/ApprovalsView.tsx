@@ -28,8 +28,11 @@ export function ApprovalsView() {
   const [places, setPlaces] = useState<ReadonlyMap<string, number>>(new Map())
   /** Entries that the user has used. They stay where they are, even when they are decided. */
   const [used, setUsed] = useState<readonly ApprovalItem[]>([])
-  const use = (entry: ApprovalItem) => setUsed(last => (isAmong(last, entry) ? last : [...last, entry]))
-  const leave = (entry: ApprovalItem) => setUsed(last => last.filter(({ id }) => id !== entry.id))
+  const without = (entries: readonly ApprovalItem[], { id }: ApprovalItem) =>
+    entries.filter(entry => entry.id !== id)
+  /** As it is shown now: it may have been corrected since it was last used. */
+  const use = (entry: ApprovalItem) => setUsed(last => [...without(last, entry), entry])
+  const leave = (entry: ApprovalItem) => setUsed(last => without(last, entry))
 
   const waiting = list.value ?? []
   // After a step was approved, it can ask a question of its own. That stands in the place of the old entry.
