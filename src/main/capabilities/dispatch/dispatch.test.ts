@@ -207,7 +207,15 @@ test('of mails that wait at the same step the one is meant whose subject the use
   await request('workflow:updateStep', step.id, { instructionTemplate: 'Answer no' })
   expect(await executeApprovedDescriptor(asked.token)).toMatchObject({
     status: 'error',
-    message: expect.stringContaining('changed after the user was asked'),
+    message: expect.stringContaining('changed after this question'),
+  })
+  const late = await approve('ferry timetable')
+  if (late.status !== 'proposal') throw new Error(late.message)
+  const [, { id: itsRun = '' } = {}] = await request('workflow:listUnderWay', workflowId)
+  await request('workflow:cancelRun', itsRun)
+  expect(await executeApprovedDescriptor(late.token)).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('no longer waits'),
   })
   await request('workflow:delete', workflowId)
 })

@@ -152,7 +152,7 @@ export function asShown(params: CapabilityParams): CapabilityParams {
 
 function correctionFault(params: CapabilityParams, { approved }: DispatchContext): string | undefined {
   return approved && waitingStep(params)?.corrected !== params.__corrected
-    ? 'That step was changed after the user was asked. Ask them again. Nothing was done.'
+    ? 'That step was changed after this question. It still waits in Approvals, as it is now.'
     : undefined
 }
 

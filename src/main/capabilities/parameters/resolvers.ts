@@ -241,12 +241,15 @@ const cameAt = ({ startedAt }: WaitingStep['origin']) => `came ${localMinute(new
 function findWaiting(
   value: string,
   { among = [] }: DescriptorParam,
-  _context: DispatchContext,
+  { approved }: DispatchContext,
   { workflow }: CapabilityParams,
 ): Resolution {
   const waiting = listWaitingSteps(String(workflow)).filter(({ kind }) =>
     among.some(status => WAITS[status] === kind),
   )
+  if (approved && !waiting.some(({ taskId }) => taskId === value)) {
+    return { error: 'That step no longer waits. Its task says what became of it.' }
+  }
   if (waiting.length === 0) {
     return { error: 'No step of that workflow waits for that now. Nothing was done.' }
   }
