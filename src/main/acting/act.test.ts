@@ -266,6 +266,22 @@ test('a model that knows nothing of tools writes down what it takes, in whatever
   expect(vendors.openai.asked).toEqual([])
 })
 
+test('when a busy provider is removed, the next one takes over, though it knows nothing of tools', async () => {
+  const [local, paid] = [vendors.ollama, vendors.openai].map(({ baseUrl }) => baseUrl)
+  const both = [
+    { vendor: 'openai', baseUrl: paid },
+    { vendor: 'ollama', baseUrl: local },
+  ] as const
+  setProviders(...both)
+  vendors.openai.next({ status: 429, text: 'Rate limit reached' })
+  const input = { to: 'ann@example.org', body: 'Until Friday' }
+  vendors.ollama.next(JSON.stringify({ tool: 'create_draft', input }))
+  const drafted = task('gmail', 'Draft a mail to Ann')
+  await expect.poll(() => vendors.openai.asked.length).toBe(1)
+  setProviders(both[1])
+  expect(await drafted).toMatchObject({ success: true })
+})
+
 test('money reads as what it is', async () => {
   permit(shop, 'read')
   choosing(['list_charges'])
@@ -457,8 +473,11 @@ test.each(['openai', 'anthropic'] as const)(
 
     const message = { subject: 'Hi', body: { content: 'Hello' }, toRecipients: [from('ann@example.org')] }
     choosing(['me.sendMail', { message }])
-    expect(await ordered('Greet Ann')).toMatchObject({ success: true })
+    const { taskId } = await ordered('Greet Ann')
     expect(microsoft.sent).toEqual([message])
+    expect(getTask(taskId)?.meta.changed).toEqual([
+      expect.stringMatching(/^“me\.sendMail” \(\w+: "ann.*"\) was carried out in Microsoft 365\.$/),
+    ])
   },
 )
 
@@ -784,7 +803,11 @@ test('a tool runs once the user agrees, and one without an answer isn’t run ag
   expect(await stuck).toMatchObject({ success: false })
   expect(getTask(taskId ?? '')).toMatchObject({
     status: 'cancelled',
-    meta: { unanswered: expect.stringMatching(/^“stuck” may have been carried out all the same/) },
+    meta: {
+      unanswered: expect.stringMatching(
+        /^“stuck” may have been carried out all the same. Look in My custom_mcp /,
+      ),
+    },
   })
   expect(server.ran).toHaveLength(2)
 })

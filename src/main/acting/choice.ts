@@ -1,5 +1,5 @@
 import type { MCPTool } from '../../contract/index.ts'
-import { nameOfService } from '../connections/index.ts'
+import { nameOfPlace } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { asOutsideText, clip, firstPart } from '../text/index.ts'
 import type { Input, Offer } from './action.ts'
@@ -198,11 +198,11 @@ const withGoesOn = (tool: MCPTool, { effect }: Offer): MCPTool =>
         },
       }
 
-function nothingChosen({ agent, platformId }: Job, reason?: unknown): NothingFits {
+function nothingChosen(job: Job, reason?: unknown): NothingFits {
   const why = typeof reason === 'string' && reason.trim()
   return new NothingFits(
     'Model selected no tool',
-    `${agent.name} found nothing to do in ${nameOfService(platformId)}: ` +
+    `${job.agent.name} found nothing to do in ${nameOfPlace(job)}: ` +
       (why ? clip(firstPart(why, 500), 400) : 'say more exactly what you want, and with what.'),
   )
 }

@@ -6,7 +6,7 @@ import {
   getPlatformCredential,
   listTools,
   type McpToolResult,
-  nameOfService,
+  nameOfPlace,
   reasonOf,
   resolveMcpEndpointUrl,
   setMcpTierConfirmed,
@@ -245,7 +245,7 @@ async function callService(
 
 function nothingOffered(job: Job): ExplainedError {
   const { platformId, capabilityId } = job
-  const service = nameOfService(platformId)
+  const service = nameOfPlace(job)
   // The server has been asked already, and no longer has this tool.
   if (capabilityId && hasServer(job)) {
     return new ExplainedError(

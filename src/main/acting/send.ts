@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { TaskMeta } from '../../contract/index.ts'
-import { isAnswered, isTooFast, nameOfService } from '../connections/index.ts'
+import { isAnswered, isTooFast, nameOfPlace } from '../connections/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 import { HttpError } from '../http/index.ts'
 import { getTask, updateTask } from '../tasks/index.ts'
@@ -20,12 +20,12 @@ export function send<T>(
   signal: AbortSignal,
   request: () => Promise<T>,
 ): Promise<T> {
-  const { effect, route, credentialId, platformId } = action
+  const { effect, route, credentialId } = action
   if (effect === 'reads') return unlessAborted(patiently(request, signal), signal)
 
   async function change(): Promise<T> {
     signal.throwIfAborted()
-    const service = nameOfService(platformId)
+    const service = nameOfPlace(action)
     const what = namedIn(action)
     const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
     keepInTask(taskId, { unanswered })
@@ -54,10 +54,12 @@ const whyUnknown = (error: unknown, service: string): string =>
     ? `${service} had a fault of its own while it did this (HTTP ${error.status}).`
     : `${service} gave no answer.`
 
-/** How the user knows an action: by its target or, if it has none, by whom it reaches. */
+/** How the user knows an action: by its target or, if it has none, by whom it reaches, without the path to that field. */
 function namedIn({ name, target, input }: Action): string {
   const [first = ''] = Object.keys(input).length > 0 ? parametersOf(input) : []
-  const about = target ? ` on “${clipLine(target, 120)}”` : first && ` (${clipLine(first, 120)})`
+  const about = target
+    ? ` on “${clipLine(target, 120)}”`
+    : first && ` (${clipLine(first.replace(/^[^:]*\./, ''), 120)})`
   return `“${clipLine(name, 80)}”${about}`
 }
 

@@ -1,5 +1,5 @@
 import type { MCPTool } from '../../contract/index.ts'
-import { nameOfService } from '../connections/index.ts'
+import { nameOfPlace } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import {
   answerWithFailover,
@@ -43,8 +43,13 @@ export async function takeTool(
     onProvider: ({ vendor }) => (provider = vendor),
   }
   const taken = canChoose(job)
-    ? await chooseTool(tools, task, options)
-    : await nameTool(tools, task, job.platformId, options)
+    ? await chooseTool(tools, task, options).catch(error => {
+        signal.throwIfAborted()
+        // Its user may have removed that provider while it was busy, and the next one knows nothing of tools.
+        if (canChoose(job)) throw error
+        return nameTool(tools, task, job, options)
+      })
+    : await nameTool(tools, task, job, options)
   return taken && { ...taken, provider }
 }
 
@@ -57,7 +62,7 @@ export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): Cal
 })
 
 /** Has a model that doesn't know tools write down which one it chooses. */
-async function nameTool(tools: readonly MCPTool[], task: string, platformId: string, options: CallOptions) {
+async function nameTool(tools: readonly MCPTool[], task: string, job: Job, options: CallOptions) {
   const content = [
     'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
     '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
@@ -76,7 +81,7 @@ async function nameTool(tools: readonly MCPTool[], task: string, platformId: str
   if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
   throw new ExplainedError(
     'Model named no tool',
-    `The model couldn't choose what to do in ${nameOfService(platformId)}. Say it in other words, or move another ` +
+    `The model couldn't choose what to do in ${nameOfPlace(job)}. Say it in other words, or move another ` +
       'provider than Ollama to the top in Settings → Providers.',
   )
 }

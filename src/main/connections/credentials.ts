@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { NewPlatformCredentialInput, PlatformCredential } from '../../contract/index.ts'
 import { flag, nullableFlag, table, value } from '../storage/index.ts'
+import { nameOfService } from './catalogue.ts'
 
 const credentials = table<PlatformCredential>('platform_credentials', {
   id: value(),
@@ -69,6 +70,15 @@ export function listNamedConnections(
 
 /** Whether this is a server that the user has added. Each of these is a service of its own. */
 const isOwn = (platformId: string) => platformId.startsWith('custom_')
+
+/** What the user calls a service. A server that they have added has the name that they gave it. */
+export const nameOfPlace = ({ platformId, credentialId }: Place): string =>
+  (isOwn(platformId) && getPlatformCredential(credentialId)?.alias) || nameOfService(platformId)
+
+interface Place {
+  readonly platformId: string
+  readonly credentialId: string
+}
 
 /** The name of an account if the user has others at the same service; undefined if it is the only one. */
 export function accountAmongSeveral(id: string): string | undefined {

@@ -5,6 +5,7 @@ export {
   accountAmongSeveral,
   getPlatformCredential,
   listNamedConnections,
+  nameOfPlace,
   updatePlatformValidity,
 } from './credentials.ts'
 export { getMcpEndpoint, getMcpEndpointsForCredential, setMcpTierConfirmed } from './endpoints.ts'
