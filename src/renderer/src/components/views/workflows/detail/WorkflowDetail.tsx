@@ -149,6 +149,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
                   agents={agents}
                   allWorkflows={allWorkflows}
                   runs={runsAt(live.runs, step.stepOrder)}
+                  isAtWork={live.runs.some(run => run.steps.get(step.stepOrder)?.status === 'running')}
                   tools={tools}
                   onDeleted={() => {
                     passFocus('workflows.action', panel.current)

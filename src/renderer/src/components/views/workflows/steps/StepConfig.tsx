@@ -11,6 +11,8 @@ export interface StepConfigProps {
   allWorkflows: readonly Workflow[]
   /** How many runs are working at the step, or wait there for the user. */
   runs: number
+  /** Whether one of them is working. It goes on as it began. */
+  isAtWork: boolean
   tools: Pick<DrawingTools, 'updateSteps' | 'deleteStep' | 'replaceEdges'>
   onDeleted(): void
 }

@@ -30,13 +30,13 @@ export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
   </Sel>
 )
 
-interface SaveRowProps extends Pick<StepConfigProps, 'step' | 'runs' | 'tools' | 'onDeleted'> {
+interface SaveRowProps extends Pick<StepConfigProps, 'step' | 'runs' | 'isAtWork' | 'tools' | 'onDeleted'> {
   regIds: readonly [save: string, remove: string]
   /** Saves the step. `isUser` is false if the chief has pressed the button. */
   onSave(isUser: boolean): unknown
 }
 
-export function SaveRow({ step, runs, tools, regIds, onSave, onDeleted }: SaveRowProps) {
+export function SaveRow({ step, runs, isAtWork, tools, regIds, onSave, onDeleted }: SaveRowProps) {
   const [asking, setAsking] = useState(false)
   const { forget } = useEdits(step.id)
   const saving = useAction(async (isUser: boolean) => onSave(isUser))
@@ -52,6 +52,11 @@ export function SaveRow({ step, runs, tools, regIds, onSave, onDeleted }: SaveRo
     <>
       {(step.agentSuggested || step.capabilitySuggested) && (
         <p className={styles.warning}>⚠ This step was suggested. Save it to confirm.</p>
+      )}
+      {isAtWork && (
+        <p className={`second ${styles.hint}`}>
+          This step is at work now. What you save counts from its next run on.
+        </p>
       )}
       <div className={styles.save}>
         <Btn
