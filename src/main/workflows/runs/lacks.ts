@@ -7,12 +7,15 @@ import { nameOf } from './plan.ts'
 export const withoutAgent = (step: WorkflowStep): string =>
   `The step “${nameOf(step)}” has no agent. Choose one in its settings.`
 
+export const withoutConnection = (step: WorkflowStep): string =>
+  `The connection with which the step “${nameOf(step)}” acts was removed. Choose another one in its settings.`
+
 /** Why no run of a workflow can begin, and what its user can do: null where each step has what it needs. */
 export function whatLacks(workflowId: string): string | null {
   const step = findStepInNeed(workflowId)
   if (!step) return null
   if (!getAgent(step.agentId)) return withoutAgent(step)
-  return `The connection with which the step “${nameOf(step)}” acts was removed. Choose another one in its settings.`
+  return withoutConnection(step)
 }
 
 /** What a step of a run under way has lost since that began. */

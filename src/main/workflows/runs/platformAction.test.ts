@@ -16,6 +16,7 @@ const { getWorkflowRunTasks } = await import('../../tasks/index.ts')
 const { setTrustMode } = await import('../../trust/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { addStepEdge } = await import('../store/edges.ts')
+const { listWorkflowRuns } = await import('../store/runs.ts')
 const { addWorkflowStep } = await import('../store/steps.ts')
 const { createWorkflow } = await import('../store/workflows.ts')
 const { liveRuns } = await import('./live.ts')
@@ -109,4 +110,22 @@ test('a change that the user skips is not made, and the run goes on', async () =
   await request('workflow:skip', taskId)
   await vi.waitFor(() => expect(statuses()).toEqual(['cancelled', 'done']), 20_000)
   expect(lamp()).toEqual(['Lamp', '60'])
+})
+
+test('a step whose connection was removed since the run began says so', async () => {
+  const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+  setTrustMode(agentId, 'autonomous')
+  const { id: workflowId } = createWorkflow({ name: 'Prices' })
+  const step = { workflowId, agentId, instructionTemplate: 'List the prices' }
+  const stepConfig = { platformId: 'google_sheets', platformCredentialId }
+  const first = addWorkflowStep({ ...step, stepOrder: 1, outputType: 'Text' })
+  const second = addWorkflowStep({ ...step, stepOrder: 2, outputType: 'PlatformAction', stepConfig })
+  addStepEdge({ fromStepId: first.id, toStepId: second.id })
+  vendors.ollama.next(() => {
+    void request('platform:remove', platformCredentialId)
+    return 'The lamp costs 60.'
+  })
+  triggerWorkflow(workflowId, 'manual')
+  const remark = () => listWorkflowRuns(workflowId, 1)[0]?.remark
+  await vi.waitFor(() => expect(remark()).toMatch(/^The connection .* was removed/), 20_000)
 })

@@ -1,10 +1,12 @@
 import type { Agent, PlatformStepConfig, Task, WorkflowStep } from '../../../contract/index.ts'
 import { inputOf, requestOf } from '../../../contract/tasks.ts'
 import { act } from '../../acting/index.ts'
+import { getPlatformCredential } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getTask } from '../../tasks/index.ts'
 import { inLine } from '../../work/index.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
+import { withoutConnection } from './lacks.ts'
 import type { Run } from './live.ts'
 import type { Work } from './work.ts'
 
@@ -22,6 +24,7 @@ export async function executePlatformActionStep(
     if (!platformId || !credentialId) {
       throw new ExplainedError('This step doesn’t say where it acts. Choose an account and an action in it.')
     }
+    if (!getPlatformCredential(credentialId)) throw new ExplainedError(withoutConnection(step))
     const [request, input] = [requestOf(task), inputOf(task)]
     const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
     const { result, createdId, refusal, isWaiting } = await act(
