@@ -126,6 +126,8 @@ export interface ChiefMessage {
   readonly event?: ChiefEvent
   /** A remark below a reply that claims something was done, when nothing was. */
   readonly undone?: string
+  /** The agents whose work the model had read that wrote it. */
+  readonly workOf?: string
 }
 
 /** The part of a reply that has been shown so far. */

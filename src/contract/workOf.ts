@@ -42,13 +42,17 @@ const MARKED = new RegExp(
  * several lines in a row.
  */
 export function withoutMarks(text: string, hidden: readonly string[] = [], instead = ''): string {
-  const isHidden = (mark: string) =>
-    hidden.length > 0 && (mark === ANYBODY || hidden.some(id => id.startsWith(mark)))
   return text
-    .replace(MARKED, (_marked, agents: string, words = '') =>
-      agents.split(' ').some(isHidden) ? instead : words,
-    )
+    .replace(MARKED, (_marked, agents: string, words = '') => (isKept(agents, hidden) ? instead : words))
     .split('\n')
     .filter((line, index, lines) => line !== instead || line !== lines[index - 1] || instead === '')
     .join('\n')
 }
+
+const isKept = (agents: string, hidden: readonly string[]): boolean =>
+  hidden.length > 0 &&
+  agents.split(' ').some(mark => mark === ANYBODY || hidden.some(id => id.startsWith(mark)))
+
+/** Whose work somebody has read in a text from whom the work of some is kept. What they write then may quote it. */
+export const readIn = (text: string, hidden: readonly string[]): string[] =>
+  [...text.matchAll(MARKED)].flatMap(([, agents = '']) => (isKept(agents, hidden) ? [] : agents.split(' ')))

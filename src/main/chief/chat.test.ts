@@ -3,6 +3,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { report, request } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../contract/index.ts'
+import { marked } from '../../contract/workOf.ts'
 import { appendToAgentFile, createAgent } from '../agents/index.ts'
 import { insertChiefMessage } from '../conversations/index.ts'
 import { setProviders, watchQuestions } from '../models/testing.ts'
@@ -437,6 +438,18 @@ test('whoever takes over reads nothing of the work that an agent keeps from it',
   const elsewhere = openai.asked.at(-1)?.body.messages[0].content
   expect(elsewhere).toContain(id.slice(0, 8))
   expect(elsewhere).not.toContain('Rosewater')
+
+  const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat.')
+  const actions = [{ id: 'task.read', status: 'done', readExcerpt }] as const
+  insertChiefMessage(SESSION, 'assistant', 'I have looked.', 'text', actions)
+  ollama.next('Under the Rosewater mat.', { ending: 'break' })
+  await say('Where is the key?')
+  openai.next('I can’t tell.')
+  await say('Once more, please')
+  expect(JSON.stringify(asked())).toContain('Under the Rosewater mat.')
+  const told = JSON.stringify(openai.asked.at(-1)?.body.messages)
+  expect(told).toContain('Good morning.')
+  expect(told).not.toContain('Rosewater')
   setProviders(local)
 })
 

@@ -13,6 +13,11 @@ const LATEST = 'ORDER BY created_at DESC, rowid DESC LIMIT ?'
 /** `event` is null if a message is no more than its words, and missing if an earlier version stored it. */
 type Row = Omit<ChiefMessage, 'event'> & { readonly event?: ChiefEvent | null }
 
+const OPTIONAL = {
+  read: (stored: SqlValue | undefined) => (stored ? String(stored) : undefined),
+  write: (text: string | undefined) => text ?? null,
+}
+
 const messages = table<Row>('chief_conversations', {
   id: value(),
   sessionId: value(),
@@ -31,7 +36,8 @@ const messages = table<Row>('chief_conversations', {
     write: event => JSON.stringify(event),
     otherwise: null,
   },
-  undone: { read: stored => (stored ? String(stored) : undefined), write: undone => undone ?? null },
+  undone: OPTIONAL,
+  workOf: OPTIONAL,
 })
 
 /** Adds a message and answers its id. The first message also creates the session. */
@@ -42,12 +48,12 @@ export function insertChiefMessage(
   inputMode = 'text',
   actions?: readonly ChiefActionRecord[],
   event: ChiefEvent | null = null,
-  undone?: string,
+  { undone, workOf }: Pick<ChiefMessage, 'undone' | 'workOf'> = {},
 ): string {
   const id = randomUUID()
   db.transaction(() => {
     const createdAt = touchChiefSession(sessionId)
-    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event, undone })
+    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event, undone, workOf })
   })
   broadcastToRenderer('chief:stored', { sessionId })
   return id
@@ -83,10 +89,11 @@ export function completeLatest(
   sessionId: string,
   content: string,
   actions: readonly ChiefActionRecord[],
+  workOf?: string,
 ): void {
   const [last] = messages.where({ sessionId, role: 'assistant' }, LATEST, [1])
   if (!last) return
-  messages.update(last.id, { content, actions, event: eventIn(content) ?? null })
+  messages.update(last.id, { content, actions, workOf, event: eventIn(content) ?? null })
   broadcastToRenderer('chief:stored', { sessionId })
 }
 

@@ -47,7 +47,7 @@ const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | un
 
 function store(sessionId: string, result: ChiefTurnResult): void {
   const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
-    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, result.undone)
+    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, result)
   switch (result.type) {
     case 'text':
     case 'proposal':
@@ -62,7 +62,7 @@ function store(sessionId: string, result: ChiefTurnResult): void {
     case 'skill_acquisition':
       // The search has stored its own message. The actions are added to that, since they can tell whether strangers
       // have led to it.
-      completeLatest(sessionId, result.content, result.actions.map(stored))
+      completeLatest(sessionId, result.content, result.actions.map(stored), result.workOf)
   }
 }
 

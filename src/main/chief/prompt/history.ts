@@ -22,7 +22,9 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
     } else if (replay) {
       messages.push({ role: 'user', content: replay })
     }
-    if (!isReport) messages.push({ role: message.role, content: asData(ownWords(message, quoted)) })
+    if (isReport) continue
+    const words = asData(ownWords(message, quoted))
+    messages.push({ role: message.role, content: message.workOf ? withOwner(message.workOf, words) : words })
   }
   return messages
 }

@@ -63,6 +63,7 @@ export async function chiefChatFull(
         earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(doneIn)),
       },
       actions: [],
+      workOf: new Set(),
       speech: startSpeech(sessionId, turnId, live, text => withOpenAddresses(text, prepared.heard)),
       live,
       signal,
@@ -76,17 +77,19 @@ export async function chiefChatFull(
     const result = await runRounds(turn)
     turn.speech.speak(aloud(result.actions, result.undone))
     settleOrbAfterTurn()
-    return result
+    return { ...result, workOf: [...turn.workOf].join(' ') }
   } catch (error) {
     rest()
     const { actions } = turn
+    const workOf = [...turn.workOf].join(' ')
     const said = sanitizeForDisplay(turn.speech.told())
     const undone = undoneIn(turn)
     if (signal?.aborted) {
-      return { type: 'text', content: [said, howFar(actions)].filter(Boolean).join('\n\n'), actions, undone }
+      const content = [said, howFar(actions)].filter(Boolean).join('\n\n')
+      return { type: 'text', content, actions, undone, workOf }
     }
     const failure = { reason: forUser(error, 'chief:chat'), isTooLong: isTooLong(error) }
-    return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions, undone }
+    return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions, undone, workOf }
   }
 }
 

@@ -15,6 +15,8 @@ interface Said {
   readonly actions: readonly ChiefActionRecord[]
   /** A remark if the user has asked for something and nothing was done. */
   readonly undone?: string
+  /** The agents whose work was read for it. */
+  readonly workOf?: string
 }
 
 /** How a turn has ended. */

@@ -4,7 +4,7 @@ import type {
   CuTaskProposal,
   SkillAcquisitionResult,
 } from '../../../contract/index.ts'
-import { withoutMarks } from '../../../contract/workOf.ts'
+import { marked, readIn, withoutMarks } from '../../../contract/workOf.ts'
 import {
   type DispatchContext,
   type DispatchOutcome,
@@ -15,7 +15,7 @@ import {
   type SettledOutcome,
 } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
-import type { ChatMessage, ModelRequest, ProviderAdapter } from '../../models/index.ts'
+import { type ChatMessage, keptFrom, type ModelRequest, type ProviderAdapter } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { beforeSeen, describeAction } from '../prompt/index.ts'
 import {
@@ -87,6 +87,11 @@ export interface Turn {
   readonly signal: AbortSignal | undefined
   /** Set if others than the user may have asked. No action is carried out then, whatever the settings say. */
   readonly isOnlyTalk: boolean | undefined
+  /**
+   * The agents whose work was read by the models that have replied. The replies may quote it, so another provider that
+   * takes over reads them only if it may read that work.
+   */
+  readonly workOf: Set<string>
   state: TurnState
 }
 
@@ -116,7 +121,8 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
   const { speech, state } = turn
   const { reply } = answer
   const askAgain = (content: string) => {
-    turn.conversation.messages.push({ role: 'assistant', content: reply }, { role: 'user', content })
+    const owned = turn.workOf.size > 0 ? marked([...turn.workOf].join(' '), reply) : reply
+    turn.conversation.messages.push({ role: 'assistant', content: owned }, { role: 'user', content })
     return null
   }
   switch (step.kind) {
@@ -219,7 +225,9 @@ const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
   Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
 
 const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
-  const { isShort, unseen } = turn.conversation
+  const { isShort, unseen, messages } = turn.conversation
+  const hidden = keptFrom(provider.id)
+  for (const { content } of messages) for (const agent of readIn(content, hidden)) turn.workOf.add(agent)
   change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local' } })
   return turn.promptFor(provider.id, isShort) + beforeSeen(unseen)
 }

@@ -62,6 +62,7 @@ export function chief(): void {
     actions_json: 'TEXT',
     event_json: 'TEXT',
     undone: 'TEXT',
+    work_of: 'TEXT',
   })
   addColumns('chief_config', { in_app_control: 'INTEGER NOT NULL DEFAULT 1' })
   nameChief()
