@@ -1,5 +1,6 @@
 import { ExplainedError } from '../../errors/index.ts'
 import { answerWithFailover, type ChatMessage, type Given, objectIn } from '../../models/index.ts'
+import { agentsIn } from './seed.ts'
 
 /** What was read from an answer: a value, or null if it can't be used, and its faults as sentences. */
 export interface Reading<T> {
@@ -40,6 +41,7 @@ export async function callModel(
     {
       caller: 'workflowGenerator',
       agent: null,
+      shows: messages.flatMap(({ content }) => agentsIn(content)),
       signal: visit.signal,
       checkMaterialChange: !visit.hasSwitched,
       onNewAnswer() {

@@ -4,7 +4,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { GeneratorContext, WorkflowDraft } from '../../../contract/index.ts'
-import { createAgent, createChiefAgent } from '../../agents/index.ts'
+import { createAgent, createChiefAgent, deleteAgent } from '../../agents/index.ts'
 import { setProviders, watchQuestions } from '../../models/testing.ts'
 import { db, DEFAULT_WS_ID as WS } from '../../storage/index.ts'
 import { registerWorkflowHandlers } from '../channels.ts'
@@ -89,6 +89,32 @@ test('whoever agrees to a paid provider agrees for the whole workflow, until the
     expect(await generate(context)).toMatchObject({ steps: [{}, {}, {}] })
   }
   expect(questions.map(({ from }) => from.id)).toEqual([local?.id, local?.id])
+})
+
+test('a workflow is enhanced where the work of all its agents may go', async () => {
+  const [, local] = setProviders(
+    { vendor: 'openai', baseUrl: openai.baseUrl },
+    { vendor: 'ollama', baseUrl: ollama.baseUrl },
+  )
+  const aiPermissions = { allowedTools: [], allowedProviderIds: [local?.id ?? ''], maxTokensPerTask: 1000 }
+  const ada = createAgent({ workspaceId: WS, name: 'Ada', icon: '', color: '', aiPermissions })
+  const context = await contextNow()
+  const seedOf = (agentId: string) => {
+    const { id: workflowId } = createWorkflow({ name: 'Doors' })
+    const step = { name: 'Shut', instructionTemplate: 'Shut them', stepOrder: 1, outputType: 'Text' } as const
+    addWorkflowStep({ ...step, workflowId, agentId })
+    return request('workflow:serializeWorkflowSeed', workflowId)
+  }
+  ollama.always('{}')
+  openai.always('{}')
+  for (const { id } of [ada, mira]) {
+    await request('workflow:checkSufficiency', String(await seedOf(id)), context)
+  }
+  const [paid, here] = [openai, ollama].map(({ asked }) => JSON.stringify(asked))
+  expect(here).toContain('Agent: Ada')
+  expect(paid).toContain('Agent: Mira')
+  expect(paid).not.toContain('Agent: Ada')
+  deleteAgent(ada.id)
 })
 
 test('a draft is read as small models write it', async () => {

@@ -1,6 +1,7 @@
-import type { StepEdge, WorkflowStep } from '../../../contract/index.ts'
-import { getAgent } from '../../agents/index.ts'
+import type { Agent, StepEdge, WorkflowStep } from '../../../contract/index.ts'
+import { getAgent, listAgents } from '../../agents/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { firstPart, fold } from '../../text/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
@@ -55,6 +56,12 @@ function waysFrom(
   }
   const [first] = edges
   return first && (first.toStepId || first.toWorkflowId) ? [`   → ${targetOf(first)}`] : []
+}
+
+/** Those whose steps a text for a model shows. */
+export const agentsIn = (text: string): Agent[] => {
+  const names = [...text.matchAll(/^\d+\. .* \[\w+\] — Agent: (.+)$/gm)].map(([, name]) => name)
+  return names.length > 0 ? listAgents(DEFAULT_WS_ID).filter(({ name }) => names.includes(name)) : []
 }
 
 export const isSeed = (brief: string): boolean => brief.startsWith(TITLE)

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { inputOf, requestOf } from '../../../../../contract/tasks.ts'
-import { workOfTask } from '../../../../../contract/workOf.ts'
+import { ANYBODY, workOfTask } from '../../../../../contract/workOf.ts'
 import { useAction } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { inFull } from '../../../lib/wording.ts'
@@ -138,7 +138,9 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       )}
       {input && (
         <Section title="Input">
-          {meta.step?.isFromOutside ? <Answer text={input} /> : <Markdown text={input} />}
+          <div data-tvk-work-of={ANYBODY}>
+            {meta.step?.isFromOutside ? <Answer text={input} /> : <Markdown text={input} />}
+          </div>
         </Section>
       )}
       {artifactPath && kind !== 'text' && <MediaSection path={artifactPath} kind={kind} act={act} />}
