@@ -1,3 +1,5 @@
+import { sleep } from './sleep.ts'
+
 const { focus } = HTMLElement.prototype
 
 let flows = 0
@@ -87,6 +89,16 @@ function isWriting(): boolean {
   const { activeElement: focused } = document
   const isAtDesk = takesText(focused) && !(focused === desk && isUntouched && focused.value === '')
   return performance.now() - lastTyped < TYPING_MS || isAtDesk
+}
+
+const MOST_WAIT_MS = 10_000
+
+/** Settles once the user pauses, if they are writing where another view would take the field from them. */
+export async function whileWritingInView(signal?: AbortSignal): Promise<void> {
+  const end = performance.now() + MOST_WAIT_MS
+  const isInView = () => takesText(document.activeElement) && !document.activeElement.closest('main')
+  while (isInView() && performance.now() < Math.min(end, lastTyped + TYPING_MS) && !signal?.aborted)
+    await sleep(50)
 }
 
 /**

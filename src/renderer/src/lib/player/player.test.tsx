@@ -132,6 +132,39 @@ test('two runs at once leave a control with the shadow it had', async () => {
   expect(element.style.boxShadow).toBe('none')
 })
 
+test('what the user is to press stays marked until they have asked for something else', async () => {
+  await render(['lamp.delete', 'step.delete', 'shop.delete'].map(id => <RegButton key={id} regId={id} />))
+  const leave = (controlId: string) => play({ id: controlId, steps: [{ controlId, handoff: true }] })
+  const marked = () =>
+    [...document.querySelectorAll('style')].flatMap(
+      ({ textContent }) => /control="(.+)"/.exec(textContent ?? '')?.[1] ?? [],
+    )
+  await leave('lamp.delete')
+  await leave('step.delete')
+  expect(marked()).toEqual(['lamp.delete', 'step.delete'])
+  document.body.click()
+  expect(marked()).toHaveLength(2)
+  await leave('shop.delete')
+  expect(marked()).toEqual(['shop.delete'])
+})
+
+test('no other view takes the place of the field in which the user is typing', async () => {
+  const { page } = await render(
+    <>
+      <input />
+      <RegButton regId="lamp.open" onClick={() => pressed('open')} />
+    </>,
+  )
+  pressed.mockClear()
+  const field = page.querySelector('input') as HTMLInputElement
+  field.focus()
+  const press = () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  for (let ms = 0; ms <= 5000; ms += 200) setTimeout(press, ms)
+  const { took } = await play({ id: 'lamp.open', steps: [opening] })
+  expect(took).toBeGreaterThan(5000)
+  expect(pressed).toHaveBeenCalledOnce()
+})
+
 test('the row of what is left to the user gets the focus, but not from who is writing', async () => {
   const { page } = await render(
     <>

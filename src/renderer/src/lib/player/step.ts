@@ -1,7 +1,7 @@
 import type { FlowStep, FlowStepResult } from '../../../../contract/index.ts'
 import { asText, getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
-import { handOver, keepKeyboard } from '../keyboard.ts'
+import { handOver, keepKeyboard, whileWritingInView } from '../keyboard.ts'
 import { sleep } from '../sleep.ts'
 import { begunIn, invokeUnlessWriting, refuseWhileWriting, sendsBegun } from './fill.ts'
 import { keepFilled } from './filled.ts'
@@ -64,6 +64,7 @@ export async function playStep(
     if (begun && doing.isLeft) throw new Error(BEGUN)
     if (begun) doing.begun.set(controlId, begun)
     if (sendsBegun(control)) throw new Error(BEGUN)
+    if (control.kind !== 'field') await whileWritingInView(signal)
     const work = invokeUnlessWriting(control, input)
     const outcome = await Promise.race([
       work.then(() => 'done' as const),
