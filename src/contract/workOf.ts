@@ -49,7 +49,8 @@ export function withoutMarks(text: string, hidden: readonly string[] = [], inste
     .join('\n')
 }
 
-const isKept = (agents: string, hidden: readonly string[]): boolean =>
+/** Whether a text by or about these agents may say something about the work of those that are hidden. */
+export const isKept = (agents: string, hidden: readonly string[]): boolean =>
   hidden.length > 0 &&
   agents.split(' ').some(mark => mark === ANYBODY || hidden.some(id => id.startsWith(mark)))
 

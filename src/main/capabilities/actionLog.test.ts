@@ -35,6 +35,9 @@ test('only what the chief changed is recorded, and what it left to the user says
   const typed = { ref: 1, action: 'type', text: 'hunter2', expect: 'Password' }
   recordChiefAction(id, getDescriptor('browser.interact'), typed, 'done')
   expect(log()).toMatch(/: ref=1; action=type; expect=Password\n$/)
+  const request = { request: 'Find the Rosewater key', agent: 'Mira' }
+  recordChiefAction(id, getDescriptor('task.dispatch'), request, 'done', true)
+  expect(log()).toMatch(/: agent=Mira\n$/)
 })
 
 test('the chief reads its last thirty actions, and none of the notes between them', () => {

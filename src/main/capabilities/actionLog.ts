@@ -22,6 +22,7 @@ export function recordChiefAction(
   descriptor: CapabilityDescriptor | undefined,
   params: CapabilityParams,
   status: DispatchOutcome['status'],
+  quotesKept = false,
 ): void {
   if (!descriptor || status !== 'done') return
   const { id, title, steps } = descriptor
@@ -30,11 +31,18 @@ export function recordChiefAction(
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
   try {
     const told = TYPING.includes(descriptor.emit) ? { ...params, text: undefined } : params
-    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, told))
+    // Every model reads the log, whichever provider it is from.
+    const shown = quotesKept ? agentsIn(descriptor, told) : told
+    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, shown))
   } catch (error) {
     console.warn(`[Chief:memory] could not record ${id}:`, error)
   }
 }
+
+const agentsIn = (descriptor: CapabilityDescriptor, params: CapabilityParams): CapabilityParams =>
+  Object.fromEntries(
+    descriptor.params.flatMap(({ name, type }) => (type === 'agentRef' ? [[name, params[name]]] : [])),
+  )
 
 export function formatActionEntry(time: Date, title: string, params: CapabilityParams): string {
   const shown = Object.entries(params)

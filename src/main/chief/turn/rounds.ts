@@ -4,8 +4,10 @@ import type {
   CuTaskProposal,
   SkillAcquisitionResult,
 } from '../../../contract/index.ts'
-import { marked, readIn, withoutMarks } from '../../../contract/workOf.ts'
+import { isKept, marked, readIn, withoutMarks } from '../../../contract/workOf.ts'
+import { listAgents } from '../../agents/index.ts'
 import {
+  type CapabilityParams,
   type DispatchContext,
   type DispatchOutcome,
   type EarlierAnswer,
@@ -15,7 +17,15 @@ import {
   type SettledOutcome,
 } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
-import { type ChatMessage, keptFrom, type ModelRequest, type ProviderAdapter } from '../../models/index.ts'
+import {
+  type ChatMessage,
+  isLimited,
+  keptFrom,
+  type ModelRequest,
+  type ProviderAdapter,
+} from '../../models/index.ts'
+import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import { fold } from '../../text/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { beforeSeen, describeAction } from '../prompt/index.ts'
 import {
@@ -168,7 +178,8 @@ async function carryOut(
   let wanted: Promise<boolean> | undefined
   const isWanted = () => (wanted ??= judge(turn, judgements.isWanted(context.triggeringMessage), reply))
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
-  const asked = { ...context, doubt: doubtOf(turn, id), unsure, answerFor, isWanted, signal }
+  const quotesKept = mayQuoteKept(turn, params)
+  const asked = { ...context, doubt: doubtOf(turn, id), unsure, answerFor, isWanted, quotesKept, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
     return askedTooSoon(turn, unsure === QUESTION, outcome) ?? proposed(turn, outcome)
@@ -223,6 +234,20 @@ const judge = (turn: Turn, question: string, reply: string) =>
 /** Whether the model may say that it has done something. If something was done, the user reads what. */
 const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
   Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
+
+/**
+ * Whether a call may quote an agent whose work only some providers may read: the model has read such work, or gives the
+ * agent more of it.
+ */
+function mayQuoteKept({ workOf, state }: Turn, params: CapabilityParams): boolean {
+  const hidden = keptFrom(state.provider?.id ?? '')
+  const confiding = listAgents(DEFAULT_WS_ID).filter(agent => isLimited(agent) && !hidden.includes(agent.id))
+  const ids = confiding.map(({ id }) => id)
+  const given = Object.values(params).map(value => fold(String(value)))
+  return (
+    [...workOf].some(mark => isKept(mark, ids)) || confiding.some(({ name }) => given.includes(fold(name)))
+  )
+}
 
 const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   const { isShort, unseen, messages } = turn.conversation
