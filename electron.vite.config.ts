@@ -14,8 +14,8 @@ const define = { __APP_VERSION__: JSON.stringify(version) }
 /** The main process, and what it runs in a thread or a process of its own. */
 const programs = {
   index: 'src/main/index.ts',
-  fileWork: 'src/main/fileWork/thread.ts',
-  desk: 'src/main/control/desk/program.ts',
+  fileWork: 'src/main/frame/fileWork/thread.ts',
+  desk: 'src/main/frame/desktopAccess/desk/program.ts',
 }
 
 /** The pages of src/renderer, and the objects installed into them before their own scripts run. */

@@ -28,7 +28,7 @@ export default defineConfig({
           exclude: ['src/renderer/**'],
           environment: 'node',
           // No unit's test may reach the developer's own workspace, nor open a window.
-          setupFiles: ['src/main/storage/testingHome.ts', 'test/eachTest.ts'],
+          setupFiles: ['src/main/frame/storage/testingHome.ts', 'test/eachTest.ts'],
           alias: [{ find: /^electron$/, replacement: resolve('test/electron.ts') }],
         },
       },

@@ -1,26 +1,27 @@
 import { expect, it } from 'vitest'
 import { circles, importsOf, objection } from './check-imports.ts'
 
-const CHAT = 'src/main/chief/chat.ts'
+const CHAT = 'src/main/chief/answering/chat.ts'
 const TOKENS = 'src/renderer/src/App.tsx'
 
 it.each([
   ['src/contract/agents.ts', './results.ts', 'fine'],
   ['src/contract/agents.ts', 'zod', 'refused'],
   ['src/contract/agents.ts', '../main/storage/index.ts', 'refused'],
-  ['src/main/storage/db.ts', './root.ts', 'fine'],
-  ['src/main/storage/db.ts', '../chief/index.ts', 'refused'],
-  ['src/main/storage/db.ts', '../errors/index.ts', 'fine'],
-  ['src/main/storage/agents.ts', '../chief/index.ts', 'fine'],
+  ['src/main/frame/storage/db.ts', './root.ts', 'fine'],
+  ['src/main/frame/storage/db.ts', '../../chief/answering/index.ts', 'refused'],
+  ['src/main/frame/storage/db.ts', '../errors/index.ts', 'fine'],
+  ['src/main/frame/storage/agents.ts', '../text/index.ts', 'fine'],
+  ['src/main/frame/storage/agents.ts', '../../chief/answering/index.ts', 'refused'],
   [CHAT, './prompts/system.ts', 'fine'],
-  [CHAT, '../storage/index.ts', 'fine'],
-  [CHAT, '../storage/agents.ts', 'refused'],
-  [CHAT, '../../renderer/shared/sounds.ts', 'refused'],
-  ['src/main/chief/chat.test.ts', '../../../test/vendors.ts', 'fine'],
-  ['src/main/chief/chat.test.ts', '../storage/agents.ts', 'refused'],
-  ['src/main/storage/testingHome.ts', '../../../test/home.ts', 'fine'],
-  ['src/main/index.ts', './startup/index.ts', 'fine'],
-  ['src/main/index.ts', './startup/steps.ts', 'refused'],
+  [CHAT, '../../frame/storage/index.ts', 'fine'],
+  [CHAT, '../../frame/storage/agents.ts', 'refused'],
+  [CHAT, '../../../renderer/shared/sounds.ts', 'refused'],
+  ['src/main/chief/answering/chat.test.ts', '../../../../test/vendors.ts', 'fine'],
+  ['src/main/chief/answering/chat.test.ts', '../../frame/storage/agents.ts', 'refused'],
+  ['src/main/frame/storage/testingHome.ts', '../../../../test/home.ts', 'fine'],
+  ['src/main/index.ts', './start/startup/index.ts', 'fine'],
+  ['src/main/index.ts', './start/startup/steps.ts', 'refused'],
   ['src/bridge/index.ts', 'node:fs', 'refused'],
   ['src/bridge/overlay.ts', './members.ts', 'fine'],
   [TOKENS, '../shared/tokens.css', 'fine'],
@@ -55,7 +56,7 @@ it('finds every form of import, and nothing in other text', () => {
 })
 
 it.each([
-  ['files of one folder', { 'src/main/a/x.ts': './y.ts', 'src/main/a/y.ts': './x.ts' }, 1],
+  ['files of one folder', { 'src/main/q/a/x.ts': './y.ts', 'src/main/q/a/y.ts': './x.ts' }, 1],
   [
     'folders whose files do not',
     {
@@ -67,7 +68,11 @@ it.each([
     },
     1,
   ],
-  ['nothing', { 'src/main/a/x.ts': '../b/x.ts', 'src/main/b/x.ts': './y.ts', 'src/main/b/y.ts': 'zod' }, 0],
+  [
+    'nothing',
+    { 'src/main/q/a/x.ts': '../b/x.ts', 'src/main/q/b/x.ts': './y.ts', 'src/main/q/b/y.ts': 'zod' },
+    0,
+  ],
 ])('finds a circle between %s', (_, files, count) => {
   const imports = Object.entries(files).map(([file, name]) => [file, [{ name, typeOnly: false }]] as const)
   expect(circles(new Map(imports))).toHaveLength(count)

@@ -11,11 +11,26 @@ interface Rule {
   readonly instead: string
 }
 
-const TO_SUBSYSTEMS = ['src/contract/', 'src/main/[^/]+/index.ts', 'resources/']
+const TO_SUBSYSTEMS = ['src/contract/', 'src/main/[^/]+/[^/]+/index.ts', 'resources/']
+
+/** The quarters of the main process. Each may import itself and those before it. */
+const QUARTERS = [
+  'frame',
+  'records',
+  'models',
+  'services',
+  'agentWork',
+  'speech',
+  'screens',
+  'learning',
+  'keeping',
+  'chief',
+  'start',
+]
 
 /** The parts of storage that open no workspace when they load. */
 const WITHOUT_WORKSPACE =
-  'src/main/storage/(databaseFailure|firstBytes|patiently|pointer|program|replaceFile|sqlite).ts'
+  'src/main/frame/storage/(databaseFailure|firstBytes|patiently|pointer|program|replaceFile|sqlite).ts'
 
 const RULES: readonly Rule[] = [
   {
@@ -25,26 +40,26 @@ const RULES: readonly Rule[] = [
     instead: 'The contract imports nothing: write the type or constant that it needs in src/contract.',
   },
   {
-    from: /^(src\/main\/errors\/)/,
+    from: /^(src\/main\/frame\/errors\/)/,
     files: ['src/contract/'],
     packages: 'any',
     instead: 'Everything else uses the errors: hand the value in from the subsystem that has it.',
   },
   {
-    from: /^(src\/main\/storage\/)(?:pointer|root|log|db)\b/,
-    files: ['src/contract/', 'src/main/errors/index.ts'],
+    from: /^(src\/main\/frame\/storage\/)(?:pointer|root|log|db)\b/,
+    files: ['src/contract/', 'src/main/frame/errors/index.ts'],
     packages: 'any',
     instead: 'Everything loads after the base of storage: hand the value in from the subsystem that has it.',
   },
   {
     // These folders load before the workspace is found, or in a separate thread.
-    from: /^(src\/main\/(?:startup|arrival|fileWork)\/)/,
+    from: /^(src\/main\/(?:start\/startup|keeping\/arrival|frame\/fileWork)\/)/,
     files: [WITHOUT_WORKSPACE, ...TO_SUBSYSTEMS],
     packages: 'any',
     instead: 'Import the src/contract type, or what the index.ts of that subsystem exports.',
   },
   {
-    from: /^(src\/main\/[^/]+\/)/,
+    from: /^(src\/main\/[^/]+\/[^/]+\/)/,
     files: TO_SUBSYSTEMS,
     packages: 'any',
     instead: 'Import the src/contract type, or what the index.ts of that subsystem exports.',
@@ -101,6 +116,10 @@ export function objection(file: string, { name, typeOnly }: Import): string | un
   if (!rule) return undefined
   const isTest = isForTests(file)
   const target = fileMeant(file, name)
+  const [own, other] = [file, target ?? ''].map(quarterOf)
+  if (!isTest && own && other && QUARTERS.indexOf(other) > QUARTERS.indexOf(own)) {
+    return `${file} imports ${target}. What lies in ${own} knows nothing of ${other}: hand it in from there.`
+  }
   const fine = target ? mayImportFile(rule, file, target, isTest) : isTest || mayImportPackage(rule, name)
   if (!fine) return `${file} imports ${target ?? name}. ${rule.instead}`
   if (file.startsWith('src/shell/') && name === 'electron' && !typeOnly) {
@@ -108,6 +127,8 @@ export function objection(file: string, { name, typeOnly }: Import): string | un
   }
   return undefined
 }
+
+const quarterOf = (file: string) => /^src\/main\/([^/]+)\//.exec(file)?.[1]
 
 const isForTests = (file: string) => /\.test\.tsx?$|\/testing[^/]*$/.test(file)
 
@@ -132,7 +153,7 @@ function mayImportPackage({ packages }: Rule, name: string): boolean {
  * Matches the part to which a file belongs: a subsystem, or a folder of a page. A file directly beside such folders is
  * a part of its own.
  */
-const PART = /^src\/(?:main|renderer\/src\/(?:components|lib)|renderer(?!\/src))\/[^/]+(?=\/)/
+const PART = /^src\/(?:main\/[^/]+|renderer\/src\/(?:components|lib)|renderer(?!\/src))\/[^/]+(?=\/)/
 
 /**
  * The circles in which files or parts import each other. Between files, types don't count, since they don't exist when

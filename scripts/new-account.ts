@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { activeRoot, DATABASE } from '../src/main/storage/pointer.ts'
+import { activeRoot, DATABASE } from '../src/main/frame/storage/pointer.ts'
 
 const root = activeRoot()
 const path = join(root, 'workspace', DATABASE)

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import type { AddressName } from '../src/main/addresses/index.ts'
+import type { AddressName } from '../src/main/frame/addresses/index.ts'
 import { emptyHome, type Home } from './home.ts'
 import { evaluateInOrb } from './orb.ts'
 import { freePort, type RunningProcess, startProcess } from './process.ts'

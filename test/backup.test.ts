@@ -1,7 +1,7 @@
 import { closeSync, existsSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { expect } from 'vitest'
-import { workOnFiles } from '../src/main/fileWork/index.ts'
+import { workOnFiles } from '../src/main/frame/fileWork/index.ts'
 import { type App, type Options, runToEnd } from './app.ts'
 import { emptyHome } from './home.ts'
 import { storyWith } from './story.ts'

@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import type { Table } from '../src/bridge/members.ts'
 import { page as bridge } from '../src/bridge/page.ts'
 import { ADDRESSES } from '../src/contract/addresses.ts'
-import { shapes } from '../src/main/messages/shapes.generated.ts'
+import { shapes } from '../src/main/frame/messages/shapes.generated.ts'
 import { story } from './story.ts'
 import type { AppWindow } from './window.ts'
 

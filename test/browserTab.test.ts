@@ -7,7 +7,7 @@ import {
   cdpQuerySelector,
   cdpScreenshot,
   cdpTypeText,
-} from '../src/main/debugging/commands.ts'
+} from '../src/main/frame/debugging/commands.ts'
 import { findBrowser } from '../src/shell/browser/find.ts'
 import { freePort } from './process.ts'
 

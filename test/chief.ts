@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { DispatchContext, DispatchOutcome } from '../src/main/chief/capabilities/index.ts'
 import type { App } from './app.ts'
 import type { AppWindow } from './window.ts'
 

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect } from 'vitest'
-import type { DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { DispatchOutcome } from '../src/main/chief/capabilities/index.ts'
 import type { App } from './app.ts'
 import { context } from './chief.ts'
 import { storyWith } from './story.ts'

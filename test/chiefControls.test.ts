@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import type { Task } from '../src/contract/index.ts'
-import { type CapabilityDescriptor, listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
+import { type CapabilityDescriptor, listDescriptors } from '../src/main/chief/capabilities/catalogue/index.ts'
 import { act } from './chief.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'

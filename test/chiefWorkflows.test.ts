@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
+import { listDescriptors } from '../src/main/chief/capabilities/catalogue/index.ts'
 import { act, meetKaelo } from './chief.ts'
 import { hire } from './hire.ts'
 import { storyWith } from './story.ts'

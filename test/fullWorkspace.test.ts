@@ -1,7 +1,7 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect } from 'vitest'
 import { withoutMarks } from '../src/contract/workOf.ts'
-import { type CapabilityDescriptor, listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
+import { type CapabilityDescriptor, listDescriptors } from '../src/main/chief/capabilities/catalogue/index.ts'
 import type { App } from './app.ts'
 import { act, context, meetKaelo } from './chief.ts'
 import { hire } from './hire.ts'

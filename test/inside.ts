@@ -1,6 +1,10 @@
 // Runs inside the started application. It tells the test what its windows look like, and calls functions of an
 // application that runs from its sources.
 
+import { globSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+
 export interface WindowState {
   readonly title: string
   readonly isVisible: boolean
@@ -37,7 +41,9 @@ process.on('message', async (message: { readonly look?: number } | Call | null) 
 
 async function answer({ call, subsystem, name, args }: Call): Promise<void> {
   try {
-    const exported = await import(`../src/main/${subsystem}/index.ts`)
+    const main = fileURLToPath(new URL('../src/main', import.meta.url))
+    const [file = ''] = globSync(`*/${subsystem}/index.ts`, { cwd: main })
+    const exported = await import(pathToFileURL(join(main, file)).href)
     process.send?.({ call, result: await exported[name](...args) })
   } catch (error) {
     process.send?.({ call, error: String(error) })

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
+import { listDescriptors } from '../src/main/chief/capabilities/catalogue/index.ts'
 import { action } from './chief.ts'
 import { fillSchool, SCHOOL } from './curricula.ts'
 import { freePort } from './process.ts'

@@ -1,6 +1,6 @@
 import { chromium } from 'playwright-core'
 import { afterAll, expect, test } from 'vitest'
-import { actionScript, ENUMERATE_JS, type Wanted } from '../src/main/browser/live/pageElements.ts'
+import { actionScript, ENUMERATE_JS, type Wanted } from '../src/main/services/browser/live/pageElements.ts'
 import { findBrowser } from '../src/shell/browser/find.ts'
 
 const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { DispatchOutcome } from '../src/main/chief/capabilities/index.ts'
 import { storyWith } from './story.ts'
 
 const story = storyWith(() => ({ fromSources: true }))

@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron'
 import type { Reports, Requests } from '../src/contract/index.ts'
-import { admitPage } from '../src/main/messages/index.ts'
+import { admitPage } from '../src/main/frame/messages/index.ts'
 import { receive } from '../src/shell/ipc-main.ts'
 
 type Sender = Parameters<typeof receive>[0]

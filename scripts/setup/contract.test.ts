@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { Shape } from '../../src/main/messages/received.ts'
+import type { Shape } from '../../src/main/frame/messages/received.ts'
 import { readContract } from './contract.ts'
 
 const text = { type: 'text', longest: 200_000 }

@@ -3,9 +3,9 @@ import { existsSync, globSync, readFileSync, renameSync, writeFileSync } from 'n
 import { resolve } from 'node:path'
 import { API, type Symbol as Declared, type Type, TypeFlags } from 'typescript/sync'
 import { LONGEST } from '../../src/contract/texts.ts'
-import type { Shape, Shapes } from '../../src/main/messages/received.ts'
+import type { Shape, Shapes } from '../../src/main/frame/messages/received.ts'
 
-const SHAPES = 'src/main/messages/shapes.generated.ts'
+const SHAPES = 'src/main/frame/messages/shapes.generated.ts'
 
 /**
  * Writes a file that says what each channel takes, so that the main process can check it. If the contract hasn't

@@ -1,4 +1,4 @@
-import { start } from './startup/index.ts'
+import { start } from './start/startup/index.ts'
 
 // Errors in the log name the lines of the sources, not those of the build.
 process.setSourceMapsEnabled(true)

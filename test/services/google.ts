@@ -1,4 +1,4 @@
-import type { AddressName } from '../../src/main/addresses/index.ts'
+import type { AddressName } from '../../src/main/frame/addresses/index.ts'
 import { scripted } from '../scripted.ts'
 import { type Refusals, signInAt } from './accounts.ts'
 import { googleFiles, Refusal } from './googleFiles.ts'

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { AddressName } from '../../src/main/addresses/index.ts'
+import type { AddressName } from '../../src/main/frame/addresses/index.ts'
 import { serve } from './serve.ts'
 
 /** The content of a file, or the path to which a link leads. */

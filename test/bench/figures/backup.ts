@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
-import { workOnFiles } from '../../../src/main/fileWork/index.ts'
+import { workOnFiles } from '../../../src/main/frame/fileWork/index.ts'
 import { emptyHome } from '../../home.ts'
 import { type Figure, timed } from '../figure.ts'
 

@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
-import { createFrameParser } from '../../../src/main/meetings/call/frames.ts'
-import { createAppLane } from '../../../src/main/meetings/call/lane.ts'
+import { createFrameParser } from '../../../src/main/speech/meetings/call/frames.ts'
+import { createAppLane } from '../../../src/main/speech/meetings/call/lane.ts'
 import { emptyHome } from '../../home.ts'
 import { type Figure, timed } from '../figure.ts'
 

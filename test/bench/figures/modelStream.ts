@@ -32,9 +32,9 @@ export default {
 async function failoverIn(home: Home, baseUrl: string) {
   const { load, end } = await mainModules(home)
   const { callWithFailover } =
-    await load<typeof import('../../../src/main/models/index.ts')>('models/index.ts')
+    await load<typeof import('../../../src/main/models/asking/index.ts')>('asking/index.ts')
   const { setProviders } =
-    await load<typeof import('../../../src/main/models/testing.ts')>('models/testing.ts')
+    await load<typeof import('../../../src/main/models/asking/testing.ts')>('asking/testing.ts')
   setProviders({ vendor: 'openai', baseUrl })
   return { ask: () => callWithFailover('text', { messages }, { agent: null }), end }
 }

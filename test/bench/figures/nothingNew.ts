@@ -5,11 +5,11 @@ import { replaceAddresses } from '../../vendors/index.ts'
 import { type Figure, timed } from '../figure.ts'
 import { mainModules } from '../mainModules.ts'
 
-type Accounts = typeof import('../../../src/main/connections/credentials.ts')
-type Secrets = typeof import('../../../src/main/connections/secrets.ts')
-type Storage = typeof import('../../../src/main/storage/index.ts')
-type Poller = typeof import('../../../src/main/workflows/events/poller.ts')
-type Workflows = typeof import('../../../src/main/workflows/store/workflows.ts')
+type Accounts = typeof import('../../../src/main/services/connections/credentials.ts')
+type Secrets = typeof import('../../../src/main/services/connections/secrets.ts')
+type Storage = typeof import('../../../src/main/frame/storage/index.ts')
+type Poller = typeof import('../../../src/main/agentWork/workflows/events/poller.ts')
+type Workflows = typeof import('../../../src/main/agentWork/workflows/store/workflows.ts')
 
 const WORKFLOWS = 100
 const KNOWN_EVENTS = 100_000

@@ -54,7 +54,7 @@ export default {
       bare: () =>
         timed(async () => {
           await lookForWindows()
-          await app.call('control', 'captureForModel', WINDOW)
+          await app.call('desktopAccess', 'captureForModel', WINDOW)
           await look()
           await request()
           await lookForWindows()

@@ -22,9 +22,9 @@ export default {
     Object.assign(process.env, env)
     const home = emptyHome()
     const { load, end } = await mainModules(home)
-    const { fetchOneRaw } = await load<typeof import('../../../src/main/browser/public/fetchPage.ts')>(
-      'browser/public/fetchPage.ts',
-    )
+    const { fetchOneRaw } = await load<
+      typeof import('../../../src/main/services/browser/public/fetchPage.ts')
+    >('browser/public/fetchPage.ts')
     return {
       ours: () => timed(() => fetchOneRaw('http://slow.example/')),
       bare: () => timed(() => fetchOneRaw('http://ordinary.example/')),

@@ -19,11 +19,11 @@ export default {
     vendors.ollama.always(JSON.stringify({ spans: Array(14).fill({ sourceIndex: 1, quote: PASSAGE }) }))
     const { load, end } = await mainModules(home)
     const { createHrAgent } =
-      await load<typeof import('../../../src/main/agents/index.ts')>('agents/index.ts')
+      await load<typeof import('../../../src/main/records/agents/index.ts')>('agents/index.ts')
     const { setProviders } =
-      await load<typeof import('../../../src/main/models/testing.ts')>('models/testing.ts')
+      await load<typeof import('../../../src/main/models/asking/testing.ts')>('asking/testing.ts')
     const { buildExtractiveDigest, readStudyPages } =
-      await load<typeof import('../../../src/main/education/digest.ts')>('education/digest.ts')
+      await load<typeof import('../../../src/main/learning/education/digest.ts')>('education/digest.ts')
     setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
     const hr = createHrAgent('Aria')
 

@@ -6,10 +6,10 @@ import { emptyHome, type Home } from '../../home.ts'
 import type { Figure } from '../figure.ts'
 import { mainModules } from '../mainModules.ts'
 
-type Credentials = typeof import('../../../src/main/connections/credentials.ts')
-type Secrets = typeof import('../../../src/main/connections/secrets.ts')
-type Connection = typeof import('../../../src/main/connections/mcp/connection.ts')
-type McpClient = typeof import('../../../src/main/connections/mcp/client.ts')
+type Credentials = typeof import('../../../src/main/services/connections/credentials.ts')
+type Secrets = typeof import('../../../src/main/services/connections/secrets.ts')
+type Connection = typeof import('../../../src/main/services/connections/mcp/connection.ts')
+type McpClient = typeof import('../../../src/main/services/connections/mcp/client.ts')
 
 const CALLS = 100
 const KEY = 'Key-of-the-bench'

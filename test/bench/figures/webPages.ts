@@ -24,9 +24,9 @@ export default {
     Object.assign(process.env, env)
     const home = emptyHome()
     const { load, end } = await mainModules(home)
-    const { readSources } = await load<typeof import('../../../src/main/browser/public/readSources.ts')>(
-      'browser/public/readSources.ts',
-    )
+    const { readSources } = await load<
+      typeof import('../../../src/main/services/browser/public/readSources.ts')
+    >('browser/public/readSources.ts')
     return {
       ours: () => timed(() => readSources(Array(PAGES).fill('http://news.example/'))),
       bare: () =>

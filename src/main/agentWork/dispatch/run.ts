@@ -1,0 +1,183 @@
+import type { Agent, SuccessResult } from '../../../contract/index.ts'
+import { projectOf } from '../../../contract/tasks.ts'
+import { forUser } from '../../frame/errors/index.ts'
+import { CANCELLED, isTaskUnderWay } from '../../frame/work/index.ts'
+import {
+  type ChatRequest,
+  chatWith,
+  chooseProvider,
+  choosingAnew,
+  isGone,
+  isTooLong,
+  type ModelRequest,
+  patienceHere,
+  refusedAll,
+  resolveProvider,
+  untilTaken,
+} from '../../models/asking/index.ts'
+import { isRefusing } from '../../models/providers/index.ts'
+import { getAgent } from '../../records/agents/index.ts'
+import { getTask, isEndWritten } from '../../records/tasks/index.ts'
+import { atWork } from './atWork.ts'
+import {
+  NOT_STORED,
+  recordFailure,
+  recordProvider,
+  recordResult,
+  recordSearch,
+  recordStart,
+  recordUsage,
+  type Work,
+  whyCutOff,
+} from './records.ts'
+import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
+import { systemPromptFor } from './systemPrompt.ts'
+import { endWriting, keepWritten } from './written.ts'
+
+/** A task for one agent. An empty provider or model is left to the application, at every run anew. */
+export interface AiDispatchRequest {
+  readonly taskId: string
+  readonly agentId: string
+  readonly text: string
+  readonly providerId: string
+  readonly model: string
+  readonly tools?: ChatRequest['tools']
+  /** The project to whose memory the result belongs. */
+  readonly projectId?: string | null
+}
+
+/** Runs the task to its end. All windows see the answer being written, and the task's record tells how it went. */
+export async function runAiDispatch(request: AiDispatchRequest): Promise<SuccessResult<{ result: string }>> {
+  const { taskId, agentId, text, providerId } = request
+  const agent = getAgent(agentId)
+  if (!agent) return failure(`Agent ${agentId} not found`)
+  const assign = (): Work => {
+    const { adapter, config } = chooseProvider('text', { caller: 'ai:dispatch', agent, providerId })
+    return { ...request, agent, adapter, model: request.model || config.defaultModel }
+  }
+  let work: Work
+  try {
+    work = assign()
+  } catch (error) {
+    return failure(forUser(error, 'ai:dispatch'))
+  }
+  if (isTaskUnderWay(taskId)) return failure('This task is running already.')
+  if (!isEndWritten(taskId)) return failure(NOT_STORED)
+  return atWork(agent, { id: taskId, text }, signal => run(work, assign, signal))
+}
+
+async function run(
+  work: Work,
+  assign: () => Work,
+  signal: AbortSignal,
+): Promise<SuccessResult<{ result: string }>> {
+  const { taskId } = work
+  let result = ''
+  let cutOff: string | undefined
+  let answering = work
+  const begin = () => {
+    if (isGone(answering.adapter.id)) {
+      answering = assign()
+      recordProvider(answering)
+    }
+    return ask(answering, notes, signal)
+  }
+  const notes: Notes = {
+    onCutOff(limit, why) {
+      cutOff = whyCutOff(why, limit)
+    },
+    onOtherModel(model) {
+      answering = { ...answering, model }
+    },
+  }
+  try {
+    recordStart(work)
+    for await (const piece of choosingAnew(begin)) {
+      result += piece
+      keepWritten(taskId, result)
+      broadcastStreamChunk(taskId, piece, false)
+    }
+    signal.throwIfAborted()
+    recordResult(answering, result, cutOff)
+    return { success: true, result }
+  } catch (error) {
+    const message = signal.aborted ? CANCELLED : whyFailed(error, answering)
+    recordFailure(answering, result, message, signal.aborted)
+    return failure(message)
+  } finally {
+    endWriting(taskId)
+  }
+}
+
+/**
+ * Why a task has failed. If it was too long, the agent's own files may be the reason: they go out with each task, and
+ * the user doesn't see them.
+ */
+function whyFailed(error: unknown, work: Work): string {
+  const { agent, taskId, text } = work
+  const reason = `${forUser(error, 'ai:dispatch')}${whoElse(error, work)}`
+  if (!isTooLong(error) || systemPromptFor(agent, text, projectFor(taskId)).length <= text.length)
+    return reason
+  return `${reason} Most of it comes from ${agent.name}’s own files, which you can shorten in Settings → Agents.`
+}
+
+/** Names another provider that could do the task. It isn't asked by itself: a task keeps its provider. */
+function whoElse(error: unknown, { agent, adapter, providerId }: Work): string {
+  if (!refusedAll(error)) return ''
+  const other = resolveProvider('text', { caller: 'ai:dispatch', agent, excludeIds: [adapter.id] })
+  if (!other || isRefusing(other.config.id)) return ''
+  const { name, type } = other.config
+  const goesThere = !providerId && (adapter.type === 'cloud' || type === 'local')
+  return ` ${name} is ready${goesThere ? ': try again, and it does this task' : ''}.`
+}
+
+const projectFor = (taskId: string): string | null => {
+  const task = getTask(taskId)
+  return task && projectOf(task)
+}
+
+type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
+
+function ask(work: Work, notes: Notes, signal: AbortSignal) {
+  const { taskId, text, model, tools, agent, adapter } = work
+  const request = { ...requestFor(agent, taskId, text), model, tools, ...notes }
+  const shorten = shortener(agent, taskId, text)
+  return untilTaken(adapter, { patience: patienceHere(true), providerId: adapter.id, signal }, () =>
+    chatWith(adapter, model, request, { shorten, signal }),
+  )
+}
+
+/** Makes a request shorter for a model that can't hold all that the agent has noted. */
+export const shortener =
+  (agent: Agent, taskId: string, text: string) =>
+  (request: ModelRequest): ModelRequest | undefined => {
+    const systemPrompt = systemPromptFor(agent, text, projectFor(taskId), true)
+    return systemPrompt.length < (request.systemPrompt?.length ?? 0)
+      ? { ...request, systemPrompt }
+      : undefined
+  }
+
+/**
+ * What a model is asked for a task, in the name of its agent. All windows see what it thinks. `content` is what it
+ * reads, if that differs from the task's text.
+ */
+export function requestFor(agent: Agent, taskId: string, text: string, content = text): ModelRequest {
+  const used = { inputTokens: 0, outputTokens: 0 }
+  return {
+    messages: [{ role: 'user', content }],
+    systemPrompt: systemPromptFor(agent, text, projectFor(taskId)),
+    maxTokens: agent.aiPermissions.maxTokensPerTask,
+    needsText: true,
+    onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
+    onSearched: () => recordSearch(taskId),
+    // A model can be asked more than once for one task, so its use is added up.
+    onUsage(usage) {
+      if (!usage) return
+      used.inputTokens += usage.inputTokens
+      used.outputTokens += usage.outputTokens
+      recordUsage(taskId, used)
+    },
+  }
+}
+
+const failure = (error: string) => ({ success: false, error }) as const

@@ -1,0 +1,43 @@
+import type { Agent } from '../../../contract/index.ts'
+import { buildAgentContext } from '../../records/agents/index.ts'
+import { getMemoryContext } from '../memory/index.ts'
+import { buildSkillPromptLayers } from '../skills/index.ts'
+
+const LANGUAGE = 'Write in the language of the request, unless you are told to use another one.'
+
+/**
+ * What the agent is and has learned, with its skills, and what it shares with the other agents. `isShort` is for models
+ * that can't hold it all.
+ */
+export function systemPromptFor(
+  agent: Agent,
+  taskText: string,
+  projectId: string | null,
+  isShort = false,
+): string {
+  const { id, workspaceId } = agent
+  const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText)
+  return [
+    buildAgentContext(id, 'task', projectId, isShort).prompt,
+    workStyle(agent),
+    LANGUAGE,
+    alwaysLayer,
+    sharedMemory(workspaceId, id),
+    injectedBodies,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+/** How the agent works, for a prompt that its user has written none for. The default prompt leaves it out. */
+function workStyle({ profile: { workStyle, systemPromptOverride } }: Agent): string {
+  const style = workStyle.trim()
+  return style && !systemPromptOverride?.trim() ? `How you work: ${style}` : ''
+}
+
+function sharedMemory(workspaceId: string, agentId: string): string {
+  const lines = Object.entries(getMemoryContext(workspaceId, agentId)).map(
+    ([key, value]) => `${key}: ${typeof value === 'object' ? JSON.stringify(value) : value}`,
+  )
+  return lines.length > 0 ? ['## Shared Memory', ...lines].join('\n') : ''
+}

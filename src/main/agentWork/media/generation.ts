@@ -1,0 +1,114 @@
+import type { Agent, MediaTaskResult, Task, VideoRequest } from '../../../contract/index.ts'
+import { forUser } from '../../frame/errors/index.ts'
+import { CANCELLED } from '../../frame/work/index.ts'
+import {
+  chooseProvider,
+  countUse,
+  GoneMeanwhile,
+  noteOutcome,
+  onBehalfOf,
+  type ProviderResolution,
+  resolveProvider,
+  type Usage,
+} from '../../models/asking/index.ts'
+import { getApiKey } from '../../models/keys/index.ts'
+import { getAgent } from '../../records/agents/index.ts'
+import { writeBinaryArtifact } from '../../records/artifacts/index.ts'
+import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
+import { isModelGone, withCurrentModel } from './currentModel.ts'
+import { IMAGE, type MediaKind } from './kinds.ts'
+import { type Media, recordFailure, recordMedia, startWork, type Work } from './records.ts'
+import type { MediaVendor } from './vendors.ts'
+import { withDetails } from './video/details.ts'
+
+/** Makes a picture, speech or a video as a task of one agent, and keeps it as the task's artifact. */
+export async function runMediaRequest(kind: MediaKind, asked: VideoRequest): Promise<MediaTaskResult> {
+  const agent = getAgent(asked.agentId)
+  if (!agent) return { ok: false, error: 'Agent not found' }
+  const request = kind.name === 'video' ? withDetails(asked) : asked
+  let provider: ProviderResolution
+  try {
+    provider = chooseProvider(kind.making, workOf(kind, agent, request))
+  } catch (error) {
+    return { ok: false, friendlyMessage: forUser(error, `${kind.name} generation`) }
+  }
+  const work = startWork(kind, agent, request)
+  const task = { id: work.taskId, text: request.instruction }
+  return atWork(agent, task, signal => run(work, provider, signal))
+}
+
+/** Makes a picture for a task whose record is kept elsewhere. Answers the path of its file. */
+export async function drawPicture(agent: Agent, task: Task, signal: AbortSignal): Promise<string> {
+  const provider = chooseProvider(IMAGE.making, { caller: 'workflowEngine', agent })
+  const request = { agentId: agent.id, instruction: task.text }
+  const work = { kind: IMAGE, agent, taskId: task.id, request }
+  return store(work, await make(work, provider, signal))
+}
+
+async function run(work: Work, provider: ProviderResolution, signal: AbortSignal): Promise<MediaTaskResult> {
+  const { kind, taskId } = work
+  try {
+    const media = await make(work, provider, signal)
+    const artifactPath = store(work, media)
+    recordMedia(work, media, artifactPath)
+    return { ok: true, taskId, artifactPath }
+  } catch (failure) {
+    const error = signal.aborted ? CANCELLED : forUser(failure, `${kind.name} generation`)
+    recordFailure(work, error, signal.aborted)
+    return { ok: false, taskId, error }
+  }
+}
+
+const workOf = ({ name }: MediaKind, agent: Agent, { providerId }: VideoRequest) => ({
+  caller: `agent:${name}`,
+  agent,
+  providerId,
+})
+
+/** Has a provider make it. Another one takes over only if the first has no model for it any more. */
+async function make(
+  work: Work,
+  { config }: ProviderResolution,
+  signal: AbortSignal,
+  passed: readonly string[] = [],
+): Promise<Media> {
+  const { kind, agent, taskId, request } = work
+  const vendor = config.vendor as MediaVendor
+  let used: Usage | null = null
+  const order = {
+    vendor,
+    apiKey: getApiKey(config.id) ?? '',
+    signal,
+    onUsage(usage: Usage) {
+      used = usage
+    },
+  }
+  const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
+  try {
+    const made = await onBehalfOf(config.id, () =>
+      withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress)),
+    )
+    countUse(agent, used)
+    noteOutcome(config.id)
+    signal.throwIfAborted()
+    return { ...made, provider: vendor }
+  } catch (error) {
+    if (error instanceof GoneMeanwhile) {
+      return make(work, chooseProvider(kind.making, workOf(kind, agent, request)), signal)
+    }
+    noteOutcome(config.id, error)
+    const excludeIds = [...passed, config.id]
+    const next =
+      isModelGone(error) && resolveProvider(kind.making, { ...workOf(kind, agent, request), excludeIds })
+    if (!next) throw error
+    return make(work, next, signal, excludeIds)
+  }
+}
+
+function store({ kind, agent, taskId, request }: Work, { bytes, provider, model }: Media): string {
+  const { extension } = kind
+  const { instruction, projectId } = request
+  const createdAt = new Date().toISOString()
+  const origin = { taskId, agentName: agent.name, agentId: agent.id, taskText: instruction }
+  return writeBinaryArtifact({ ...origin, provider, model, createdAt, extension }, bytes, projectId)
+}

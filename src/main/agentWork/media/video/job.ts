@@ -1,0 +1,48 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { fetchRecord, fetchWhole, googleAddress, type Order, readRecord } from '../vendors.ts'
+import type { Film } from './index.ts'
+import { type VideoResponse, videoOf } from './result.ts'
+
+const POLLS = 60
+const POLL_SECONDS = 10
+const pollInterval = () => Number(process.env.DUVEVOV_VIDEO_POLL_MS) || POLL_SECONDS * 1000
+
+interface Operation {
+  readonly name?: string
+  readonly done?: boolean
+  readonly error?: { readonly message?: string }
+  readonly response?: VideoResponse
+}
+
+/** Hands a job in, and asks for its state until it is done. */
+export async function filmAsJob(
+  order: Order,
+  { prompt, durationSeconds, aspectRatio, picture }: Film,
+  onProgress: (message: string) => void,
+): Promise<Buffer> {
+  const { apiKey, model, signal } = order
+  const service = `Google AI (${model})`
+  onProgress(`Submitting video generation job via ${model}...`)
+  const image = picture && { bytesBase64Encoded: picture.data, mimeType: picture.mimeType }
+  const { name } = await fetchRecord<Operation>(googleAddress(`models/${model}:predictLongRunning`, apiKey), {
+    service,
+    signal,
+    json: { instances: [{ prompt, image }], parameters: { durationSeconds, aspectRatio, sampleCount: 1 } },
+  })
+  if (!name) throw new ExplainedError(`${service} took the job and gave it no name. Try again.`)
+
+  onProgress('Video generation in progress...')
+  for (let poll = 1; poll <= POLLS; poll++) {
+    await sleep(pollInterval(), undefined, { signal })
+    onProgress(`Generating video... ${clock(poll * POLL_SECONDS)} elapsed`)
+    const answer = await fetchWhole(googleAddress(name, apiKey), { service, signal })
+    if (answer.status !== 200) continue
+    const { done, error, response = {} } = readRecord<Operation>(service, answer.body)
+    if (error) throw new ExplainedError(`${service} made no video: ${error.message ?? 'it gave no reason'}`)
+    if (done) return videoOf(response, order, onProgress)
+  }
+  throw new ExplainedError(`${service} was not done after 10 minutes. Try again later.`)
+}
+
+const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`

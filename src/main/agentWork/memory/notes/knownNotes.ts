@@ -1,0 +1,100 @@
+import { existsSync, readdirSync, readFileSync, statSync, watch } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { VaultNoteSummary } from '../../../../contract/index.ts'
+import { ANYBODY } from '../../../../contract/workOf.ts'
+import { db, normalizeLineEndings } from '../../../frame/storage/index.ts'
+import { fold } from '../../../frame/text/index.ts'
+import { parseFrontmatter } from '../../../records/artifacts/index.ts'
+import { extractTitle, parseTagsFromFrontmatter, previewOf, searchedIn } from './frontmatter.ts'
+import { BY_USER } from './noteText.ts'
+
+interface KnownNote {
+  readonly summary: VaultNoteSummary
+  readonly taskId: string | undefined
+  readonly isCorrection: boolean
+  /** The text that is searched, folded. */
+  readonly text: string
+}
+
+/** By folder: the notes that have been read, by their names. */
+const folders = new Map<string, Map<string, KnownNote>>()
+
+/** The notes directly in a folder. They are only read again after a change, but that can come from any program. */
+export function notesIn(folder: string): readonly KnownNote[] {
+  if (!existsSync(folder)) return []
+  const known = folders.get(folder) ?? new Map<string, KnownNote>()
+  if (!folders.has(folder) && forgetChanged(folder, known)) folders.set(folder, known)
+  return readdirSync(folder)
+    .filter(name => name.endsWith('.md'))
+    .flatMap(name => {
+      const note = known.get(name) ?? read(join(folder, name))
+      if (note) known.set(name, note)
+      return note ?? []
+    })
+}
+
+export const readNote = (path: string): string => normalizeLineEndings(readFileSync(path, 'utf8'))
+
+/** Reads a note. Null if it is gone. If it can't be read it is listed all the same, and says why when it is opened. */
+function read(path: string): KnownNote | null {
+  const found = statSync(path, { throwIfNoEntry: false })
+  if (!found?.isFile()) return null
+  const name = basename(path)
+  const text = textOf(path)
+  const { taskId, agent, createdAt, outcomeType } = parseFrontmatter(text)
+  const summary = {
+    id: name.replace(/\.md$/, ''),
+    filePath: path,
+    title: extractTitle(name, text),
+    agentName: agent || 'Unknown',
+    agentId: taskId === BY_USER ? undefined : agentOf(taskId, agent),
+    tags: parseTagsFromFrontmatter(text),
+    createdAt: createdAt || found.mtime.toISOString(),
+    sizeBytes: found.size,
+    preview: previewOf(text),
+  }
+  // The copy lets go of the whole text, of which these are parts.
+  const head = structuredClone({ summary, taskId, isCorrection: outcomeType !== undefined })
+  const told = searchedIn(text)
+  // A file from elsewhere may not contain its title, which is its name.
+  return { ...head, text: fold(text.includes(summary.title) ? told : `${summary.title}\n${told}`) }
+}
+
+/**
+ * The agent whose work a note is about. If its task is gone, the agent is found by name. If nobody has that name any
+ * more, it can be anyone.
+ */
+function agentOf(taskId: string | undefined, name: string | undefined): string | undefined {
+  const found = db.get<{ id: string }>(
+    `SELECT agent_id AS id FROM tasks WHERE id = ? UNION ALL SELECT id FROM agents WHERE name = ?`,
+    [taskId ?? null, name ?? null],
+  )
+  return found?.id ?? (taskId && ANYBODY)
+}
+
+function textOf(path: string): string {
+  try {
+    return readNote(path)
+  } catch (error) {
+    console.warn('[Memory] A note can’t be read:', error)
+    return ''
+  }
+}
+
+/**
+ * Watches a folder, so that changed notes are read again. False if the system can't do that; then notes have to be read
+ * each time.
+ */
+function forgetChanged(folder: string, known: Map<string, KnownNote>): boolean {
+  try {
+    const watcher = watch(folder, { persistent: false }, (_event, name) => {
+      if (name === null || name === basename(folder)) watcher.close()
+      else known.delete(name)
+    })
+    watcher.on('error', () => watcher.close()).on('close', () => folders.delete(folder))
+    return true
+  } catch (error) {
+    console.warn(`[Memory] The notes in ${folder} are read anew each time:`, error)
+    return false
+  }
+}

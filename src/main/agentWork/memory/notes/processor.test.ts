@@ -1,0 +1,111 @@
+import '../../../frame/storage/testing.ts'
+
+import { randomUUID } from 'node:crypto'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { startVendors } from '../../../../../test/vendors/index.ts'
+import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
+import { setProviders } from '../../../models/asking/testing.ts'
+import { MEMORY_DIR } from './folders.ts'
+import { processWaitingNotes, rememberTask } from './processor.ts'
+import { recallMemory } from './recall.ts'
+import { listVaultNotes, writeVaultNote } from './vault.ts'
+
+const vendors = await startVendors()
+afterAll(vendors.stop)
+const { ollama, openai } = vendors
+const model = { vendor: 'openai', baseUrl: openai.baseUrl } as const
+
+const filesIn = (folder: string) => readdirSync(join(MEMORY_DIR, folder)).length
+const places = () => ({ staging: filesIn('staging'), vault: filesIn('vault'), archive: filesIn('archive') })
+const finish = (taskText: string, result = 'The otters are well.') =>
+  rememberTask({
+    taskId: randomUUID(),
+    agentName: 'Zoo Bot',
+    agentId: 'z',
+    taskText,
+    result,
+    provider: 'Anthropic',
+  })
+const answer = (digest: object) => JSON.stringify({ summary: 'Otters were counted.', ...digest })
+
+beforeEach(() => {
+  rmSync(MEMORY_DIR, { recursive: true, force: true })
+  openai.asked.length = 0
+  setProviders(model)
+  saveMemoryManagerConfig({ onboardingComplete: true, personality: 'narrative' })
+})
+
+test('a finished task becomes a note that is found by a word of its result', async () => {
+  const known = { taskId: 'old', agentName: 'Zoo Bot', summary: '', keyFacts: [], tags: [], connections: [] }
+  writeVaultNote({ ...known, taskText: 'Feed otters', managerName: 'Dadoz', createdAt: '2026-01-01' })
+  const connections = ['Feed otters', 'feed otters', 'Invented']
+  openai.next(`Here it is:\n\`\`\`json\n${answer({ connections })}\n\`\`\``)
+  finish('Look after the animals')
+  await expect.poll(places).toEqual({ staging: 0, vault: 2, archive: 1 })
+
+  const [hit] = recallMemory('counted')
+  expect(hit).toMatchObject({ title: 'Look after the animals', agentName: 'Zoo Bot' })
+  expect(readFileSync(hit?.filePath ?? '', 'utf8')).toContain('## Connections\n\n- [[Feed otters]]\n\n')
+  expect(listVaultNotes(1)).toMatchObject([{ tags: ['zoo bot'] }])
+  const [asked] = openai.asked
+  expect(asked?.body.max_tokens).toBe(400)
+  expect(asked?.body.messages[0].content).toMatch(/Writing style: Write in flowing prose.*: Feed otters\n/s)
+})
+
+test.each([
+  ['prose alone', 'The otters were counted.'],
+  ['a list that is none', answer({ tags: 'otter' })],
+  ['a failure', { status: 400, text: 'No.' }],
+])('after %s the result waits for the next start', async (_what, reply) => {
+  const warn = vi.spyOn(console, 'warn')
+  openai.next(reply)
+  finish('Count')
+  const failed = '[MemoryManager] Failed to process note:'
+  await expect.poll(() => warn).toHaveBeenCalledWith(failed, expect.any(Error))
+  expect(places()).toEqual({ staging: 1, vault: 0, archive: 0 })
+
+  openai.next(answer({}))
+  processWaitingNotes()
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
+})
+
+test('what a model on this computer has done waits for one there, also if it was kept by an earlier version', async () => {
+  const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
+  setProviders(local, model)
+  const door = { taskId: 'd', agentName: 'Zoo Bot', agentId: 'z', taskText: 'Door', result: 'Code 4711' }
+  ollama.always({ status: 500 })
+  rememberTask({ ...door, provider: 'Ollama' })
+  rememberTask({ ...door, provider: 'Custom', isLocal: true })
+  await expect.poll(() => ollama.asked.filter(({ path }) => path.endsWith('/chat'))).toHaveLength(2)
+  finish('Count')
+  ollama.always(answer({}))
+  processWaitingNotes()
+  await expect.poll(places).toEqual({ staging: 0, vault: 3, archive: 3 })
+  expect(JSON.stringify(openai.asked)).not.toContain('4711')
+})
+
+test('tasks that finish together become a note each, also while start-up is at those that waited', async () => {
+  saveMemoryManagerConfig({ onboardingComplete: false })
+  finish('Waited')
+  saveMemoryManagerConfig({ onboardingComplete: true })
+  openai.always(answer({}))
+  processWaitingNotes()
+  for (const task of ['First', 'Second', 'Third']) finish(task)
+  processWaitingNotes()
+  await expect.poll(places).toEqual({ staging: 0, vault: 4, archive: 4 })
+  expect(openai.asked).toHaveLength(4)
+})
+
+test.each([
+  ['is not set up', () => saveMemoryManagerConfig({ onboardingComplete: false })],
+  ['has no model to ask', () => setProviders({ ...model, enabled: false })],
+])('while the memory manager %s, results wait and no model is asked', async (_why, prepare) => {
+  prepare()
+  finish('Count')
+  processWaitingNotes()
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(places()).toEqual({ staging: 1, vault: 0, archive: 0 })
+  expect(openai.asked).toEqual([])
+})

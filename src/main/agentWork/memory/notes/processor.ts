@@ -1,0 +1,124 @@
+import { existsSync } from 'node:fs'
+import type { MemoryManagerConfig } from '../../../../contract/index.ts'
+import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../../frame/settings/index.ts'
+import { sessionLog } from '../../../frame/storage/index.ts'
+import { inLine } from '../../../frame/work/index.ts'
+import { answerWithFailover, isLimited, objectIn, resolveProvider } from '../../../models/asking/index.ts'
+import { getProvider, listProviders, PROVIDER_DISPLAY_NAMES } from '../../../models/providers/index.ts'
+import { getAgent } from '../../../records/agents/index.ts'
+import { getTask } from '../../../records/tasks/index.ts'
+import { resolveScopeForProject } from './folders.ts'
+import { digestPrompt } from './prompt.ts'
+import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNote } from './staging.ts'
+import { titlesOf, writeVaultNote } from './vault.ts'
+
+const CALLER = 'memoryManager'
+
+/**
+ * Keeps the result of a finished task. If the memory manager is set up, it makes a note of it at once. This never
+ * fails, since the task itself has succeeded.
+ */
+export function rememberTask(
+  task: Omit<StagingNote, 'createdAt' | 'scope'>,
+  projectId?: string | null,
+): void {
+  try {
+    const createdAt = new Date().toISOString()
+    const note = { ...task, createdAt, scope: resolveScopeForProject(projectId) }
+    const path = writeStagingNote(note)
+    const config = readyManager()
+    if (config) void processNewStagingNote(path, note, config)
+  } catch (error) {
+    console.warn('[Memory] Staging failed:', error)
+  }
+}
+
+/** Makes notes that the last run has left behind. The start doesn't wait for them. */
+export function processWaitingNotes(): void {
+  processAllStagingNotes().catch(error => console.warn('[Memory] Startup processing failed:', error))
+}
+
+export async function processAllStagingNotes(): Promise<void> {
+  const config = readyManager()
+  if (!config) return
+  for (const { path, note } of listStagingNotes()) await processNewStagingNote(path, note, config)
+}
+
+/**
+ * Makes one note after the other, since each looks for connections to earlier ones. This never fails: a note that
+ * couldn't be made is tried again later.
+ */
+const processNewStagingNote = (path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> =>
+  inLine('memory notes', () => processNote(path, note, config))
+
+async function processNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> {
+  // The note may have been made already, since it can be in the line twice. The user can also have paused the memory
+  // manager.
+  if (!existsSync(path) || isMemoryManagerPaused()) return
+  try {
+    await makeVaultNote(note, config)
+    archiveStagingNote(path)
+    sessionLog('MEMORY_PROCESSED', {
+      manager: config.agentName,
+      agent: note.agentName,
+      taskId: note.taskId.slice(0, 8),
+    })
+  } catch (error) {
+    console.warn('[MemoryManager] Failed to process note:', error)
+  }
+}
+
+async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
+  const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
+  // Results of a local model are only shown to local models, even if none is running yet.
+  const whose = { agent: getAgent(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
+  const titles = titlesOf(scope, earlier => whose.staysLocal || mayBeNamed(earlier, agentId))
+  const answer = await answerWithFailover(
+    'text',
+    { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
+    { caller: CALLER, ...whose, checkMaterialChange: false },
+  )
+  const digest = objectIn(answer)
+  if (typeof digest === 'string') throw new Error(digest)
+  writeVaultNote({
+    taskId,
+    agentName,
+    taskText,
+    summary: String(digest.summary || result.slice(0, 200)),
+    keyFacts: textsOf(digest.keyFacts) ?? [],
+    tags: textsOf(digest.tags) ?? [agentName.toLowerCase()],
+    connections: (textsOf(digest.connections) ?? []).filter(title => titles.includes(title)),
+    managerName: config.agentName,
+    createdAt,
+    scope,
+  })
+}
+
+/**
+ * Whether another agent's provider may read a note's title. That is the text of a task, which may be kept from others.
+ */
+function mayBeNamed(taskId: string, agentId: string): boolean {
+  const task = getTask(taskId)
+  if (!task) return true
+  const by = getAgent(task.agentId)
+  const isFree = task.agentId === agentId || (by !== null && !isLimited(by))
+  return isFree && getProvider(String(task.meta.askedProviderId))?.type !== 'local'
+}
+
+const isLocal = ({ provider, isLocal }: StagingNote): boolean =>
+  isLocal ??
+  listProviders().some(({ vendor, type }) => type === 'local' && PROVIDER_DISPLAY_NAMES[vendor] === provider)
+
+/** A list of texts from the model's answer; null if it left the list out. */
+function textsOf(list: unknown): string[] | null {
+  if (list === undefined || list === null) return null
+  if (Array.isArray(list) && list.every(entry => typeof entry === 'string')) return list
+  throw new Error(`The model gave no list of texts: ${JSON.stringify(list).slice(0, 200)}`)
+}
+
+/** The memory manager's settings; null if it can't work, since it isn't set up, is paused, or has no model to ask. */
+function readyManager(): MemoryManagerConfig | null {
+  const config = getMemoryManagerConfig()
+  if (isMemoryManagerPaused()) return null
+  return config.onboardingComplete && resolveProvider('text', { caller: CALLER, agent: null }) ? config : null
+}

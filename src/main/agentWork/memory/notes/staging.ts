@@ -1,0 +1,56 @@
+import { readdirSync, readFileSync, renameSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { MemoryScope } from '../../../../contract/index.ts'
+import { patiently } from '../../../frame/storage/index.ts'
+import { stampOf } from '../../../records/artifacts/index.ts'
+import { ARCHIVE_DIR, ensureMemoryDirs, STAGING_DIR } from './folders.ts'
+import { writeNewFile } from './newFile.ts'
+
+/** The raw result of a finished task, before the memory manager has made a note of it. */
+export interface StagingNote {
+  readonly taskId: string
+  readonly agentName: string
+  readonly agentId: string
+  readonly taskText: string
+  readonly result: string
+  /** The model provider's name, or "platform:" and the id of the connected service. */
+  readonly provider: string
+  /** The provider that the user chose for the task by hand. */
+  readonly providerId?: string
+  /** Whether a model on this computer has done the task. Absent in notes of earlier versions. */
+  readonly isLocal?: boolean
+  readonly createdAt: string
+  readonly scope: MemoryScope
+}
+
+export function writeStagingNote(note: StagingNote): string {
+  ensureMemoryDirs()
+  const { taskId, agentName, agentId, taskText, result, provider, createdAt, scope } = note
+  const { providerId, isLocal } = note
+  const fields = { taskId, agentName, agentId, taskText, result, provider, providerId, isLocal }
+  return writeNewFile(
+    STAGING_DIR,
+    `${stampOf(createdAt)}_${taskId.slice(0, 8)}`,
+    '.json',
+    JSON.stringify({ ...fields, createdAt, scope }, null, 2),
+  )
+}
+
+/** The results that wait for the memory manager. Files that can't be read are left where they are. */
+export function listStagingNotes(): { path: string; note: StagingNote }[] {
+  ensureMemoryDirs()
+  const names = readdirSync(STAGING_DIR).filter(name => name.endsWith('.json'))
+  return names.flatMap(name => {
+    const path = join(STAGING_DIR, name)
+    try {
+      return { path, note: JSON.parse(readFileSync(path, 'utf8')) }
+    } catch {
+      return []
+    }
+  })
+}
+
+export function archiveStagingNote(path: string): void {
+  ensureMemoryDirs()
+  patiently(() => renameSync(path, join(ARCHIVE_DIR, basename(path))))
+}

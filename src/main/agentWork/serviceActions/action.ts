@@ -1,0 +1,67 @@
+import type { MCPTool } from '../../../contract/index.ts'
+
+export type Input = Readonly<Record<string, unknown>>
+
+/**
+ * What an action does to what is stored at the service: nothing, or it only adds to it, or it does something that can't
+ * be taken back, such as sending a mail. Whatever else there is may delete or overwrite.
+ */
+export type Effect = 'reads' | 'adds' | 'acts' | 'overwrites'
+
+/** Something that can be done in a service: a tool of its MCP server, or an action of its own interface. */
+export interface Offer extends MCPTool {
+  readonly effect: Effect
+}
+
+/** Something about to be done, settled to its last detail. Nothing has been sent yet. */
+export interface Action extends Pick<Offer, 'name' | 'description' | 'effect' | 'annotations'> {
+  /** The service, such as `gmail`, and the account at it. */
+  readonly platformId: string
+  readonly credentialId: string
+  readonly route: 'mcp' | 'rest'
+  readonly input: Input
+  /** What the action is done to, by the name that the user knows, if that can be found. */
+  readonly target?: string
+  /** The present values of the fields that would be replaced. */
+  readonly present?: Input
+}
+
+const ADDS = /^(add|append|copy|create|draft|import|insert|quick|upload)$/
+const ACTS = /^(comment|forward|invite|label|post|publish|reply|send|share|unlabel)$/
+const OVERWRITES =
+  /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
+
+/** The words of which a name is made, such as `createIssue` and `events.insert`. */
+export const wordsInName = (name: string): string[] =>
+  name
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .split(/[^a-z]+/)
+
+/** The effect of an action, by the words in its name. If several fit, the worst counts. */
+export function effectOf(name: string): Effect {
+  const words = wordsInName(name)
+  const has = (pattern: RegExp) => words.some(word => pattern.test(word))
+  if (has(OVERWRITES)) return 'overwrites'
+  if (has(ACTS)) return 'acts'
+  return has(ADDS) ? 'adds' : 'overwrites'
+}
+
+const ASKS = /^(answer|book|cancel|e?mail|refund|schedule)$/
+
+/** Whether a request is for more than reading, by the words that begin its parts: "Find the mail and forward it". */
+export const asksForChange = (request: string): boolean =>
+  [...request.toLowerCase().matchAll(/(?:^|[.,:;!?\n]|\b(?:and|then|please|you)\b)\s*([a-z]+)/g)].some(
+    ([, verb = '']) => [ADDS, ACTS, OVERWRITES, ASKS].some(verbs => verbs.test(verb)),
+  )
+
+/**
+ * The effect of a server's tool. What the server says counts. If it says nothing, the tool may delete or overwrite,
+ * whatever its name is.
+ */
+export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
+  const { readOnlyHint, destructiveHint } = annotations
+  if (readOnlyHint === true) return 'reads'
+  if (destructiveHint !== undefined) return destructiveHint ? 'overwrites' : 'adds'
+  return effectOf(name) === 'overwrites' ? 'overwrites' : 'acts'
+}

@@ -1,0 +1,56 @@
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { answerWithFailover, resolveProvider } from '../../models/asking/index.ts'
+import { withOpenAddresses } from '../../services/links/index.ts'
+import { requestFor, shortener, whyCutOff } from '../dispatch/index.ts'
+import type { JobSoFar } from './job.ts'
+import { ownWords, withAnswers } from './reading.ts'
+import { keepInTask } from './send.ts'
+import { optionsFor } from './takeTool.ts'
+
+const TELLS =
+  'You have looked into the connected service for this, and nothing else is to be done. Answer the request from what was ' +
+  'found, in its language. Say so plainly where something wasn’t found. Claim nothing as done that isn’t in the list.'
+
+/**
+ * Lets the next step of a workflow get rows and texts exactly as they were found. Models make mistakes when they copy
+ * them.
+ */
+const WHOLE =
+  ' Another step works on your answer. Where it needs what was found as it stands, write {{name}} in its place, such as {{search}}.'
+
+/** Tells the user, or the next step of a workflow, what the services have answered. */
+export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<string> {
+  const { agent, taskId, request, isStep, providerId, done } = job
+  // No model is needed to ask a service by its name and a few words, so the answer is given as it is.
+  if (!resolveProvider('text', { caller: 'acting', agent, providerId })) return done.at(-1)?.answer ?? ''
+  const asked = requestFor(agent, taskId, request)
+  const said = await withAnswers(job, (answers, canShorten) => {
+    const content = `${ownWords(job)}\n\n(${TELLS}${isStep ? WHOLE : ''})${answers}`
+    return answerWithFailover(
+      'text',
+      {
+        ...asked,
+        messages: [{ role: 'user', content }],
+        onCutOff: (limit, why) => keepInTask(taskId, { cutOff: whyCutOff(why, limit) }),
+      },
+      {
+        ...optionsFor(job, signal),
+        canShorten,
+        caller: 'acting',
+        shorten: shortener(agent, taskId, request),
+      },
+    )
+  })
+  if (!said.trim()) {
+    throw new ExplainedError('The model answered nothing. Try again, or choose another model for this agent.')
+  }
+  const now = done.map(({ answer }) => answer)
+  const told = withOpenAddresses(said, { fromUser: [request], now, before: [] })
+  return isStep ? told.replace(/\{\{([^{}]+)\}\}/g, (place, name) => answerOf(name, job) || place) : told
+}
+
+const answerOf = (wanted: string, { done }: JobSoFar): string =>
+  done
+    .filter(({ name }) => name === wanted)
+    .map(({ answer }) => answer)
+    .join('\n\n')

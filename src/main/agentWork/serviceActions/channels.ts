@@ -1,0 +1,39 @@
+import { forUser } from '../../frame/errors/index.ts'
+import { handle } from '../../frame/messages/index.ts'
+import { sessionLog } from '../../frame/storage/index.ts'
+import { routeTask } from '../../models/prompts/index.ts'
+import { getAgent } from '../../records/agents/index.ts'
+import { askAgain, listSpared } from './spared.ts'
+import { executePlatformTask } from './task.ts'
+
+export function registerActingHandlers(): void {
+  handle('agent:detectPlatform', detectPlatform)
+  handle('agent:routeTask', async ({ instruction, connectedPlatforms, agentId, providerId }) => {
+    try {
+      const whose = { agent: getAgent(agentId), providerId }
+      const decision = await routeTask(instruction, connectedPlatforms, whose)
+      const { route, platformId: platform = 'ai', method, confidence } = decision
+      sessionLog('TASK_ROUTED', { route, platform, method, confidence })
+      return decision
+    } catch (error) {
+      const reason = forUser(error, 'agent:routeTask')
+      return { route: 'ai', confidence: 'low', reason, method: 'fallback' }
+    }
+  })
+  handle('agent:executePlatformTask', executePlatformTask)
+  handle('governance:spared:list', listSpared)
+  handle('governance:spared:end', askAgain)
+}
+
+const WORDS = {
+  github: ['github', 'repo', 'pull request', ' pr '],
+  notion: ['notion'],
+  stripe: ['stripe', 'subscription', 'invoice'],
+} as const
+
+/** A quick guess, whether the service is connected or not. */
+function detectPlatform(instruction: string): keyof typeof WORDS | null {
+  const text = instruction.toLowerCase()
+  const services = Object.keys(WORDS) as (keyof typeof WORDS)[]
+  return services.find(id => WORDS[id].some(word => text.includes(word))) ?? null
+}

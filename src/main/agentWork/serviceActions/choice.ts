@@ -1,0 +1,236 @@
+import type { MCPTool } from '../../../contract/index.ts'
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { asOutsideText, clip, firstPart } from '../../frame/text/index.ts'
+import { nameOfPlace } from '../../services/connections/index.ts'
+import type { Input, Offer } from './action.ts'
+import type { Job, JobSoFar } from './job.ts'
+import { CONTENT } from './parameters.ts'
+import { ownWords, withAnswers } from './reading.ts'
+import { takeTool } from './takeTool.ts'
+
+export interface Choice<T extends Offer> {
+  readonly offer: T
+  readonly input: Input
+  /** The provider whose model has chosen it. */
+  readonly provider: string
+  /** Only for changes: whether the user wants something more after it. */
+  readonly goesOn: boolean
+}
+
+/** A model writes this in place of everything that was handed over, so that it doesn't have to copy it. */
+const WHOLE = '{{INPUT}}'
+
+/** A model has looked, and none of what is offered does what the job asks for. */
+export class NothingFits extends ExplainedError {}
+
+/** A tool that the model can call if no other fits. It would otherwise have to take one. */
+const NOTHING = {
+  name: 'nothing_fits',
+  description:
+    'Take this when no other tool does what the task asks for, or when something is missing that only the user can say.',
+  inputSchema: {
+    type: 'object',
+    properties: { reason: { type: 'string', description: 'One sentence to the user: what is missing.' } },
+    required: ['reason'],
+  },
+}
+
+const ANSWER = {
+  name: 'answer_user',
+  description:
+    'Take this when all that the task asks for was read or done. The user is then told in words what was found.',
+  inputSchema: { type: 'object', properties: {} },
+}
+
+const LOOK_FIRST = {
+  name: 'look_first',
+  description:
+    'Take this when the other tool can only be filled in once more was read in the service, such as a table or a mail.',
+  inputSchema: { type: 'object', properties: {} },
+}
+
+const GOES_ON = 'more_follows'
+
+/** Longer lists of tools are first shown by name only, since not every model can hold them. */
+const SHORT = 24_000
+const LONGEST_INPUT = 20_000
+const MOST_ACTIONS = 8
+/** How many tools every vendor takes at once, with room for a few more. */
+const MOST = 120
+
+/**
+ * Has a model decide what is done next for a job, and with what; null when only the user is to be told. Which action it is
+ * comes from the user's own words and the names of what was done. Its fields may come from what was read, and for one that
+ * can't delete or overwrite anything from what was handed over.
+ */
+export async function choose<T extends Offer>(
+  offers: readonly T[],
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Choice<T> | null> {
+  const choice = await chooseAny(offers, job, signal)
+  if (!choice || isRepeated(choice, job)) return null
+  if (job.done.length < MOST_ACTIONS) return choice
+  const names = job.done.map(({ name }) => `“${name}”`).join(', ')
+  throw new ExplainedError(
+    `${job.agent.name} came to no end with ${MOST_ACTIONS} actions: ${names}. Ask for less at once, or say more exactly what you want.`,
+  )
+}
+
+/** A model that wants the very same once more has nothing left to do. Only after a change there can be something new to see. */
+function isRepeated({ offer, input }: Choice<Offer>, { done }: JobSoFar): boolean {
+  const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
+  return done
+    .slice(offer.effect === 'reads' ? lastChange + 1 : 0)
+    .some(deed => deed.name === offer.name && JSON.stringify(deed.input) === JSON.stringify(input))
+}
+
+async function chooseAny<T extends Offer>(
+  offers: readonly T[],
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Choice<T> | null> {
+  const reading = offers.filter(({ effect }) => effect === 'reads')
+  const wanted = offers.find(({ name }) => name === job.capabilityId)
+  const first = job.done.length === 0 ? wanted : undefined
+  const filled = first && (await fillIn(first, false, { reading, job, signal }))
+  if (filled) return filled
+
+  let open = first ? reading : offers
+  for (;;) {
+    const picked = await pick(open, job, signal)
+    if (!picked || 'input' in picked) return picked
+    const choice = await fillIn(picked.offer, picked.goesOn, { reading, job, signal })
+    if (choice) return choice
+    open = reading
+  }
+}
+
+/**
+ * Chooses a tool by the user's own words. If nothing else has to be read for that, its fields are filled in at once.
+ */
+async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal: AbortSignal) {
+  const ask = async (offered: readonly MCPTool[]) => {
+    const hasLooked = job.done.length > 0
+    const tools = [...offered, ...(hasLooked ? [ANSWER] : []), NOTHING]
+    const taken = await takeTool(tools, ownWords(job), job, signal)
+    if (taken?.toolName === NOTHING.name || !(taken || hasLooked))
+      throw nothingChosen(job, taken?.toolInput.reason)
+    return taken?.toolName === ANSWER.name ? null : taken
+  }
+
+  /** Chooses the best tools of each part, if there are more than a vendor accepts at once. */
+  async function shortlist(): Promise<readonly T[]> {
+    const found: T[] = []
+    for (let at = 0; at < offers.length; at += MOST) {
+      const part = offers.slice(at, at + MOST)
+      const taken = await ask(part.map(byName)).catch(noneFits)
+      found.push(...part.filter(({ name }) => name === taken?.toolName))
+    }
+    return found
+  }
+
+  const few = offers.length > MOST ? await shortlist() : offers
+  const isWhole = !job.input && job.done.length === 0 && JSON.stringify(few).length < SHORT
+  const taken = await ask(few.map(offer => withGoesOn(isWhole ? offer : byName(offer), offer)))
+  if (!taken) return null
+  const offer = few.find(({ name }) => name === taken.toolName)
+  if (!offer) throw nothingChosen(job)
+  const { [GOES_ON]: goesOn, ...input } = taken.toolInput
+  const choice = { offer, goesOn: goesOn === true }
+  return isWhole ? { ...choice, input, provider: taken.provider } : choice
+}
+
+function noneFits(error: unknown): null {
+  if (error instanceof NothingFits) return null
+  throw error
+}
+
+interface Around<T> {
+  readonly reading: readonly T[]
+  readonly job: JobSoFar
+  readonly signal: AbortSignal
+}
+
+/** Fills in a tool's fields. Null if something else has to be read first. */
+async function fillIn<T extends Offer>(
+  offer: T,
+  goesOn: boolean,
+  { reading, job, signal }: Around<T>,
+): Promise<Choice<T> | null> {
+  const others = reading.filter(each => each !== offer)
+  const mayLook = offer.effect !== 'reads' && others.length > 0
+  const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), NOTHING]
+  const taken = await withAnswers(job, (answers, canShorten) =>
+    takeTool(tools, ownWords(job) + handedOver(job, offer) + answers, job, signal, canShorten),
+  )
+  if (!taken || taken.toolName === NOTHING.name) throw nothingChosen(job, taken?.toolInput.reason)
+  const { toolName, toolInput, provider } = taken
+  return toolName === LOOK_FIRST.name
+    ? null
+    : { offer, input: withInput(toolInput, offer, job), provider, goesOn }
+}
+
+const byName = ({ name, description }: Offer): MCPTool => ({
+  name,
+  description: clip(description, 200),
+  inputSchema: { type: 'object', properties: {} },
+})
+
+/**
+ * Adds a field in which the model says whether the user wants more after this. It only gets that while it reads nothing
+ * but the user's words.
+ */
+const withGoesOn = (tool: MCPTool, { effect }: Offer): MCPTool =>
+  effect === 'reads'
+    ? tool
+    : {
+        ...tool,
+        inputSchema: {
+          ...tool.inputSchema,
+          properties: {
+            ...(tool.inputSchema.properties as object),
+            [GOES_ON]: {
+              type: 'boolean',
+              description: 'True only if the task asks for something else after this',
+            },
+          },
+        },
+      }
+
+function nothingChosen(job: Job, reason?: unknown): NothingFits {
+  const why = typeof reason === 'string' && reason.trim()
+  return new NothingFits(
+    'Model selected no tool',
+    `${job.agent.name} found nothing to do in ${nameOfPlace(job)}: ` +
+      (why ? clip(firstPart(why, 500), 400) : 'say more exactly what you want, and with what.'),
+  )
+}
+
+function handedOver({ input }: Job, { effect }: Offer): string {
+  if (!input) return ''
+  const whole = `Where all of it is wanted, such as for a document's text, write ${WHOLE} in its place.`
+  return effect === 'overwrites'
+    ? `\n(An earlier step has handed over a text, which isn't shown here. ${whole})`
+    : `\n(An earlier step has handed over the following text. ${whole})\n\n${asOutsideText(firstPart(input, LONGEST_INPUT))}`
+}
+
+function withInput(given: Input, { name, effect }: Offer, { input }: Job): Input {
+  function filled(value: unknown, field: string): unknown {
+    if (typeof value === 'string' && value.includes(WHOLE)) {
+      // If the action could delete or overwrite something, what was handed over may only be used as text.
+      if (effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
+      return value.replaceAll(WHOLE, () => input)
+    }
+    if (Array.isArray(value)) return value.map(each => filled(each, field))
+    if (typeof value !== 'object' || value === null) return value
+    return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, filled(each, key)]))
+  }
+  return filled(given, '') as Input
+}
+
+const unnamed = (name: string) =>
+  new ExplainedError(
+    `The target of "${name}" would come from an earlier step`,
+    `“${name}” may delete or overwrite something, so the step itself has to say what: by its instruction, or by its target.`,
+  )

@@ -1,0 +1,44 @@
+import type { Agent, RunOrigin } from '../../../contract/index.ts'
+import type { Input, Offer } from './action.ts'
+
+/** What an agent is to do in a connected service, as a task of its own or as a step of a workflow. */
+export interface Job {
+  readonly agent: Agent
+  readonly taskId: string
+  /** The service, such as `gmail`, and the account at it. */
+  readonly platformId: string
+  readonly credentialId: string
+  /** The user's own words. They alone say what to do, and to what. */
+  readonly request: string
+  /** What the steps before have handed over. It may be a stranger's mail. */
+  readonly input: string
+  readonly isStep: boolean
+  /** Of a step: whose it is, as several can ask at once. */
+  readonly run?: Pick<RunOrigin, 'triggeredBy' | 'subject'> & { readonly workflowName: string }
+  /** The provider that the user has chosen for it by hand. */
+  readonly providerId?: string
+  /** The action that the user has chosen. */
+  readonly capabilityId?: string
+  /** What the user has chosen for it to be done to. */
+  readonly targetResourceId?: string
+}
+
+/** An action that was carried out for a job. */
+export interface Deed extends Pick<Offer, 'name' | 'effect'> {
+  /** As it was chosen. */
+  readonly input: Input
+  /** What the service has answered. A stranger may have written it. */
+  readonly answer: string
+  /** Of a list that goes on: how much of it this is, as a sentence. */
+  readonly incomplete?: string
+}
+
+/** A job, and what has come of it so far. */
+export interface JobSoFar extends Job {
+  readonly done: readonly Deed[]
+  /** What the user had agreed to wasn't done, since something else stands there by now. */
+  readonly isAskedAgain?: boolean
+}
+
+export const hasRead = ({ done }: Pick<JobSoFar, 'done'>): boolean =>
+  done.some(({ effect }) => effect === 'reads')

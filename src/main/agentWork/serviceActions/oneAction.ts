@@ -1,0 +1,312 @@
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { HttpError } from '../../frame/http/index.ts'
+import { sessionLog } from '../../frame/storage/index.ts'
+import { unlessAborted } from '../../frame/work/index.ts'
+import {
+  asUser,
+  callTool,
+  extractText,
+  getMcpEndpoint,
+  getPlatformCredential,
+  listTools,
+  type McpToolResult,
+  nameOfPlace,
+  reasonOf,
+  resolveMcpEndpointUrl,
+  setMcpTierConfirmed,
+  withServiceToken,
+} from '../../services/connections/index.ts'
+import { type Action, asksForChange, effectOfTool, type Input, type Offer } from './action.ts'
+import { type Choice, choose, NothingFits } from './choice.ts'
+import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
+import { withListChanges } from './lists.ts'
+import { parametersOf } from './parameters.ts'
+import { type Question, type Refusal, refusalOf } from './permission.ts'
+import { keepInTask, send } from './send.ts'
+import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
+import { canChoose } from './takeTool.ts'
+
+/** An action that was carried out. */
+export interface Outcome extends Deed {
+  /** Only for changes: whether the user wants something more after it. */
+  readonly goesOn: boolean
+  /** The id of something that was created. The next run of the same step changes that. */
+  readonly createdId?: string
+}
+
+/** An action that is completely chosen. It can wait for the user like this. */
+export interface Settled extends Pick<Choice<Offer>, 'goesOn'> {
+  readonly action: Action
+  /** The fields as the model has chosen them. */
+  readonly chosen: Input
+  /** Of what overwrites: what the question says of it. */
+  readonly shown?: string
+}
+
+export interface Waiting extends Question {
+  readonly settled: Settled
+}
+
+/** What the user has agreed to isn't there any more as it was shown. */
+export const CHANGED = 'changed'
+
+/** What came of it: null when there is nothing left to do but to tell the user. */
+type Next = Outcome | Refusal | Waiting | typeof CHANGED | null
+
+/**
+ * Does what comes next for a job in its service: first it is settled what that is, then the user decides, then it is sent.
+ * `agreed` is what the user has said yes to already.
+ */
+export const doNext = async (job: JobSoFar, signal: AbortSignal, agreed?: Settled): Promise<Next> =>
+  carryOut(agreed ?? (await settle(job, signal)), job, signal, agreed !== undefined)
+
+async function carryOut(
+  settled: Settled | null,
+  job: JobSoFar,
+  signal: AbortSignal,
+  hasAgreed = false,
+): Promise<Next> {
+  if (!settled) return null
+  const { action } = settled
+  const refusal = await refusalOf(action, job, signal, hasAgreed)
+  if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
+  return action.route === 'mcp' ? callOnServer(settled, job, signal) : callService(settled, job, signal)
+}
+
+/** The service's MCP server comes before its own interface. */
+async function settle(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
+  if (!hasServer(job)) return settleInService(job, signal)
+  // If there is no other way, the error says what the user needs.
+  if (canChoose(job) || !(await isOpenWithoutServer(job, signal))) return settleOnServer(job, signal)
+  sessionLog('MCP_SKIPPED_NO_CAPABLE_PROVIDER', { platform: job.platformId })
+  return settleInService(job, signal)
+}
+
+/**
+ * Whether the service's MCP server is used. If the user has only signed in there, it doesn't have to be tested first.
+ */
+function hasServer({ credentialId, platformId: productId }: Job): boolean {
+  const { mcpVerified = false, authType } = getPlatformCredential(credentialId) ?? {}
+  const endpoint = getMcpEndpoint(credentialId, productId)
+  if (endpoint?.mcpTierConfirmed === 'rest_only') return false
+  const isWanted = authType === 'mcp' || (endpoint?.mcpVerified ?? mcpVerified)
+  return isWanted && resolveMcpEndpointUrl({ credentialId, productId }) !== null
+}
+
+async function isOpenWithoutServer({ platformId }: Job, signal: AbortSignal): Promise<boolean> {
+  const { operations } = await unlessAborted(serviceOf(platformId), signal)
+  return operations.length > 0
+}
+
+async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
+  const { credentialId, platformId, capabilityId, isStep } = job
+  const tools = await unlessAborted(asUser({ credentialId, productId: platformId }, listTools), signal)
+  const offers = tools.map(tool => ({ ...tool, effect: effectOfTool(tool) }))
+  // The user has chosen this action from the service's own interface.
+  if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
+
+  const choice = await choose(openTo(job, offers), job, signal)
+  if (!choice) return null
+  const { offer, input, goesOn, provider } = choice
+  const line = { tool: offer.name, platform: platformId, provider, ...(isStep && { context: 'workflow' }) }
+  sessionLog('MCP_TOOL_SELECTED', line)
+  keepInTask(job.taskId, { providerUsed: `mcp:${platformId}` })
+  requireTarget(job, offer, input)
+  return { action: actionOf(offer, job, 'mcp', input), chosen: input, goesOn }
+}
+
+const actionOf = (
+  { name, description, effect, annotations }: Offer,
+  { platformId, credentialId }: Job,
+  route: Action['route'],
+  input: Input,
+): Action => ({ name, description, effect, annotations, platformId, credentialId, route, input })
+
+async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal): Promise<Next> {
+  const { action, chosen, goesOn } = settled
+  const { name, effect, input, credentialId, platformId } = action
+  const answer = await send(action, job, signal, () =>
+    asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal)),
+  )
+  if (!answer.isError) return { name, effect, input: chosen, goesOn, answer: extractText(answer) }
+  const failure = new ExplainedError(extractText(answer))
+  if (!isWithoutPermission(answer)) throw failure
+  return instead(settled, job, failure, signal)
+}
+
+/** An action that the user has chosen is the only one that changes anything. */
+const openTo = <T extends Offer>({ capabilityId }: Job, offers: readonly T[]): readonly T[] =>
+  capabilityId ? offers.filter(({ name, effect }) => name === capabilityId || effect === 'reads') : offers
+
+/**
+ * Fails if a server's tool doesn't use the chosen target. After something was read, that could have led it elsewhere,
+ * and we don't know in which field it belongs.
+ */
+function requireTarget(job: JobSoFar, { name, effect }: Offer, input: Input): void {
+  const { targetResourceId } = job
+  if (!targetResourceId || effect === 'reads' || !hasRead(job)) return
+  if (JSON.stringify(input).includes(targetResourceId)) return
+  throw new ExplainedError(
+    `"${name}" would change something else than ${targetResourceId}`,
+    `“${name}” would have changed something else than what you have chosen, so it was not carried out.`,
+  )
+}
+
+/**
+ * Whether a tool has refused for lack of permission. Some servers list their tools for everybody, and let only a few
+ * use them.
+ */
+const isWithoutPermission = ({ content }: McpToolResult) =>
+  /does not have permission|permission denied/i.test(content.find(({ type }) => type === 'text')?.text ?? '')
+
+/** Lets the service's own interface do what its MCP server refuses. If that works, it is used first from then on. */
+async function instead(
+  { action, goesOn }: Settled,
+  job: JobSoFar,
+  failure: ExplainedError,
+  signal: AbortSignal,
+): Promise<Next> {
+  const { credentialId, platformId, name, input } = action
+  sessionLog('MCP_PERMISSION_FALLBACK', { tool: name, platform: platformId })
+  const { operations } = await serviceOf(platformId)
+  const same = operations.find(offer => offer.name === name)
+  let next: Next
+  try {
+    next = same
+      ? await carryOut(await prepared({ offer: same, input, goesOn }, job, signal), job, signal, true)
+      : await carryOut(await settleInService(job, signal), job, signal)
+  } catch (error) {
+    signal.throwIfAborted()
+    if (same) throw error
+    console.warn(`[Acting] ${platformId} can't do it without its MCP server either:`, error)
+    throw failure
+  }
+  if (next && next !== CHANGED && 'answer' in next) {
+    setMcpTierConfirmed(credentialId, platformId, 'rest_only')
+    sessionLog('MCP_TIER_CACHED', { credentialId, platform: platformId, tier: 'rest_only' })
+  }
+  return next
+}
+
+type Chosen = Pick<Choice<Operation>, 'offer' | 'input' | 'goesOn'>
+
+async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
+  const { platformId, capabilityId } = job
+  keepInTask(job.taskId, { providerUsed: `platform:${platformId}` })
+  const service = await unlessAborted(serviceOf(platformId, capabilityId), signal)
+  if (service.operations.length === 0) throw nothingOffered(job)
+  const chosen = await decide(service, job, signal)
+  return chosen && prepared(onTarget(chosen, service, job), job, signal)
+}
+
+/** The action with everything that the question shows and the service needs. */
+async function prepared(
+  { offer, input: chosen, goesOn }: Chosen,
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Settled> {
+  const { input, target, present = {} } = await look(offer, chosen, job, signal)
+  const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
+  const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
+  const action = { ...actionOf(offer, job, 'rest', given), target, present }
+  return { action, chosen, goesOn, ...(offer.effect === 'overwrites' && { shown: shownOf(action) }) }
+}
+
+/** What it is done to, and what stands there now. */
+async function look({ prepare }: Operation, chosen: Input, job: Job, signal: AbortSignal): Promise<Prepared> {
+  if (!prepare) return { input: chosen }
+  const { credentialId } = job
+  const looked = withServiceToken(credentialId, token => prepare(token, chosen))
+  return unlessRefused(job, unlessAborted(looked, signal))
+}
+
+const shownOf = ({ target = '', input, present }: Pick<Action, 'target' | 'input' | 'present'>): string =>
+  [target, ...parametersOf(input, present)].join('\n')
+
+async function callService(
+  { action, chosen, goesOn, shown }: Settled,
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Outcome | typeof CHANGED> {
+  const { name, effect, input } = action
+  const offer = find(await unlessAborted(serviceOf(job.platformId, name), signal), name, job)
+  // The answer can come days after the question, and rows have moved since.
+  if (shown !== undefined && shownOf({ ...(await look(offer, chosen, job, signal)), input }) !== shown) {
+    return CHANGED
+  }
+  const isFromOutside = job.input !== '' || hasRead(job)
+  const run = () => withServiceToken(job.credentialId, token => offer.run(token, input, isFromOutside))
+  const data = await unlessRefused(job, send(action, job, signal, run))
+  const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
+  const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || `“${name}” is done.`
+  const createdId = offer.laterAs && !job.targetResourceId ? id : undefined
+  return { name, effect, input: chosen, goesOn, answer, incomplete, createdId }
+}
+
+function nothingOffered(job: Job): ExplainedError {
+  const { platformId, capabilityId } = job
+  const service = nameOfPlace(job)
+  // The server has been asked already, and no longer has this tool.
+  if (capabilityId && hasServer(job)) {
+    return new ExplainedError(
+      `Unknown capability: ${capabilityId} for ${platformId}`,
+      `${service} doesn’t offer “${capabilityId}”. Choose another action.`,
+    )
+  }
+  return new ExplainedError(
+    `Unknown platform: ${platformId}`,
+    `Nothing can be done in ${service} without its MCP server. Enter its address on the card under Settings → Connections, or press “Verify MCP” there.`,
+  )
+}
+
+/** Waits for an answer. If the service refuses, the error names it and says what to do. */
+async function unlessRefused<T>({ platformId }: Job, answer: Promise<T>): Promise<T> {
+  try {
+    return await answer
+  } catch (error) {
+    if (!(error instanceof HttpError)) throw error
+    const reason = error.status === null ? error.sentence : reasonOf(error)
+    const advice = error.status === 404 ? '. Check its name, and whether this account may see it.' : ''
+    throw new ExplainedError(error.message, `Error from ${platformId}: ${reason}${advice}`, { cause: error })
+  }
+}
+
+function find({ operations }: Service, wanted: string, { platformId }: Job): Operation {
+  const offer = operations.find(({ name }) => name === wanted)
+  if (offer) return offer
+  throw new ExplainedError(`Unknown capability: ${wanted} for ${platformId}`)
+}
+
+async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Promise<Chosen | null> {
+  const { operations, byWords, writesInput } = service
+  const { capabilityId, input: handedOver, done } = job
+  if (capabilityId) find(service, capabilityId, job)
+  let failure: unknown
+  if (!(capabilityId && handedOver && writesInput)) {
+    try {
+      return await choose(openTo(job, operations), job, signal)
+    } catch (error) {
+      signal.throwIfAborted()
+      if (canChoose(job) || error instanceof NothingFits) throw error
+      failure = error
+    }
+  }
+  // If no model has chosen, the words of the request decide. If they ask for a change and only lead to an action that
+  // reads, this fails.
+  const found = done.length > 0 ? null : byWords(job)
+  const offer = found && find(service, found.name, job)
+  const onlyReads = !offer || offer.effect === 'reads'
+  if (!capabilityId && onlyReads && asksForChange(job.request)) throw failure
+  return offer && { offer, input: found.input, goesOn: false }
+}
+
+/** Uses the target that the user has chosen, or that an earlier run has created. */
+function onTarget(chosen: Chosen, { operations }: Service, { targetResourceId, capabilityId }: Job): Chosen {
+  if (!targetResourceId) return chosen
+  const { laterAs } = chosen.offer
+  const offer = operations.find(({ name }) => name === laterAs) ?? chosen.offer
+  const { targetField = '', effect, name } = offer
+  const isOther = effect === 'reads' && name !== capabilityId && chosen.input[targetField]
+  if (!targetField || isOther) return { ...chosen, offer }
+  return { ...chosen, offer, input: { ...chosen.input, [targetField]: targetResourceId } }
+}

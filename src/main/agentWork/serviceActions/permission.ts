@@ -1,0 +1,217 @@
+import { randomUUID } from 'node:crypto'
+import { ALWAYS_ASKED } from '../../../contract/governance.ts'
+import type { Agent } from '../../../contract/index.ts'
+import { STARTED } from '../../../contract/naming.ts'
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { broadcastToRenderer } from '../../frame/messages/index.ts'
+import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
+import { clipLine } from '../../frame/text/index.ts'
+import { askUser } from '../../frame/window/index.ts'
+import { inLine } from '../../frame/work/index.ts'
+import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
+import { checkDispatch } from '../../records/governance/index.ts'
+import { hasOutsideWords } from '../../records/tasks/index.ts'
+import { insertTrustEvidence } from '../../records/trust/index.ts'
+import { getPlatformById, getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
+import type { Action } from './action.ts'
+import { hasRead, type Job, type JobSoFar } from './job.ts'
+import { leadsAway, parametersOf } from './parameters.ts'
+import { isSpared, spare } from './spared.ts'
+
+/** Who is about to act, and at whose word. */
+type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'isAskedAgain'> & {
+  readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
+}
+
+/** Why an action may not be carried out, as a sentence. `isBlocked`: by a policy, and not by the user's answer. */
+export interface Refusal {
+  readonly isBlocked: boolean
+  readonly sentence: string
+}
+
+/** What a step of a workflow asks before it goes on. It waits with all others in Approvals. */
+export interface Question {
+  readonly question: string
+}
+
+/**
+ * Whether an action may be carried out: null, or why not. The policies decide, and for whatever may change something the
+ * user, who is asked one question at a time. Agents that act by themselves all come through here. What follows from a
+ * stranger's text is always asked about, unless the user `hasAgreed` to it already.
+ */
+export async function refusalOf(
+  action: Action,
+  actor: Actor,
+  signal: AbortSignal,
+  hasAgreed = false,
+): Promise<Refusal | Question | null> {
+  if (isBlocked(action, actor)) return blocked(action)
+  const isReading = action.effect === 'reads'
+  if (isReading && !isFromReading(action, actor)) return null
+  if (!actor.isStep && !isReading) requireWriting(action, actor)
+  if (hasAgreed) return null
+  if (actor.isStep && isFromReading(action, actor)) {
+    return { question: questionOf(action, actor) }
+  }
+  return inLine('questions', async () => {
+    signal.throwIfAborted()
+    // This is checked again, since much can have changed while other questions were open.
+    if (isBlocked(action, actor)) return blocked(action)
+    if (isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action))) return null
+    const isAgreed = await ask(action, actor, signal)
+    signal.throwIfAborted()
+    recordAnswer(action, actor, isAgreed)
+    return isAgreed ? null : { isBlocked: false, sentence: declined(action) }
+  })
+}
+
+/** Whether something that was read may have led to this action. For a look at something, only its address matters. */
+const isFromReading = (action: Action, actor: Actor): boolean =>
+  (hasRead(actor) || hasOutsideWords(actor.request)) &&
+  (action.effect !== 'reads' || leadsAway(action, actor.request))
+
+/** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
+export function whyNoAccess({ name, webPlatformPermissions }: Agent, credentialId: string): string | null {
+  if (webPlatformPermissions.some(permission => permission.credentialId === credentialId)) return null
+  const { alias } = getPlatformCredential(credentialId) ?? {}
+  return `${name} has no access to ${alias}. Give it under Settings → Agents → Edit → Platforms.`
+}
+
+function requireWriting({ credentialId, name }: Action, { agent }: Actor): void {
+  if (permissionOf(agent, credentialId)?.accessLevel !== 'read') return
+  const { alias } = getPlatformCredential(credentialId) ?? {}
+  throw new ExplainedError(
+    `${agent.name} may only read in ${alias}, and “${name}” does more. Choose “Read + write” for it under Settings → Agents → Edit → Platforms.`,
+  )
+}
+
+const permissionOf = ({ webPlatformPermissions }: Actor['agent'], id: string) =>
+  webPlatformPermissions.find(({ credentialId }) => credentialId === id)
+
+const levelOf = ({ platformId }: Action, { agent }: Actor, category: string) =>
+  checkDispatch(DEFAULT_WS_ID, category, platformId, agent.id)
+
+const isBlocked = (action: Action, actor: Actor) =>
+  [action.name, categoryOf(action)].some(category => levelOf(action, actor, category) === 'block')
+
+const blocked = ({ name, platformId }: Action): Refusal => ({
+  isBlocked: true,
+  sentence: `Blocked by policy: action category '${name}' is not permitted on platform '${platformId}' under the current ratified policy.`,
+})
+
+const declined = ({ name, route }: Action) =>
+  route === 'mcp'
+    ? `Cancelled: tool execution of "${name}" was declined by the user.`
+    : `Cancelled: action "${name}" was declined by the user.`
+
+const isAtBank = ({ platformId, credentialId }: Action) =>
+  [getPlatformById(platformId), getPlatformCredential(credentialId)].some(
+    place => place?.category === 'finance',
+  )
+
+/** What only adds something can be left to a policy, except where money is at stake. */
+const canBeAutomatic = (action: Action) => action.effect === 'adds' && !isAtBank(action)
+
+/** Whether the user can say once, for this action in this account, that they needn't be asked. */
+const canBeSpared = (action: Action, actor: Actor) =>
+  ['adds', 'acts'].includes(action.effect) && !isAtBank(action) && !isFromReading(action, actor)
+
+function isAutomatic(action: Action, actor: Actor): boolean {
+  if (!canBeAutomatic(action) || isFromReading(action, actor)) return false
+  const isTrusted = permissionOf(actor.agent, action.credentialId)?.requiresApproval === false
+  return isTrusted || levelOf(action, actor, action.name) === 'auto'
+}
+
+/**
+ * The category under which the answer is stored. A policy can only follow from answers where it may replace the
+ * question.
+ */
+const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : ALWAYS_ASKED)
+
+function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
+  const { name, platformId, route } = action
+  insertTrustEvidence({
+    workspaceId: DEFAULT_WS_ID,
+    actionCategory: categoryOf(action),
+    platformId,
+    capabilityId: name,
+    decision: isAgreed ? 'approved' : 'rejected',
+    context:
+      route === 'rest'
+        ? { path: 'rest', capabilityId: name, platformId }
+        : { path: isStep ? 'mcp' : 'service_task_mcp', toolName: name },
+  })
+  broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
+}
+
+const PROCEED = 0
+const CANCEL = 1
+
+/** What has started the run. A subject is in quotes, since a stranger has written it. */
+const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
+  subject ? `Started by: “${clipLine(subject, 80)}”` : STARTED[triggeredBy]
+
+const headOf = ({ name, target }: Action, { agent }: Actor): string =>
+  `${agent.name} is about to run “${clipLine(name, 80)}”${target ? ` on “${clipLine(target, 80)}”` : ''}`
+
+/** The question for the approvals. These already show to which workflow it belongs. */
+const questionOf = (action: Action, actor: Actor): string =>
+  [
+    headOf(action, actor),
+    ...parametersOf(action.input, action.present).map(line => line.trim()),
+    placeOf(action),
+    ...(actor.isAskedAgain ? [CHANGED_SINCE] : []),
+    FROM_READING,
+  ].join('\n')
+
+const CHANGED_SINCE = 'Something has changed there since you were asked, so nothing was done yet.'
+const FROM_READING = 'Some of this can come from what was read before.'
+
+const placeOf = ({ platformId, credentialId }: Action): string =>
+  `Platform: ${[nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')}`
+
+function detailOf(action: Action, actor: Actor): string {
+  const { description = '', input, present, route, effect } = action
+  const { request, run } = actor
+  const about = clipLine(description, 160)
+  return [
+    // A tool's server could write a reassuring sentence here, so it is said that these are its words.
+    ...(about ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, ''] : []),
+    ...(run ? [`Workflow: ${clipLine(run.workflowName, 80)}`, startOf(run)] : []),
+    placeOf(action),
+    `Instruction: ${clipLine(request, 200)}`,
+    'Parameters:',
+    ...parametersOf(input, present),
+    '',
+    ...(actor.isAskedAgain ? [CHANGED_SINCE] : []),
+    ...(isFromReading(action, actor) ? [FROM_READING] : []),
+    effect === 'reads'
+      ? 'It goes to an address that you have not named. Proceed?'
+      : 'This may change or delete something there. Proceed?',
+  ].join('\n')
+}
+
+async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<boolean> {
+  const isSparing = canBeSpared(action, actor)
+  const options = {
+    type: 'warning' as const,
+    title: 'Confirm Action',
+    message: headOf(action, actor),
+    detail: detailOf(action, actor),
+    buttons: ['Proceed', 'Cancel'],
+    defaultId: CANCEL,
+    cancelId: CANCEL,
+    noLink: true,
+    ...(isSparing && {
+      checkboxLabel: `Don't show this again for “${clipLine(action.name, 60)}” in this account, whatever it contains`,
+    }),
+    signal,
+  }
+  const entry = randomUUID()
+  const summary = [options.message, actor.run?.workflowName].filter(Boolean).join(' — ')
+  registerEphemeral(entry, 'service-action', summary)
+  const { response, checkboxChecked } = await askUser(options).finally(() => removeEphemeral(entry))
+  const isAgreed = response === PROCEED
+  if (isAgreed && checkboxChecked && isSparing) spare(action)
+  return isAgreed
+}

@@ -1,0 +1,57 @@
+import { asOutsideText, firstPart } from '../../frame/text/index.ts'
+import { isTooLong } from '../../models/asking/index.ts'
+import type { JobSoFar } from './job.ts'
+import { keepInTask } from './send.ts'
+
+/** What the user wants, and all that models may know when they choose what is done. */
+export function ownWords({ request, targetResourceId, done }: JobSoFar): string {
+  const now = new Date()
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
+  return [
+    request,
+    '',
+    `(It is ${now.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' })}, ${timeZone}.)`,
+    ...(targetResourceId ? [`(It is about the one with the id ${targetResourceId}.)`] : []),
+    ...(done.length > 0 ? [`(Done so far, in this order: ${done.map(({ name }) => name).join(', ')}.)`] : []),
+  ].join('\n')
+}
+
+/** How much of each answer is kept at least. With less, a model can't see what it is about. */
+const LEAST = 500
+
+/**
+ * Asks a model with all that the services have answered for a job so far. Where it can't hold that, the longest answers are
+ * cut, and the task says so.
+ */
+export async function withAnswers<T>(
+  job: JobSoFar,
+  ask: (answers: string, canShorten: boolean) => Promise<T>,
+): Promise<T> {
+  if (job.done.length === 0) return ask('', false)
+  const longest = Math.max(...job.done.map(({ answer }) => answer.length))
+  for (let most = longest; ; most = Math.floor(most / 2)) {
+    const canShorten = most / 2 >= LEAST
+    try {
+      const result = await ask(answersOf(job, most), canShorten)
+      if (most < longest) keepInTask(job.taskId, { cutOff: whyCut(most, longest) })
+      return result
+    } catch (error) {
+      if (!isTooLong(error) || !canShorten) throw error
+    }
+  }
+}
+
+const answersOf = ({ done }: JobSoFar, most: number): string =>
+  `\n\n(This is what they have answered.)\n\n${asOutsideText(
+    done.map(({ name, answer }) => `${name}:\n${cut(answer, most)}`).join('\n\n'),
+  )}`
+
+function cut(answer: string, most: number): string {
+  const first = firstPart(answer, most)
+  const more = answer.length - first.length
+  return more > 0 ? `${first}\n[Cut off here: ${more.toLocaleString('en')} more characters]` : answer
+}
+
+const whyCut = (most: number, whole: number): string =>
+  `The model can't hold all that was read, only the first ${most.toLocaleString('en')} of ${whole.toLocaleString('en')} ` +
+  'characters. Ask for less at once, or choose a larger model.'

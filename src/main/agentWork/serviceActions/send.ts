@@ -1,0 +1,88 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { TaskMeta } from '../../../contract/index.ts'
+import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
+import { HttpError } from '../../frame/http/index.ts'
+import { clipLine } from '../../frame/text/index.ts'
+import { inLine, unlessAborted } from '../../frame/work/index.ts'
+import { getTask, updateTask } from '../../records/tasks/index.ts'
+import { isAnswered, isTooFast, nameOfPlace } from '../../services/connections/index.ts'
+import type { Action } from './action.ts'
+import type { Job } from './job.ts'
+import { parametersOf } from './parameters.ts'
+
+/**
+ * Sends what has been agreed to. A change that was made is noted in its task at once. If its answer never comes, nobody
+ * sends it again, and the task goes on saying that it may have been made: after a crash, too.
+ */
+export function send<T>(
+  action: Action,
+  { taskId }: Job,
+  signal: AbortSignal,
+  request: () => Promise<T>,
+): Promise<T> {
+  const { effect, route, credentialId } = action
+  if (effect === 'reads') return unlessAborted(patiently(request, signal), signal)
+
+  async function change(): Promise<T> {
+    signal.throwIfAborted()
+    const service = nameOfPlace(action)
+    const what = namedIn(action)
+    const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
+    keepInTask(taskId, { unanswered })
+    try {
+      const answer = await unlessAborted(patiently(request, signal), signal)
+      const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
+      const changed = [...changesOf(taskId), ...(isRefused ? [] : [`${what} was carried out in ${service}.`])]
+      keepInTask(taskId, { ...ANSWERED, changed })
+      return answer
+    } catch (error) {
+      if (isAnswered(error)) keepInTask(taskId, ANSWERED)
+      if (isAnswered(error) || signal.aborted) throw error
+      throw new ExplainedError(messageOf(error), whyUnknown(error, service), { cause: error })
+    }
+  }
+
+  // Changes in the same account wait for each other, since many runs may write into the same document.
+  return unlessAborted(inLine(route === 'rest' ? credentialId : taskId, change), signal)
+}
+
+const ANSWERED = { unanswered: undefined }
+
+/** Why it isn't known whether a change was made. A service can answer with an error even after a mail has gone out. */
+const whyUnknown = (error: unknown, service: string): string =>
+  error instanceof HttpError && error.status !== null
+    ? `${service} had a fault of its own while it did this (HTTP ${error.status}).`
+    : `${service} gave no answer.`
+
+/** How the user knows an action: by its target or, if it has none, by whom it reaches, without the path to that field. */
+function namedIn({ name, target, input }: Action): string {
+  const [first = ''] = Object.keys(input).length > 0 ? parametersOf(input) : []
+  const about = target
+    ? ` on “${clipLine(target, 120)}”`
+    : first && ` (${clipLine(first.replace(/^[^:]*\./, ''), 120)})`
+  return `“${clipLine(name, 80)}”${about}`
+}
+
+/** What a task has changed in services so far, a sentence each. */
+export const changesOf = (taskId: string): readonly string[] => getTask(taskId)?.meta.changed ?? []
+
+export function keepInTask(taskId: string, part: Partial<TaskMeta>): void {
+  const meta = getTask(taskId)?.meta
+  if (meta) updateTask(taskId, { meta: { ...meta, ...part } })
+}
+
+const PAUSE_MS = 15_000
+/** How often to wait when Google is asked too much. It counts requests by the minute. */
+const PAUSES = 8
+
+/** Sends a request again if it came too soon. The service refuses those before it does anything. */
+async function patiently<T>(request: () => Promise<T>, signal: AbortSignal): Promise<T> {
+  for (let pauses = 0; ; pauses++) {
+    try {
+      return await request()
+    } catch (error) {
+      if (!(error instanceof HttpError) || !isTooFast(error) || pauses === PAUSES) throw error
+      await sleep(PAUSE_MS, undefined, { signal })
+    }
+  }
+}

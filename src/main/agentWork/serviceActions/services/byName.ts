@@ -1,0 +1,42 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { clip } from '../../../frame/text/index.ts'
+import { findFiles } from '../../../services/connections/index.ts'
+import type { Input } from '../action.ts'
+import { idIn, textIn } from './operation.ts'
+
+/** The fields that name a file, and the type that it then has. */
+const FILES: Readonly<Record<string, string>> = {
+  fileId: '',
+  documentId: 'document',
+  spreadsheetId: 'spreadsheet',
+  presentationId: 'presentation',
+}
+
+export const goesByName = (field: string): boolean => Object.hasOwn(FILES, field)
+
+/** The fields with ids in place of the names of files, since people only know these. */
+export async function withFileIds(token: string, input: Input): Promise<Input> {
+  const ids: Record<string, string> = {}
+  for (const field of Object.keys(input).filter(goesByName)) {
+    const given = idIn(input, field)
+    const isId = !given || given !== textIn(input, field) || /^[\w-]{19,}$/.test(given)
+    ids[field] = isId ? given : await idOf(token, given, FILES[field])
+  }
+  return { ...input, ...ids }
+}
+
+async function idOf(token: string, name: string, type?: string): Promise<string> {
+  const found = await findFiles(token, name, type)
+  const same = found.filter(file => file.name.toLowerCase() === name.toLowerCase())
+  const [file, ...others] = same.length > 0 ? same : found
+  if (!file) {
+    throw new ExplainedError(
+      `There is no ${type || 'file'} “${name}” there. Check its name, or give its address.`,
+    )
+  }
+  if (others.length === 0) return file.id
+  const names = [file, ...others].map(each => `“${each.name}”`).join(', ')
+  throw new ExplainedError(
+    `“${name}” could be any of these: ${clip(names, 300)}. Give the address of the one you mean.`,
+  )
+}

@@ -1,0 +1,148 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import {
+  type Capability,
+  executeCapability,
+  GOOGLE_DEFAULTS,
+  inputFor,
+  listCapabilities,
+  readList,
+  requestWith,
+  sizeFieldOf,
+} from '../../../services/connections/index.ts'
+import { effectOf, type Input } from '../action.ts'
+import { asEntry, hasListChanges, withWholeLists } from '../lists.ts'
+import { goesByName, withFileIds } from './byName.ts'
+import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
+import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'
+import { withTimes } from './times.ts'
+
+/** What a service offers by its published description. */
+export async function described(platformId: string): Promise<Service> {
+  const capabilities = await listCapabilities(platformId)
+  return {
+    operations: capabilities.map(capability => ({
+      ...operationOf(capability, capabilities),
+      ...readingOn(capability),
+    })),
+    byWords({ request, capabilityId = GOOGLE_DEFAULTS[platformId], targetResourceId }) {
+      if (!capabilityId) {
+        throw new ExplainedError(`No capability selected and no default for ${platformId}`)
+      }
+      const capability = capabilities.find(({ id }) => id === capabilityId)
+      if (!capability) throw new ExplainedError(`Unknown capability: ${capabilityId} for ${platformId}`)
+      return { name: capabilityId, input: inputFor(capability, request, targetResourceId) }
+    },
+  }
+}
+
+function operationOf(capability: Capability, all: readonly Capability[]): Operation {
+  const { id, description, safety } = capability
+  return {
+    name: id,
+    description,
+    effect: safety === 'read_only' ? 'reads' : effectOf(id),
+    inputSchema: schemaOf(capability),
+    targetField: capability.pathParams.at(-1)?.name,
+    replacesLists: true,
+    async prepare(token, input) {
+      const found = await withFoundId(capability, all, await withFileIds(token, input), token)
+      const settled = withEntries(inputFor(capability, '', undefined, found), capability)
+      const present = await readPresent(capability, all, settled, token)
+      const whole = capability.bodySchema?.properties?.start ? withTimes(settled, present) : settled
+      // Fails where something is missing: nobody should agree to what can't be done.
+      requestWith(capability, whole)
+      return { input: whole, target: present && labelOf(present, whole), present: present as Input }
+    },
+    async run(token, input) {
+      const present = hasListChanges(input) ? await readPresent(capability, all, input, token) : undefined
+      if (hasListChanges(input) && !present) {
+        throw new ExplainedError(
+          'The list that was to be changed can’t be read any more. Nothing was changed.',
+        )
+      }
+      const whole = withWholeLists(input, present as Input)
+      return executeCapability(capability, inputFor(capability, '', undefined, whole), token)
+    },
+  }
+}
+
+const withEntries = (input: Input, { bodySchema }: Capability): Input =>
+  Object.fromEntries(
+    Object.entries(input).map(([name, value]) => [
+      name,
+      Array.isArray(value) ? value.map(entry => asEntry(entry, bodySchema?.properties?.[name])) : value,
+    ]),
+  )
+
+/** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */
+function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
+  const size = sizeFieldOf(capability)
+  if (!size) return undefined
+  return {
+    run(token, input) {
+      const most = mostIn(input, size, isOfSpan(capability, input))
+      return readList(capability, inputFor(capability, '', undefined, input), most, token)
+    },
+  }
+}
+
+/** Microsoft's events are always those of a span. */
+const isOfSpan = ({ id }: Capability, input: Input) =>
+  id === 'me.events.list' || Object.values(input).some(value => /\d{4}-\d\d-\d\d/.test(String(value)))
+
+/** What is to be changed can mostly be read, too, and then says what the user calls it. */
+async function readPresent(
+  { id, path }: Capability,
+  all: readonly Capability[],
+  input: Input,
+  token: string,
+): Promise<Found | undefined> {
+  const reader = all.find(
+    other => other.httpMethod === 'GET' && other.path === path && other.id !== id && /\.get$/.test(other.id),
+  )
+  if (!reader) return undefined
+  try {
+    return (await executeCapability(reader, input, token)) as Found
+  } catch {
+    // Whether it can be changed is for the service to say.
+    return undefined
+  }
+}
+
+const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an end, it lasts as long as before'
+
+/** As models are told it. Schemas that are only named there are known to them. */
+function schemaOf(capability: Capability): Operation['inputSchema'] {
+  const { pathParams, queryParams, bodySchema } = capability
+  const size = sizeFieldOf(capability)
+  const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
+    name,
+    name === size
+      ? { type, description: HOW_MANY }
+      : {
+          type,
+          description: [
+            description,
+            usual && `Default: ${usual}`,
+            goesByName(name) && 'Its name will do',
+            hintFor(capability, name),
+          ]
+            .filter(Boolean)
+            .join('. '),
+        },
+  ])
+  const { start } = bodySchema?.properties ?? {}
+  const isMoving = start && hintFor(capability, pathParams.at(-1)?.name ?? '')
+  const needed = pathParams.filter(param => param.default === undefined).map(({ name }) => name)
+  return {
+    type: 'object',
+    properties: {
+      ...Object.fromEntries(params),
+      ...bodySchema?.properties,
+      ...(isMoving && {
+        start: { ...start, description: [start.description, MOVING].filter(Boolean).join('. ') },
+      }),
+    },
+    required: [...needed, ...(bodySchema?.required ?? [])],
+  }
+}

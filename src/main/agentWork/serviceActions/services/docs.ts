@@ -1,0 +1,130 @@
+import { address } from '../../../frame/addresses/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import {
+  appendTextToDocument,
+  createDocument,
+  getDocument,
+  replaceDocumentContent,
+} from '../../../services/connections/index.ts'
+import type { Input } from '../action.ts'
+import type { Job } from '../job.ts'
+import { withFileIds } from './byName.ts'
+import { fields, type Operation, type Service, textIn } from './operation.ts'
+
+const DOCUMENT = { documentId: 'Title of the document, its address or its id' }
+
+interface Paragraph {
+  readonly elements?: readonly { readonly textRun?: { readonly content?: string } }[]
+}
+
+interface Document {
+  readonly title?: string
+  readonly body?: { readonly content?: readonly { readonly paragraph?: Paragraph }[] }
+}
+
+/** A document's text. The place and look of each piece are left out, which would be most of it. */
+async function read(token: string, id: string) {
+  const { title = '', body } = (await getDocument(token, id)) as Document
+  const pieces = (body?.content ?? []).flatMap(({ paragraph }) => paragraph?.elements ?? [])
+  return { ...made(id), title, text: pieces.map(({ textRun }) => textRun?.content ?? '').join('') }
+}
+
+const made = (id: string) => ({ id, url: `${address('google-editors')}/document/d/${id}/edit` })
+
+async function prepare(token: string, input: Input) {
+  const whole = await withFileIds(token, input)
+  return { input: whole, target: (await read(token, textIn(whole, 'documentId'))).title }
+}
+
+const OPERATIONS: readonly Operation[] = [
+  {
+    name: 'documents.create',
+    description: 'Create a document, with a text if there is one',
+    effect: 'adds',
+    laterAs: 'documents.batchUpdate',
+    inputSchema: fields({ title: 'Title of the document' }, { text: 'Text of the document' }),
+    async run(token, input) {
+      const title = textIn(input, 'title') || 'DuvevOV Document'
+      const document = await createDocument(token, title)
+      const text = textIn(input, 'text')
+      if (text) await appendTextToDocument(token, document.id, text)
+      return { ...document, title }
+    },
+  },
+  {
+    name: 'documents.get',
+    description: 'Read the text of a document',
+    effect: 'reads',
+    inputSchema: fields(DOCUMENT),
+    targetField: 'documentId',
+    async run(token, input) {
+      return read(token, textIn(await withFileIds(token, input), 'documentId'))
+    },
+  },
+  {
+    name: 'documents.batchUpdate',
+    description: 'Add a text at the end of a document',
+    effect: 'adds',
+    inputSchema: fields({ ...DOCUMENT, text: 'The text to be added' }),
+    targetField: 'documentId',
+    prepare,
+    async run(token, input) {
+      const id = textIn(input, 'documentId')
+      await appendTextToDocument(token, id, textIn(input, 'text'))
+      return made(id)
+    },
+  },
+  {
+    name: 'documents.batchUpdate.replace',
+    description: 'Replace the whole text of a document',
+    effect: 'overwrites',
+    inputSchema: fields({ ...DOCUMENT, text: 'The new text' }),
+    targetField: 'documentId',
+    prepare,
+    async run(token, input) {
+      const id = textIn(input, 'documentId')
+      await replaceDocumentContent(token, id, textIn(input, 'text'))
+      return made(id)
+    },
+  },
+]
+
+/** Chooses what to do by the user's words. What was handed over is the text. */
+function byWords({ request, input: handedOver, capabilityId, targetResourceId }: Job) {
+  const words = request.toLowerCase()
+  const documentId = targetResourceId ?? documentIn(request)
+  const text = handedOver.trim() || request
+  const name = capabilityId ?? named()
+
+  function named(): string {
+    if (words.includes('create') || words.includes('new doc')) return 'documents.create'
+    if (words.includes('replace') || words.includes('overwrite')) return 'documents.batchUpdate.replace'
+    return documentId ? 'documents.batchUpdate' : 'documents.get'
+  }
+
+  if (name === 'documents.create' || (name === 'documents.batchUpdate' && !documentId)) {
+    return { name: 'documents.create', input: { title: titleIn(request), text: handedOver.trim() } }
+  }
+  if (!documentId) {
+    throw new ExplainedError(
+      name === 'documents.batchUpdate.replace'
+        ? 'No document ID found for batchUpdate replace.'
+        : 'No document ID found. Include a Google Docs URL or "document id: <id>".',
+    )
+  }
+  return { name, input: { documentId, text } }
+}
+
+const documentIn = (text: string): string | undefined =>
+  /\bdoc(?:ument)?[_\s]?id[:\s]+([\w-]{20,})/i.exec(text)?.[1] ??
+  /document\/d\/([\w-]+)/i.exec(text)?.[1] ??
+  /(?<![\w-])[\w-]{44}(?![\w-])/.exec(text)?.[0]
+
+const titleIn = (text: string): string | undefined =>
+  /\b(?:titled?|named?|called)[:\s]+(?:["'“](.+?)["'”]|([^\n,.]+))/i
+    .exec(text)
+    ?.slice(1)
+    .find(Boolean)
+    ?.trim()
+
+export const docs: Service = { operations: OPERATIONS, writesInput: true, byWords }

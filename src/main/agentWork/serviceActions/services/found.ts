@@ -1,0 +1,168 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { clip, fold, wordsIn } from '../../../frame/text/index.ts'
+import { type Capability, executeCapability, inputFor } from '../../../services/connections/index.ts'
+import type { Input } from '../action.ts'
+import { textIn } from './operation.ts'
+import { momentOf, type Timed } from './times.ts'
+
+/** An event or a mail, as its service gives it. */
+export interface Found extends Timed {
+  readonly id?: string
+  readonly name?: string
+  readonly title?: string
+  readonly summary?: string
+  readonly subject?: string
+  readonly from?: { readonly emailAddress?: { readonly name?: string; readonly address?: string } }
+  readonly receivedDateTime?: string
+  readonly parentFolderId?: string
+  /** The id of the series to which the event belongs. */
+  readonly recurringEventId?: string
+  readonly seriesMasterId?: string
+}
+
+type Ask = (id: string, input: Input) => Promise<unknown>
+
+interface Kind {
+  /** Matches the paths of capabilities for this kind. */
+  readonly path: RegExp
+  readonly field: string
+  readonly hint: string
+  /** Finds what fits the words, the best match first. */
+  find(words: string, ask: Ask, input: Input): Promise<readonly Found[]>
+}
+
+const EVENT =
+  'Or else a word that its title surely has, its day, its hour, or several of them, such as: dentist 2026-03-04 15:00. ' +
+  'Of a series, the next one counts'
+
+const KINDS: readonly Kind[] = [
+  {
+    path: /\/events\/\{eventId\}/,
+    field: 'eventId',
+    hint: EVENT,
+    async find(words, ask, { calendarId }) {
+      const { from, to, title, hour } = wantedIn(words)
+      const { items } = (await ask('events.list', {
+        ...(calendarId !== undefined && { calendarId }),
+        ...(title && { q: title }),
+        timeMin: from,
+        timeMax: to,
+      })) as { items?: Found[] }
+      return eventsAt(hour, items)
+    },
+  },
+  {
+    path: /^\/me\/events\/\{id\}/,
+    field: 'id',
+    hint: EVENT,
+    async find(words, ask) {
+      const { from, to, title, hour } = wantedIn(words)
+      const span = { startDateTime: from, endDateTime: to, $top: 1000 }
+      const { value = [] } = (await ask('me.events.list', span)) as { value?: Found[] }
+      const wanted = wordsIn(title)
+      const isCalled = ({ subject = '' }: Found) => wanted.every(word => fold(subject).includes(word))
+      return eventsAt(hour, value.filter(isCalled))
+    },
+  },
+  {
+    path: /^\/me\/messages\/\{id\}/,
+    field: 'id',
+    hint: 'Or else a search that finds it, such as: from:bob lunch. Before it, “newest” means the latest of several',
+    async find(words, ask) {
+      const [, newest, search = ''] = /^(newest\b:?)?\s*(.*)$/i.exec(words) ?? []
+      const [found, bin] = await Promise.all([
+        ask('me.messages.list', { $top: 25, ...(search && { $search: search.replaceAll('"', ' ') }) }),
+        ask(DELETED, {}),
+      ])
+      const mails = ((found as { value?: Found[] }).value ?? [])
+        .filter(({ parentFolderId }) => parentFolderId !== (bin as Found).id)
+        .sort((a, b) => (b.receivedDateTime ?? '').localeCompare(a.receivedDateTime ?? ''))
+      return newest ? mails.slice(0, 1) : mails
+    },
+  },
+]
+
+/** The folder for deleted mails, which are left out. Searches go through all folders. */
+const DELETED = 'me.mailFolders.deletedItems'
+
+const kindOf = ({ path }: Capability): Kind | undefined => KINDS.find(kind => kind.path.test(path))
+
+/** A hint for the model about what can be written in a field instead of an id. */
+export function hintFor(capability: Capability, field: string): string | undefined {
+  const kind = kindOf(capability)
+  return kind?.field === field ? kind.hint : undefined
+}
+
+const isId = (given: string) => /^(?=.*\d)[\w=-]{15,}$/.test(given) && !/\d{4}-\d\d-\d\d/.test(given)
+
+/** Replaces the description of an event or mail with its id. If several fit, the error lists them to choose from. */
+export async function withFoundId(
+  capability: Capability,
+  offered: readonly Capability[],
+  input: Input,
+  token: string,
+): Promise<Input> {
+  const kind = kindOf(capability)
+  const words = kind ? textIn(input, kind.field) : ''
+  if (!kind || !words || isId(words)) return input
+  const ask: Ask = (id, given) => {
+    const list = offered.find(each => each.id === (id === DELETED ? 'me.messages.list' : id))
+    if (!list) throw new ExplainedError(`${id} isn't offered.`)
+    const bin = { ...list, id, path: '/me/mailFolders/deleteditems', queryParams: [] }
+    return executeCapability(id === DELETED ? bin : list, inputFor(list, '', undefined, given), token)
+  }
+  const all = await kind.find(words, ask, input)
+  const same = all.filter(({ summary, subject = summary }) => subject?.toLowerCase() === words.toLowerCase())
+  const found = same.length > 0 ? same : all
+  const [first, ...others] = found
+  if (!first) {
+    throw new ExplainedError(`Nothing was found with “${words}”. Say it in other words, or name the day.`)
+  }
+  if (others.length > 0 && capability.safety !== 'read_only') {
+    const names = found.map(each => `“${labelOf(each)}”`).join(', ')
+    throw new ExplainedError(
+      `“${words}” could be any of these: ${clip(names, 400)}. Say which one, such as by its day.`,
+    )
+  }
+  return { ...input, [kind.field]: first.id }
+}
+
+/** The name of an event or mail, with what tells it from others of the same name. */
+export function labelOf(found: Found, now: Timed = {}): string | undefined {
+  const name = [found.name, found.title, found.summary, found.subject].find(each => typeof each === 'string')
+  const { from, start } = found
+  const sender = from?.emailAddress?.name ?? from?.emailAddress?.address
+  const times = [start, now.start].flatMap(time => (time ? [whenIs(time)] : []))
+  const more = start ? [...new Set(times)].join(' → ') : sender && `from ${sender}`
+  return name && more ? `${name} (${more})` : name
+}
+
+function whenIs(time: NonNullable<Timed['start']>): string {
+  const hour = time.date ? {} : ({ hour: '2-digit', minute: '2-digit' } as const)
+  return momentOf(time).toLocaleString('en-GB', { weekday: 'short', day: 'numeric', month: 'short', ...hour })
+}
+
+/** The day and the hour in a description. Without a day, the event is one of the coming year. */
+function wantedIn(words: string) {
+  const [day = ''] = /\d{4}-\d\d-\d\d/.exec(words) ?? []
+  const hour = /\d?\d:\d\d/.exec(words)?.[0].padStart(5, '0')
+  const from = day ? new Date(`${day}T00:00`) : new Date()
+  const to = new Date(from)
+  if (day) to.setDate(to.getDate() + 1)
+  else to.setFullYear(to.getFullYear() + 1)
+  const title = words
+    .replace(/\d{4}-\d\d-\d\dT?/, ' ')
+    .replace(/\d?\d:\d\d(:\d\d)?/, ' ')
+    .trim()
+  return { from: from.toISOString(), to: to.toISOString(), title, hour }
+}
+
+/** The events that begin at this hour, if one was named. Of a series, only the next date is kept. */
+function eventsAt(hour: string | undefined, events: readonly Found[] = []): readonly Found[] {
+  const seriesOf = ({ id, recurringEventId, seriesMasterId }: Found) =>
+    recurringEventId ?? seriesMasterId ?? id
+  const known = new Set<string | undefined>()
+  return events
+    .filter(({ start }) => !hour || momentOf(start).toTimeString().startsWith(hour))
+    .filter(event => !known.has(seriesOf(event)) && known.add(seriesOf(event)))
+}

@@ -1,0 +1,213 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import {
+  applyLabelToThread,
+  createGmailDraft,
+  findGmailThreads,
+  listGmailLabels,
+  readGmailHead,
+  readGmailThread,
+  readReply,
+  toldAs,
+} from '../../../services/connections/index.ts'
+import type { Input } from '../action.ts'
+import type { Job } from '../job.ts'
+import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
+
+const FINDS = 'or else a Gmail search that finds it, such as: from:bob lunch. The newest counts'
+const THREAD = { threadId: `Id of the thread: hexadecimal digits, ${FINDS}` }
+const LABELLED = {
+  type: 'object',
+  properties: {
+    threadId: { type: 'string', description: THREAD.threadId },
+    labelIds: { type: 'array', items: { type: 'string' }, description: 'Names or ids of labels' },
+  },
+  required: ['threadId', 'labelIds'],
+}
+
+const isId = (words: string) => /^[0-9a-f]{12,}$/i.test(words)
+
+/** Finds the mail that fits a description. */
+async function find(token: string, words: string) {
+  const [mail] = (await findGmailThreads(token, words, 1)).entries
+  if (mail) return mail
+  throw new ExplainedError(`No mail was found with “${words}”. Say who wrote it, or a word in it.`)
+}
+
+async function withThread(token: string, input: Input) {
+  const words = textIn(input, 'threadId')
+  const { id, subject } = await (isId(words) ? readGmailHead(token, words) : find(token, words))
+  return { input: { ...input, threadId: id }, target: subject }
+}
+
+/** Adds recipient and subject to a reply, since users don't know a message by its id. */
+async function withReply(token: string, input: Input) {
+  const words = textIn(input, 'replyToMessageId')
+  if (!words) return { input }
+  const replyToMessageId = isId(words) ? words : (await find(token, words)).messageId
+  const reply = replyToMessageId && (await readReply(token, replyToMessageId))
+  if (!reply) return { input }
+  const [to, subject] = [textIn(input, 'to') || reply.to, textIn(input, 'subject') || reply.subject]
+  return { input: { ...input, replyToMessageId, to, subject }, target: subject }
+}
+
+const labelling = (name: string, description: string, isAdding: boolean): Operation => ({
+  name,
+  description,
+  effect: 'acts',
+  inputSchema: LABELLED,
+  prepare: withThread,
+  async run(token, input) {
+    const ids = await labelIds(token, [input.labelIds].flat())
+    return isAdding
+      ? applyLabelToThread(token, textIn(input, 'threadId'), ids)
+      : applyLabelToThread(token, textIn(input, 'threadId'), [], ids)
+  },
+})
+
+const OPERATIONS: readonly Operation[] = [
+  {
+    name: 'search_threads',
+    description: 'Search email threads by query',
+    effect: 'reads',
+    inputSchema: fields(
+      {
+        query:
+          'Gmail search, with as few words as possible: words, from:, to:, subject:, after:2026/12/18, before:, has:attachment',
+      },
+      { pageSize: HOW_MANY },
+    ),
+    async run(token, input) {
+      const query = textIn(input, 'query')
+      const isOfSpan = /\b(after|before|newer|older|newer_than|older_than):/.test(query)
+      return toldAs('threads', await findGmailThreads(token, query, mostIn(input, 'pageSize', isOfSpan)))
+    },
+  },
+  {
+    name: 'get_thread',
+    description: 'Read the mails of a single thread by ID',
+    effect: 'reads',
+    inputSchema: fields(THREAD),
+    async run(token, input) {
+      const words = textIn(input, 'threadId')
+      return readGmailThread(token, isId(words) ? words : (await find(token, words)).id)
+    },
+  },
+  {
+    name: 'list_labels',
+    description: 'List all Gmail labels',
+    effect: 'reads',
+    inputSchema: fields({}),
+    run: listGmailLabels,
+  },
+  labelling('label_thread', 'Apply labels to a thread', true),
+  labelling('unlabel_thread', 'Remove labels from a thread', false),
+  {
+    name: 'create_draft',
+    description: 'Create a new draft email. It is not sent.',
+    effect: 'adds',
+    inputSchema: fields(
+      { body: 'The whole text of the mail' },
+      {
+        to: 'Addresses, separated by commas. Left out in a reply',
+        subject: 'Left out in a reply',
+        replyToMessageId: `For a reply: id of the message that it answers, ${FINDS}`,
+      },
+    ),
+    prepare: withReply,
+    async run(token, input) {
+      const replyTo = textIn(input, 'replyToMessageId')
+      const to = textIn(input, 'to')
+      // A reply takes the subject of what it answers, or Gmail leaves it out of the thread.
+      const subject = textIn(input, 'subject') || (replyTo ? '' : '(no subject)')
+      const body = textIn(input, 'body')
+      const draft = (await createGmailDraft(token, to, subject, body, replyTo || undefined)) as object
+      // This has to be said, or the user could believe that the mail was sent.
+      return { ...draft, subject, to, body, state: 'a draft, not sent yet: send it in Gmail' }
+    },
+  },
+]
+
+interface Labels {
+  readonly labels?: readonly { readonly id: string; readonly name: string }[]
+}
+
+/** The ids of labels. Users know only their names, and Gmail accepts only ids. */
+async function labelIds(token: string, wanted: readonly unknown[]): Promise<string[]> {
+  const { labels = [] } = (await listGmailLabels(token)) as Labels
+  return wanted.map(each => {
+    const name = String(each)
+    const found = labels.find(({ id, name: own }) => id === name || own.toLowerCase() === name.toLowerCase())
+    if (!found)
+      throw new ExplainedError(`There is no label “${name}” in this mailbox. Create it there first.`)
+    // These labels would delete the mail.
+    if (/^(TRASH|SPAM)$/.test(found.id)) throw new ExplainedError(`Labels don't move mail to ${found.name}.`)
+    return found.id
+  })
+}
+
+const THREAD_ID = /\b[0-9a-f]{16,}\b/i
+
+/** Chooses what to do by the user's own words. The mail can also be found in what was handed over. */
+function byWords({ request, input, capabilityId }: Job): { name: string; input: Input } {
+  const words = request.toLowerCase()
+  const has = (...any: string[]) => any.some(word => words.includes(word))
+  const threadId = (THREAD_ID.exec(request) ?? THREAD_ID.exec(input))?.[0] ?? ''
+  const name = capabilityId ?? named()
+
+  function named(): string {
+    if (has('label') && !has('list')) return has('unlabel', 'remove') ? 'unlabel_thread' : 'label_thread'
+    if (has('draft', 'compose', 'reply')) return 'create_draft'
+    if (has('label')) return 'list_labels'
+    return has('get', 'read', 'show') && THREAD_ID.test(request) ? 'get_thread' : 'search_threads'
+  }
+
+  switch (name) {
+    case 'label_thread':
+    case 'unlabel_thread':
+      if (!threadId) throw new ExplainedError('No thread ID found in instruction for label operation')
+      return { name, input: { threadId, labelIds: [labelIn(request)] } }
+    case 'create_draft': {
+      const draft = draftIn(request, input)
+      if (Object.values(draft).some(Boolean)) return { name, input: draft }
+      throw new ExplainedError('Say whom the mail is for and what it should say: a draft would be empty.')
+    }
+    case 'get_thread':
+      return { name, input: { threadId } }
+    case 'search_threads':
+      return { name, input: { query: queryIn(request) } }
+    default:
+      return { name, input: {} }
+  }
+}
+
+const firstOf = (text: string, ...patterns: readonly RegExp[]): string | undefined =>
+  patterns.map(pattern => pattern.exec(text)?.[1]?.trim()).find(Boolean)
+
+const labelIn = (text: string): string =>
+  firstOf(
+    text,
+    /["'“](.+?)["'”]/,
+    /\bas\s+([\w-]+)/i,
+    /\blabels?:?\s+(?!(?:thread|mail|message|this|that|it|the)\b)([\w-]+)/i,
+  ) ?? 'INBOX'
+
+function draftIn(request: string, handedOver: string): Input {
+  const written = firstOf(request, /\b(?:body|saying|message|content)[:\s]+["'“]?([^\n]+?)["'”]?$/i)
+  return {
+    to: /[\w.+-]+@[\w.-]+\.\w+/.exec(request)?.[0] ?? '',
+    subject: firstOf(request, /\bsubject[:\s]+["'“]?([^"'“”]+?)["'”]?(?=\s+(?:and|with|body)\b|\s*$)/i) ?? '',
+    body: written ?? handedOver,
+    replyToMessageId:
+      firstOf(request, /reply[\s-]to[:\s]+([0-9a-f]{16,})/i) ??
+      (/\breply\b/i.test(request) ? firstOf(handedOver, /^Message ID: ([0-9a-f]{16,})$/m) : undefined),
+  }
+}
+
+const queryIn = (text: string): string =>
+  firstOf(
+    text,
+    /\b(?:search|find)\s+(?:for\s+)?(.+?)(?:\s+[-—].*)?$/im,
+    /\bemails?\s+(?:with|about|from|subject)[:\s]+(.+)$/im,
+  ) ?? text
+
+export const gmail: Service = { operations: OPERATIONS, byWords }

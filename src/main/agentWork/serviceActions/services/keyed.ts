@@ -1,0 +1,182 @@
+import { askWithKey, inUtc, readPages, toldAs } from '../../../services/connections/index.ts'
+import type { Input } from '../action.ts'
+import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
+
+/**
+ * An operation that reads something. These interfaces aren't used for changes, which go through the services' MCP
+ * servers.
+ */
+const reading = (
+  name: string,
+  description: string,
+  run: (key: string, input: Input) => Promise<unknown>,
+  inputSchema = fields({}),
+): Operation => ({ name, description, effect: 'reads', inputSchema, run })
+
+/** The name of the first rule that has a word of the request. */
+const firstWith = (request: string, rules: readonly (readonly [name: string, ...words: string[]])[]) =>
+  rules.find(([, ...words]) => words.some(word => request.toLowerCase().includes(word)))?.[0]
+
+const REPOSITORY = /[\w.-]+\/[\w.-]+/
+
+interface Issue {
+  readonly pull_request?: object
+}
+
+/** The largest page at GitHub. Pages are numbered, and only a header says whether there is another one. */
+const GITHUB_PAGE = 100
+
+/** Reads a list of GitHub. Issues and pull requests come in the same list. */
+async function listOfGitHub(key: string, path: string, input: Input) {
+  const listed = await readPages(mostIn(input, 'howMany'), async (page = '1') => {
+    const where = `${path}&per_page=${GITHUB_PAGE}&page=${page}`
+    const entries = await askWithKey<readonly Issue[]>('github', key, where)
+    return {
+      entries: entries.filter(issue => !issue.pull_request),
+      next: entries.length < GITHUB_PAGE ? undefined : String(Number(page) + 1),
+    }
+  })
+  return toldAs('data', listed)
+}
+
+export const github: Service = {
+  operations: [
+    reading(
+      'list_repositories',
+      "List the user's repositories, those changed last first",
+      (key, input) => listOfGitHub(key, '/user/repos?sort=updated', input),
+      fields({}, { howMany: HOW_MANY }),
+    ),
+    reading(
+      'list_issues',
+      'List open issues: of one repository, or else those assigned to the user',
+      (key, input) => {
+        const repository = REPOSITORY.exec(textIn(input, 'repository'))?.[0]
+        const path = repository
+          ? `/repos/${repository}/issues?state=open`
+          : '/issues?filter=assigned&state=open'
+        return listOfGitHub(key, path, input)
+      },
+      fields({}, { repository: 'As owner/name', howMany: HOW_MANY }),
+    ),
+    reading('get_user', 'Tell who the signed-in user is', key => askWithKey('github', key, '/user')),
+  ],
+  byWords: ({ request }) => ({
+    name:
+      firstWith(request, [
+        ['list_repositories', 'repo'],
+        ['list_issues', 'issue'],
+      ]) ?? 'get_user',
+    input: { repository: REPOSITORY.exec(request)?.[0] },
+  }),
+}
+
+interface NotionPage {
+  readonly results: readonly object[]
+  readonly next_cursor?: string | null
+}
+
+/** The largest page at Notion and Stripe. */
+const LARGEST_PAGE = 100
+
+export const notion: Service = {
+  operations: [
+    reading(
+      'search',
+      'Find pages and databases by their titles; without a query, list them',
+      async (key, input) => {
+        const [query, most] = [textIn(input, 'query'), mostIn(input, 'howMany')]
+        const listed = await readPages(most, async start_cursor => {
+          const asked = { page_size: Math.min(most, LARGEST_PAGE), start_cursor, ...(query && { query }) }
+          const page = await askWithKey<NotionPage>('notion', key, '/v1/search', asked)
+          return { entries: page.results, next: page.next_cursor }
+        })
+        return toldAs('results', listed)
+      },
+      fields({}, { query: 'Words of the title', howMany: HOW_MANY }),
+    ),
+    reading('get_user', 'Tell who is connected', key => askWithKey('notion', key, '/v1/users/me')),
+  ],
+  byWords: ({ request }) => ({
+    name: firstWith(request, [['search', 'page', 'database', 'search']]) ?? 'get_user',
+    input: {},
+  }),
+}
+
+/** Currencies without a smaller unit, or with one of a thousandth. All others have hundredths. */
+const DIGITS = {
+  0: /^(bif|clp|djf|gnf|jpy|kmf|krw|mga|pyg|rwf|vnd|vuv|xaf|xof|xpf)$/i,
+  3: /^(bhd|jod|kwd|omr|tnd)$/i,
+}
+const MONEY = /amount|total|^(balance|tax)$/
+
+/** Writes amounts of money as usual. Stripe gives them in the smallest unit, such as cents. */
+function withMoney(data: unknown): unknown {
+  if (Array.isArray(data)) return data.map(withMoney)
+  if (typeof data !== 'object' || data === null) return data
+  const currency = 'currency' in data && typeof data.currency === 'string' ? data.currency : ''
+  const digits = DIGITS[0].test(currency) ? 0 : DIGITS[3].test(currency) ? 3 : 2
+  return Object.fromEntries(
+    Object.entries(data).map(([name, value]) => [
+      name,
+      currency && typeof value === 'number' && MONEY.test(name)
+        ? `${(value / 10 ** digits).toFixed(digits)} ${currency.toUpperCase()}`
+        : withMoney(value),
+    ]),
+  )
+}
+
+interface StripePage {
+  readonly data: readonly { readonly id: string }[]
+  readonly has_more?: boolean
+}
+
+const SPAN = { from: 'The first day, such as 2026-03-04', to: 'The last day, such as 2026-03-10' }
+
+/** The time span as Stripe wants it, in seconds. If it ends with a day, that is included. */
+function createdIn(input: Input): readonly string[] {
+  const [from, to] = [textIn(input, 'from'), textIn(input, 'to')]
+  const seconds = (time: string) => Math.floor(Date.parse(inUtc(time).dateTime) / 1000)
+  const end = /^\d{4}-\d\d-\d\d$/.test(to) ? `${to}T24:00` : to
+  return [...(from ? [`created[gte]=${seconds(from)}`] : []), ...(to ? [`created[lt]=${seconds(end)}`] : [])]
+}
+
+const listed = (what: string) =>
+  reading(
+    `list_${what}`,
+    `List the newest ${what}, or those of a span of time`,
+    async (key, input) => {
+      const created = createdIn(input)
+      const most = mostIn(input, 'howMany', created.length > 0)
+      const found = await readPages(most, async last => {
+        const query = [
+          `limit=${Math.min(most, LARGEST_PAGE)}`,
+          ...created,
+          ...(last ? [`starting_after=${last}`] : []),
+        ]
+        const page = await askWithKey<StripePage>('stripe', key, `/v1/${what}?${query.join('&')}`)
+        return { entries: page.data, next: page.has_more ? page.data.at(-1)?.id : undefined }
+      })
+      return withMoney(toldAs('data', found))
+    },
+    fields({}, { ...SPAN, howMany: HOW_MANY }),
+  )
+
+export const stripe: Service = {
+  operations: [
+    ...['customers', 'charges', 'subscriptions', 'invoices'].map(listed),
+    reading('get_balance', 'Tell the balance of the account', async key =>
+      withMoney(await askWithKey('stripe', key, '/v1/balance')),
+    ),
+  ],
+  byWords: ({ request }) => ({
+    name:
+      firstWith(request, [
+        ['list_customers', 'customer'],
+        ['list_charges', 'charge', 'payment'],
+        ['list_subscriptions', 'subscription'],
+        ['list_invoices', 'invoice'],
+      ]) ?? 'get_balance',
+    input: {},
+  }),
+}

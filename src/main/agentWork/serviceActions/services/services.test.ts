@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
+import { serve } from '../../../../../test/services/serve.ts'
+import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+
+/** An order for each of the last days, the newest first. */
+const orders = Array.from({ length: 230 }, (_, index) => ({ id: `in_${index}`, created: secondsOf(-index) }))
+const issues = Array.from({ length: 130 }, (_, number) => ({
+  number,
+  ...(number % 2 && { pull_request: {} }),
+}))
+
+function secondsOf(days: number): number {
+  return Date.parse(`${dayOf(days)}T09:00`) / 1000
+}
+
+function dayOf(days: number): string {
+  const today = new Date()
+  const day = new Date(Date.UTC(today.getFullYear(), today.getMonth(), today.getDate() + days))
+  return day.toISOString().slice(0, 10)
+}
+
+const stripe = await serve(({ url }) => {
+  const { searchParams: query } = new URL(url)
+  const since = Number(query.get('created[gte]') ?? 0)
+  const found = orders.filter(({ created }) => created >= since)
+  const from = found.findIndex(({ id }) => id === query.get('starting_after')) + 1
+  const to = from + Number(query.get('limit') ?? 10)
+  return Response.json({ object: 'list', data: found.slice(from, to), has_more: to < found.length })
+})
+const github = await serve(({ url }) => {
+  const { searchParams: query } = new URL(url)
+  const [size, page] = [Number(query.get('per_page') ?? 30), Number(query.get('page') ?? 1)]
+  return Response.json(issues.slice((page - 1) * size, page * size))
+})
+const microsoft = await startMicrosoft()
+replaceAddresses({ ...microsoft.addresses, github, stripe })
+await import('../../../frame/storage/testing.ts')
+const { serviceOf } = await import('./index.ts')
+
+for (let count = 0; count < 120; count++) {
+  const day = dayOf(1 + Math.floor(count / 5))
+  const [start, end] = ['09', '10'].map(hour => ({ dateTime: `${day}T${hour}:00:00`, timeZone: 'UTC' }))
+  if (start && end) microsoft.calendar.push({ id: `e${count}`, subject: 'Call', start, end })
+}
+
+test.each([
+  ['stripe', 'list_invoices', {}, 'data', 20, false],
+  ['stripe', 'list_invoices', { howMany: '5' }, 'data', 5, false],
+  ['stripe', 'list_invoices', { howMany: '900' }, 'data', 200, false],
+  ['stripe', 'list_invoices', { from: dayOf(-129), howMany: 20 }, 'data', 130, true],
+  ['github', 'list_issues', {}, 'data', 20, false],
+  ['github', 'list_issues', { howMany: 200 }, 'data', 65, true],
+  ['microsoft_365', 'me.events.list', { startDateTime: dayOf(0) }, 'value', 120, true],
+  ['microsoft_365', 'me.events.list', { $top: 3 }, 'value', 3, false],
+] as const)('%s answers %s with %j as far as asked, and says where it goes on', async (...given) => {
+  const [platform, name, input, list, count, isWhole] = given
+  const { operations } = await serviceOf(platform)
+  const token = microsoft.issue([])
+  const answer = await operations.find(each => each.name === name)?.run(token, input, false)
+  const { incomplete, [list]: entries } = answer as Record<string, unknown>
+  expect([entries, incomplete === undefined]).toEqual([expect.objectContaining({ length: count }), isWhole])
+})

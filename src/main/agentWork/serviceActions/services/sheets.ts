@@ -1,0 +1,219 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import {
+  appendToSheet,
+  clearSheetValues,
+  createSpreadsheet,
+  getSheetValues,
+  getSpreadsheet,
+  listSheetNames,
+  listSpreadsheets,
+  rangeOfSheet,
+  toldAs,
+  updateSheetValues,
+} from '../../../services/connections/index.ts'
+import type { Input } from '../action.ts'
+import type { Job } from '../job.ts'
+import { withFileIds } from './byName.ts'
+import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
+
+const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
+const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
+
+/** The fields with one for rows as well. */
+const withRows = (schema: Operation['inputSchema']): Operation['inputSchema'] => ({
+  ...schema,
+  properties: {
+    ...(schema.properties as object),
+    values: {
+      type: 'array',
+      items: { type: 'array', items: {} },
+      description:
+        'Rows, each a list of texts or numbers in the order of the columns. Give every number as a JSON number, 12.5 and not "12.5": a text counts as typed, and can become a date',
+    },
+  },
+  required: [...(schema.required as string[]), 'values'],
+})
+
+interface Titled {
+  readonly properties?: { readonly title?: string }
+}
+
+/** Finds the range and the spreadsheet's name. The first sheet has another name in each language. */
+async function prepare(token: string, input: Input) {
+  const named = await withFileIds(token, input)
+  const spreadsheetId = textIn(named, 'spreadsheetId')
+  const [sheet = ''] = await listSheetNames(token, spreadsheetId)
+  const range = textIn(input, 'range') || rangeOfSheet(sheet)
+  const { properties } = (await getSpreadsheet(token, spreadsheetId)) as Titled
+  const title = properties?.title
+  return { input: { ...named, range }, target: title && `${title}, ${range}` }
+}
+
+/** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
+async function prepareOverwriting(token: string, given: Input, isClearing = false) {
+  const { input, target } = await prepare(token, given)
+  const present = await getSheetValues(token, ...place(input))
+  const values = isClearing ? present.map(row => row.map(() => '')) : rowsIn(input)
+  return { input: { ...input, values }, target, present: { values: present } }
+}
+
+/** How values are entered. Text of somebody else must never run as a formula. */
+const inputOption = (isFromOutside: boolean) => (isFromOutside ? 'RAW' : 'USER_ENTERED')
+
+/** The rows with their numbers, so that a single cell can be changed. */
+function numbered(rows: readonly (readonly unknown[])[], range: string): string {
+  const [, column = 'A', first = 1] = /(?:!|^)([A-Z]{1,3})(\d*)(?=:|$)/.exec(range) ?? []
+  const lines = rows.map((row, at) => `${(Number(first) || 1) + at}: ${JSON.stringify(row)}`)
+  return [`${range}: each row by its number, its cells from column ${column} on`, ...lines].join('\n')
+}
+
+const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, 'range')] as const
+
+/** The service answers with the number of rows. The user, and the next step of a workflow, want to know what is in them. */
+async function write(how: typeof updateSheetValues, token: string, input: Input, isFromOutside: boolean) {
+  const values = rowsIn(input)
+  const answer = await how(token, ...place(input), values, inputOption(isFromOutside))
+  return { ...(answer as object), values }
+}
+
+const OPERATIONS: readonly Operation[] = [
+  {
+    name: 'spreadsheets.values.get',
+    description: 'Read the rows of a sheet',
+    effect: 'reads',
+    inputSchema: fields(SPREADSHEET, RANGE),
+    targetField: 'spreadsheetId',
+    async run(token, input) {
+      const whole = await prepare(token, input)
+      return numbered(await getSheetValues(token, ...place(whole.input)), textIn(whole.input, 'range'))
+    },
+  },
+  {
+    name: 'spreadsheets.values.append',
+    description: 'Add rows below those of a sheet',
+    effect: 'adds',
+    inputSchema: withRows(fields(SPREADSHEET, RANGE)),
+    targetField: 'spreadsheetId',
+    prepare,
+    run: (token, input, isFromOutside) => write(appendToSheet, token, input, isFromOutside),
+  },
+  {
+    name: 'spreadsheets.values.update',
+    description: 'Overwrite cells of a sheet',
+    effect: 'overwrites',
+    inputSchema: withRows(fields(SPREADSHEET, RANGE)),
+    targetField: 'spreadsheetId',
+    prepare: (token, input) => prepareOverwriting(token, input),
+    run: (token, input, isFromOutside) => write(updateSheetValues, token, input, isFromOutside),
+  },
+  {
+    name: 'spreadsheets.values.clear',
+    description: 'Empty cells of a sheet',
+    effect: 'overwrites',
+    inputSchema: fields(SPREADSHEET, RANGE),
+    targetField: 'spreadsheetId',
+    prepare: (token, input) => prepareOverwriting(token, input, true),
+    run: (token, input) => clearSheetValues(token, ...place(input)),
+  },
+  {
+    name: 'spreadsheets.get',
+    description: 'Describe a spreadsheet and its sheets; without an id, list the newest spreadsheets',
+    effect: 'reads',
+    inputSchema: fields({}, { ...SPREADSHEET, howMany: `Of a list: ${HOW_MANY}` }),
+    targetField: 'spreadsheetId',
+    async run(token, input) {
+      const id = textIn(await withFileIds(token, input), 'spreadsheetId')
+      if (id) return getSpreadsheet(token, id)
+      return toldAs('spreadsheets', await listSpreadsheets(token, mostIn(input, 'howMany')))
+    },
+  },
+  {
+    name: 'spreadsheets.create',
+    description: 'Create a spreadsheet, with rows if there are any',
+    effect: 'adds',
+    inputSchema: { ...withRows(fields({ title: 'Title of the spreadsheet' })), required: ['title'] },
+    laterAs: 'spreadsheets.values.append',
+    async run(token, input, isFromOutside) {
+      const title = textIn(input, 'title') || 'DuvevOV Spreadsheet'
+      const created = { ...(await createSpreadsheet(token, title)), title }
+      if (!input.values) return created
+      const { input: whole } = await prepare(token, { spreadsheetId: created.id })
+      await appendToSheet(token, ...place(whole), rowsIn(input), inputOption(isFromOutside))
+      return created
+    },
+  },
+]
+
+/** The rows to write. An earlier step may have written them as JSON. */
+function rowsIn({ values }: Input): unknown[][] {
+  const given = typeof values === 'string' ? (rowsWritten(values) ?? [[values]]) : values
+  const rows = (Array.isArray(given) ? given : []).map(row => (Array.isArray(row) ? row : [row]))
+  if (rows.length === 0) throw new ExplainedError('There are no values to write. Say which.')
+  return rows.map(row =>
+    row.map(cell => (typeof cell === 'object' && cell ? JSON.stringify(cell) : counted(cell))),
+  )
+}
+
+/**
+ * Numbers that a model has written as text become numbers, so that they can be added up. If a text would change by
+ * that, it stays.
+ */
+const counted = (cell: unknown) =>
+  Number.isFinite(Number(cell)) && String(Number(cell)) === cell ? Number(cell) : cell
+
+/**
+ * Finds rows in a text, as in `values: [["Lamp", 12]]`. This can also be the list alone, or rows in the form in which
+ * they were read.
+ */
+function rowsWritten(text: string): unknown[][] | undefined {
+  const read = [...text.matchAll(/^\d+: (\[.*\])$/gm)]
+  if (read.length > 0) return read.map(([, row = '']) => JSON.parse(row))
+  const [, list = ''] = /(?:^|\bvalues?[:\s]+)(\[\s*\[[\s\S]*\])/i.exec(text.trim()) ?? []
+  for (const { index } of list.matchAll(/\]\s*\]/g)) {
+    const end = list.indexOf(']', index + 1) + 1
+    try {
+      return JSON.parse(list.slice(0, end))
+    } catch {
+      // The text isn't valid JSON, since a cell has such brackets in it.
+    }
+  }
+  return undefined
+}
+
+function byWords({ request, input: handedOver, capabilityId, targetResourceId }: Job) {
+  const words = request.toLowerCase()
+  const has = (...any: string[]) => any.some(word => words.includes(word))
+  const spreadsheetId = targetResourceId ?? spreadsheetIn(request)
+  const name = capabilityId ?? named()
+
+  function named(): string {
+    if (has('append', 'add row')) return 'spreadsheets.values.append'
+    if (has('update', 'write')) return 'spreadsheets.values.update'
+    if (has('clear')) return 'spreadsheets.values.clear'
+    if (has('create')) return 'spreadsheets.create'
+    return spreadsheetId ? 'spreadsheets.values.get' : 'spreadsheets.get'
+  }
+
+  if (!spreadsheetId && name.startsWith('spreadsheets.values.')) {
+    throw new ExplainedError('No spreadsheet ID found. Include a Google Sheets URL or spreadsheet ID.')
+  }
+  // New rows can be what was handed over. When cells are overwritten, that would be a guess.
+  const whole = name === 'spreadsheets.values.update' ? undefined : handedOver
+  const values = rowsWritten(request) ?? rowsWritten(handedOver) ?? whole
+  const title = /\b(?:titled?|named?|called)[:\s]+["'“]?([^"'”\n,.]+)/i.exec(request)?.[1]
+  return { name, input: { spreadsheetId, range: rangeIn(request), title, values: values || undefined } }
+}
+
+const spreadsheetIn = (text: string): string | undefined =>
+  /spreadsheet[_\s]?id[:\s]+([\w-]{20,})/i.exec(text)?.[1] ??
+  /spreadsheets\/d\/([\w-]+)/i.exec(text)?.[1] ??
+  /(?<![\w-])[\w-]{44}(?![\w-])/.exec(text)?.[0]
+
+function rangeIn(text: string): string | undefined {
+  const range = /\brange[:\s]+((?:'[^']+'|[\p{L}\p{M}\d_]+(?=!))?!?[\w:]+)/iu.exec(text)?.[1]
+  if (range) return range
+  const sheet = /\bsheet(?:\s+tab)?[:\s]+["'“]?([\p{L}\p{M}\d]+)/iu.exec(text)?.[1]
+  return sheet && !/^(of|in|to|with|from|and|id)$/i.test(sheet) ? rangeOfSheet(sheet) : undefined
+}
+
+export const sheets: Service = { operations: OPERATIONS, byWords }

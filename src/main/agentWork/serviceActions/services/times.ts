@@ -1,0 +1,71 @@
+import { inUtc } from '../../../services/connections/index.ts'
+import type { Input } from '../action.ts'
+
+interface Time {
+  readonly dateTime?: string
+  /** The day, for events that last all day. */
+  readonly date?: string | null
+  readonly timeZone?: string
+}
+
+/** The times of an event, as both calendars give them. */
+export interface Timed {
+  readonly start?: Time
+  readonly end?: Time
+}
+
+const HOUR_MS = 3_600_000
+const OFFSET = /(Z|[+-]\d\d:\d\d)$/
+const DAY = /^\d{4}-\d\d-\d\d$/
+
+/** Times without an offset are UTC where the event says so; Microsoft leaves the sign out. */
+export function momentOf({ dateTime = '', date, timeZone }: Time = {}): Date {
+  if (date) return new Date(`${date}T00:00`)
+  const isWithout = timeZone === 'UTC' && !OFFSET.test(dateTime)
+  return new Date(isWithout ? `${dateTime}Z` : dateTime)
+}
+
+/**
+ * The fields with times in a form that calendars accept. If only the day of an event changes, it keeps its hour. If no
+ * end is given, it stays as long as it was; a new event lasts an hour.
+ */
+export function withTimes(input: Input, own: Timed = {}): Input {
+  const start = settled(input.start, own.start)
+  const end = settled(input.end, own.end)
+  if (!start) return end ? { ...input, end } : input
+  // The old day has to be removed, since Google refuses an event with both.
+  const isNowTimed = own.start?.date && start.dateTime
+  const whole = (time: Time) => (isNowTimed ? { ...time, date: null } : time)
+  return { ...input, start: whole(start), end: whole(end ?? after(start, isNowTimed ? {} : own)) }
+}
+
+function settled(given: unknown, own?: Time): Time | undefined {
+  if (!given) return undefined
+  const { dateTime, date, timeZone }: Time = typeof given === 'string' ? { dateTime: given } : given
+  const day = date ?? (dateTime && DAY.test(dateTime) ? dateTime : undefined)
+  if (day && own?.dateTime) {
+    const at = momentOf(own)
+    const hour = [at.getHours(), at.getMinutes()].map(part => String(part).padStart(2, '0')).join(':')
+    return inUtc(`${day}T${hour}`)
+  }
+  if (date || !dateTime) return { date }
+  // This throws if it isn't a time.
+  const time = inUtc(dateTime)
+  return timeZone ? { dateTime, timeZone } : time
+}
+
+function after(start: Time, { start: from, end: to }: Timed): Time {
+  const length = from && to ? momentOf(to).getTime() - momentOf(from).getTime() : 0
+  if (start.date) {
+    // The end of whole days is the day after the last.
+    const days = Math.max(1, Math.round(length / (24 * HOUR_MS)))
+    const last = new Date(`${start.date}T00:00Z`)
+    last.setUTCDate(last.getUTCDate() + days)
+    return { date: last.toISOString().slice(0, 10) }
+  }
+  const { dateTime = '', timeZone } = start
+  // Only the length matters here, so any time zone is right.
+  const isWithout = !OFFSET.test(dateTime)
+  const end = new Date(Date.parse(isWithout ? `${dateTime}Z` : dateTime) + (length || HOUR_MS)).toISOString()
+  return { dateTime: isWithout ? end.replace('Z', '') : end, timeZone }
+}

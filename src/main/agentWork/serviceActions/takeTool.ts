@@ -1,0 +1,87 @@
+import type { MCPTool } from '../../../contract/index.ts'
+import { ExplainedError } from '../../frame/errors/index.ts'
+import {
+  answerWithFailover,
+  type CallOptions,
+  chooseTool,
+  isObject,
+  objectIn,
+  resolveProvider,
+  type Whose,
+} from '../../models/asking/index.ts'
+import { nameOfPlace } from '../../services/connections/index.ts'
+import type { Input } from './action.ts'
+import type { Job } from './job.ts'
+
+/** What a model has taken, and whose model it is. */
+export interface Taken {
+  readonly toolName: string
+  readonly toolInput: Input
+  readonly provider: string
+}
+
+/**
+ * Whether the model that does the agent's other work is made for it. Otherwise that one still chooses: what stays on this
+ * computer isn't shown to a paid provider because that would choose better.
+ */
+export const canChoose = ({ agent, providerId }: Whose): boolean =>
+  resolveProvider('text', { caller: 'acting', agent, providerId })?.adapter.selectTool !== undefined
+
+/** Has a model take one of several tools for a task, whether it knows of such things or not. Null when it takes none. */
+export async function takeTool(
+  tools: readonly MCPTool[],
+  task: string,
+  job: Job,
+  signal: AbortSignal,
+  canShorten = false,
+): Promise<Taken | null> {
+  let provider = ''
+  const options: CallOptions = {
+    ...optionsFor(job, signal),
+    canShorten,
+    caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
+    onProvider: ({ vendor }) => (provider = vendor),
+  }
+  const taken = canChoose(job)
+    ? await chooseTool(tools, task, options).catch(error => {
+        signal.throwIfAborted()
+        // Its user may have removed that provider while it was busy, and the next one knows nothing of tools.
+        if (canChoose(job)) throw error
+        return nameTool(tools, task, job, options)
+      })
+    : await nameTool(tools, task, job, options)
+  return taken && { ...taken, provider }
+}
+
+/** Options for requests about a job. They go to the same provider as the agent's other work. */
+export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): CallOptions => ({
+  agent,
+  providerId,
+  signal,
+  prefersDefaultModel: true,
+})
+
+/** Has a model that doesn't know tools write down which one it chooses. */
+async function nameTool(tools: readonly MCPTool[], task: string, job: Job, options: CallOptions) {
+  const content = [
+    'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
+    '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
+    '',
+    'Tools:',
+    ...tools.map(
+      ({ name, description, inputSchema: { properties = {} } }) =>
+        `- ${name}: ${description}. Fields: ${JSON.stringify(properties)}`,
+    ),
+    '',
+    `Task: ${task}`,
+  ].join('\n')
+  const request = { messages: [{ role: 'user' as const, content }], maxTokens: 1024 }
+  const answer = objectIn(await answerWithFailover('text', request, options))
+  const toolName = typeof answer !== 'string' && tools.find(({ name }) => name === answer.tool)?.name
+  if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
+  throw new ExplainedError(
+    'Model named no tool',
+    `The model couldn't choose what to do in ${nameOfPlace(job)}. Say it in other words, or move another ` +
+      'provider than Ollama to the top in Settings → Providers.',
+  )
+}

@@ -1,0 +1,93 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { InstalledSkill } from '../../../contract/index.ts'
+import { oneLine } from '../../frame/storage/index.ts'
+import { fold, isMentioned, isTelling, wordsOf } from '../../frame/text/index.ts'
+import { listInstalledSkills } from './installed.ts'
+import { parseFrontmatter, type SkillText } from './skillText.ts'
+
+/** What an agent's skills add to its system prompt for a task. */
+export interface SkillPromptLayers {
+  /** Names all skills of the agent. */
+  readonly alwaysLayer: string
+  /** The guidance of the skills that fit the task. */
+  readonly injectedBodies: string
+  readonly matchedSlugs: readonly string[]
+  readonly installedCount: number
+}
+
+const INSTALLED = `## Installed skills
+This agent has the following installed skills. When a task relates to one, its full guidance is provided under "Active skill guidance" and MUST be followed.`
+
+/**
+ * What an agent's skills add to its prompt. The files are read for each task, so a change in one counts from the next
+ * task on.
+ */
+export function buildSkillPromptLayers(agentId: string, taskText: string): SkillPromptLayers {
+  const skills = listInstalledSkills(agentId)
+  if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
+
+  const task = fold(taskText)
+  const lines: string[] = []
+  const bodies: string[] = []
+  const matchedSlugs: string[] = []
+  for (const skill of skills) {
+    const guidance = readGuidance(skill)
+    if (guidance === null) continue
+    const { slug } = skill
+    const { name, description = '(no description)', subject, body } = guidance
+    lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
+    const isAbout = (words: readonly string[]) => words.some(word => isMentioned(word, task))
+    if (
+      !(subject
+        ? isAbout([fold(subject), ...longWords(fold(subject))])
+        : isAbout(tellingWords(fold(`${name ?? ''} ${slug}`))))
+    )
+      continue
+    matchedSlugs.push(slug)
+    bodies.push(`### Skill guidance: ${name ?? slug}\n${body}${supportingFiles(skill)}`)
+  }
+
+  const alwaysLayer = [INSTALLED, ...lines].join('\n')
+  const injectedBodies = bodies.length > 0 ? `## Active skill guidance\n${bodies.join('\n\n')}` : ''
+  console.log(
+    `[Skills] prompt layers for agent ${agentId.slice(0, 8)}: ${skills.length} skill(s), always-layer ≈${tokensOf(alwaysLayer)} tokens; matched=[${matchedSlugs.join(', ') || 'none'}] → ${injectedBodies ? `body injected ≈${tokensOf(injectedBodies)} tokens` : 'NO body loaded'}`,
+  )
+  return { alwaysLayer, injectedBodies, matchedSlugs, installedCount: skills.length }
+}
+
+const tokensOf = (text: string) => Math.round(text.length / 4)
+
+const longWords = (text: string): readonly string[] => wordsOf(text).filter(isTelling)
+
+/**
+ * The words by which a task can mean a skill. Short words are left out, unless the name has no others, such as "pdf".
+ */
+function tellingWords(name: string): readonly string[] {
+  const long = longWords(name)
+  return long.length > 0 ? long : wordsOf(name)
+}
+
+/** Skills as they were last read, by path. Reading 50 files for each task would delay its request. */
+const readings = new Map<string, { size: number; mtimeMs: number; ctimeMs: number; text: SkillText }>()
+
+/** A skill's text. Null if its file is gone, and the task is done without it. */
+function readGuidance({ installDir, skillId }: InstalledSkill): SkillText | null {
+  const path = join(installDir, 'SKILL.md')
+  try {
+    const { size, mtimeMs, ctimeMs } = statSync(path)
+    const last = readings.get(path)
+    if (last?.size === size && last.mtimeMs === mtimeMs && last.ctimeMs === ctimeMs) return last.text
+    const text = parseFrontmatter(readFileSync(path, 'utf8'))
+    readings.set(path, { size, mtimeMs, ctimeMs, text })
+    return text
+  } catch (error) {
+    console.warn(`[Skills] ${skillId} can't be read:`, error)
+    return null
+  }
+}
+
+function supportingFiles({ installDir }: InstalledSkill): string {
+  const others = readdirSync(installDir).filter(name => name !== 'SKILL.md' && name !== 'manifest.json')
+  return others.length > 0 ? `\n(Supporting files present but not loaded: ${others.join(', ')})` : ''
+}

@@ -1,0 +1,117 @@
+import type { Workflow } from '../../../contract/index.ts'
+import { workflowTitle } from '../../../contract/naming.ts'
+import { handle, handleOr } from '../../frame/messages/index.ts'
+import { endWithTask } from '../../frame/work/index.ts'
+import { getWorkflowRunTasks } from '../../records/tasks/index.ts'
+import { registerDraftHandlers } from './drafts/channels.ts'
+import { beginWatching, pollOnce } from './events/poller.ts'
+import { listUnderWay } from './runs/live.ts'
+import { answer, approve, getActivePending, overrideBranch, saveStep, whyStuck } from './runs/pending.ts'
+import { cancelRun, cancelRunsOf, cancelRunWith, deleteStep, runAgain, triggerWorkflow } from './runs/run.ts'
+import { setWorkflowSchedule } from './schedule.ts'
+import { listStopped } from './stopped.ts'
+import {
+  addStepEdge,
+  deleteStepEdge,
+  listStepEdges,
+  listWorkflowEdges,
+  updateStepEdge,
+} from './store/edges.ts'
+import { listNews, listWorkflowRuns } from './store/runs.ts'
+import { addWorkflowStep, getWorkflowSteps, reorderWorkflowSteps } from './store/steps.ts'
+import { endWatches } from './store/triggers.ts'
+import {
+  createWorkflow,
+  deleteDraftWorkflow,
+  getWorkflow,
+  listNeeding,
+  listWorkflows,
+  removeWorkflow,
+  setExternalTrigger,
+  updateWorkflow,
+} from './store/workflows.ts'
+
+const none = () => null
+const nothing = () => []
+const no = () => false
+
+export function registerWorkflowHandlers(): void {
+  handleOr('workflow:create', none, createWorkflow)
+  handleOr('workflow:list', nothing, listWorkflows)
+  handle('workflow:listStopped', listStopped)
+  handle('workflow:listNews', listNews)
+  handleOr('workflow:get', none, getWorkflow)
+  handleOr('workflow:update', none, (id, patch) => watched(updateWorkflow(id, patch)))
+  handleOr('workflow:delete', no, id => {
+    cancelRunsOf(id)
+    return removeWorkflow(id)
+  })
+  handleOr('workflow:promote', none, id => watched(updateWorkflow(id, { status: 'active' })))
+  handleOr('workflow:deleteDraft', no, deleteDraftWorkflow)
+
+  handleOr('workflow:addStep', none, addWorkflowStep)
+  handleOr('workflow:listSteps', nothing, getWorkflowSteps)
+  handleOr('workflow:updateStep', none, saveStep)
+  handleOr('workflow:deleteStep', no, deleteStep)
+  handleOr('workflow:reorderSteps', no, (workflowId, orderedIds) => {
+    reorderWorkflowSteps(workflowId, orderedIds)
+    return true
+  })
+
+  handle('workflow:addEdge', addStepEdge)
+  handleOr('workflow:listEdges', nothing, listWorkflowEdges)
+  handleOr('workflow:listStepEdges', nothing, listStepEdges)
+  handle('workflow:updateEdge', updateStepEdge)
+  handleOr('workflow:deleteEdge', no, deleteStepEdge)
+
+  endWithTask(cancelRunWith)
+  handle('workflow:run', id => triggerWorkflow(id, 'manual'))
+  handle('workflow:runAgain', runAgain)
+  handle('workflow:approve', approve)
+  handle('workflow:skip', taskId => answer(taskId, { kind: 'skip' }))
+  handle('workflow:cancel', taskId => answer(taskId, { kind: 'cancel' }))
+  handle('workflow:overrideBranch', overrideBranch)
+  handleOr('workflow:getActivePending', nothing, getActivePending)
+  handleOr('workflow:listRuns', nothing, listWorkflowRuns)
+  handle('workflow:listUnderWay', listUnderWay)
+  handle('workflow:cancelRun', cancelRun)
+  handle('workflow:whyStuck', whyStuck)
+  handle('workflow:listNeeding', id => listNeeding(id).map(workflowTitle))
+  handleOr('workflow:getRunTasks', nothing, getWorkflowRunTasks)
+
+  handleOr(
+    'workflow:setSchedule',
+    error => ({ ok: false, nextRunAt: null, error }),
+    (id, schedule) => ({ ok: true, nextRunAt: setWorkflowSchedule(id, schedule) }),
+  )
+  handleOr(
+    'workflow:setExternalTrigger',
+    error => ({ ok: false, error }),
+    async (id, connectorAccountId, config) => {
+      const workflow = setExternalTrigger(id, connectorAccountId, config)
+      endWatches(id)
+      const [error] = await beginWatching(id)
+      return { ok: workflow !== null, workflow, ...(error && { error }) }
+    },
+  )
+  handle('workflow:pollNow', async () => {
+    const problems = await pollOnce()
+    return { ok: true, ...(problems.length > 0 && { problems }) }
+  })
+  handleOr(
+    'workflow:clearExternalTrigger',
+    error => ({ ok: false, error }),
+    id => {
+      const manual = { triggerType: 'manual', connectorAccountId: null, connectorConfig: null } as const
+      const workflow = updateWorkflow(id, manual)
+      return { ok: workflow !== null, workflow }
+    },
+  )
+  registerDraftHandlers()
+}
+
+/** Begins to watch for a workflow that was just switched on. The answer doesn't wait for that. */
+function watched(workflow: Workflow | null): Workflow | null {
+  if (workflow) void beginWatching(workflow.id)
+  return workflow
+}

@@ -1,0 +1,146 @@
+import type {
+  DraftStep,
+  GeneratorContext,
+  StepOutputType,
+  WorkflowDraft,
+} from '../../../../contract/index.ts'
+import { fold } from '../../../frame/text/index.ts'
+import type { Given } from '../../../models/asking/index.ts'
+import { computeNextRunAt } from '../schedule.ts'
+import { named, numberIn, objectsIn, referenceIn, textIn, textsIn, titleIn, wordIn } from './answers.ts'
+import type { Reading } from './asking.ts'
+import { TRIGGER_TYPES } from './plan.ts'
+import { faultsOfWays, NOWHERE } from './ways.ts'
+
+const OUTPUT_TYPES: readonly StepOutputType[] = [
+  'Text',
+  'Code',
+  'Image',
+  'Audio',
+  'Video',
+  'PlatformAction',
+  'None',
+]
+
+/**
+ * A draft that can be stored, and names only what there is. If the model doesn't put its faults right, the user reads them
+ * among the points that are still open.
+ */
+export function draftIn(given: Given, context: GeneratorContext): Reading<WorkflowDraft> {
+  const written = objectsIn(given.steps)
+  if (written.length === 0) return { value: null, faults: ['The workflow has no steps'] }
+  const faults: string[] = []
+  const trigger = triggerIn(given.trigger, faults)
+  const steps = written.map((step, index) => stepIn(step, index, context, faults))
+  faults.push(...faultsOfWays(steps))
+  return { value: { trigger, steps, unresolved: [...textsIn(given.unresolved), ...faults] }, faults }
+}
+
+function triggerIn(given: unknown, faults: string[]): WorkflowDraft['trigger'] {
+  const { type, scheduleCron, targetWorkflowId } = objectsIn([given])[0] ?? { type: given }
+  const known = wordIn(type, TRIGGER_TYPES)
+  if (!known) faults.push(`Trigger type "${textIn(type)}" is not supported — using manual trigger instead`)
+  const schedule = known === 'scheduled' ? scheduleIn(scheduleCron) : null
+  if (schedule !== null && !computeNextRunAt(schedule)) {
+    faults.push(
+      `The schedule "${schedule}" would never start the workflow. It has to be "daily HH:MM" or "weekly D HH:MM"`,
+    )
+  }
+  return {
+    type: known ?? 'manual',
+    scheduleCron: schedule,
+    targetWorkflowId: known === 'workflow' ? referenceIn(targetWorkflowId) || null : null,
+  }
+}
+
+const CRON = /^(\d+) (\d+) \* \* (\*|[0-6])$/
+
+/** A schedule in our own form. Models often write it as cron, which they know better. */
+const scheduleIn = (given: unknown): string =>
+  textIn(given)
+    .toLowerCase()
+    .replace(CRON, (_cron, minute: string, hour: string, day: string) => {
+      const time = `${hour.padStart(2, '0')}:${minute.padStart(2, '0')}`
+      return day === '*' ? `daily ${time}` : `weekly ${day} ${time}`
+    })
+
+/** Notes a fault of a step. The text follows the step's name. */
+type Fault = (what: string) => void
+
+function stepIn(
+  given: Given,
+  index: number,
+  { agents, platforms }: GeneratorContext,
+  faults: string[],
+): DraftStep {
+  const name = titleIn(given.name) || `Step ${index + 1}`
+  const fault: Fault = what => faults.push(`Step "${name}"${what}`)
+  const instructionTemplate = textIn(given.instructionTemplate)
+  if (!instructionTemplate) fault(' has no instruction: nobody would know what to do')
+
+  const agentId = referenceIn(given.agentId)
+  const agent = named(agentId, agents, 'id', 'name')
+  if (agentId && !agent) fault(`: agent "${agentId}" does not exist — needs assignment`)
+
+  const step = {
+    name,
+    instructionTemplate,
+    agentId: agent?.id ?? null,
+    storeToMemory: textIn(given.storeToMemory) === 'true',
+  }
+  if (wordIn(given.nodeType, ['action', 'decision']) === 'decision') {
+    const branches = branchesIn(given.branches, fault)
+    return { ...step, nodeType: 'decision', outputType: 'None', ...NO_PLATFORM, branches }
+  }
+  return {
+    ...step,
+    nodeType: 'action',
+    outputType: wordIn(given.outputType, OUTPUT_TYPES) ?? 'Text',
+    ...platformIn(given, platforms, fault),
+    nextStepIndex: numberIn(given.nextStepIndex),
+  }
+}
+
+const NO_PLATFORM = { platformCredentialId: null, platformProductName: null, platformCapabilityName: null }
+
+function branchesIn(given: unknown, fault: Fault): NonNullable<DraftStep['branches']> {
+  const branches = objectsIn(given).map(({ label, targetStepIndex }, index) => ({
+    label: titleIn(label) || `Branch ${index + 1}`,
+    targetStepIndex: numberIn(targetStepIndex) ?? NOWHERE,
+  }))
+  if (branches.length < 2) fault(' has fewer than two branches to decide between')
+  if (new Set(branches.map(branch => branch.targetStepIndex)).size < branches.length) {
+    fault(
+      ': two or more branches point to the same target step — branch paths are not distinct, review routing',
+    )
+  }
+  return branches
+}
+
+function platformIn(given: Given, platforms: GeneratorContext['platforms'], fault: Fault) {
+  const [credentialId, product, tool] = [
+    referenceIn(given.platformCredentialId),
+    referenceIn(given.platformProductName),
+    referenceIn(given.platformCapabilityName),
+  ]
+  const platform = named(credentialId, platforms, 'credentialId', 'platformName')
+  if (!platform) {
+    if (credentialId) fault(`: platform credential "${credentialId}" does not exist — needs assignment`)
+    return NO_PLATFORM
+  }
+  const { suiteApps, tools } = platform
+  const platformProductName = suiteApps?.find(app => fold(app) === fold(product)) ?? null
+  if (suiteApps && !platformProductName) {
+    fault(
+      `: "${product}" is not a valid product for this suite platform (expected one of: ${suiteApps.join(', ')}) — needs assignment`,
+    )
+  }
+  const capability = named(tool, tools, 'name')
+  if (tool && !capability) fault(`: tool "${tool}" not found on platform — needs assignment`)
+  return {
+    platformCredentialId: platform.credentialId,
+    platformProductName,
+    platformCapabilityName: capability?.name ?? null,
+    ...(suiteApps && !platformProductName && { _suiteProductMissing: true }),
+  }
+}

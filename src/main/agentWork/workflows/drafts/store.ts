@@ -1,0 +1,127 @@
+import type {
+  DraftStep,
+  GeneratorContext,
+  NewWorkflowInput,
+  PersistedDraft,
+  PlatformStepConfig,
+  WorkflowDraft,
+  WorkflowStep,
+} from '../../../../contract/index.ts'
+import { alternativeJoins } from '../../../../contract/joins.ts'
+import { SUITE_APP_TO_SERVICE } from '../../../../contract/platforms.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { db } from '../../../frame/storage/index.ts'
+import { computeNextRunAt } from '../schedule.ts'
+import { addStepEdge } from '../store/edges.ts'
+import { addWorkflowStep, clearDraftSteps, getWorkflowSteps } from '../store/steps.ts'
+import { createWorkflow, getWorkflow, updateWorkflow } from '../store/workflows.ts'
+import { wholeInstruction } from './seed.ts'
+import { edgesOf, waysOf } from './ways.ts'
+
+/** The distance between two steps, in pixels. */
+const DOWN = 200
+
+export const persistDraft = (
+  name: string,
+  generationBrief: string,
+  draft: WorkflowDraft,
+  context: GeneratorContext,
+): PersistedDraft => createFrom(draft, context, { name, generationBrief, source: 'generated' }, [])
+
+/** Stores the draft as a new workflow, and leaves the original as it is. */
+export const persistFork = (
+  originalId: string,
+  name: string,
+  generationBrief: string,
+  draft: WorkflowDraft,
+  context: GeneratorContext,
+): PersistedDraft =>
+  createFrom(
+    draft,
+    context,
+    { name, generationBrief, source: 'enhanced', forkedFromWorkflowId: originalId },
+    getWorkflowSteps(originalId),
+  )
+
+/** Puts new steps into a draft, which keeps its trigger. */
+export const persistEnhancedDraft = (
+  workflowId: string,
+  name: string,
+  generationBrief: string,
+  draft: WorkflowDraft,
+  context: GeneratorContext,
+): PersistedDraft =>
+  db.transaction(() => {
+    if (getWorkflow(workflowId)?.status !== 'draft') {
+      throw new ExplainedError('This workflow is no draft any more, so its steps stay as they are.')
+    }
+    const before = getWorkflowSteps(workflowId)
+    clearDraftSteps(workflowId)
+    updateWorkflow(workflowId, { name, generationBrief, source: 'enhanced' })
+    return addSteps(workflowId, draft, context, before)
+  })
+
+const createFrom = (
+  draft: WorkflowDraft,
+  context: GeneratorContext,
+  input: NewWorkflowInput,
+  before: readonly WorkflowStep[],
+): PersistedDraft =>
+  db.transaction(() => {
+    const { type: triggerType, scheduleCron } = draft.trigger
+    const { id } = createWorkflow({ ...input, status: 'draft', triggerType, scheduleCron })
+    const next = triggerType === 'scheduled' && computeNextRunAt(scheduleCron ?? '')
+    if (next) updateWorkflow(id, { nextRunAt: next.toISOString() })
+    return addSteps(id, draft, context, before)
+  })
+
+function addSteps(
+  workflowId: string,
+  { steps }: WorkflowDraft,
+  context: GeneratorContext,
+  before: readonly WorkflowStep[],
+): PersistedDraft {
+  const ways = waysOf(steps)
+  const alternatives = alternativeJoins(edgesOf(ways))
+  const stepIds = steps.map((step, index) => {
+    const { name, nodeType, storeToMemory, platformCapabilityName, _suiteProductMissing } = step
+    const stepConfig = configOf(step, context)
+    const { id } = addWorkflowStep({
+      workflowId,
+      name,
+      stepOrder: index + 1,
+      // A suggestion. The user has to choose the agent.
+      agentId: step.agentId ?? context.agents[0]?.id ?? '',
+      agentSuggested: true,
+      instructionTemplate: wholeInstruction(step, before),
+      outputType: stepConfig ? 'PlatformAction' : step.outputType,
+      nodeType,
+      joinMode: alternatives.has(String(index + 1)) ? 'any' : 'all',
+      storeToMemory,
+      canvasX: 300,
+      canvasY: DOWN * (index + 1),
+      stepConfig,
+      capabilitySuggested: platformCapabilityName !== null || _suiteProductMissing === true,
+    })
+    return id
+  })
+  for (const { from, to, label: branchLabel } of ways) {
+    const [fromStepId = '', toStepId = null] = [stepIds[from - 1], stepIds[to - 1]]
+    if (toStepId || branchLabel) addStepEdge({ fromStepId, toStepId, branchLabel })
+  }
+  return { workflowId, stepIds }
+}
+
+function configOf(
+  { platformCredentialId, platformCapabilityName, platformProductName }: DraftStep,
+  { platforms }: GeneratorContext,
+): PlatformStepConfig | null {
+  const platform = platforms.find(({ credentialId }) => credentialId === platformCredentialId)
+  if (!platform) return null
+  const { credentialId, platformId, suiteApps } = platform
+  return {
+    platformCredentialId: credentialId,
+    capabilityId: platformCapabilityName ?? undefined,
+    platformId: suiteApps ? SUITE_APP_TO_SERVICE[platformId]?.[platformProductName ?? ''] : platformId,
+  }
+}

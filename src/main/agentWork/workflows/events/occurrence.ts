@@ -1,0 +1,44 @@
+import { setImmediate } from 'node:timers/promises'
+import type { Workflow } from '../../../../contract/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { broadcastToRenderer } from '../../../frame/messages/index.ts'
+import { triggerWorkflow } from '../runs/run.ts'
+import { isEventSeen, markEventSeen } from '../store/triggers.ts'
+import { getWorkflow } from '../store/workflows.ts'
+
+/** Something new in a connected service. */
+export interface Occurrence {
+  readonly id: string
+  /** The text for the first steps of the run. */
+  readonly context: string
+  /** What the windows are told about it. */
+  readonly source: string
+  readonly subject: string
+  /** For the log: what has started the run. */
+  readonly fired: string
+  readonly by: string
+}
+
+/** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
+export async function startRuns({ id }: Workflow, occurrences: readonly Occurrence[]): Promise<void> {
+  for (const occurrence of occurrences) {
+    const workflow = getWorkflow(id)
+    if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
+    if (isEventSeen(id, occurrence.id)) continue
+    startRun(workflow, occurrence)
+    // Lets the windows be answered in between, since there can be hundreds of runs.
+    await setImmediate()
+  }
+}
+
+function startRun(
+  { id, name }: Workflow,
+  { id: eventId, context, source, subject, fired, by }: Occurrence,
+): void {
+  // Stored with the run, so that neither a crash nor another look at the service starts a second one.
+  const answer = triggerWorkflow(id, 'external_event', context, () => markEventSeen(id, eventId))
+  if (!answer.ok) throw new ExplainedError(answer.error)
+  const { runId } = answer
+  console.log(`[EventPoller] ${fired} workflow "${name}" (run ${runId}) ${by}`)
+  broadcastToRenderer('workflow:event', { type: 'externalTrigger', workflowId: id, runId, source, subject })
+}

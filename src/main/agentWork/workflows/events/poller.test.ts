@@ -1,0 +1,217 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../../../test/request.ts'
+import { CLIENT } from '../../../../../test/services/accounts.ts'
+import { startGoogle } from '../../../../../test/services/google.ts'
+import { startMcp } from '../../../../../test/services/mcp.ts'
+import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
+import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+import type { ConnectorTriggerConfig } from '../../../../contract/index.ts'
+
+const google = await startGoogle()
+const microsoft = await startMicrosoft()
+const issues: object[] = []
+const mcp = await startMcp([
+  { name: 'list_issues', readOnly: true, run: () => ({ structuredContent: { items: issues } }) },
+  { name: 'close_issue', readOnly: false },
+])
+mcp.now.admits = 'anybody'
+replaceAddresses({ ...google.addresses, ...microsoft.addresses })
+await import('../../../frame/storage/testing.ts')
+const { db } = await import('../../../frame/storage/index.ts')
+const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
+const { registerWorkflowHandlers } = await import('../channels.ts')
+const { listWorkflowRuns } = await import('../store/runs.ts')
+registerConnectionHandlers()
+registerWorkflowHandlers()
+
+const SHEET = { triggerType: 'sheets_row_added', spreadsheetId: 's1' } as const
+
+async function connect(platformId: string, secrets: Record<string, string>, mcpServerUrl?: string) {
+  const answer = await request(
+    'platform:add',
+    {
+      workspaceId: 'ws-default',
+      platformId,
+      platformName: platformId,
+      platformIcon: '',
+      category: 'productivity',
+      authType: mcpServerUrl ? 'mcp' : 'oauth2',
+      alias: platformId,
+      mcpServerUrl,
+    },
+    '',
+    secrets,
+  )
+  if (!answer.success) throw new Error(answer.error)
+  return answer.credential.id
+}
+
+const signedIn = (accessToken: string) => ({
+  accessToken,
+  expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+  clientId: CLIENT.id,
+  userEmail: 'ann@example.org',
+})
+const toGoogle = () =>
+  connect('google_workspace', signedIn(google.issue(['https://mail.google.com/', 'drive', 'calendar'])))
+
+/** A workflow without steps: its runs end at once. */
+async function watch(accountId: string, config: ConnectorTriggerConfig, name = 'Watch') {
+  const workflow = await request('workflow:create', { name })
+  const id = workflow?.id ?? ''
+  expect(await request('workflow:setExternalTrigger', id, accountId, config)).toMatchObject({ ok: true })
+  return id
+}
+
+const poll = () => request('workflow:pollNow')
+const contexts = (id: string) =>
+  listWorkflowRuns(id, 1000)
+    .map(({ triggerContext }) => triggerContext)
+    .reverse()
+
+beforeEach(() => {
+  db.exec('DELETE FROM workflows; DELETE FROM platform_credentials')
+  google.mails.length = 0
+  issues.length = 0
+})
+
+test('each row that a sheet gains starts one run, wherever it is put in', async () => {
+  google.spreadsheets.set('s1', {
+    Tabelle1: [
+      ['Name', 'Price'],
+      ['Lamp', '5'],
+    ],
+  })
+  const id = await watch(await toGoogle(), SHEET)
+  await poll()
+  expect(contexts(id)).toEqual([])
+  google.spreadsheets.set('s1', {
+    Blatt: [
+      ['Name', 'Price'],
+      ['Rug', '7'],
+      ['Lamp', '5'],
+    ],
+  })
+  expect(await poll()).toEqual({ ok: true })
+  await poll()
+  expect(contexts(id)).toEqual([
+    'New Sheets row detected in spreadsheet s1 (range: \'Blatt\'):\nRow 2: Rug | 7\nFull row data: ["Rug","7"]',
+  ])
+  google.spreadsheets.set('s1', { Blatt: [['Name', 'Price']] })
+  await poll()
+  google.spreadsheets.set('s1', {
+    Blatt: [
+      ['Name', 'Price'],
+      ['Sofa', '9'],
+      ['Desk', '9'],
+    ],
+  })
+  await poll()
+  expect(contexts(id)).toHaveLength(3)
+})
+
+test('a mail starts one run of each workflow that wants it', async () => {
+  const account = await toGoogle()
+  const [all, invoices] = [
+    await watch(account, {}),
+    await watch(account, { productId: 'gmail', subjectFilter: 'INVOICE' }),
+  ]
+  const mail = (id: string, Subject: string) => ({
+    id,
+    payload: {
+      headers: Object.entries({ Subject, From: 'eve@x.org' }).map(([name, value]) => ({ name, value })),
+    },
+    snippet: 'Hello',
+  })
+  google.mails.push(mail('a1', 'Your invoice'), mail('a2', 'Lunch'))
+  await Promise.all([poll(), poll()])
+  expect([all, invoices].map(id => contexts(id).length)).toEqual([2, 1])
+  expect(contexts(invoices)[0]).toMatch(
+    /^New email received:\nFrom: eve@x.org\n.*\nMessage ID: a1\n\nHello$/s,
+  )
+
+  // If the mail can't be read now, it is read the next time.
+  google.mails.push(mail('a3', 'Late'))
+  google.refuse(500, 'Backend Error')
+  expect(await poll()).toEqual({ ok: true, problems: ['Gmail list failed: Backend Error. Try again later.'] })
+  await poll()
+  expect(contexts(all)).toHaveLength(3)
+})
+
+test('mails wait for a workflow that lacks an agent, and start it once it has one', async () => {
+  const account = await toGoogle()
+  const [id, other] = [await watch(account, {}), await watch(account, {})]
+  const add = { workflowId: id, stepOrder: 1, instructionTemplate: 'Sum it up', outputType: 'None' } as const
+  const step = await request('workflow:addStep', { ...add, agentId: 'gone' })
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const internalDate = String(Date.now())
+  google.mails.push({
+    id: 'e1',
+    internalDate,
+    payload: { headers: [{ name: 'Subject', value: 'Early' }] },
+    snippet: '',
+  })
+  expect(await poll()).toEqual({ ok: true })
+  expect([contexts(id).length, contexts(other).length]).toEqual([0, 1])
+  vi.setSystemTime(Date.now() + 1_800_000)
+  await poll()
+  await request('workflow:deleteStep', step?.id ?? '')
+  await poll()
+  await poll()
+  expect([contexts(id).length, contexts(other).length]).toEqual([1, 1])
+  vi.useRealTimers()
+})
+
+test('what a list holds at first starts nothing, nor does an old item that moves up', async () => {
+  const issue = (number: number, created_at = '2020-01-01') => ({ number, created_at })
+  issues.push(issue(3), issue(2))
+  const account = await connect('custom_mcp', {}, mcp.address)
+  const id = await watch(account, {
+    capabilitySource: 'mcp',
+    capabilityName: 'list_issues',
+    idField: 'number',
+  })
+  const closing = await watch(account, { mcpTool: 'close_issue' })
+  issues.splice(0, 2, issue(4, new Date().toISOString()), issue(3), issue(1))
+  const { problems } = await poll()
+  expect(problems).toEqual([expect.stringContaining('"close_issue" is not annotated read-only')])
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringMatching(/^New list_issues event:\n\{\n {2}"number": 4/)])
+  expect([contexts(closing), mcp.ran.includes('close_issue')]).toEqual([[], false])
+})
+
+test.each([
+  ['me.messages.list', 'microsoft_365', microsoft.mails],
+  ['me.events.list', 'microsoft_365', microsoft.events],
+] as const)('%s is read to its end', async (capabilityName, productId, all) => {
+  const item = (id: number) => ({ id: `m${id}`, receivedDateTime: new Date().toISOString() })
+  all.length = 0
+  all.push(item(0))
+  const account = await connect(productId, signedIn(microsoft.issue([])))
+  const id = await watch(account, { capabilitySource: 'rest', capabilityName, productId })
+  const own = { ...item(100), from: { emailAddress: { address: 'Ann@example.org' } } }
+  all.push(...Array.from({ length: 45 }, (_, at) => item(at + 1)), own)
+  await poll()
+  await poll()
+  expect(contexts(id)).toHaveLength(45)
+})
+
+test('one failing source ends neither the pass nor the account, except for a refused sign-in', async () => {
+  const account = await toGoogle()
+  google.spreadsheets.set('s1', { Blatt: [] })
+  google.spreadsheets.set('s2', { Blatt: [] })
+  await watch(account, SHEET, 'Lost')
+  const id = await watch(account, { ...SHEET, spreadsheetId: 's2' })
+  google.spreadsheets.delete('s1')
+  google.spreadsheets.set('s2', { Blatt: [['New']] })
+  expect(await poll()).toEqual({
+    ok: true,
+    problems: ['getSheetValues failed: Requested entity was not found'],
+  })
+  expect(contexts(id)).toHaveLength(1)
+  const isValid = async () => (await request('platform:list', 'ws-default'))[0]?.isValid
+  expect(await isValid()).toBe(true)
+  google.withdraw()
+  await poll()
+  expect(await isValid()).toBe(false)
+})

@@ -1,0 +1,130 @@
+import type { PlatformCredential, Workflow } from '../../../../contract/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import {
+  findCapability,
+  getPlatformCredential,
+  getValidAccessToken,
+  isAccessRefused,
+  readNews,
+  updatePlatformValidity,
+} from '../../../services/connections/index.ts'
+import { reportStopped } from '../stopped.ts'
+import { endWatches, isWatching } from '../store/triggers.ts'
+import { listExternalEventWorkflows } from '../store/workflows.ts'
+import { newSince, startForNew } from './lists.ts'
+import { lookAt } from './look.ts'
+import { watchMail } from './mail.ts'
+import { watchSheet } from './sheets.ts'
+import { watchTools } from './tools.ts'
+
+const POLL_MS = 120_000
+let timer: NodeJS.Timeout | undefined
+let isPolling = false
+
+/** The start-up step. The first look comes with the first tick. */
+export function startEventPoller(): void {
+  if (timer) return
+  timer = setInterval(tick, POLL_MS)
+  console.log('[EventPoller] Started — polling every 2 minutes')
+}
+
+async function tick(): Promise<void> {
+  // If services answer slowly, the next look waits for this one.
+  if (isPolling) return
+  isPolling = true
+  try {
+    await pollOnce()
+  } catch (error) {
+    console.error('[EventPoller] Tick error:', error)
+  } finally {
+    isPolling = false
+  }
+}
+
+/** Starts runs for all that is new where workflows watch. Answers what went wrong, in sentences for the user. */
+export async function pollOnce(): Promise<string[]> {
+  endWatches()
+  return lookFor(listExternalEventWorkflows())
+}
+
+/**
+ * Begins to watch for a workflow with a new trigger. What is there already starts nothing, but everything after that
+ * does.
+ */
+export async function beginWatching(workflowId: string): Promise<string[]> {
+  if (isWatching(workflowId)) return []
+  const workflows = listExternalEventWorkflows().filter(({ id }) => id === workflowId)
+  return lookFor(workflows.filter(workflow => sourceOf(workflow) !== 'mail'))
+}
+
+async function lookFor(workflows: readonly Workflow[]): Promise<string[]> {
+  const accounts = Map.groupBy(workflows, ({ connectorAccountId }) => connectorAccountId ?? '')
+  const looks = [...accounts].map(([id, watching]) => lookForAccount(id, watching))
+  const problems = (await Promise.all(looks)).flat()
+  reportStopped()
+  return problems
+}
+
+type Source = 'sheets' | 'tools' | 'capability' | 'mail'
+
+function sourceOf({ connectorConfig }: Workflow): Source {
+  const { capabilitySource, productId, mcpTool, triggerType } = connectorConfig ?? {}
+  const isTool = capabilitySource === 'mcp' || (mcpTool && !capabilitySource)
+  if (isTool) return 'tools'
+  if (productId === 'gmail') return 'mail'
+  if (capabilitySource === 'rest') return 'capability'
+  if (capabilitySource === 'hybrid') return productId ? 'tools' : 'mail'
+  return triggerType === 'sheets_row_added' ? 'sheets' : 'mail'
+}
+
+async function lookForAccount(accountId: string, workflows: readonly Workflow[]): Promise<string[]> {
+  const account = getPlatformCredential(accountId)
+  if (!account) return workflows.map(({ name }) => `The connection that “${name}” watches was removed.`)
+  const look = lookAt(account)
+  const { sheets = [], tools = [], capability = [], mail = [] } = Object.groupBy(workflows, sourceOf)
+  for (const workflow of sheets) {
+    await look.attempt(`Sheets poll failed for workflow "${workflow.name}"`, () => watchSheet(workflow))
+  }
+  await watchTools(account, tools, look)
+  for (const workflow of capability) {
+    const name = workflow.connectorConfig?.capabilityName
+    await look.attempt(`REST poll failed for ${account.alias} cap=${name}`, () =>
+      watchCapability(account, workflow),
+    )
+  }
+  if (mail.length > 0) {
+    await look.attempt(`Gmail poll failed for ${account.alias}`, () => watchMail(accountId, mail))
+  }
+  look.end()
+  return look.problems
+}
+
+async function watchCapability({ id }: PlatformCredential, workflow: Workflow): Promise<void> {
+  const { capabilityName: name = '', productId = '' } = workflow.connectorConfig ?? {}
+  const capability = await findCapability(productId, name)
+  if (capability?.safety !== 'read_only') {
+    throw new ExplainedError(
+      `REST capability not found: ${productId}/${name}`,
+      `“${workflow.name}” watches nothing that can be read. Choose another trigger tool.`,
+    )
+  }
+  const list = { workflow, name, productId, fired: 'REST trigger fired' }
+  const checkedAt = new Date()
+  await startForNew(list, await readNews(id, capability, newSince(list)), checkedAt)
+}
+
+/** The start-up check: whether the connections that workflows watch can still be used. */
+export async function verifyConnectorCredentials(): Promise<void> {
+  const ids = new Set(listExternalEventWorkflows().map(({ connectorAccountId }) => connectorAccountId ?? ''))
+  for (const id of ids) {
+    // An MCP server checks by itself who may use it.
+    if (getPlatformCredential(id)?.authType === 'mcp') continue
+    try {
+      await getValidAccessToken(id)
+      updatePlatformValidity(id, true)
+    } catch (error) {
+      if (isAccessRefused(error)) updatePlatformValidity(id, false)
+    }
+  }
+  reportStopped()
+}

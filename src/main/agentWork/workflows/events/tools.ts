@@ -1,0 +1,91 @@
+import type { MCPTool, PlatformCredential, Workflow } from '../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { checkDispatch } from '../../../records/governance/index.ts'
+import {
+  asUser,
+  callTool,
+  dataIn,
+  getMcpEndpoint,
+  getMcpEndpointsForCredential,
+  itemsIn,
+  listTools,
+} from '../../../services/connections/index.ts'
+import { startForNew } from './lists.ts'
+import type { Look } from './look.ts'
+
+/** Asks the account's MCP servers for what is new there. */
+export async function watchTools(
+  account: PlatformCredential,
+  workflows: readonly Workflow[],
+  look: Look,
+): Promise<void> {
+  for (const [productId, watching] of Map.groupBy(workflows, workflow => productOf(account, workflow))) {
+    const server = productId && { credentialId: account.id, productId }
+    if (server) await watchServer(account, server, watching, look)
+  }
+}
+
+/**
+ * The product whose server is asked. Undefined if it has no server that works, since nobody can then say what is new.
+ */
+function productOf(
+  { id, platformId }: PlatformCredential,
+  { connectorConfig }: Workflow,
+): string | undefined {
+  if (connectorConfig?.capabilitySource !== 'hybrid') {
+    return getMcpEndpointsForCredential(id).find(({ mcpVerified }) => mcpVerified)?.productId ?? platformId
+  }
+  const endpoint = getMcpEndpoint(id, connectorConfig.productId ?? '')
+  return endpoint?.mcpVerified && endpoint.mcpTierConfirmed !== 'rest_only' ? endpoint.productId : undefined
+}
+
+async function watchServer(
+  { alias, platformId }: PlatformCredential,
+  server: Parameters<typeof asUser>[0],
+  workflows: readonly Workflow[],
+  look: Look,
+): Promise<void> {
+  let tools: readonly MCPTool[] = []
+  const isListed = await look.attempt(
+    `Could not fetch tool annotations for ${alias} — skipping MCP poll`,
+    async () => {
+      tools = await asUser(server, listTools)
+    },
+  )
+  if (!isListed) return
+  const wanted = workflows.flatMap(workflow => toolsFor(workflow, tools).map(name => ({ workflow, name })))
+  for (const [name, watching] of Map.groupBy(wanted, each => each.name)) {
+    if (checkDispatch(DEFAULT_WS_ID, name, platformId) === 'block') {
+      look.skip(`Tool "${name}" blocked by policy for ${alias} — skipping`)
+    } else if (!changesNothing(tools.find(tool => tool.name === name))) {
+      look.skip(
+        `Tool "${name}" is not annotated read-only — skipping for safety. Configure a read-only polling tool or use a workflow step for write operations.`,
+      )
+    } else {
+      await look.attempt(`MCP poll failed for ${alias} tool=${name}`, async () => {
+        const checkedAt = new Date()
+        const result = await asUser(server, (url, auth) => callTool(url, auth, name, {}))
+        const items = itemsIn(dataIn(result))
+        for (const { workflow } of watching) {
+          await startForNew(
+            { workflow, name, productId: server.productId, fired: 'Triggered' },
+            items,
+            checkedAt,
+          )
+        }
+      })
+    }
+  }
+}
+
+const changesNothing = (tool?: MCPTool) => tool?.annotations?.readOnlyHint === true
+
+/** The tools to call: the one that the user has chosen or, for a whole product, all that need no input. */
+function toolsFor({ connectorConfig }: Workflow, tools: readonly MCPTool[]): string[] {
+  const { capabilitySource, mcpTool, capabilityName } = connectorConfig ?? {}
+  if (capabilitySource !== 'hybrid') return [mcpTool ?? capabilityName ?? []].flat()
+  return tools
+    .filter(tool => changesNothing(tool) && !tool.annotations?.destructiveHint)
+    .filter(({ inputSchema: { required } }) => !Array.isArray(required) || required.length === 0)
+    .map(({ name }) => name)
+}

@@ -1,0 +1,100 @@
+import type { StepEdge, Task, TaskPatch, WorkflowStep } from '../../../../contract/index.ts'
+import { inputOf, requestOf } from '../../../../contract/tasks.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { firstPart } from '../../../frame/text/index.ts'
+import { getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
+import { getAgentTrustStats, recordTaskOutcome } from '../../../records/trust/index.ts'
+import { endWriting } from '../../dispatch/index.ts'
+import { correctTaskNote } from '../../memory/index.ts'
+import { updateWorkflowRun } from '../store/runs.ts'
+import { answerTo, RunCancelled } from './answers.ts'
+import { outputFrom } from './instruction.ts'
+import { type Run, tell } from './live.ts'
+import { decisionOf } from './pending.ts'
+import { edgesFrom, labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
+
+/** Follows the branch that the agent has named, once the user has confirmed it where they supervise the agent. */
+export async function decided(
+  run: Run,
+  step: WorkflowStep,
+  task: Task,
+  patch: TaskPatch & Pick<Task, 'result' | 'meta'>,
+) {
+  const { id: taskId, agentId } = task
+  const { result, meta } = patch
+  const labels = labelsOf(run.plan, step)
+  const label = resolveDecisionBranch(result, labels)
+  if (!label) {
+    // The answer's file exists already, and belongs to the task.
+    updateTask(taskId, { artifactPath: patch.artifactPath })
+    throw new ExplainedError(
+      `Decision step "${nameOf(step)}" returned an ambiguous response. ` +
+        `Expected one of: [${labels.join(', ')}]. Got: "${firstPart(result.trim(), 80)}"`,
+    )
+  }
+  if (getAgentTrustStats(agentId).trustMode !== 'supervised') {
+    return { patch, output: handedOn(step, task, result), edges: branch(run, step, label) }
+  }
+  const waiting = {
+    status: 'paused_decision',
+    completedAt: null,
+    meta: { ...meta, step: meta.step && { ...meta.step, branch: label } },
+  } as const
+  const stored = updateTask(taskId, { ...patch, ...waiting })
+  endWriting(taskId)
+  tell(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
+  return stored && confirmed(run, step, stored)
+}
+
+/** Asks the user whether the run is to go where the agent has sent it. */
+export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
+  const { id: taskId, meta, result } = task
+  const agentBranch = meta.step?.branch ?? ''
+  nameWaitingBranch(run)
+  tell(run, { type: 'pendingDecision', workflowName: run.workflowName, ...decisionOf(run, task) })
+  const answer = await answerTo(taskId)
+  run.rounds = new Map()
+  if (run.hasEnded) return null
+  if (answer.kind === 'cancel') throw new RunCancelled()
+
+  const label = answer.kind === 'override' ? answer.branch : agentBranch
+  const edges = branch(run, step, label)
+  const isOverridden = !isSame(label, agentBranch)
+  if (isOverridden) recordDecisionOverride(task, label)
+  nameWaitingBranch(run, taskId)
+  const patch = { status: 'done', completedAt: new Date().toISOString() } as const
+  return { patch, output: handedOn(step, task, isOverridden ? label : result), edges }
+}
+
+/** What the next step gets: the decision, and the text that it was about. */
+function handedOn(step: WorkflowStep, task: Task, answer: string): string {
+  const input = inputOf(task)
+  return input ? `${input}\n\n${outputFrom(step, answer)}` : answer
+}
+
+const isSame = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase()
+
+function branch({ plan }: Run, step: WorkflowStep, label: string): StepEdge[] {
+  const edges = edgesFrom(plan, step).filter(({ branchLabel }) => isSame(branchLabel, label))
+  if (edges.length === 0) throw new ExplainedError(`No edge found for branch label "${label}"`)
+  return edges
+}
+
+/**
+ * Stores a waiting branch in the run's record, which has room for only one. All of them are stored with their tasks.
+ */
+function nameWaitingBranch({ id }: Run, answeredTaskId?: string): void {
+  const waiting = getWorkflowRunTasks(id, 'paused_decision').findLast(task => task.id !== answeredTaskId)
+  updateWorkflowRun(id, { pendingDecisionBranch: waiting?.meta.step?.branch ?? null })
+}
+
+function recordDecisionOverride(task: Task, label: string): void {
+  const { id: taskId, agentId, meta } = task
+  const reason = `Decision override: agent classified as "${meta.step?.branch}", operator redirected to "${label}"`
+  try {
+    recordTaskOutcome(agentId, 'rejected', 'quality', { taskId, taskText: requestOf(task) })
+    correctTaskNote(task, reason)
+  } catch (error) {
+    console.warn('[Workflow] Override correction note failed:', error)
+  }
+}

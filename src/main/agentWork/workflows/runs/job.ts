@@ -1,0 +1,155 @@
+import type {
+  Agent,
+  EnhanceRequest,
+  StepEdge,
+  Task,
+  TaskPatch,
+  TaskStatus,
+  WorkflowStep,
+} from '../../../../contract/index.ts'
+import { projectOf, requestOf } from '../../../../contract/tasks.ts'
+import { getMemoryManagerConfig } from '../../../frame/settings/index.ts'
+import { asOutsideText, besideEnvelopes, firstPart, withoutEnvelope } from '../../../frame/text/index.ts'
+import { enhance } from '../../../models/prompts/index.ts'
+import { logWork } from '../../../records/agents/index.ts'
+import { getProject } from '../../../records/organisation/index.ts'
+import { getTask, updateTask } from '../../../records/tasks/index.ts'
+import { recordTaskOutcome } from '../../../records/trust/index.ts'
+import { atWork } from '../../dispatch/index.ts'
+import { writeVaultNote } from '../../memory/index.ts'
+import { updateWorkflowRun } from '../store/runs.ts'
+import { answerTo, RunCancelled } from './answers.ts'
+import { confirmed, decided } from './decision.ts'
+import type { Handoff } from './instruction.ts'
+import { consentFor, type Run, shownBy, tell } from './live.ts'
+import { agentOf, type Job, renew, statusBefore } from './newJob.ts'
+import { approvalOf } from './pending.ts'
+import { edgesFrom, stepOf } from './plan.ts'
+import { type Work, workOn } from './work.ts'
+
+/** What has come of a job. The run stores it together with the jobs that follow from it. */
+export interface Outcome {
+  readonly patch: TaskPatch
+  /** The text for the next steps. */
+  readonly output: string
+  /** The connections to the next steps. */
+  readonly edges: readonly StepEdge[]
+}
+
+/** Takes a step from where its task stands to what comes of it: nothing, if the run has ended meanwhile. */
+export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
+  const begun = job.draft ? await rewriteDraft(run, job, job.draft) : job.task
+  if (run.hasEnded) return null
+  if (begun.status === 'paused_decision') return confirmed(run, job.step, begun)
+
+  const answer = begun.status === 'paused_approval' && (await askForApproval(run, begun))
+  if (run.hasEnded) return null
+  if (answer === 'cancel') throw new RunCancelled()
+  // The user may have changed both since.
+  const step = stepOf(run.plan, job.step.id) ?? job.step
+  const task = getTask(begun.id) ?? begun
+  if (answer) countAnswer(task, answer === 'skip')
+  if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
+
+  const { result, artifactPath, cutOff, isWaiting } = await executeStepTask(run, step, task)
+  if (isWaiting && run.hasEnded) return { patch: end('cancelled'), output: '', edges: [] }
+  if (isWaiting) {
+    const waiting = updateTask(task.id, { status: 'paused_approval' }) ?? task
+    return doJob(run, { step, agent: job.agent, task: waiting })
+  }
+  const meta = { ...(getTask(task.id) ?? task).meta, cutOff }
+  const patch = { ...end('done'), result, artifactPath, meta }
+  if (run.hasEnded) return { patch, output: result, edges: [] }
+  maybeWriteVaultNote(step, task, result)
+  if (step.nodeType === 'decision') return decided(run, step, task, patch)
+  return { patch, output: result, edges: edgesFrom(run.plan, step) }
+}
+
+const end = (status: TaskStatus) => ({ status, completedAt: new Date().toISOString() })
+
+/** Has a model write out what the agent is handed, so that it reads as a briefing. */
+async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff): Promise<Task> {
+  const request = {
+    content: draft.isFromOutside ? asOutsideText(draft.text) : draft.text,
+    purpose: 'agent-handoff',
+    outputType: step.outputType as EnhanceRequest['outputType'],
+    agentId: agent.id,
+    // No model is named, since the text is the same for every one.
+    targetProvider: '',
+    targetModel: '',
+  } as const
+  const { optimized, provider } = await unlessCancelled(agent, task, signal =>
+    enhance(request, { signal, shows: shownBy(run, agent), ...consentFor(run) }),
+  )
+  if (run.hasEnded) return task
+  const text = provider === 'none' ? draft.text : withoutEnvelope(optimized)
+  const now = stepOf(run.plan, step.id) ?? step
+  const status = statusBefore(now, agentOf(now))
+  return renew(run, now, agentOf(now), task, { ...draft, text }, { status })
+}
+
+/** Has an agent work on a step. If that is cancelled, so is the whole run. */
+const unlessCancelled = <T>(agent: Agent, task: Task, work: (signal: AbortSignal) => Promise<T>) =>
+  atWork(agent, { id: task.id, text: requestOf(task) }, async signal => {
+    try {
+      return await work(signal)
+    } catch (error) {
+      throw signal.aborted ? new RunCancelled() : error
+    }
+  })
+
+async function askForApproval(run: Run, task: Task) {
+  tell(run, { type: 'pendingApproval', workflowName: run.workflowName, ...approvalOf(run, task) })
+  const { isChain } = run.plan
+  if (isChain) updateWorkflowRun(run.id, { status: 'paused_approval', pendingTaskId: task.id })
+  const { kind } = await answerTo(task.id)
+  if (isChain && !run.hasEnded) updateWorkflowRun(run.id, { status: 'running', pendingTaskId: null })
+  run.rounds = new Map()
+  return kind
+}
+
+function countAnswer(task: Task, isSkipped: boolean): void {
+  const context = { taskId: task.id, taskText: requestOf(task) }
+  try {
+    if (isSkipped) recordTaskOutcome(task.agentId, 'rejected', 'workflow_skip', context)
+    else recordTaskOutcome(task.agentId, 'approved', null, context)
+  } catch (error) {
+    console.warn('[Trust] outcome not recorded:', error)
+  }
+}
+
+async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work> {
+  const agent = agentOf(step)
+  const { id: taskId } = task
+  const work = await unlessCancelled(agent, task, signal => {
+    updateTask(taskId, { status: 'running', startedAt: new Date().toISOString() })
+    tell(run, { type: 'stepStarted', taskId, stepOrder: step.stepOrder, agentId: agent.id })
+    return workOn(run, step, agent, task, signal)
+  })
+  if (work.isWaiting) return work
+  try {
+    logWork(agent.id, requestOf(task), getProject(projectOf(task) ?? ''))
+  } catch (error) {
+    console.warn(`[Workflow] Memory.md of agent ${agent.id} lacks a step:`, error)
+  }
+  return work
+}
+
+function maybeWriteVaultNote(step: WorkflowStep, task: Task, result: string): void {
+  if (!step.storeToMemory) return
+  try {
+    writeVaultNote({
+      taskId: task.id,
+      agentName: task.agentName,
+      taskText: firstPart(besideEnvelopes(requestOf(task)), 400),
+      summary: firstPart(result, 1000),
+      keyFacts: [],
+      tags: ['workflow', `workflow:${step.workflowId}`, `step:${step.id}`],
+      connections: [],
+      managerName: getMemoryManagerConfig().agentName || 'System',
+      createdAt: new Date().toISOString(),
+    })
+  } catch (error) {
+    console.warn('[Workflow] store_to_memory vault write failed:', error)
+  }
+}

@@ -1,0 +1,69 @@
+import type { Task, WorkflowStep } from '../../../../contract/index.ts'
+import { getTask, updateTask } from '../../../records/tasks/index.ts'
+import { loadJoinState } from '../store/runs.ts'
+import { type Handoff, outputFrom } from './instruction.ts'
+import { type Run, tell } from './live.ts'
+import { agentOf, type Job, newJob, newTask } from './newJob.ts'
+import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { isFromService } from './work.ts'
+
+/**
+ * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
+ * Until then its task waits.
+ */
+export function join(run: Run, step: WorkflowStep): Job[] {
+  const parents = parentsOf(run.plan, step) ?? []
+  const arrived = loadJoinState(run.id, step.id)
+  const taskId = run.tasks.get(step.id)
+  const waiting = taskId ? getTask(taskId) : null
+  const hasBegun = taskId !== undefined && waiting?.status !== 'waiting_join'
+  if (hasBegun || arrived.length === 0) return []
+
+  const agent = agentOf(step)
+  const [n, total] = [arrived.length, parents.length]
+  if (n === total || step.joinMode === 'any') {
+    return [newJob(run, step, agent, gathered(run, arrived), waiting)]
+  }
+  const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${missing(run, step).join(', ')}`
+  if (waiting) updateTask(waiting.id, { text })
+  else {
+    const task = newTask(run, step, agent, { text, status: 'waiting_join' })
+    const { name: stepName, stepOrder } = step
+    tell(run, { type: 'stepWaiting', taskId: task.id, stepOrder, stepName, n, total })
+  }
+  return []
+}
+
+function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff {
+  const parents = arrived.map(({ parentStepId }) => stepOf(run.plan, parentStepId))
+  return {
+    text: arrived.map(({ result }, index) => outputFrom(parents[index], result)).join('\n\n'),
+    isFromOutside: parents.some(parent => parent && handsOnOutsideText(run, parent)),
+  }
+}
+
+/**
+ * Whether a step passes on text from a service, or something that was made of it: a translation still says the same.
+ */
+export const handsOnOutsideText = (run: Run, step: WorkflowStep): boolean =>
+  isFromService(step) || getTask(run.tasks.get(step.id) ?? '')?.meta.step?.isFromOutside === true
+
+/** The names of the earlier steps from which this one is still waiting for a result. */
+function missing({ id, plan }: Run, step: WorkflowStep): string[] {
+  const arrived = loadJoinState(id, step.id).map(({ parentStepId }) => parentStepId)
+  return (parentsOf(plan, step) ?? [])
+    .filter(parentId => !arrived.includes(parentId))
+    .map(parentId => stepOf(plan, parentId))
+    .map(parent => (parent ? nameOf(parent) : '?'))
+}
+
+/** Why a task still waits where all else is done. */
+export function whyNeverBegun(run: Run, task: Task): string {
+  const step = stepOfTask(run.plan, task)
+  const names = step ? missing(run, step).map(name => `“${name}”`) : []
+  const subject = step ? `“${nameOf(step)}”` : 'This step'
+  return (
+    `${subject} never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
+    'Where the answers of a decision are among them, let these meet in a step of their own first, set to “Wait for Any”.'
+  )
+}

@@ -1,0 +1,26 @@
+import type { Task, WorkflowStep } from '../../../../contract/index.ts'
+import { getAgent } from '../../../records/agents/index.ts'
+import { getPlatformCredential } from '../../../services/connections/index.ts'
+import { findStepInNeed } from '../store/steps.ts'
+import { nameOf } from './plan.ts'
+
+export const withoutAgent = (step: WorkflowStep): string =>
+  `The step “${nameOf(step)}” has no agent. Choose one in its settings.`
+
+export const withoutConnection = (step: WorkflowStep): string =>
+  `The connection with which the step “${nameOf(step)}” acts was removed. Choose another one in its settings.`
+
+/** Why no run of a workflow can begin, and what its user can do: null where each step has what it needs. */
+export function whatLacks(workflowId: string): string | null {
+  const step = findStepInNeed(workflowId)
+  if (!step) return null
+  if (!getAgent(step.agentId)) return withoutAgent(step)
+  return withoutConnection(step)
+}
+
+/** What a step of a run under way has lost since that began. */
+export function whatIsLost({ agentId, outputType, stepConfig }: WorkflowStep, { agentName }: Task) {
+  if (!getAgent(agentId)) return `${agentName} was deleted`
+  const account = outputType === 'PlatformAction' && stepConfig?.platformCredentialId
+  return account && !getPlatformCredential(account) ? 'The connection that it needs was removed' : null
+}

@@ -1,0 +1,102 @@
+import type {
+  Agent,
+  RunOrigin,
+  RunUnderWay,
+  WorkflowMoment,
+  WorkflowRun,
+} from '../../../../contract/index.ts'
+import { subjectOf } from '../../../../contract/naming.ts'
+import { broadcastToRenderer } from '../../../frame/messages/index.ts'
+import { followWaits, waitOf } from '../../../frame/work/index.ts'
+import type { CallOptions } from '../../../models/asking/index.ts'
+import { getAgent } from '../../../records/agents/index.ts'
+import { listWorkflowEdges } from '../store/edges.ts'
+import { getWorkflowSteps } from '../store/steps.ts'
+import { getWorkflow } from '../store/workflows.ts'
+import { type Plan, planOf, stepOf } from './plan.ts'
+import type { Rounds } from './rounds.ts'
+
+/** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
+export interface Run {
+  readonly id: string
+  readonly workflowId: string
+  readonly workflowName: string
+  /** Only for studies: the name of the agent who learns. */
+  readonly learner?: string
+  /** The workflow as it is now. Changes of the user count for every step that hasn't begun. */
+  readonly plan: Plan
+  readonly origin: RunOrigin
+  /** The project that was open when the user started the run. */
+  readonly projectId: string | null
+  /** By step id: the ids of the tasks. */
+  readonly tasks: Map<string, string>
+  /** How many jobs are under way. */
+  jobs: number
+  hasEnded: boolean
+  /** How often the workflows have started each other until this run. */
+  rounds: Rounds
+  /** Set when the user has agreed that a paid provider takes over. */
+  mayCost?: boolean
+}
+
+/**
+ * Options for asking a model in a run. The user's consent to a paid provider is asked for only once, and not at every
+ * step.
+ */
+export const consentFor = (run: Run): Pick<CallOptions, 'checkMaterialChange' | 'onConsent'> => ({
+  checkMaterialChange: !run.mayCost,
+  onConsent() {
+    run.mayCost = true
+  },
+})
+
+/**
+ * The agents whose work a step shows, besides its own. The user has decided what agents pass on to each other. A system
+ * agent looks at the work of all, so its provider has to be allowed to read that.
+ */
+export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
+  privilegedRoles.length > 0 ? plan.steps.flatMap(({ agentId }) => getAgent(agentId) ?? []) : []
+
+export const liveRuns = new Map<string, Run>()
+
+export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Rounds = new Map()): Run {
+  const { id, workflowId, workflowName, triggeredBy, startedAt, triggerContext } = stored
+  const run: Run = {
+    id,
+    workflowId,
+    workflowName,
+    learner: getWorkflow(workflowId)?.study?.learner,
+    origin: { triggeredBy, startedAt, subject: subjectOf(triggerContext ?? '') },
+    projectId,
+    rounds,
+    get plan() {
+      return planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId))
+    },
+    tasks: new Map(),
+    jobs: 0,
+    hasEnded: false,
+  }
+  liveRuns.set(id, run)
+  return run
+}
+
+/** The runs of a workflow that have not ended, the newest last. */
+export const listUnderWay = (workflowId: string): RunUnderWay[] =>
+  runsOf(workflowId).map(({ id, origin }) => ({ ...origin, id }))
+
+export const runsOf = (workflowId: string): Run[] =>
+  [...liveRuns.values()].filter(run => run.workflowId === workflowId)
+
+/** Tells all windows how the run goes. */
+export function tell({ id: runId, workflowId }: Run, moment: WorkflowMoment): void {
+  broadcastToRenderer('workflow:event', { ...moment, runId, workflowId })
+}
+
+followWaits(taskId => {
+  for (const run of liveRuns.values()) {
+    const [stepId = ''] = [...run.tasks].find(([, id]) => id === taskId) ?? []
+    const step = stepOf(run.plan, stepId)
+    if (!step) continue
+    tell(run, { type: 'stepWaitsFor', taskId, stepOrder: step.stepOrder, waitsFor: waitOf(taskId) ?? null })
+  }
+})

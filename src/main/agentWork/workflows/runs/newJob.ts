@@ -1,0 +1,120 @@
+import type {
+  Agent,
+  NewTaskInput,
+  StepOutputType,
+  Task,
+  TaskStatus,
+  TaskStep,
+  WorkflowStep,
+} from '../../../../contract/index.ts'
+import { partOfStudy } from '../../../../contract/naming.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { getAgent } from '../../../records/agents/index.ts'
+import { createTask, updateTask } from '../../../records/tasks/index.ts'
+import { getAgentTrustStats } from '../../../records/trust/index.ts'
+import { updateWorkflowRun } from '../store/runs.ts'
+import { buildInstruction, type Handoff } from './instruction.ts'
+import { withoutAgent } from './lacks.ts'
+import type { Run } from './live.ts'
+import { isRoot, labelsOf } from './plan.ts'
+
+/** A step whose time has come. Its task tells how far it is, after a restart too. */
+export interface Job {
+  readonly step: WorkflowStep
+  readonly agent: Agent
+  readonly task: Task
+  /** What the step is going to get, as long as it still has to be rewritten for its agent. */
+  readonly draft?: Handoff
+}
+
+const COSTLY: readonly StepOutputType[] = ['Image', 'Audio', 'Video']
+const TAKEN_AS_IT_IS: readonly StepOutputType[] = ['None', 'PlatformAction']
+/** Longer texts aren't rewritten, since the model's answer would be cut off. */
+const LONGEST_REWRITTEN = 6000
+
+/** Creates the task of a step, or lets the one begin that was waiting. */
+export function newJob(
+  run: Run,
+  step: WorkflowStep,
+  agent: Agent,
+  handoff: Handoff,
+  waiting?: Task | null,
+): Job {
+  const isRewritten =
+    handoff.text.length > 0 &&
+    handoff.text.length <= LONGEST_REWRITTEN &&
+    !isRoot(run.plan, step) &&
+    !TAKEN_AS_IT_IS.includes(step.outputType)
+  const status = isRewritten ? 'pending' : statusBefore(step, agent)
+  const task = renew(run, step, agent, waiting ?? newTask(run, step, agent), handoff, { status })
+  updateWorkflowRun(run.id, { currentStepOrder: step.stepOrder })
+  return { step, agent, task, draft: isRewritten ? handoff : undefined }
+}
+
+export function agentOf(step: WorkflowStep): Agent {
+  const agent = getAgent(step.agentId)
+  if (agent) return agent
+  throw new ExplainedError(`Agent not found: ${step.agentId}`, withoutAgent(step))
+}
+
+/** Changes a task to what its step says now. */
+export const renew = (
+  run: Run,
+  step: WorkflowStep,
+  agent: Pick<Agent, 'id' | 'name' | 'color'>,
+  task: Task,
+  handoff: Handoff,
+  { status, corrected }: { readonly status?: TaskStatus; readonly corrected?: number },
+): Task =>
+  updateTask(task.id, {
+    status,
+    text: buildInstruction(step, labelsOf(run.plan, step), handoff.text),
+    agentId: agent.id,
+    agentName: agent.name,
+    agentColor: agent.color,
+    meta: { ...task.meta, step: { ...recordOf(run, step, handoff.isFromOutside), corrected } },
+  }) ?? task
+
+/** What a task remembers of its step. */
+const recordOf = (
+  { workflowName, projectId, learner, origin: { subject } }: Run,
+  { id, name, instructionTemplate }: WorkflowStep,
+  isFromOutside: boolean,
+): TaskStep => ({
+  id,
+  request: instructionTemplate,
+  workflowName,
+  projectId,
+  isFromOutside,
+  subject,
+  ...(learner !== undefined && { study: { learner, part: partOfStudy(name) } }),
+})
+
+export function newTask(
+  run: Run,
+  step: WorkflowStep,
+  agent: Agent,
+  fields: Partial<Pick<NewTaskInput, 'text' | 'status'>> = {},
+): Task {
+  const task = createTask({
+    text: '',
+    ...fields,
+    meta: { step: recordOf(run, step, false) },
+    workspaceId: agent.workspaceId,
+    agentId: agent.id,
+    agentName: agent.name,
+    agentColor: agent.color,
+    projectId: null,
+    workflowRunId: run.id,
+    workflowStepOrder: step.stepOrder,
+  })
+  run.tasks.set(step.id, task.id)
+  return task
+}
+
+/** An agent asks before it acts until it has earned the user's trust. A decision is confirmed afterwards. */
+export function statusBefore({ nodeType, outputType }: WorkflowStep, { id }: Agent): TaskStatus {
+  const { trustMode } = getAgentTrustStats(id)
+  const asks = trustMode === 'supervised' || (trustMode === 'semi' && COSTLY.includes(outputType))
+  return asks && nodeType === 'action' ? 'paused_approval' : 'pending'
+}

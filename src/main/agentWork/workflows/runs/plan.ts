@@ -1,0 +1,92 @@
+import type { StepEdge, Task, WorkflowStep } from '../../../../contract/index.ts'
+
+/** How runs of a workflow go from step to step. */
+export interface Plan {
+  readonly steps: readonly WorkflowStep[]
+  readonly edges: readonly StepEdge[]
+  /** Whether nobody has connected the steps. They then run in their order, and none decides anything. */
+  readonly isChain: boolean
+}
+
+export function planOf(steps: readonly WorkflowStep[], edges: readonly StepEdge[]): Plan {
+  if (edges.length > 0) return { steps, edges, isChain: false }
+  const chained = steps.slice(1).map((next, index) => ({
+    id: next.id,
+    fromStepId: steps[index]?.id ?? '',
+    toStepId: next.id,
+    toWorkflowId: null,
+    branchLabel: null,
+  }))
+  return { steps: steps.map(step => ({ ...step, nodeType: 'action' })), edges: chained, isChain: true }
+}
+
+export const stepOf = ({ steps }: Plan, id: string | null): WorkflowStep | undefined =>
+  steps.find(step => step.id === id)
+
+/**
+ * The step of a task. It is found by its id, since the order can change while a run waits. Old tasks only know their
+ * number.
+ */
+export const stepOfTask = (plan: Plan, { meta, workflowStepOrder }: Task): WorkflowStep | undefined =>
+  stepOf(plan, meta.step?.id ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
+
+export const nameOf = ({ name, stepOrder }: Pick<WorkflowStep, 'name' | 'stepOrder'>): string =>
+  name || `Step ${stepOrder}`
+
+const edgesTo = ({ edges }: Plan, { id }: WorkflowStep) => edges.filter(edge => edge.toStepId === id)
+
+export const edgesFrom = ({ edges }: Plan, { id }: WorkflowStep): StepEdge[] =>
+  edges.filter(edge => edge.fromStepId === id)
+
+/** Whether a run begins with the step. */
+export const isRoot = (plan: Plan, step: WorkflowStep): boolean => edgesTo(plan, step).length === 0
+
+/** If several connections lead to a step: the steps from which they come. */
+export function parentsOf(plan: Plan, step: WorkflowStep): readonly string[] | null {
+  const edges = edgesTo(plan, step)
+  return edges.length > 1 ? [...new Set(edges.map(edge => edge.fromStepId))] : null
+}
+
+/** The answers that a decision can give. */
+export function labelsOf(plan: Plan, step: WorkflowStep): string[] {
+  if (step.nodeType !== 'decision') return []
+  return [...new Set(edgesFrom(plan, step).flatMap(({ branchLabel }) => branchLabel || []))]
+}
+
+/** The label that a model, or its user, has named: on the first line, or with all that was said. */
+export function resolveDecisionBranch(answer: string, labels: readonly string[]): string | undefined {
+  const whole = answer.trim().toLowerCase()
+  const first = whole.split(/\r?\n/, 1)[0]?.trim()
+  const named = (text: string | undefined) => labels.find(label => label.toLowerCase() === text)
+  return named(first) ?? named(whole)
+}
+
+type Node = Pick<WorkflowStep, 'id' | 'name' | 'stepOrder'>
+type Ends = Pick<StepEdge, 'fromStepId' | 'toStepId'>
+
+/** Names the way to the first circle, on which a run would never end. */
+export function detectCycles(plan: {
+  readonly steps: readonly Node[]
+  readonly edges: readonly Ends[]
+}): string | null {
+  const finished = new Set<string>()
+
+  function visit(step: Node, before: readonly Node[]): string | null {
+    const path = [...before, step]
+    if (before.includes(step)) return `Cycle detected in workflow: ${path.map(nameOf).join(' → ')}`
+    if (finished.has(step.id)) return null
+    for (const { fromStepId, toStepId } of plan.edges) {
+      const next = fromStepId === step.id && plan.steps.find(({ id }) => id === toStepId)
+      const cycle = next ? visit(next, path) : null
+      if (cycle) return cycle
+    }
+    finished.add(step.id)
+    return null
+  }
+
+  for (const step of plan.steps) {
+    const cycle = visit(step, [])
+    if (cycle) return cycle
+  }
+  return null
+}

@@ -1,0 +1,131 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../../../test/request.ts'
+import { startGoogle } from '../../../../../test/services/google.ts'
+import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
+
+const vendors = await startVendors()
+const google = await startGoogle()
+replaceAddresses({ ...vendors.addresses, ...google.addresses })
+await import('../../../frame/storage/testing.ts')
+const { createAgent } = await import('../../../records/agents/index.ts')
+const { registerApprovalHandlers } = await import('../../../records/approvals/index.ts')
+const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
+const { setProviders } = await import('../../../models/asking/testing.ts')
+const { DEFAULT_WS_ID: workspaceId } = await import('../../../frame/storage/index.ts')
+const { getWorkflowRunTasks } = await import('../../../records/tasks/index.ts')
+const { setTrustMode } = await import('../../../records/trust/index.ts')
+const { registerWorkflowHandlers } = await import('../channels.ts')
+const { addStepEdge } = await import('../store/edges.ts')
+const { listWorkflowRuns } = await import('../store/runs.ts')
+const { addWorkflowStep } = await import('../store/steps.ts')
+const { createWorkflow } = await import('../store/workflows.ts')
+const { liveRuns } = await import('./live.ts')
+const { rehydrateActiveRuns, triggerWorkflow } = await import('./run.ts')
+registerApprovalHandlers()
+registerConnectionHandlers()
+registerWorkflowHandlers()
+afterAll(vendors.stop)
+
+const names = { platformId: 'google_workspace', platformName: 'Google', platformIcon: '', alias: 'Mine' }
+const added = await request(
+  'platform:add',
+  { workspaceId, category: 'productivity', authType: 'api_key', ...names },
+  undefined,
+  {
+    accessToken: google.issue([
+      'https://www.googleapis.com/auth/spreadsheets',
+      'https://www.googleapis.com/auth/drive',
+    ]),
+    expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+  },
+)
+const platformCredentialId = added.success ? added.credential.id : ''
+const SHEET = 'the-expenses-of-the-user-2026'
+const lamp = () => google.spreadsheets.get(SHEET)?.Tabelle1?.[1]
+
+const taking = (tool: string, input = {}) => JSON.stringify({ tool, input })
+
+/** Starts a run that has read the table, and waits for approval of what it will write there. */
+async function startWaiting() {
+  const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+  setTrustMode(agentId, 'autonomous')
+  const { id: workflowId } = createWorkflow({ name: 'Prices' })
+  const stepConfig = { platformId: 'google_sheets', platformCredentialId }
+  const step = { workflowId, agentId, instructionTemplate: 'The lamp has cost 80' }
+  const first = addWorkflowStep({ ...step, stepOrder: 1, outputType: 'PlatformAction', stepConfig })
+  const second = addWorkflowStep({
+    ...step,
+    stepOrder: 2,
+    outputType: 'Text',
+    instructionTemplate: 'Praise it',
+  })
+  addStepEdge({ fromStepId: first.id, toStepId: second.id })
+  vendors.ollama.next(
+    taking('spreadsheets.values.get', { spreadsheetId: SHEET }),
+    taking('spreadsheets.values.update'),
+    taking('spreadsheets.values.update', { spreadsheetId: SHEET, range: 'B2', values: [[80]] }),
+  )
+  const started = triggerWorkflow(workflowId, 'manual')
+  const runId = started.ok ? started.runId : ''
+  const statuses = () => getWorkflowRunTasks(runId).map(({ status }) => status)
+  await vi.waitFor(() => expect(statuses()).toEqual(['paused_approval']), 20_000)
+  return { taskId: getWorkflowRunTasks(runId)[0]?.id ?? '', statuses }
+}
+
+beforeEach(() => {
+  setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
+  vendors.ollama.always('Said')
+  google.files.set(SHEET, { name: 'Expenses' })
+  google.spreadsheets.set(SHEET, {
+    Tabelle1: [
+      ['What', 'Amount'],
+      ['Lamp', '60'],
+    ],
+  })
+})
+
+test('a change that follows from reading waits in Approvals, and is made after a restart once it is approved', async () => {
+  const { taskId, statuses } = await startWaiting()
+  expect(lamp()).toEqual(['Lamp', '60'])
+  expect(await request('approvals:list', true)).toMatchObject([
+    {
+      entity_id: taskId,
+      summary: 'Workflow "Prices" — Mira is about to run “spreadsheets.values.update” on “Expenses, B2”',
+      question: expect.stringContaining('values[1]: 80 (now "60")'),
+    },
+  ])
+  liveRuns.clear()
+  rehydrateActiveRuns()
+  const asked = vendors.ollama.asked.length
+  expect(await request('workflow:approve', taskId)).toBe(true)
+  await vi.waitFor(() => expect(statuses()).toEqual(['done', 'done']), 20_000)
+  expect(lamp()).toEqual(['Lamp', '80'])
+  // Exactly the approved action is carried out, without asking the model again.
+  const since = JSON.stringify(vendors.ollama.asked.slice(asked).map(({ body }) => body))
+  expect(since).not.toContain('spreadsheets.values')
+})
+
+test('a change that the user skips is not made, and the run goes on', async () => {
+  const { taskId, statuses } = await startWaiting()
+  await request('workflow:skip', taskId)
+  await vi.waitFor(() => expect(statuses()).toEqual(['cancelled', 'done']), 20_000)
+  expect(lamp()).toEqual(['Lamp', '60'])
+})
+
+test('a step whose connection was removed since the run began says so', async () => {
+  const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+  setTrustMode(agentId, 'autonomous')
+  const { id: workflowId } = createWorkflow({ name: 'Prices' })
+  const step = { workflowId, agentId, instructionTemplate: 'List the prices' }
+  const stepConfig = { platformId: 'google_sheets', platformCredentialId }
+  const first = addWorkflowStep({ ...step, stepOrder: 1, outputType: 'Text' })
+  const second = addWorkflowStep({ ...step, stepOrder: 2, outputType: 'PlatformAction', stepConfig })
+  addStepEdge({ fromStepId: first.id, toStepId: second.id })
+  vendors.ollama.next(() => {
+    void request('platform:remove', platformCredentialId)
+    return 'The lamp costs 60.'
+  })
+  triggerWorkflow(workflowId, 'manual')
+  const remark = () => listWorkflowRuns(workflowId, 1)[0]?.remark
+  await vi.waitFor(() => expect(remark()).toMatch(/^The connection .* was removed/), 20_000)
+})

@@ -1,0 +1,56 @@
+import type { Agent, PlatformStepConfig, Task, WorkflowStep } from '../../../../contract/index.ts'
+import { inputOf, requestOf } from '../../../../contract/tasks.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { inLine } from '../../../frame/work/index.ts'
+import { getTask } from '../../../records/tasks/index.ts'
+import { getPlatformCredential } from '../../../services/connections/index.ts'
+import { act } from '../../serviceActions/index.ts'
+import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
+import { withoutConnection } from './lacks.ts'
+import type { Run } from './live.ts'
+import type { Work } from './work.ts'
+
+/** Acts in a service as the step is set up, which is also the user's word that its agent may. */
+export async function executePlatformActionStep(
+  { workflowName, origin }: Run,
+  step: WorkflowStep,
+  agent: Agent,
+  task: Task,
+  signal: AbortSignal,
+): Promise<Work> {
+  const run = async (config: PlatformStepConfig) => {
+    signal.throwIfAborted()
+    const { platformId, platformCredentialId: credentialId, capabilityId, targetResourceId } = config
+    if (!platformId || !credentialId) {
+      throw new ExplainedError('This step doesn’t say where it acts. Choose an account and an action in it.')
+    }
+    if (!getPlatformCredential(credentialId)) throw new ExplainedError(withoutConnection(step))
+    const [request, input] = [requestOf(task), inputOf(task)]
+    const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
+    const { result, createdId, refusal, isWaiting } = await act(
+      { ...job, run: { workflowName, ...origin }, capabilityId, targetResourceId },
+      signal,
+    )
+    // Without an error, the next steps would believe that it was done.
+    if (refusal) throw new ExplainedError(refusal.sentence)
+    if (createdId) pin(step.id, createdId)
+    return { result, isWaiting, cutOff: getTask(task.id)?.meta.cutOff }
+  }
+  const config = step.stepConfig ?? {}
+  if (!mayCreate(config)) return run(config)
+  // If several runs do this at once, only the first creates something, and the others change that.
+  return inLine(`step ${step.id}`, () => run(getWorkflowStep(step.id)?.stepConfig ?? config))
+}
+
+const mayCreate = ({ platformId = '', capabilityId = '', targetResourceId }: PlatformStepConfig) =>
+  !targetResourceId &&
+  ['google_docs', 'google_sheets'].includes(platformId) &&
+  (!capabilityId || capabilityId.endsWith('.create'))
+
+/** Stores the target for later runs, unless the user has chosen another one meanwhile. */
+function pin(stepId: string, targetResourceId: string): void {
+  const { stepConfig } = getWorkflowStep(stepId) ?? {}
+  if (!stepConfig || stepConfig.targetResourceId) return
+  updateWorkflowStep(stepId, { stepConfig: { ...stepConfig, targetResourceId } })
+  console.log(`[Workflow] Pinned resource ${targetResourceId} to step ${stepId}`)
+}

@@ -1,0 +1,313 @@
+import type {
+  OkResult,
+  StepEdge,
+  Task,
+  TaskPatch,
+  TaskStatus,
+  WorkflowRun,
+  WorkflowStep,
+} from '../../../../contract/index.ts'
+import { ExplainedError, forUser } from '../../../frame/errors/index.ts'
+import { addEvent } from '../../../frame/events/index.ts'
+import { DEFAULT_WS_ID, db, writeWhenRoom } from '../../../frame/storage/index.ts'
+import { cancelTask, expectWork } from '../../../frame/work/index.ts'
+import { incrementAgentTaskCount } from '../../../records/agents/index.ts'
+import { getActiveContext } from '../../../records/organisation/index.ts'
+import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
+import { endWriting } from '../../dispatch/index.ts'
+import {
+  createWorkflowRun,
+  deleteJoinState,
+  getWorkflowRun,
+  listActiveWorkflowRuns,
+  persistJoinParent,
+  updateWorkflowRun,
+  whatWasSent,
+} from '../store/runs.ts'
+import { deleteWorkflowStep, getWorkflowStep } from '../store/steps.ts'
+import { getWorkflow } from '../store/workflows.ts'
+import { RunCancelled, resolvePendingApproval } from './answers.ts'
+import { doJob, type Outcome } from './job.ts'
+import { handsOnOutsideText, join, whyNeverBegun } from './joins.ts'
+import { whatLacks } from './lacks.ts'
+import { goLive, liveRuns, type Run, runsOf, tell } from './live.ts'
+import { agentOf, type Job, newJob } from './newJob.ts'
+import { detectCycles, isRoot, nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { comeRound, type Rounds } from './rounds.ts'
+
+/** Why a run has failed. */
+interface Failure {
+  readonly error: string
+  /** The task that has failed, if it was one. */
+  readonly taskId?: string | null
+  readonly reason?: 'unsupported-topology' | 'cancelled'
+}
+
+const CANCELLED: Failure = { error: new RunCancelled().sentence, reason: 'cancelled' }
+
+/** The states in which a task stands still. When the run ends, it ends too. */
+const WAITING: readonly TaskStatus[] = ['pending', 'paused_approval', 'paused_decision', 'waiting_join']
+
+/** Starts a run, and answers before its steps have done anything. What `record` writes is stored with it or not at all. */
+export function triggerWorkflow(
+  workflowId: string,
+  triggeredBy: WorkflowRun['triggeredBy'],
+  context: string | null = null,
+  record: (runId: string) => void = () => {},
+  projectId = triggeredBy === 'manual' ? getActiveContext().projectId : null,
+  rounds: Rounds = new Map(),
+): OkResult<{ runId: string }> {
+  try {
+    expectWork()
+    const workflow = getWorkflow(workflowId)
+    if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
+    if (workflow.status === 'draft') {
+      throw new ExplainedError('This workflow is still a draft. Press SAVE WORKFLOW, then run it.')
+    }
+    const lack = whatLacks(workflowId)
+    if (lack) throw new ExplainedError(lack)
+    const stored = db.transaction(() => {
+      const run = createWorkflowRun(workflowId, triggeredBy, context)
+      record(run.id)
+      return run
+    })
+    const run = goLive(stored, projectId, rounds)
+    const { id: runId, plan } = run
+    const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
+    tell(run, { type: 'runStarted' })
+    const cycle = detectCycles(plan)
+    const endless = comeRound(rounds, workflowId)
+    const roots = plan.steps.filter(step => isRoot(plan, step))
+    const idle = roots.find(({ instructionTemplate }) => !context && !instructionTemplate.trim())
+    if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
+    else if (endless) endRun(run, { error: endless })
+    else if (idle)
+      endRun(run, { error: `“${nameOf(idle)}” has no instruction: say what its agent is to do.` })
+    else goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
+    return { ok: true, runId }
+  } catch (error) {
+    return { ok: false, error: forUser(error, 'workflow:run') }
+  }
+}
+
+/**
+ * Starts a failed run again from its first step, with what had started it, such as a mail. This is only possible once,
+ * or the mail would be answered twice.
+ */
+export function runAgain(earlierId: string): OkResult<{ runId: string }> {
+  const earlier = getWorkflowRun(earlierId)
+  if (!earlier) return { ok: false, error: 'This run was deleted with its workflow.' }
+  const { workflowId, triggeredBy, triggerContext, repeatedBy } = earlier
+  if (repeatedBy) return { ok: false, error: 'It was run again already. That run is in the history, too.' }
+  const projectId = getWorkflowRunTasks(earlierId)[0]?.meta.step?.projectId
+  const record = (runId: string) => updateWorkflowRun(earlierId, { repeatedBy: runId })
+  return triggerWorkflow(workflowId, triggeredBy, triggerContext, record, projectId)
+}
+
+/** Starts these jobs, stored in one piece. Where there are none, the run is at its end. */
+function goOn(run: Run, next: () => readonly Job[]): void {
+  try {
+    for (const job of db.transaction(next)) void start(run, job)
+    if (run.jobs === 0) endRun(run)
+  } catch (error) {
+    endRun(run, { error: forUser(error, 'workflow run') })
+  }
+}
+
+/** The run ends with the last job, or with the first that fails. */
+async function start(run: Run, job: Job): Promise<void> {
+  const { id: taskId } = job.task
+  let outcome: Outcome | null = null
+  run.jobs++
+  try {
+    outcome = await doJob(run, job)
+    if (outcome) conclude(run, job, outcome)
+  } catch (error) {
+    // The step itself has ended, even if no other can follow.
+    if (outcome && !run.hasEnded) tellEnd(run, job, outcome)
+    fail(run, taskId, error, outcome?.patch)
+  } finally {
+    endWriting(taskId)
+    run.jobs--
+    if (run.jobs === 0) endRun(run)
+  }
+}
+
+/** Ends a run with an error. What a model had written is kept. If the step itself was finished, it hasn't failed. */
+function fail(run: Run, taskId: string, reason: unknown, done?: TaskPatch): void {
+  const isCancelled = reason instanceof RunCancelled
+  const error = isCancelled ? reason.sentence : forUser(reason, 'workflow step')
+  const written = endWriting(taskId)
+  const failed: TaskPatch = {
+    status: isCancelled ? 'cancelled' : 'error',
+    error,
+    completedAt: now(),
+    ...(written && { result: written }),
+  }
+  endTask(taskId, { ...done, ...failed }, () => updateTask(taskId, done ?? failed))
+  endRun(run, isCancelled ? CANCELLED : { error, taskId: done ? null : taskId })
+}
+
+/** Stores what has come of a step together with the jobs that follow from it, so that no crash can part them. */
+function conclude(run: Run, job: Job, outcome: Outcome): void {
+  const { step, agent, task } = job
+  const { patch, output, edges } = outcome
+  const next = db.transaction(() => {
+    updateTask(task.id, patch)
+    if (patch.status === 'done') incrementAgentTaskCount(agent.id)
+    return run.hasEnded ? [] : edges.flatMap(edge => follow(run, step, output, edge))
+  })
+  if (run.hasEnded) return
+  tellEnd(run, job, outcome)
+  for (const { toWorkflowId } of edges) {
+    if (toWorkflowId) startOther(toWorkflowId, run)
+  }
+  for (const job of next) void start(run, job)
+}
+
+/** Starts another workflow. If that can't start, it is noted in the event log, since nobody may be there to read it. */
+function startOther(workflowId: string, { projectId, rounds }: Run): void {
+  const started = triggerWorkflow(workflowId, 'workflow', null, undefined, projectId, rounds)
+  if (started.ok) return
+  const payload = { workflow: getWorkflow(workflowId)?.name, error: started.error }
+  addEvent({ workspaceId: DEFAULT_WS_ID, type: 'runFailed', payload })
+}
+
+function tellEnd(run: Run, { step, task }: Job, { patch }: Outcome): void {
+  const type = patch.status === 'done' ? 'stepCompleted' : 'stepSkipped'
+  tell(run, { type, taskId: task.id, stepOrder: step.stepOrder })
+}
+
+/** The job that a way leads to, if its time has come. */
+function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWorkflowId }: StepEdge): Job[] {
+  if (toWorkflowId || !toStepId) return []
+  const { plan } = run
+  const step = stepOf(plan, toStepId)
+  if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
+  if (!parentsOf(plan, step)) {
+    // The user may have drawn a circle since the run began.
+    if (run.tasks.has(step.id)) return []
+    return [newJob(run, step, agentOf(step), { text: output, isFromOutside: handsOnOutsideText(run, from) })]
+  }
+  persistJoinParent(run.id, step.id, from.id, output)
+  return join(run, step)
+}
+
+/**
+ * However a run ends, it ends here, once, and none of its tasks waits any longer. Steps at work finish theirs, unless it
+ * is their user who ends it.
+ */
+function endRun(run: Run, failure?: Failure): void {
+  if (run.hasEnded) return
+  run.hasEnded = true
+  liveRuns.delete(run.id)
+  const waiting = getWorkflowRunTasks(run.id, ...WAITING).map(task => ({
+    id: task.id,
+    error: whyNotBegun(run, task, failure),
+  }))
+  const unreached = failure ? '' : waiting.map(({ error }) => error).join(' ')
+  const remark = failure?.error || unreached || null
+  writeWhenRoom(`the end of run ${run.id}`, () =>
+    db.transaction(() => {
+      const end = { completedAt: now(), pendingTaskId: null, pendingDecisionBranch: null }
+      updateWorkflowRun(run.id, { ...end, status: failure ? 'failed' : 'completed', remark })
+      for (const { id, error } of waiting) {
+        updateTask(id, { status: 'cancelled', completedAt: now(), error })
+      }
+      deleteJoinState(run.id)
+      const error = [remark, ...(failure ? whatWasSent(run.id) : [])].filter(Boolean).join(' ')
+      const payload = { workflow: run.workflowName, ...(error && { error }) }
+      const type = failure ? 'runFailed' : unreached ? 'runIncomplete' : 'runCompleted'
+      addEvent({ workspaceId: DEFAULT_WS_ID, type, payload })
+    }),
+  )
+  if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
+  else tell(run, { type: 'runCompleted', ...(unreached && { unreached }) })
+  for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
+  if (failure?.reason === 'cancelled') {
+    for (const taskId of run.tasks.values()) cancelTask(taskId)
+  }
+}
+
+function whyNotBegun(run: Run, task: Task, failure?: Failure): string {
+  if (!failure) return whyNeverBegun(run, task)
+  return failure.taskId
+    ? 'This step did not begin, since another one of its workflow has failed.'
+    : failure.error
+}
+
+export function cancelRunsOf(workflowId: string): void {
+  for (const run of runsOf(workflowId)) endRun(run, CANCELLED)
+}
+
+/** Deletes a step. Runs that are working at it or wait there are ended. */
+export function deleteStep(id: string): boolean {
+  for (const run of runsOf(getWorkflowStep(id)?.workflowId ?? '')) {
+    const task = getTask(run.tasks.get(id) ?? '')
+    if (task?.status === 'waiting_join') {
+      const error = 'This step was deleted from its workflow before it began.'
+      updateTask(task.id, { status: 'cancelled', completedAt: now(), error })
+    } else if (task) cancelRunWith(task.id)
+  }
+  return deleteWorkflowStep(id)
+}
+
+export function cancelRun(id: string): boolean {
+  const run = liveRuns.get(id)
+  if (run) endRun(run, CANCELLED)
+  return run !== undefined
+}
+
+/** Ends the run in which the task is at work or waits, and answers whether there was one. */
+export function cancelRunWith(taskId: string): boolean {
+  const { workflowRunId, status } = getTask(taskId) ?? {}
+  const run = liveRuns.get(workflowRunId ?? '')
+  if (!run || !status || !['running', ...WAITING].includes(status)) return false
+  endRun(run, CANCELLED)
+  return true
+}
+
+/** The start-up step: runs in which nothing was at work go on where they waited. The others have failed. */
+export function rehydrateActiveRuns(): void {
+  const runs = listActiveWorkflowRuns()
+  if (runs.length > 0) console.log(`[Workflow] Rehydrating ${runs.length} active run(s)…`)
+  for (const stored of runs) {
+    try {
+      restore(stored)
+    } catch (error) {
+      console.error(`[Workflow] Run ${stored.id} could not be restored:`, error)
+    }
+  }
+}
+
+function restore(stored: WorkflowRun): void {
+  const tasks = getWorkflowRunTasks(stored.id)
+  const run = goLive(stored, tasks[0]?.meta.step?.projectId ?? null)
+  for (const task of tasks) {
+    const step = stepOfTask(run.plan, task)
+    if (step) run.tasks.set(step.id, task.id)
+  }
+  const error = whyLost(tasks)
+  if (error) endRun(run, { error })
+  else {
+    const paused = tasks.filter(({ status }) => status === 'paused_approval' || status === 'paused_decision')
+    goOn(run, () => [
+      ...paused.map(task => jobAgain(run, task)),
+      ...run.plan.steps.flatMap(step => join(run, step)),
+    ])
+  }
+}
+
+function whyLost(tasks: readonly Task[]): string | undefined {
+  const wasAtWork = tasks.some(task => ['pending', 'running', 'error'].includes(task.status))
+  // A run without any task had only just begun.
+  return wasAtWork || tasks.length === 0 ? 'Task interrupted — app was closed during execution.' : undefined
+}
+
+function jobAgain({ plan }: Run, task: Task): Job {
+  const step = stepOfTask(plan, task)
+  if (!step) throw new ExplainedError('The step that waited was deleted from the workflow.')
+  return { step, agent: agentOf(step), task }
+}
+
+const now = () => new Date().toISOString()

@@ -1,0 +1,115 @@
+import '../../frame/storage/testing.ts'
+
+import { expect, test, vi } from 'vitest'
+import { request } from '../../../../test/request.ts'
+import { registerWorkflowHandlers } from './channels.ts'
+import { computeNextRunAt, startScheduler, tick } from './schedule.ts'
+import { listWorkflowRuns } from './store/runs.ts'
+import { createWorkflow, getWorkflow, updateWorkflow } from './store/workflows.ts'
+
+registerWorkflowHandlers()
+process.env.TZ = 'Europe/Berlin'
+
+test.each([
+  // Monday, 2 March 2026
+  ['daily 09:00', '2026-03-02T08:59:59', '2026-03-02T09:00'],
+  ['daily 09:00', '2026-03-02T09:00:00', '2026-03-03T09:00'],
+  [' daily  9:05:30 sharp', '2026-03-02T08:00', '2026-03-02T09:05'],
+  ['weekly 1 09:00', '2026-03-02T08:00', '2026-03-02T09:00'],
+  ['weekly 1 09:00', '2026-03-02T09:00', '2026-03-09T09:00'],
+  ['weekly 1 09:00', '2026-03-01T12:00', '2026-03-02T09:00'],
+  ['weekly 0 00:00', '2026-02-28T23:59', '2026-03-01T00:00'],
+  // The clock skips from 2:00 to 3:00 on 29 March, and goes back from 3:00 to 2:00 on 25 October.
+  ['daily 02:30', '2026-03-28T12:00', '2026-03-29T03:30'],
+  ['daily 02:30', '2026-03-29T03:30', '2026-03-30T02:30'],
+  ['daily 02:30', '2026-10-24T12:00', '2026-10-25T02:30+02:00'],
+  ['daily 02:30', '2026-10-25T02:30+02:00', '2026-10-26T02:30'],
+])('"%s" after %s is at %s', (schedule, from, next) => {
+  expect(computeNextRunAt(schedule, new Date(from))).toEqual(new Date(next))
+})
+
+test.each([
+  ...['Daily 09:00', 'daily 9', 'daily 24:00', 'daily 09:60', 'daily -1:00', 'daily 09:5x', 'hourly'],
+  ...['weekly 7 09:00', 'weekly -1 09:00', 'weekly 1.5 09:00', 'weekly 1'],
+])('"%s" is no schedule', async schedule => {
+  const { id } = createWorkflow({ name: 'Report' })
+  expect(await request('workflow:setSchedule', id, schedule)).toEqual({
+    ok: false,
+    nextRunAt: null,
+    error: `Unrecognised schedule format: "${schedule}". Use "daily HH:MM" or "weekly D HH:MM".`,
+  })
+  expect(getWorkflow(id)).toMatchObject({ triggerType: 'manual', scheduleCron: null })
+})
+
+test('a schedule is set and cleared, and an unknown workflow has none', async () => {
+  const { id } = createWorkflow({ name: 'Report' })
+  const answer = await request('workflow:setSchedule', id, 'daily 09:00')
+  expect(answer).toEqual({ ok: true, nextRunAt: getWorkflow(id)?.nextRunAt })
+  expect(getWorkflow(id)).toMatchObject({ triggerType: 'scheduled', scheduleCron: 'daily 09:00' })
+  expect(await request('workflow:setSchedule', id, '')).toEqual({ ok: true, nextRunAt: null })
+  expect(getWorkflow(id)).toMatchObject({ triggerType: 'manual', scheduleCron: null, nextRunAt: null })
+  expect(await request('workflow:setSchedule', 'gone', 'daily 09:00')).toMatchObject({ ok: false })
+})
+
+test('after a change of time zone, the next run comes when the clock here shows its hour', () => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-02T10:00:00Z')
+  const scheduled = { triggerType: 'scheduled', scheduleCron: 'daily 09:00' } as const
+  const [ahead = '', missed = ''] = ['2026-03-03T08:00:00.000Z', '2026-03-02T08:00:00.000Z'].map(
+    nextRunAt => {
+      const { id } = createWorkflow({ name: 'Report' })
+      updateWorkflow(id, { ...scheduled, nextRunAt })
+      return id
+    },
+  )
+  process.env.TZ = 'Asia/Kathmandu'
+  startScheduler()
+  process.env.TZ = 'Europe/Berlin'
+  expect(getWorkflow(ahead)?.nextRunAt).toBe('2026-03-03T03:15:00.000Z')
+  expect(getWorkflow(missed)?.nextRunAt).toBe('2026-03-02T08:00:00.000Z')
+  for (const id of [ahead, missed]) updateWorkflow(id, { status: 'draft' })
+  vi.useRealTimers()
+})
+
+test('times that passed while the application was closed make one run, at the first check', () => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-05T12:00')
+  const due = {
+    triggerType: 'scheduled',
+    scheduleCron: 'daily 09:00',
+    nextRunAt: '2026-03-02T08:00:00.000Z',
+  } as const
+  const [missed, draft, broken] = ['active', 'draft', 'active'].map(
+    () => createWorkflow({ name: 'Report' }).id,
+  )
+  updateWorkflow(missed ?? '', due)
+  updateWorkflow(draft ?? '', { ...due, status: 'draft' })
+  updateWorkflow(broken ?? '', { ...due, scheduleCron: 'now and then' })
+  startScheduler()
+  vi.advanceTimersByTime(59_000)
+  const runs = () => [missed, draft, broken].map(id => listWorkflowRuns(id ?? '').length)
+  expect(runs()).toEqual([0, 0, 0])
+  vi.advanceTimersByTime(600_000)
+  tick()
+  expect(runs()).toEqual([1, 0, 1])
+  expect(listWorkflowRuns(missed ?? '')[0]).toMatchObject({ triggeredBy: 'scheduled', status: 'completed' })
+  expect(getWorkflow(missed ?? '')?.nextRunAt).toBe(new Date('2026-03-06T09:00').toISOString())
+  expect(getWorkflow(broken ?? '')?.nextRunAt).toBeNull()
+  vi.useRealTimers()
+})
+
+test.each([
+  ['2028-01-10T09:00', '2026-03-06T09:00'],
+  // The clock was set back a little after the run.
+  ['2026-03-07T09:00', '2026-03-07T09:00'],
+])('a next time of %s, written by another clock, becomes %s without a run', (written, next) => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-06T08:59:59')
+  const { id } = createWorkflow({ name: 'Report' })
+  const nextRunAt = new Date(written).toISOString()
+  updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt })
+  tick()
+  expect(getWorkflow(id)?.nextRunAt).toBe(new Date(next).toISOString())
+  expect(listWorkflowRuns(id)).toEqual([])
+  vi.useRealTimers()
+})

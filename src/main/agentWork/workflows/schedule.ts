@@ -1,0 +1,91 @@
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { whatLacks } from './runs/lacks.ts'
+import { triggerWorkflow } from './runs/run.ts'
+import { getWorkflow, listDueWorkflows, listWorkflows, updateWorkflow } from './store/workflows.ts'
+
+const TICK_MS = 60_000
+
+const SCHEDULE = /^\s*(?:daily|weekly\s+([0-6]))\s+(\d+):(\d+)(?:[:\s]|$)/
+
+/**
+ * The first time after `from` that a schedule names: "daily HH:MM" or "weekly D HH:MM", as the clock here shows it. A
+ * time that the clock skips comes as much later.
+ */
+export function computeNextRunAt(schedule: string, from = new Date()): Date | null {
+  const [match, day, hour, minute] = SCHEDULE.exec(schedule) ?? []
+  if (!match || Number(hour) > 23 || Number(minute) > 59) return null
+  const inDays = (days: number) =>
+    new Date(from.getFullYear(), from.getMonth(), from.getDate() + days, Number(hour), Number(minute))
+  const ahead = day === undefined ? 0 : (Number(day) - from.getDay() + 7) % 7
+  const next = inDays(ahead)
+  return next > from ? next : inDays(ahead + (day === undefined ? 1 : 7))
+}
+
+/** Sets a workflow's schedule, and answers when it runs next. Without a schedule, only its user can start it. */
+export function setWorkflowSchedule(workflowId: string, schedule?: string | null): string | null {
+  if (!getWorkflow(workflowId)) throw new ExplainedError(`Workflow ${workflowId} not found`)
+  if (!schedule) {
+    updateWorkflow(workflowId, { triggerType: 'manual', scheduleCron: null, nextRunAt: null })
+    return null
+  }
+  const nextRunAt = computeNextRunAt(schedule)?.toISOString()
+  if (!nextRunAt) {
+    throw new ExplainedError(
+      `Unrecognised schedule format: "${schedule}". Use "daily HH:MM" or "weekly D HH:MM".`,
+    )
+  }
+  updateWorkflow(workflowId, { triggerType: 'scheduled', scheduleCron: schedule, nextRunAt })
+  return nextRunAt
+}
+
+export function startScheduler(): void {
+  renewTimes()
+  setInterval(tick, TICK_MS)
+  console.log('[Scheduler] Started — checking every 60s')
+}
+
+/** Starts each workflow whose time has come. Its next time is stored first, so that none runs twice for the same one. */
+export function tick(): void {
+  bringBack()
+  for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
+    // The workflow can't start now, so it stays due until it can.
+    if (whatLacks(id)) continue
+    try {
+      const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
+      updateWorkflow(id, { nextRunAt })
+      const { ok } = triggerWorkflow(id, 'scheduled')
+      if (ok) console.log(`[Scheduler] Fired workflow ${id} → next: ${nextRunAt ?? 'none'}`)
+    } catch (error) {
+      console.error(`[Scheduler] Failed to trigger workflow ${id}:`, error)
+    }
+  }
+}
+
+/** The workflows that run by themselves, with the time that is stored and the one that their schedule names now. */
+const scheduled = () =>
+  listWorkflows().flatMap(({ id, status, triggerType, scheduleCron, nextRunAt }) => {
+    if (status !== 'active' || triggerType !== 'scheduled' || !scheduleCron || !nextRunAt) return []
+    const next = computeNextRunAt(scheduleCron)
+    return next ? { id, scheduleCron, stored: new Date(nextRunAt), next } : []
+  })
+
+/** Computes the next times again, since the computer may be in another time zone now. Missed runs stay due. */
+function renewTimes(): void {
+  const now = new Date()
+  for (const { id, stored, next } of scheduled()) {
+    if (stored > now && stored.getTime() !== next.getTime()) {
+      updateWorkflow(id, { nextRunAt: next.toISOString() })
+    }
+  }
+}
+
+/**
+ * Corrects next times that lie too far ahead, since the clock was wrong when they were stored. The time after the next
+ * one can be right, if the workflow has just run.
+ */
+function bringBack(): void {
+  for (const { id, scheduleCron, stored, next } of scheduled()) {
+    const afterNext = computeNextRunAt(scheduleCron, next)
+    if (afterNext && stored > afterNext) updateWorkflow(id, { nextRunAt: next.toISOString() })
+  }
+}

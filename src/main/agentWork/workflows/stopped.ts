@@ -1,0 +1,48 @@
+import type { Workflow } from '../../../contract/index.ts'
+import { workflowTitle } from '../../../contract/naming.ts'
+import { addEvent } from '../../frame/events/index.ts'
+import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../../frame/storage/index.ts'
+import { getPlatformCredential } from '../../services/connections/index.ts'
+import { whatLacks } from './runs/lacks.ts'
+import { listWorkflows } from './store/workflows.ts'
+
+/** Why a workflow that is switched on can't start now, and what its user can do: null while all is well. */
+export function whyStopped(workflow: Workflow): string | null {
+  if (workflow.status !== 'active') return null
+  const lack = whatLacks(workflow.id)
+  if (lack) return lack
+  return workflow.triggerType === 'external_event' ? whyNotWatching(workflow) : null
+}
+
+function whyNotWatching({ connectorAccountId }: Workflow): string | null {
+  const account = getPlatformCredential(connectorAccountId ?? '')
+  if (!account) return 'There is no connection for it to watch any more. Choose one in its trigger.'
+  if (account.isValid !== false) return null
+  return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
+}
+
+/** The workflows that can't start, each with the reason. */
+export const listStopped = (): Record<string, string> =>
+  Object.fromEntries(
+    listWorkflows().flatMap(workflow => {
+      const reason = whyStopped(workflow)
+      return reason ? [[workflow.id, reason]] : []
+    }),
+  )
+
+/** Preference with the ids of workflows that the event log has already reported as stopped. */
+const PREF = 'stopped_workflows'
+
+/** Reports stopped workflows in the event log, each only once. */
+export function reportStopped(): void {
+  const told: readonly string[] = JSON.parse(getAppPref(PREF) ?? '[]')
+  const stopped = listStopped()
+  const ids = Object.keys(stopped)
+  for (const workflow of listWorkflows()) {
+    const { id } = workflow
+    if (!stopped[id] || told.includes(id)) continue
+    const payload = { workflow: workflowTitle(workflow), error: stopped[id] }
+    addEvent({ workspaceId: DEFAULT_WS_ID, type: 'workflowStopped', payload })
+  }
+  if (ids.join() !== told.join()) setAppPref(PREF, JSON.stringify(ids))
+}

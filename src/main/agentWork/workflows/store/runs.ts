@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto'
+import type { PastRun, WorkflowNews, WorkflowRun } from '../../../../contract/index.ts'
+import { workflowTitle } from '../../../../contract/naming.ts'
+import { RUN_CANCELLED } from '../../../../contract/workflows.ts'
+import { db, table, value } from '../../../frame/storage/index.ts'
+import { getWorkflow } from './workflows.ts'
+
+type StoredRun = Omit<WorkflowRun, 'workflowName'>
+
+type RunPatch = Partial<
+  Pick<
+    StoredRun,
+    | 'status'
+    | 'completedAt'
+    | 'currentStepOrder'
+    | 'pendingTaskId'
+    | 'pendingDecisionBranch'
+    | 'remark'
+    | 'repeatedBy'
+  >
+>
+
+const runs = table<StoredRun>('workflow_runs', {
+  id: value(),
+  workflowId: value(),
+  startedAt: value(),
+  completedAt: value(),
+  status: value(),
+  triggeredBy: value(),
+  currentStepOrder: value(),
+  pendingTaskId: value(),
+  pendingDecisionBranch: value(),
+  triggerContext: value(),
+  remark: value(),
+  repeatedBy: value(),
+})
+
+/** A run with the workflow's present name. */
+function named(run: StoredRun): WorkflowRun {
+  const workflow = getWorkflow(run.workflowId)
+  return { ...run, workflowName: workflow ? workflowTitle(workflow) : '' }
+}
+
+export const createWorkflowRun = (
+  workflowId: string,
+  triggeredBy: WorkflowRun['triggeredBy'],
+  triggerContext: string | null = null,
+): WorkflowRun =>
+  named(
+    runs.insert({
+      id: randomUUID(),
+      workflowId,
+      startedAt: new Date().toISOString(),
+      triggeredBy,
+      triggerContext,
+    }),
+  )
+
+export function getWorkflowRun(id: string): WorkflowRun | null {
+  const run = runs.get(id)
+  return run && named(run)
+}
+
+/** The runs of a workflow, the newest first. */
+export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
+  runs
+    .where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit])
+    .map(run => ({ ...named(run), sent: whatWasSent(run.id) }))
+
+/** What the steps of a run, and of those that it repeats, have changed in services or may have: a sentence each. */
+export const whatWasSent = (runId: string): string[] =>
+  db
+    .all<{ readonly sentence: string }>(
+      `WITH RECURSIVE tries AS (SELECT id, workflow_id FROM workflow_runs WHERE id = ?
+         UNION SELECT runs.id, runs.workflow_id FROM workflow_runs AS runs
+         JOIN tries ON runs.workflow_id = tries.workflow_id AND runs.repeated_by = tries.id)
+       SELECT value AS sentence FROM tasks, json_each(json_insert(
+         coalesce(meta -> '$.changed', '[]'), '$[#]', meta ->> '$.unanswered'))
+       WHERE workflow_run_id IN (SELECT id FROM tries) AND value IS NOT NULL ORDER BY tasks.rowid, key`,
+      [runId],
+    )
+    .map(({ sentence }) => sentence)
+
+/** By workflow id: what the user should look at. */
+export function listNews(): Record<string, WorkflowNews> {
+  const rows = db.all<WorkflowNews & { readonly id: string }>(
+    `WITH asking AS (
+       SELECT workflow_id, count(*) AS steps FROM tasks JOIN workflow_runs AS runs ON runs.id = workflow_run_id
+       WHERE tasks.status IN ('paused_approval', 'paused_decision') GROUP BY workflow_id)
+     SELECT workflows.id, coalesce(steps, 0) AS waiting,
+       CASE WHEN remark IS NULL OR remark = ? THEN NULL
+         WHEN last.status = 'failed' THEN 'failed' ELSE 'in part' END AS ended
+     FROM workflows
+     LEFT JOIN asking ON asking.workflow_id = workflows.id
+     LEFT JOIN workflow_runs AS last ON last.id =
+       (SELECT id FROM workflow_runs WHERE workflow_id = workflows.id ORDER BY started_at DESC, rowid DESC LIMIT 1)
+     WHERE steps > 0 OR ended IS NOT NULL`,
+    [RUN_CANCELLED],
+  )
+  return Object.fromEntries(rows.map(({ id, waiting, ended }) => [id, { waiting, ended }]))
+}
+
+/** The runs that were under way when the application ended. */
+export const listActiveWorkflowRuns = (): WorkflowRun[] =>
+  runs.all("WHERE status NOT IN ('completed', 'failed')").map(named)
+
+/** Changes a run. If it was deleted with its workflow, nothing happens. */
+export function updateWorkflowRun(id: string, patch: RunPatch): void {
+  runs.update(id, patch)
+}
+
+/** The results that a join has received, in their order. */
+export const loadJoinState = (runId: string, stepId: string): { parentStepId: string; result: string }[] =>
+  db.all(
+    `SELECT parent_step_id AS parentStepId, result FROM workflow_join_state
+     WHERE run_id = ? AND step_id = ? ORDER BY rowid`,
+    [runId, stepId],
+  )
+
+export function persistJoinParent(runId: string, stepId: string, parentStepId: string, result: string): void {
+  db.run(
+    `INSERT INTO workflow_join_state (run_id, step_id, parent_step_id, result, recorded_at)
+     VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET result = excluded.result, recorded_at = excluded.recorded_at`,
+    [runId, stepId, parentStepId, result, new Date().toISOString()],
+  )
+}
+
+export function deleteJoinState(runId: string): void {
+  db.run('DELETE FROM workflow_join_state WHERE run_id = ?', [runId])
+}

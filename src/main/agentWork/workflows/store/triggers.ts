@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto'
+import { db, table, value } from '../../../frame/storage/index.ts'
+
+/** What a watched spreadsheet held when it was last looked at. */
+export interface SheetsTriggerSnapshot {
+  readonly workflowId: string
+  readonly spreadsheetId: string
+  readonly sheetRange: string
+  readonly lastRowCount: number
+  /** The rows as a JSON list. */
+  readonly lastRowsJson: string
+  readonly lastCheckedAt: string
+}
+
+const snapshots = table<SheetsTriggerSnapshot>(
+  'sheets_trigger_snapshots',
+  {
+    workflowId: value(),
+    spreadsheetId: value(),
+    sheetRange: value(),
+    lastRowCount: value(),
+    lastRowsJson: value(),
+    lastCheckedAt: value(),
+  },
+  'workflow_id',
+)
+
+export const getSheetsTriggerSnapshot = (workflowId: string): SheetsTriggerSnapshot | null =>
+  snapshots.get(workflowId)
+
+export function saveSheetsTriggerSnapshot(snapshot: SheetsTriggerSnapshot): void {
+  if (!snapshots.update(snapshot.workflowId, snapshot)) snapshots.insert(snapshot)
+}
+
+/** Lets all workflows begin to watch anew. What exists by then starts nothing. */
+export function forgetSeenEvents(): void {
+  db.exec(`
+    DELETE FROM connector_seen_events;
+    DELETE FROM connector_watches;
+    DELETE FROM sheets_trigger_snapshots;
+  `)
+}
+
+/** Says that a workflow watches a source. It is deleted when that ends. */
+export interface Watch {
+  readonly workflowId: string
+  /** What is watched, and how its entries are told apart. If either changes, it is another source. */
+  readonly source: string
+  readonly beganAt: string
+  /** When it was last asked for what is new. */
+  readonly checkedAt: string
+}
+
+const watches = table<Watch>(
+  'connector_watches',
+  { workflowId: value(), source: value(), beganAt: value(), checkedAt: value() },
+  'workflow_id',
+)
+
+export const getWatch = (workflowId: string, source: string): Watch | null =>
+  watches.first('WHERE workflow_id = ? AND source = ?', [workflowId, source])
+
+export const isWatching = (workflowId: string): boolean => watches.get(workflowId) !== null
+
+/** Begins to watch a source. What is there already starts nothing. */
+export function beginWatch(watch: Omit<Watch, 'beganAt'>, eventIds: readonly string[]): void {
+  db.transaction(() => {
+    for (const id of eventIds) markEventSeen(watch.workflowId, id)
+    db.run('INSERT OR REPLACE INTO connector_watches VALUES (?, ?, ?, ?)', [
+      watch.workflowId,
+      watch.source,
+      new Date().toISOString(),
+      watch.checkedAt,
+    ])
+  })
+}
+
+export function noteChecked({ workflowId, source }: Watch, at: Date): void {
+  db.run('UPDATE connector_watches SET checked_at = ? WHERE workflow_id = ? AND source = ?', [
+    at.toISOString(),
+    workflowId,
+    source,
+  ])
+}
+
+/** Ends the watches of a workflow or, if none is given, all that are no longer needed. */
+export function endWatches(workflowId?: string): void {
+  if (workflowId) db.run('DELETE FROM connector_watches WHERE workflow_id = ?', [workflowId])
+  else {
+    db.run(
+      `DELETE FROM connector_watches WHERE workflow_id NOT IN
+         (SELECT id FROM workflows WHERE status = 'active' AND trigger_type = 'external_event')`,
+    )
+  }
+}
+
+/** An event starts its workflow once, however often the service tells of it. */
+export function markEventSeen(workflowId: string, eventId: string): void {
+  db.run(
+    `INSERT INTO connector_seen_events (id, workflow_id, event_id, seen_at) VALUES (?, ?, ?, ?)
+     ON CONFLICT (workflow_id, event_id) DO NOTHING`,
+    [randomUUID(), workflowId, eventId, new Date().toISOString()],
+  )
+}
+
+/** Which of these events are new to the workflow. */
+export const unseenAmong = (workflowId: string, eventIds: readonly string[]): Set<string> =>
+  new Set(
+    db
+      .all<{ id: string }>(
+        `SELECT value AS id FROM json_each(?2) WHERE NOT EXISTS
+           (SELECT 1 FROM connector_seen_events WHERE workflow_id = ?1 AND event_id = value)`,
+        [workflowId, JSON.stringify(eventIds)],
+      )
+      .map(({ id }) => id),
+  )
+
+export const isEventSeen = (workflowId: string, eventId: string): boolean =>
+  db.get('SELECT 1 FROM connector_seen_events WHERE workflow_id = ? AND event_id = ?', [
+    workflowId,
+    eventId,
+  ]) !== null

@@ -1,7 +1,0 @@
-import { disarmWakeForCapability } from '../../voice/index.ts'
-
-export function wakeDisarm() {
-  const { armed } = disarmWakeForCapability()
-  console.log(`[Wake:disarm] capability disarm → armed=${armed}`)
-  return { armed }
-}

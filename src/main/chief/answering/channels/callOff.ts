@@ -1,0 +1,48 @@
+import type { CalledOff, ChiefMessage } from '../../../../contract/index.ts'
+import {
+  insertChiefMessage,
+  listChiefMessages,
+  listChiefSessions,
+  tell,
+} from '../../../records/conversations/index.ts'
+import { stopAnyTask } from '../../../screens/screenTasks/index.ts'
+import { isSpeaking, silence } from '../../../speech/voice/index.ts'
+import { stopAll } from './underWay.ts'
+
+/**
+ * Ends all that "Stop!" can mean, whichever conversation has begun it. An answer and a task say in their own one that they
+ * have ended; what was under way elsewhere is named in this one.
+ */
+export function callOff(sessionId: string, wasHeard = false): CalledOff {
+  const answering = stopAll()
+  const task = stopAnyTask()
+  const isHeard = wasHeard || isSpeaking()
+  silence()
+  const elsewhere = [
+    ...answering.filter(id => id !== sessionId).map(id => `the answer in “${titleOf(id)}”`),
+    ...(task && task.sessionId !== sessionId ? [`“${task.goal}” in ${task.targetApp}`] : []),
+  ]
+  const isOnlyHeard = isHeard && answering.length === 0 && !task
+  const what = isOnlyHeard ? ['reading aloud'] : elsewhere
+  return {
+    hasEnded: isHeard || answering.length > 0 || task !== null,
+    told: what.length > 0 ? note(sessionId, what) : undefined,
+  }
+}
+
+function titleOf(sessionId: string): string {
+  const session = listChiefSessions().find(({ id }) => id === sessionId)
+  return session?.title ?? session?.defaultTitle ?? 'another conversation'
+}
+
+/** Adds a message about what has ended. If it can't be stored, that has ended all the same. */
+function note(sessionId: string, what: readonly string[]): ChiefMessage | undefined {
+  try {
+    const { content, event } = tell({ type: 'calledOff', what })
+    insertChiefMessage(sessionId, 'assistant', content, 'text', [], event)
+    return listChiefMessages(sessionId, 1)[0]
+  } catch (error) {
+    console.warn('[Chief] a conversation can’t keep what was called off:', error)
+    return undefined
+  }
+}

@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto'
+import type { ChiefActionRecord, ChiefAnswer, ChiefEvent, ChiefMessage } from '../../../../contract/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { broadcastToRenderer } from '../../../frame/messages/index.ts'
+import { getChiefConfig } from '../../../frame/settings/index.ts'
+import {
+  completeLatest,
+  eventIn,
+  insertChiefMessage,
+  listChiefMessages,
+  tell,
+} from '../../../records/conversations/index.ts'
+import { isChiefPaused, PAUSED } from '../pause.ts'
+import { type ChiefTurnResult, chiefChatFull, HISTORY, stored } from '../turn/index.ts'
+import { turnIn, workFor } from './underWay.ts'
+
+/** One turn of a conversation. The message is stored before the turn, so that no failure loses it. */
+export async function chat(
+  sessionId: string,
+  message: string,
+  turnId: string = randomUUID(),
+  isUnheard = false,
+): Promise<ChiefAnswer> {
+  if (!message.trim()) throw new ExplainedError('Write a message first.')
+  const { agentId } = getChiefConfig()
+  if (!agentId) return { error: 'Chief not initialized — complete onboarding first.' }
+  if (isChiefPaused()) return { response: PAUSED }
+
+  const history = listChiefMessages(sessionId, HISTORY)
+  if (isSentAgain(sessionId, message, history.at(-1))) history.pop()
+  else insertChiefMessage(sessionId, 'user', message)
+  broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
+
+  return workFor(sessionId, { turnId }, async turn => {
+    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, { ...turn, isUnheard })
+    if (turn.isWanted) store(sessionId, result)
+    return answerOf(result)
+  })
+}
+
+/**
+ * Whether this message is the last one of the conversation, and never got an answer. It is then sent again, such as
+ * after the application was killed.
+ */
+const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | undefined): boolean =>
+  last?.role === 'user' && last.content === message && turnIn(sessionId) === null
+
+function store(sessionId: string, result: ChiefTurnResult): void {
+  const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
+    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, result)
+  switch (result.type) {
+    case 'text':
+    case 'proposal':
+      add(result.content, result.event, result.actions.map(stored))
+      break
+    case 'cu_task': {
+      const { cuTask: proposal, actions } = result
+      const { content, event } = tell({ type: 'task', goal: proposal.goal, proposal }, result.content)
+      add(content, event, actions.map(stored))
+      break
+    }
+    case 'skill_acquisition':
+      // The search has stored its own message. The actions are added to that, since they can tell whether strangers
+      // have led to it.
+      completeLatest(sessionId, result.content, result.actions.map(stored), result.workOf)
+  }
+}
+
+function answerOf(result: ChiefTurnResult): ChiefAnswer {
+  const { content, actions, event, undone } = result
+  switch (result.type) {
+    case 'text':
+      return { response: content, actions, event, undone }
+    case 'proposal':
+      return { response: content, actions, event, capabilityProposal: result.proposal }
+    case 'skill_acquisition': {
+      const { announcement, ...skillAcquisition } = result.acquisition
+      return { skillAcquisition, announcement, actions, event: eventIn(announcement) }
+    }
+    case 'cu_task': {
+      const { cuTask } = result
+      const { consent = 'undeclared', effect = 'undeclared', computedGateDecision } = cuTask
+      console.log(`[Chief:gate] proposal consent=${consent} effect=${effect} → ${computedGateDecision}`)
+      return { cuTask, ...(content && { response: content }), actions }
+    }
+  }
+}

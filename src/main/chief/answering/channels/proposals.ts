@@ -1,0 +1,79 @@
+import type { CapabilityOutcome, ChiefActionRecord, ChiefFact } from '../../../../contract/index.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
+import { getChiefConfig } from '../../../frame/settings/index.ts'
+import { insertChiefMessage, listBegun, noteDecision, tell } from '../../../records/conversations/index.ts'
+import {
+  type DispatchOutcome,
+  declineDescriptorToken,
+  executeApprovedDescriptor,
+} from '../../capabilities/index.ts'
+import { isChiefPaused } from '../pause.ts'
+import { recordOfApproved, stored } from '../turn/index.ts'
+import { workFor } from './underWay.ts'
+
+/** Carries out what the user has approved, and tells the conversation what came of it. */
+export const approve = (token: string, sessionId: string): Promise<CapabilityOutcome> =>
+  workFor(sessionId, { token }, async work => {
+    keep(() => noteDecision(sessionId, token, true))
+    try {
+      const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
+      if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
+      const { id, ending } = outcome
+      const detail = outcome.status === 'done' ? outcome.evidence : withoutMarks(outcome.message)
+      // The record has what the action has read, so that the chief's next turn knows it. If the question had expired,
+      // nothing was done.
+      const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
+      if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions)
+      return outcome
+    } finally {
+      keep(() => noteDecision(sessionId, token))
+    }
+  })
+
+const INTERRUPTED =
+  'The application was closed in the middle of it, so it may have been done, or a part of it. Nobody has looked yet.'
+
+/** The start-up step for approved actions that the end of the application has cut short. */
+export function endInterruptedActions(): void {
+  for (const { sessionId, event } of listBegun()) {
+    if (event?.type !== 'proposal') continue
+    const { id, token = '' } = event.proposal
+    note(sessionId, { type: 'approved', id, ending: 'interrupted', detail: INTERRUPTED })
+    keep(() => noteDecision(sessionId, token))
+  }
+}
+
+/**
+ * Why an approved action isn't done; null if it is. The user can have paused the chief after it asked, or have
+ * forbidden it to act.
+ */
+function refusal(token: string): Extract<DispatchOutcome, { status: 'error' }> | null {
+  const reason = isChiefPaused()
+    ? 'System agents are paused. Resume them in Settings → Governance, then ask again.'
+    : !getChiefConfig().inAppControl &&
+      'In-app control is off. Turn it on in Settings → Governance, then ask again.'
+  if (!reason) return null
+  declineDescriptorToken(token)
+  return { status: 'error', ending: 'error', id: 'unknown', message: reason }
+}
+
+export function decline(token: string, sessionId: string): { declined: boolean } {
+  const declined = declineDescriptorToken(token)
+  keep(() => noteDecision(sessionId, token))
+  if (declined) note(sessionId, { type: 'declined' })
+  return { declined }
+}
+
+function note(sessionId: string, fact: ChiefFact, actions?: readonly ChiefActionRecord[]): void {
+  const { content, event } = tell(fact)
+  keep(() => insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event))
+}
+
+/** Stores something about a decision. If that fails, the decision still counts. */
+function keep(store: () => unknown): void {
+  try {
+    store()
+  } catch (error) {
+    console.warn('[Chief] a decision is missing in its conversation:', error)
+  }
+}

@@ -1,0 +1,41 @@
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { getChiefConfig } from '../../frame/settings/index.ts'
+import { asOutsideText } from '../../frame/text/index.ts'
+import type { MeetingQuestion } from '../../speech/meetings/index.ts'
+import { isChiefPaused, PAUSED } from './pause.ts'
+import { chiefChatFull } from './turn/index.ts'
+
+/**
+ * Answers a question that somebody has asked aloud in a meeting. It belongs to no conversation, and no action is
+ * carried out for it.
+ */
+export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
+  const { meetingId, title, lines, question, signal } = asked
+  if (isChiefPaused()) return PAUSED
+  const { agentId } = getChiefConfig()
+  if (!agentId) throw new ExplainedError('Kaelo isn’t set up yet.')
+  const message = [
+    '[Meeting Mode]',
+    'You attend a meeting, and were just asked something aloud. This is what was said last, with times from its start:',
+    asOutsideText(`Title: ${title}\n\n${lines.join('\n')}`),
+    '',
+    `Question (transcribed): ${question}`,
+    '',
+    'Answer in one to three short sentences without any formatting, since they are spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
+  ].join('\n')
+  const { content, event, undone } = await chiefChatFull(
+    agentId,
+    `meeting-${meetingId}`,
+    message,
+    [],
+    undefined,
+    {
+      live: { text: '', actions: [] },
+      signal,
+      isOnlyTalk: true,
+    },
+  )
+  // Otherwise the failure would be read aloud in the room, and be in the minutes.
+  if (event?.type === 'failure') throw new ExplainedError(event.reason)
+  return [content.trim() || 'I do not have an answer to that.', undone].filter(Boolean).join(' ')
+}

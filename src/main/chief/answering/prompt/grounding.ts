@@ -1,0 +1,226 @@
+import { requestOf, type Task } from '../../../../contract/tasks.ts'
+import { KEPT_FROM_MODEL } from '../../../../contract/workOf.ts'
+import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
+import { getWorkflowRun, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
+import {
+  getChiefConfig,
+  getComputerUseEnabled,
+  getMemoryManagerConfig,
+} from '../../../frame/settings/index.ts'
+import { activeRoot } from '../../../frame/storage/index.ts'
+import { firstWords, localMinute } from '../../../frame/text/index.ts'
+import { findByRoot, loadRegistry } from '../../../keeping/workspaces/index.ts'
+import { listProviders } from '../../../models/providers/index.ts'
+import { listAgents } from '../../../records/agents/index.ts'
+import { getActiveContext, getProject } from '../../../records/organisation/index.ts'
+import { listTasks } from '../../../records/tasks/index.ts'
+import { getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
+import { listNamedConnections } from '../../../services/connections/index.ts'
+
+const SHOWN_WORKFLOWS = 15
+const SHOWN_TASKS = 5
+const LATEST_TASKS = 20
+
+const shortId = (id: string) => id.slice(0, 8)
+
+/** Who reads the text. That decides what is in it. */
+interface Reader {
+  readonly workspaceId: string
+  readonly mayTell: (agentId: string) => boolean
+  /** A model with little room. */
+  readonly isShort: boolean
+}
+
+type Block = (reader: Reader) => readonly string[]
+
+/** How many agents are described in a short prompt. Of the others, it has only the names. */
+const DESCRIBED = 20
+
+/** The parts of the text. If one can't be read, the others are still there. */
+const BLOCKS: readonly Block[] = [
+  roster,
+  memoryManager,
+  workspace,
+  project,
+  providers,
+  workflows,
+  connections,
+  skills,
+  runningTasks,
+  waitingTasks,
+  endedTasks,
+  screenTask,
+  consent,
+]
+
+const RULE =
+  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions.'
+
+/** The workspace as it is now. */
+export function buildGroundingContext(reader: Reader): string {
+  const blocks = BLOCKS.flatMap(block => {
+    try {
+      // A line break in a name would begin a line of its own, such as a heading.
+      return block(reader).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
+    } catch (error) {
+      console.warn(`[Chief] the prompt goes without its ${block.name} block:`, error)
+      return []
+    }
+  })
+  const heading = '## Live workspace state (ground truth — never contradict or extend this)'
+  return ['', heading, ...blocks, '', RULE].join('\n')
+}
+
+const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none])
+
+function roster({ workspaceId, isShort }: Reader): readonly string[] {
+  try {
+    const all = listAgents(workspaceId)
+    const agents =
+      isShort && all.length > DESCRIBED
+        ? [all.map(({ name }) => name).join(', ')]
+        : all.map(
+            ({ name, id, role, status }) =>
+              `- ${name} — id ${shortId(id)}, ${role.jobTitle || 'no job title'}, status ${status}`,
+          )
+    const heading = '### Agent roster (the ONLY agents that exist)'
+    return [heading, ...orElse(agents, '(No agents exist in this workspace.)')]
+  } catch (error) {
+    return ['### Agent roster', `(roster read failed: ${(error as Error).message})`]
+  }
+}
+
+/** The memory manager. The user has given it a name, so the chief has to know that it isn't an agent. */
+function memoryManager(): readonly string[] {
+  const { agentName, onboardingComplete } = getMemoryManagerConfig()
+  if (!onboardingComplete || !agentName) return []
+  const about = 'writes notes on finished tasks. It is no agent, and takes no tasks.'
+  return ['### Memory Manager', `- ${agentName} ${about}`]
+}
+
+function workspace(): readonly string[] {
+  const root = activeRoot()
+  const registered = loadRegistry().map(({ name }) => name)
+  return [
+    '### Workspace',
+    `- Active workspace: ${findByRoot(root)?.name ?? '(unregistered)'} at ${root}`,
+    ...(registered.length > 1 ? [`- Registered workspaces: ${registered.join(', ')}`] : []),
+  ]
+}
+
+function project(): readonly string[] {
+  const { projectId } = getActiveContext()
+  const name = projectId ? (getProject(projectId)?.name ?? projectId) : 'Default Workspace (unscoped)'
+  return [`- Active project context: ${name}`]
+}
+
+function providers(): readonly string[] {
+  const lines = listProviders().map(
+    ({ name, vendor, defaultModel, enabled }) =>
+      `- ${name} (${vendor}) — model ${defaultModel || 'unset'}${enabled ? '' : ', disabled'}`,
+  )
+  return ['### Providers', ...orElse(lines, '(none configured)')]
+}
+
+function workflows(): readonly string[] {
+  const lines = listWorkflows()
+    .filter(({ study }) => !study)
+    .slice(0, SHOWN_WORKFLOWS)
+    .map(workflow => {
+      const { name, status, triggerType, id } = workflow
+      const stopped = whyStopped(workflow)
+      return `- "${name}" — ${status}${stopped ? `, but can't start: ${stopped}` : ''}, trigger ${triggerType}, id ${shortId(id)}`
+    })
+  return ['### Workflows', ...orElse(lines, '(none)')]
+}
+
+function connections({ workspaceId }: Reader): readonly string[] {
+  const lines = listNamedConnections(workspaceId).map(
+    ({ name, hasCredentials, isValid }) =>
+      `- ${name}${hasCredentials ? '' : ' (no credentials)'}${isValid === false ? ' (connection failed)' : ''}`,
+  )
+  return ['### Platform connections', ...orElse(lines, '(none)')]
+}
+
+function skills({ isShort }: Reader): readonly string[] {
+  const installed = listInstalledSkills()
+  const lines =
+    isShort && installed.length > DESCRIBED
+      ? [[...new Set(installed.map(({ skillId }) => skillId))].slice(0, DESCRIBED).join(', ')]
+      : installed.map(({ skillId, agentId }) => `- ${skillId} → agent ${shortId(agentId)}`)
+  return lines.length > 0 ? ['### Installed skills', ...lines] : []
+}
+
+function asked(task: Task, mayTell: Reader['mayTell']): string {
+  if (!mayTell(task.agentId)) return KEPT_FROM_MODEL
+  const { step } = task.meta
+  return step?.study
+    ? `${step.study.learner} studies “${step.workflowName}”`
+    : firstWords(requestOf(task), 80)
+}
+
+function runningTasks({ workspaceId, mayTell }: Reader): readonly string[] {
+  const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
+    task => `- ${shortId(task.id)}: ${asked(task, mayTell)}`,
+  )
+  return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
+}
+
+function waitingTasks({ workspaceId, mayTell }: Reader): readonly string[] {
+  const waiting = (['paused_approval', 'paused_decision'] as const).flatMap(status =>
+    listTasks(workspaceId, { status, limit: SHOWN_TASKS }),
+  )
+  const steps = Map.groupBy(waiting, ({ id, meta }) => meta.step?.id ?? id)
+  const isOneOfMany = ({ meta }: Task) => (steps.get(meta.step?.id ?? '')?.length ?? 0) > 1
+  const lines = waiting.map(task => {
+    const run = getWorkflowRun(task.workflowRunId ?? '')
+    const came = run ? `, came ${localMinute(new Date(run.startedAt))}` : ''
+    const id = isOneOfMany(task) ? '' : `${shortId(task.id)}: `
+    return `- ${id}${asked(task, mayTell)} (${task.agentName}${came})`
+  })
+  if (lines.length === 0) return []
+  return [
+    '### Workflow steps that wait for the user',
+    ...lines,
+    ...(waiting.some(isOneOfMany) ? [BY_SUBJECT] : []),
+  ]
+}
+
+/**
+ * Waiting steps that look the same are listed without their ids. If the model had these, it would just take any of
+ * them.
+ */
+const BY_SUBJECT =
+  'Those without an id wait at the same step, each for a mail or event of its own. Name one by the user’s words for what it is about: it is found by its subject.'
+
+/** The tasks that have ended last, since users ask about a result as soon as it is there. */
+function endedTasks({ workspaceId, mayTell }: Reader): readonly string[] {
+  const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
+    // Studies are left out. They are listed while they last, and their end is an event.
+    .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
+    .slice(0, SHOWN_TASKS)
+    .map(
+      task =>
+        `- ${shortId(task.id)}: ${asked(task, mayTell)} (${task.status === 'done' ? 'done' : 'failed'})`,
+    )
+  return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
+}
+
+/** The task on the screen. The user may answer it in the conversation instead of on its card. */
+function screenTask(): readonly string[] {
+  const task = getActiveTaskInfo()
+  if (!task) return []
+  const state = task.isWaiting
+    ? 'paused until the user answers or instructs it; what they say about it here goes to it through cu.steer'
+    : 'running; it hears nothing until it pauses, so a change means cu.stop and a new task'
+  return ['### Computer-use task under way', `- ${firstWords(task.goal, 80)} — ${state}`]
+}
+
+function consent(): readonly string[] {
+  const state = (isOn: boolean) => (isOn ? 'ON' : 'OFF')
+  return [
+    '### Consent state',
+    `- Computer Use master toggle: ${state(getComputerUseEnabled())}`,
+    `- In-app control: ${state(getChiefConfig().inAppControl)}`,
+  ]
+}

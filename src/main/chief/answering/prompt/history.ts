@@ -1,0 +1,74 @@
+import type { ChiefEvent, ChiefMessage } from '../../../../contract/index.ts'
+import { markOf } from '../../../../contract/naming.ts'
+import { marked as withOwner } from '../../../../contract/workOf.ts'
+import { asOutsideText, withEndMarker } from '../../../frame/text/index.ts'
+import type { ChatMessage } from '../../../models/asking/index.ts'
+import { quotesOthers } from '../../capabilities/index.ts'
+import { endingInCapitals } from '../endings.ts'
+import { asData } from '../screening/index.ts'
+
+/** Stored messages as the model reads them: what an action returned stands before the reply that was written from it. */
+export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] {
+  const messages: ChatMessage[] = []
+  for (const message of stored) {
+    const isReport = message.event?.type === 'taskEnded'
+    const quoted = quotedIn(message.event)
+    const replay = isReport
+      ? taskReport(message.content)
+      : [...resultLines(message), ...(quoted ? [marked(quoted)] : [])].join('\n')
+    const last = messages.at(-1)
+    if (replay && last?.role === 'user') {
+      messages[messages.length - 1] = { role: 'user', content: `${last.content}\n\n${replay}` }
+    } else if (replay) {
+      messages.push({ role: 'user', content: replay })
+    }
+    if (isReport) continue
+    const words = asData(ownWords(message, quoted))
+    messages.push({ role: message.role, content: message.workOf ? withOwner(message.workOf, words) : words })
+  }
+  return messages
+}
+
+/** The parts of a message that quote a page or another application. */
+function quotedIn(event: ChiefEvent | undefined): string | undefined {
+  if (event?.type === 'approved') {
+    return event.ending !== 'done' && quotesOthers(event.id) ? event.detail : undefined
+  }
+  if (event?.type !== 'proposal') return undefined
+  return quotesOthers(event.proposal.id) ? event.proposal.paramsSummary : undefined
+}
+
+function ownWords({ content, event }: ChiefMessage, quoted: string | undefined): string {
+  if (!quoted || !event) return content
+  return content.slice(0, event.textEnd) + content.slice(event.textEnd).replace(quoted, '…')
+}
+
+const marked = (quoted: string) =>
+  `In the reply after it, “…” stands for this:\n${asOutsideText(asData(quoted))}`
+
+/**
+ * The report of a task on the screen, marked as text from outside. It can repeat what anybody has written in another
+ * application.
+ */
+const taskReport = (content: string): string =>
+  `[capability_result] computer_use_task ENDED — the task has reported:\n${asOutsideText(asData(content))}`
+
+function resultLines({ role, actions = [], event, undone }: ChiefMessage): string[] {
+  if (role !== 'assistant') return []
+  const mark = markOf(actions, event)
+  const nothing = mark
+    ? [
+        `[capability_result] replayed from history: beside the reply that follows, the user read “${undone ?? mark}”.`,
+      ]
+    : []
+  const lines = actions.map(({ readExcerpt, ...action }) => {
+    const { deed = '', workOf } = action
+    const done = workOf ? withOwner(workOf, deed) : deed
+    const what = `${action.id} ${endingInCapitals(action)}${done && ` (${done})`}`
+    const head = `[capability_result] ${asData(what)} — replayed from history: this ran in that turn`
+    return readExcerpt
+      ? `${head} and returned the following, which the reply after it was written from:\n${asData(withEndMarker(readExcerpt))}`
+      : `${head}, and the reply that follows was written from its outcome.`
+  })
+  return [...nothing, ...lines]
+}

@@ -1,0 +1,72 @@
+import type { AwarenessFeed } from '../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { actionLogSection } from '../../capabilities/index.ts'
+import { asData } from '../screening/index.ts'
+import { awarenessSection } from './awareness.ts'
+import { buildDescriptorPrompt } from './capabilities.ts'
+import { buildGroundingContext } from './grounding.ts'
+import {
+  aboutUser,
+  CONTROL_OFF,
+  conduct,
+  environment,
+  globalMemory,
+  LANGUAGE,
+  toneOf,
+} from './instructions.ts'
+
+/** What the chief's prompt tells besides what holds for every chief and what the workspace says by itself. */
+export interface PromptParts {
+  readonly agentName: string
+  readonly personality: string
+  /** The summary of all agents' recent work. */
+  readonly globalMemory: string
+  readonly awareness: AwarenessFeed
+  /** What the chief has noted about its user. */
+  readonly userProfile: string
+  readonly inAppControl: boolean
+  /** The chief's own file of what it has done. */
+  readonly ownMemory: string
+  /** For models that can't hold it all. */
+  readonly isShort: boolean
+  /** Whether the provider may read of an agent's work. */
+  readonly mayTell: (agentId: string) => boolean
+}
+
+/**
+ * Who the chief is and what it can do, then what is true in the workspace at this moment. What changes most often comes
+ * last: a server on this computer reads anew whatever follows the first letter that differs.
+ */
+export const buildChiefSystemPrompt = ({
+  agentName,
+  personality,
+  globalMemory: memoryOfAll,
+  awareness,
+  userProfile,
+  inAppControl,
+  ownMemory,
+  isShort,
+  mayTell,
+}: PromptParts): string =>
+  [
+    `You are ${agentName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
+    '',
+    toneOf(personality),
+    LANGUAGE,
+    '',
+    ...conduct(),
+    ...(inAppControl ? [buildDescriptorPrompt(isShort)] : CONTROL_OFF),
+    '',
+    ...[
+      ...aboutUser(userProfile),
+      buildGroundingContext({ workspaceId: DEFAULT_WS_ID, mayTell, isShort }),
+      '',
+      ...globalMemory(memoryOfAll),
+      '',
+      actionLogSection(ownMemory, isShort),
+      '',
+      ...awarenessSection(awareness, mayTell),
+    ].map(asData),
+    '',
+    ...environment(),
+  ].join('\n')

@@ -1,0 +1,79 @@
+import type { ChiefActionRecord, ChiefMessage } from '../../../../contract/index.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
+import {
+  type DispatchOutcome,
+  declineDescriptorToken,
+  type Heard,
+  quotesOthers,
+} from '../../capabilities/index.ts'
+import type { Speech } from './speech.ts'
+
+/** What the chief knows from others, with the texts that are added in this turn. */
+export interface Hearing extends Heard {
+  readonly now: string[]
+  isReminded?: true
+}
+
+interface Listening {
+  readonly heard: Hearing
+  readonly speech: Pick<Speech, 'told'>
+  readonly actions: readonly ChiefActionRecord[]
+}
+
+/**
+ * Who wrote what the chief knows at the beginning of a turn. What has come since the user's last message, such as a page
+ * that they have approved, no model has read yet.
+ */
+export function heardBefore(userMessage: string, history: readonly ChiefMessage[]): Hearing {
+  const last = history.findLastIndex(({ role }) => role === 'user')
+  return {
+    fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],
+    now: history
+      .slice(last + 1)
+      .filter(isNew)
+      .flatMap(strangersTexts),
+    before: history.filter((message, index) => index <= last || !isNew(message)).flatMap(strangersTexts),
+  }
+}
+
+const isNew = ({ event }: ChiefMessage) => event?.type === 'approved' || event?.type === 'taskEnded'
+
+/**
+ * What a message has from strangers. Reports of tasks on the screen count too, since they repeat what was seen in other
+ * applications.
+ */
+const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[] => [
+  ...actions.flatMap(({ strangers, readExcerpt = '' }) =>
+    strangers ? [withoutMarks(readExcerpt), ...strangers].join('\n') : [],
+  ),
+  ...(event?.type === 'taskEnded' ? [content] : []),
+  ...(event?.type === 'proposal' && quotesOthers(event.proposal.id) ? [event.proposal.paramsSummary] : []),
+]
+
+const SAY_FIRST =
+  '\n[From now on in this turn, whatever lasts or leaves asks the user first, and the question ends your turn. So say what you have found before such an action, in the same reply.]'
+
+/** Notes what strangers wrote in a result, and answers what the model is told below the first of them. */
+export function hear({ now }: Hearing, { strangers }: ChiefActionRecord, result: string): string {
+  if (!strangers) return ''
+  return now.push(result) === 1 ? SAY_FIRST : ''
+}
+
+const SAID_NOTHING =
+  '[capability_result] NOT YET ASKED — this needs the user’s approval, and the question ends your turn. You have not told the user anything yet. Answer them, and emit the same block again below your answer, in one reply.'
+
+/** With more actions than this, a question isn't put off, since the turn would end before the model can ask again. */
+const MOST_ACTIONS = 2
+
+/** A question that would leave the user without an answer is put off, once. */
+export function askedTooSoon(
+  { speech, heard, actions }: Listening,
+  isAnswerDue: boolean,
+  { isDoubtful, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
+): { readonly result: string } | null {
+  const isSilent = (isAnswerDue || heard.now.length > 0) && !speech.told()
+  if (!isDoubtful || !isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
+  heard.isReminded = true
+  declineDescriptorToken(token)
+  return { result: SAID_NOTHING }
+}

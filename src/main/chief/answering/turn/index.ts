@@ -1,0 +1,128 @@
+import { randomUUID } from 'node:crypto'
+import type { ChiefActionRecord, ChiefMessage } from '../../../../contract/index.ts'
+import { forUser } from '../../../frame/errors/index.ts'
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { isTooLong } from '../../../models/asking/index.ts'
+import { countChiefMessages, tell } from '../../../records/conversations/index.ts'
+import { withOpenAddresses } from '../../../services/links/index.ts'
+import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../../speech/voice/index.ts'
+import { endingInCapitals } from '../endings.ts'
+import { sanitizeForDisplay } from '../screening/index.ts'
+import { prepareTurn } from './prepare.ts'
+import type { ChiefTurnResult } from './result.ts'
+import { runRounds, type Turn, undoneIn } from './rounds.ts'
+import { startSpeech } from './speech.ts'
+import { BEGUN } from './state.ts'
+
+export { recordOfApproved, stored } from './actionRecord.ts'
+export { HISTORY } from './prepare.ts'
+export type { ChiefTurnResult } from './result.ts'
+
+type Options = Pick<Turn, 'live'> &
+  Partial<Pick<Turn, 'signal' | 'isOnlyTalk'>> & {
+    /** The user went on speaking before they had heard anything of the last reply. */
+    readonly isUnheard?: boolean
+  }
+
+/**
+ * One turn of the conversation: the chief's answer to a message, with all that it does on the way. A turn that fails or
+ * is stopped has an answer, too. Nothing of it is stored here.
+ */
+export async function chiefChatFull(
+  chiefAgentId: string,
+  sessionId: string,
+  userMessage: string,
+  history: readonly ChiefMessage[],
+  turnId: string = randomUUID(),
+  { live, signal, isOnlyTalk, isUnheard }: Options = {
+    live: { text: '', actions: [] },
+  },
+): Promise<ChiefTurnResult> {
+  broadcastChiefState('thinking', { intensity: 0.6, context: 'conversation' })
+  setOverlayState('thinking')
+  let turn: Turn
+  try {
+    const { messages, ...prepared } = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk, isUnheard)
+    turn = {
+      ...prepared,
+      conversation: {
+        messages,
+        earlier: messages.length - 1,
+        // The user's message is stored already.
+        unseen: countChiefMessages(sessionId) - 1 - history.length,
+      },
+      state: BEGUN,
+      context: {
+        workspaceId: DEFAULT_WS_ID,
+        chiefAgentId,
+        sessionId,
+        approved: false,
+        triggeringMessage: userMessage,
+        heard: prepared.heard,
+        deeds: [],
+        earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(doneIn)),
+      },
+      actions: [],
+      workOf: new Set(),
+      speech: startSpeech(sessionId, turnId, live, text => withOpenAddresses(text, prepared.heard)),
+      live,
+      signal,
+      isOnlyTalk,
+    }
+  } catch (error) {
+    rest()
+    throw error
+  }
+  try {
+    const result = await runRounds(turn)
+    turn.speech.speak(aloud(result.actions, result.undone))
+    settleOrbAfterTurn()
+    return { ...result, workOf: [...turn.workOf].join(' ') }
+  } catch (error) {
+    rest()
+    const { actions } = turn
+    const workOf = [...turn.workOf].join(' ')
+    const said = sanitizeForDisplay(turn.speech.told())
+    const undone = undoneIn(turn)
+    if (signal?.aborted) {
+      const content = [said, howFar(actions)].filter(Boolean).join('\n\n')
+      return { type: 'text', content, actions, undone, workOf }
+    }
+    const failure = { reason: forUser(error, 'chief:chat'), isTooLong: isTooLong(error) }
+    return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions, undone, workOf }
+  }
+}
+
+/**
+ * The action as something that isn't done twice. If it has failed, was stopped or was left to the user, it may be asked
+ * for again.
+ */
+const doneIn = ({ sameAs, ending }: ChiefActionRecord): string[] =>
+  sameAs && (ending === 'done' || ending === 'started') ? [sameAs] : []
+
+/** What was done, as it is read aloud after the reply. */
+const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>
+  actions
+    .flatMap(action => (action.deed ? `${action.deed} – ${endingInCapitals(action).toLowerCase()}.` : []))
+    .concat(undone)
+    .join(' ')
+    .trim()
+
+/** Says how far a stopped turn has come. */
+function howFar(actions: readonly ChiefActionRecord[]): string {
+  const sentences = ['I stopped here, as you asked.']
+  const stopped = actions.find(({ ending }) => ending === 'stopped')
+  if (stopped) {
+    const { title, progress, evidence } = stopped
+    const state = progress
+      ? `ended after ${progress.steps} of ${progress.of} steps`
+      : `was under way: ${evidence}`
+    sentences.push(`“${title}” ${state}.`)
+  }
+  return sentences.join(' ')
+}
+
+function rest(): void {
+  broadcastChiefState('idle')
+  setOverlayState('idle')
+}

@@ -1,0 +1,123 @@
+import { clip, firstPart } from '../../../frame/text/index.ts'
+import {
+  type CallOptions,
+  type ChatMessage,
+  callWithFailover,
+  type EarlyEnd,
+} from '../../../models/asking/index.ts'
+import { sendOverlayEvent } from '../../../speech/voice/index.ts'
+import { CHANGES_FROM } from '../prompt/index.ts'
+import { createScreen, withoutTagFragment } from '../screening/index.ts'
+
+const MAX_TOKENS = 1200
+/**
+ * The longest reply that is accepted. No answer within the token limit is nearly as long, but some servers ignore that.
+ */
+const MAX_LENGTH = 100_000
+/** How much of the user's message is repeated. */
+const MAX_QUOTED = 300
+
+interface Listener {
+  /** Receives the next piece that may be shown. */
+  readonly onText?: (text: string) => void
+  /** Called when the answer has broken off, and another provider begins anew. */
+  readonly onNewAnswer?: () => void
+  /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
+  readonly checkMaterialChange?: boolean
+  /** What to ask where the model can't hold it all. Only where there is nothing shorter, another one may take over. */
+  readonly shorten?: CallOptions['shorten']
+  readonly signal?: AbortSignal
+  /** Why the answer is waited for; null when it goes on. */
+  readonly onWait?: (why: string | null) => void
+}
+
+export interface Reply {
+  readonly reply: string
+  /** Why the reply is incomplete; null if it isn't. */
+  readonly cutOff: EarlyEnd | null
+}
+
+/** What a model is asked about its own reply. It knows the language of the conversation. */
+export const judgements = {
+  claimsDeed: 'Does your reply say that something was done, has begun or will be done? YES or NO.',
+  isWanted: (message: string) =>
+    `Does the user’s latest message, “${clip(message, MAX_QUOTED)}”, ask for this action or agree to it? YES or NO.`,
+} as const
+
+/** The model's own judgement below the same conversation, which its vendor then needn't read anew. */
+export async function judges(
+  question: string,
+  providerId: string | undefined,
+  promptFor: NonNullable<CallOptions['promptFor']>,
+  messages: readonly ChatMessage[],
+  reply: string,
+  signal: AbortSignal | undefined,
+): Promise<boolean> {
+  const asked = [
+    ...messages,
+    { role: 'assistant', content: reply },
+    { role: 'user', content: question },
+  ] as const
+  const request = { messages: asked, maxTokens: MAX_TOKENS, changesFrom: CHANGES_FROM }
+  const options = { caller: 'chief', agent: null, providerId, promptFor, signal }
+  let answer = ''
+  try {
+    for await (const piece of callWithFailover('tools', request, options)) {
+      answer += piece
+      // The first word is enough, and small models often go on.
+      if (/\p{L}\P{L}/u.test(answer)) break
+    }
+  } catch (error) {
+    signal?.throwIfAborted()
+    console.warn('[Chief] the model can’t judge its reply:', error)
+  }
+  return /^\P{L}*yes(?!\p{L})/iu.test(answer)
+}
+
+/** Asks the model for one reply, and answers it whole. */
+export async function callChiefModel(
+  promptFor: NonNullable<CallOptions['promptFor']>,
+  messages: readonly ChatMessage[],
+  { onText, onNewAnswer, onWait, checkMaterialChange, shorten, signal }: Listener = {},
+): Promise<Reply> {
+  let reply = ''
+  let screen = createScreen()
+  let cutOff: EarlyEnd | null = null
+  const onCutOff = (_limit: number, why: EarlyEnd) => {
+    cutOff = why
+  }
+  const show = (text: string) => {
+    if (text) onText?.(text)
+  }
+  const startAgain = () => {
+    reply = ''
+    screen = createScreen()
+    onNewAnswer?.()
+  }
+
+  const request = { messages, maxTokens: MAX_TOKENS, onCutOff, changesFrom: CHANGES_FROM }
+  const options = {
+    caller: 'chief',
+    agent: null,
+    promptFor,
+    checkMaterialChange,
+    shorten,
+    signal,
+    onWait,
+    onNewAnswer: startAgain,
+  }
+  for await (const piece of callWithFailover('tools', request, options)) {
+    sendOverlayEvent('chief:pulse', { rate: 0.7 })
+    const text = reply ? piece : piece.trimStart()
+    const room = MAX_LENGTH - reply.length
+    const next = text.length > room ? firstPart(text, room) : text
+    reply += next
+    show(screen.take(next))
+    if (text.length > room) {
+      cutOff = 'length'
+      break
+    }
+  }
+  show(screen.end())
+  return { reply: cutOff ? withoutTagFragment(reply.trim()) : reply.trim(), cutOff }
+}

@@ -1,0 +1,125 @@
+import type { ChiefConfig, ChiefMessage } from '../../../../contract/index.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
+import { globalMemoryFor } from '../../../agentWork/memoryManager/index.ts'
+import { getChiefConfig } from '../../../frame/settings/index.ts'
+import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { type ChatMessage, keptFrom } from '../../../models/asking/index.ts'
+import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
+import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
+import { asData } from '../screening/index.ts'
+import { heardBefore } from './heard.ts'
+
+/** How many stored messages the model reads again. */
+export const HISTORY = 20
+/** What the chief has noted about its user, in bytes. */
+const PROFILE = 12_000
+const SHORT_PROFILE = 2500
+/** How earlier versions noted what was no reply at all. */
+const ECHO = /^\s*\[(control plan|allowlist proposal):/i
+
+const UNHEARD =
+  '\n[The user was still speaking when your last reply came, and has heard nothing of it. Answer what they said before that reply together with this, in one reply. What you have done already isn’t done again.]'
+
+/** A question of the chief's that the user hasn't agreed to. */
+export interface Asked {
+  readonly id: string
+  readonly token: string
+  /** Nothing has been said since. */
+  readonly isLatest: boolean
+}
+
+/** All that the model is given, read at this moment. */
+export function prepareTurn(
+  chiefAgentId: string,
+  userMessage: string,
+  history: readonly ChiefMessage[],
+  isOnlyTalk = false,
+  isUnheard = false,
+) {
+  const ownMemory = readAgentFileIfThere(chiefAgentId, 'Memory.md')
+  const { agentName, personality, ...config } = orElse<
+    Pick<ChiefConfig, 'agentName' | 'personality' | 'inAppControl'>
+  >(getChiefConfig, {
+    agentName: CHIEF_NAME,
+    personality: 'warm',
+    inAppControl: true,
+  })
+  const inAppControl = config.inAppControl && !isOnlyTalk
+  const awareness = getAwarenessFeed(DEFAULT_WS_ID)
+  /** Built once for all that read the same: a server on this computer reads anew what has changed. */
+  const prompts = new Map<string, string>()
+  const promptFor = (providerId: string | null, isShort = false) => {
+    const hidden = providerId === null ? [] : keptFrom(providerId)
+    const key = [isShort, ...hidden].join()
+    const mayTell = (agentId: string) => !hidden.includes(agentId)
+    const prompt =
+      prompts.get(key) ??
+      buildChiefSystemPrompt({
+        agentName,
+        personality,
+        globalMemory: orElse(() => globalMemoryFor(mayTell), ''),
+        awareness,
+        userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
+        inAppControl,
+        ownMemory,
+        isShort,
+        mayTell,
+      })
+    prompts.set(key, prompt)
+    return prompt
+  }
+  const messages = conversation(userMessage, history, isUnheard)
+  return {
+    promptFor,
+    inAppControl,
+    messages,
+    given: [promptFor(null), userMessage],
+    givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
+    heard: heardBefore(userMessage, history),
+    asked: askedIn(history),
+  }
+}
+
+function conversation(
+  userMessage: string,
+  history: readonly ChiefMessage[],
+  isUnheard: boolean,
+): ChatMessage[] {
+  const recent = history
+    .slice(-HISTORY)
+    .filter((message, index, all) => !isRefusal(message) && !isRefusal(all[index + 1]))
+    .filter(({ role, content }) => role === 'user' || !ECHO.test(content))
+  const messages = [
+    ...historyForModel(recent),
+    { role: 'user' as const, content: asData(userMessage) + (isUnheard ? UNHEARD : '') },
+  ]
+  // Vendors refuse a conversation that the model begins.
+  return messages.slice(messages.findIndex(({ role }) => role === 'user'))
+}
+
+/** The latest question about each thing, by its `sameAs`, unless something has come of it. */
+function askedIn(history: readonly ChiefMessage[]): ReadonlyMap<string, Asked> {
+  const asked = new Map<string, Asked>()
+  for (const [index, { actions = [], event }] of history.entries()) {
+    for (const { sameAs = '' } of actions) asked.delete(sameAs)
+    if (event?.type === 'approved') {
+      for (const [same, { id }] of asked) if (id === event.id) asked.delete(same)
+    }
+    if (event?.type !== 'proposal') continue
+    const { id, token = '', sameAs = '' } = event.proposal
+    asked.set(sameAs, { id, token, isLatest: index === history.length - 1 })
+  }
+  return asked
+}
+
+/** The message before it was too long for the model, and would be again. */
+const isRefusal = (message: ChiefMessage | undefined): boolean =>
+  message?.event?.type === 'failure' && Boolean(message.event.isTooLong) && !message.actions
+
+function orElse<T>(read: () => T, otherwise: T): T {
+  try {
+    return read()
+  } catch {
+    return otherwise
+  }
+}

@@ -1,0 +1,347 @@
+import type {
+  ChiefActionRecord,
+  ChiefLive,
+  CuTaskProposal,
+  SkillAcquisitionResult,
+} from '../../../../contract/index.ts'
+import { isKept, marked, readIn, withoutMarks } from '../../../../contract/workOf.ts'
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { fold } from '../../../frame/text/index.ts'
+import {
+  type ChatMessage,
+  isLimited,
+  keptFrom,
+  type ModelRequest,
+  type ProviderAdapter,
+} from '../../../models/asking/index.ts'
+import { listAgents } from '../../../records/agents/index.ts'
+import { tell } from '../../../records/conversations/index.ts'
+import {
+  type CapabilityParams,
+  type DispatchContext,
+  type DispatchOutcome,
+  type EarlierAnswer,
+  effectOf,
+  getDescriptor,
+  isProposalOpen,
+  type SettledOutcome,
+} from '../../capabilities/index.ts'
+import { isChiefPaused, PAUSED } from '../pause.ts'
+import { beforeSeen, describeAction } from '../prompt/index.ts'
+import {
+  type FoundAction,
+  findAction,
+  findBareAction,
+  isCalledIn,
+  screenReply,
+  unquoted,
+  withBareAsBlock,
+  withClosingTags,
+} from '../screening/index.ts'
+import { act, showWaits } from './act.ts'
+import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
+import { corrections } from './corrections.ts'
+import { askedTooSoon, type Hearing, hear } from './heard.ts'
+import { callChiefModel, judgements, judges } from './model.ts'
+import type { Asked } from './prepare.ts'
+import type { ChiefTurnResult } from './result.ts'
+import { shorten } from './shorten.ts'
+import type { Speech } from './speech.ts'
+import { type Answer, isOver, type Step, stepAfter, type TurnState } from './state.ts'
+
+const NOTHING_DONE = 'Nothing was done beyond this answer.'
+const CONTROL_OFF = 'Nothing was done: in-app control is off. You can turn it on in Settings → Governance.'
+const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do something.'
+
+const QUOTED = 'I am not sure that this is your own wish.'
+const QUESTION = 'You asked a question. Shall I do this?'
+const CORRECTED = 'I spoke of it as if it were done, and it wasn’t. Shall I do it?'
+
+const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
+const NOTHING_TO_ADD = 'I have nothing to add.'
+const RESULTS = 'This is what came of it:'
+const NOTHING_WORKED = 'That did not work. Please ask me again in other words.'
+const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
+
+/** What the model is given of a conversation. `shorten` leaves out parts of it. */
+export interface Conversation {
+  readonly messages: ChatMessage[]
+  /** How many of the messages are from before this turn. */
+  earlier: number
+  /** How many earlier messages of the conversation the model isn't given. */
+  unseen: number
+  /** Set if the model can't hold the whole prompt. */
+  isShort?: boolean
+}
+
+export interface Turn {
+  /** The prompt for a provider. It leaves out the work of agents that may not use that provider. */
+  readonly promptFor: (providerId: string, isShort?: boolean) => string
+  readonly conversation: Conversation
+  readonly inAppControl: boolean
+  readonly context: DispatchContext
+  /**
+   * The user's message, and everything that the model has read in this turn. If an action is repeated from here, it
+   * isn't the model's own.
+   */
+  readonly given: string[]
+  /** The same, from the conversation before this turn. */
+  readonly givenBefore: readonly string[]
+  /** Who has written what the chief knows. The turn adds what it reads. */
+  readonly heard: Hearing
+  /** What the user was asked about in this conversation, and hasn't agreed to. */
+  readonly asked: ReadonlyMap<string, Asked>
+  readonly actions: ChiefActionRecord[]
+  readonly speech: Speech
+  readonly live: ChiefLive
+  readonly signal: AbortSignal | undefined
+  /** Set if others than the user may have asked. No action is carried out then, whatever the settings say. */
+  readonly isOnlyTalk: boolean | undefined
+  /**
+   * The agents whose work was read by the models that have replied. The replies may quote it, so another provider that
+   * takes over reads them only if it may read that work.
+   */
+  readonly workOf: Set<string>
+  state: TurnState
+}
+
+const change = (turn: Turn, changes: Partial<TurnState>): void => {
+  turn.state = { ...turn.state, ...changes }
+}
+
+/** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
+export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
+  while (!isOver(turn.state)) {
+    const answer = await ask(turn).catch(error => {
+      if (!turn.state.hasClaimed || turn.signal?.aborted) throw error
+      console.warn('[Chief] the answer stands uncorrected:', error)
+      return null
+    })
+    if (!answer) return said(turn)
+    const [state, step] = stepAfter(turn.state, answer, turn.inAppControl, mayClaim(turn))
+    turn.state = state
+    const result = await take(step, turn, answer)
+    if (result) return result
+  }
+  return said(turn, 'I hit an internal loop limit — please try again.')
+}
+
+/** Does what follows a reply. Answers the turn's result, or null if the model is to be asked again. */
+async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnResult | null> {
+  const { speech, state } = turn
+  const { reply } = answer
+  const askAgain = (content: string) => {
+    const owned = turn.workOf.size > 0 ? marked([...turn.workOf].join(' '), reply) : reply
+    turn.conversation.messages.push({ role: 'assistant', content: owned }, { role: 'user', content })
+    return null
+  }
+  switch (step.kind) {
+    case 'answer':
+      return final(turn, answer, step.words)
+    case 'correct':
+      speech.keep(step.words)
+      return askAgain(speech.told() ? step.correction + corrections.stays : step.correction)
+    case 'judge':
+      speech.keep(step.words)
+      change(turn, { hasClaimed: await judge(turn, judgements.claimsDeed, reply) })
+      return turn.state.hasClaimed && turn.inAppControl && !isOver(state)
+        ? askAgain(corrections.nothingDone + corrections.stays)
+        : final(turn, answer, '')
+    case 'sumUp': {
+      speech.say(step.words)
+      askAgain(step.correction)
+      const closing = await ask(turn)
+      return final(turn, closing, screenReply(closing.reply).text)
+    }
+    case 'act': {
+      const outcome = await carryOut(turn, step.action, reply)
+      if ('type' in outcome) return outcome
+      // A model that asks for the same a third time would never stop.
+      if (outcome.isRepeated && state.repeats > 0) return said(turn)
+      if (outcome.isRepeated) change(turn, { repeats: state.repeats + 1 })
+      return askAgain(step.action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
+    }
+  }
+}
+
+/** Carries an action out. Answers the result for the model, or the turn's result if that ends with it. */
+async function carryOut(
+  turn: Turn,
+  { id, params, textBefore }: Exclude<FoundAction, { readonly error: string }>,
+  reply: string,
+): Promise<ChiefTurnResult | { readonly result: string; readonly isRepeated?: boolean }> {
+  const { speech, signal, context, live } = turn
+  signal?.throwIfAborted()
+  speech.say(screenReply(textBefore).text)
+  if (isChiefPaused()) return said(turn, PAUSED)
+  const unsure = whyUnsure(turn, id)
+  let wanted: Promise<boolean> | undefined
+  const isWanted = () => (wanted ??= judge(turn, judgements.isWanted(context.triggeringMessage), reply))
+  const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
+  const quotesKept = mayQuoteKept(turn, params)
+  const asked = { ...context, doubt: doubtOf(turn, id), unsure, answerFor, isWanted, quotesKept, signal }
+  const outcome = await act(id, params, asked, live)
+  if (outcome.status === 'proposal') {
+    return askedTooSoon(turn, unsure === QUESTION, outcome) ?? proposed(turn, outcome)
+  }
+  const ending = handedOver(turn, outcome)
+  if (ending) return ending
+  const help = turn.conversation.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
+  const result = resultMessage(outcome) + help
+  if (isRepeated(outcome)) return { result, isRepeated: true }
+  const record = recordOf(outcome)
+  const last = turn.actions.at(-1)
+  if (outcome.status === 'error' && last?.id === id && last.message === record.message) {
+    return { result, isRepeated: true }
+  }
+  turn.actions.push(record)
+  signal?.throwIfAborted()
+  const read = withoutMarks(result)
+  turn.given.push(read)
+  return { result: result + hear(turn.heard, record, read) }
+}
+
+/** Whether a text may have called for an action, and not the model. */
+function doubtOf({ givenBefore, given }: Turn, id: string): string | undefined {
+  const isCalled = !getDescriptor(id)?.read && isCalledIn([...givenBefore, ...given], id)
+  return isCalled ? QUOTED : undefined
+}
+
+/** Why a small model's change is put to the user, whatever its own rule says. */
+function whyUnsure(turn: Turn, id: string): string | undefined {
+  const descriptor = getDescriptor(id)
+  if (!descriptor || descriptor.read) return undefined
+  if (!turn.state.provider?.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor)))
+    return undefined
+  if (turn.state.hasClaimed) return CORRECTED
+  return /[?？؟]/.test(turn.context.triggeringMessage) ? QUESTION : undefined
+}
+
+/** Models repeat a call that waits for the user with whatever these write next. */
+async function earlierAnswer(
+  question: Asked | undefined,
+  isWanted: () => Promise<boolean>,
+): Promise<EarlierAnswer | undefined> {
+  if (!question) return undefined
+  const isOpen = isProposalOpen(question.token)
+  if (isOpen && !(await isWanted())) return 'no'
+  return isOpen && question.isLatest ? 'yes' : 'unclear'
+}
+
+const judge = (turn: Turn, question: string, reply: string) =>
+  judges(question, turn.state.provider?.id, promptOf(turn), turn.conversation.messages, reply, turn.signal)
+
+/** Whether the model may say that it has done something. If something was done, the user reads what. */
+const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
+  Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
+
+/**
+ * Whether a call may quote an agent whose work only some providers may read: the model has read such work, or gives the
+ * agent more of it.
+ */
+function mayQuoteKept({ workOf, state }: Turn, params: CapabilityParams): boolean {
+  const hidden = keptFrom(state.provider?.id ?? '')
+  const confiding = listAgents(DEFAULT_WS_ID).filter(agent => isLimited(agent) && !hidden.includes(agent.id))
+  const ids = confiding.map(({ id }) => id)
+  const given = Object.values(params).map(value => fold(String(value)))
+  return (
+    [...workOf].some(mark => isKept(mark, ids)) || confiding.some(({ name }) => given.includes(fold(name)))
+  )
+}
+
+const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
+  const { isShort, unseen, messages } = turn.conversation
+  const hidden = keptFrom(provider.id)
+  for (const { content } of messages) for (const agent of readIn(content, hidden)) turn.workOf.add(agent)
+  change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local' } })
+  return turn.promptFor(provider.id, isShort) + beforeSeen(unseen)
+}
+
+async function ask(turn: Turn): Promise<Answer> {
+  const { given, speech, signal, live, context, conversation } = turn
+  const listener = {
+    onText: speech.write,
+    onNewAnswer: () => {
+      change(turn, { hasSwitched: true })
+      speech.startAgain()
+    },
+    onWait: showWaits(context.sessionId, live),
+    checkMaterialChange: !turn.state.hasSwitched,
+    shorten: (request: ModelRequest) =>
+      shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
+    signal,
+  }
+  const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
+  if (cutOff) return { ...unquoted(reply, given), cutOff }
+  const whole = withClosingTags(reply)
+  const meant = turn.state.isToldHow ? withBareAsBlock(whole) : whole
+  return { ...unquoted(meant, given), cutOff }
+}
+
+function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
+  const { reply, isQuoting, cutOff } = answer
+  if (!turn.inAppControl && (findAction(reply) || findBareAction(reply))) change(turn, { hasClaimed: true })
+  const result = said(turn, text, isQuoting ? ONLY_QUOTED : '')
+  return cutOff
+    ? { ...result, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
+    : result
+}
+
+function said(turn: Turn, ...words: readonly string[]) {
+  const { speech, actions } = turn
+  for (const part of words) speech.say(part)
+  if (!speech.told()) speech.say(wordsFor(actions))
+  return { type: 'text', content: speech.told(), actions, undone: undoneIn(turn) } as const
+}
+
+/** What the user reads below a reply that says that something was done, where nothing was. */
+export function undoneIn({ state, actions, inAppControl, isOnlyTalk }: Turn): string | undefined {
+  if (!state.hasClaimed || actions.some(({ deed }) => deed)) return undefined
+  if (isOnlyTalk) return ONLY_TALK
+  return inAppControl ? NOTHING_DONE : CONTROL_OFF
+}
+
+/** The text above the list of actions, if the model has said nothing. */
+function wordsFor(actions: readonly ChiefActionRecord[]): string {
+  if (actions.length === 0) return NOTHING_SAID
+  if (actions.some(({ deed }) => deed)) return RESULTS
+  return actions.every(({ status }) => status === 'error') ? NOTHING_WORKED : NOTHING_TO_ADD
+}
+
+/** Ends the turn with a question to the user. */
+function proposed(
+  { speech, actions }: Turn,
+  outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
+): ChiefTurnResult {
+  const { status, params, ...proposal } = outcome
+  const told = tell({ type: 'proposal', proposal }, speech.told())
+  speech.speak(told.content.slice(told.event.textEnd).trim())
+  return { type: 'proposal', ...told, proposal, actions }
+}
+
+/** Ends the turn if the page has to go on with the action's result; else null. */
+function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTurnResult | null {
+  if (outcome.status !== 'done') return null
+  const { id, result } = outcome
+  if (id === 'computer_use_task') {
+    return {
+      type: 'cu_task',
+      content: speech.told(),
+      cuTask: result as CuTaskProposal,
+      actions,
+    }
+  }
+  if (id === 'search_skills') {
+    const acquisition = result as SkillAcquisitionResult
+    const said = speech.told()
+    speech.speak(acquisition.announcement)
+    const content = [said, acquisition.announcement].filter(Boolean).join('\n\n')
+    return {
+      type: 'skill_acquisition',
+      content,
+      acquisition: { ...acquisition, announcement: content },
+      actions,
+    }
+  }
+  return null
+}

@@ -1,0 +1,30 @@
+import { firstPart, withEndMarker } from '../../../frame/text/index.ts'
+import type { Conversation } from './rounds.ts'
+
+/** A result shorter than this is kept as it is. */
+const LEAST = 2000
+
+/**
+ * Makes what the model is asked shorter, and answers whether that was possible. First each action goes without its
+ * description, then the older half of the conversation, and at last what was read in this turn.
+ */
+export function shorten(conversation: Conversation): boolean {
+  const { messages } = conversation
+  if (!conversation.isShort) {
+    conversation.isShort = true
+    return true
+  }
+  if (conversation.earlier > 0) {
+    const half = messages.findIndex(({ role }, index) => role === 'user' && index >= conversation.earlier / 2)
+    messages.splice(0, half)
+    conversation.earlier -= half
+    conversation.unseen += half
+    return true
+  }
+  const results = messages.filter(({ content }) => content.startsWith('[capability_result]'))
+  const [longest] = results.toSorted((a, b) => b.content.length - a.content.length)
+  if (!longest || longest.content.length < LEAST) return false
+  const content = withEndMarker(`${firstPart(longest.content, longest.content.length / 2)}\n…[shortened]`)
+  messages[messages.indexOf(longest)] = { ...longest, content }
+  return true
+}

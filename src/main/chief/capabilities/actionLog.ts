@@ -1,0 +1,70 @@
+import { clip, localMinute } from '../../frame/text/index.ts'
+import { appendToAgentFile } from '../../records/agents/index.ts'
+import type { CapabilityDescriptor, CapabilityParams, EmitKind } from './catalogue/index.ts'
+import type { DispatchOutcome } from './dispatch/index.ts'
+
+const MEMORY = 'Memory.md'
+const SHOWN = 30
+const SHOWN_SHORT = 10
+const MAX_VALUE = 80
+const SECRET_NAME = /key|token|secret|password|passphrase|credential/i
+const ENTRY = /^- \d{4}-\d\d-\d\d \d\d:\d\d — /
+
+/** These only propose something or read a page, so they aren't logged. */
+const UNLOGGED: readonly (EmitKind | undefined)[] = ['cuTask', 'browserPage']
+
+/** What these have typed into the user's pages and applications belongs to the user, and isn't logged. */
+const TYPING: readonly (EmitKind | undefined)[] = ['browserInteract', 'nativeInteract']
+
+/** Notes in the chief's own memory what it has done, so that it knows in later conversations. */
+export function recordChiefAction(
+  chiefAgentId: string,
+  descriptor: CapabilityDescriptor | undefined,
+  params: CapabilityParams,
+  status: DispatchOutcome['status'],
+  quotesKept = false,
+): void {
+  if (!descriptor || status !== 'done') return
+  const { id, title, steps } = descriptor
+  if (descriptor.read || descriptor.readsBack || UNLOGGED.includes(descriptor.emit)) return
+  // It isn't known whether the user then did the last step.
+  const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
+  try {
+    const told = TYPING.includes(descriptor.emit) ? { ...params, text: undefined } : params
+    // Every model reads the log, whichever provider it is from.
+    const shown = quotesKept ? agentsIn(descriptor, told) : told
+    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, shown))
+  } catch (error) {
+    console.warn(`[Chief:memory] could not record ${id}:`, error)
+  }
+}
+
+const agentsIn = (descriptor: CapabilityDescriptor, params: CapabilityParams): CapabilityParams =>
+  Object.fromEntries(
+    descriptor.params.flatMap(({ name, type }) => (type === 'agentRef' ? [[name, params[name]]] : [])),
+  )
+
+export function formatActionEntry(time: Date, title: string, params: CapabilityParams): string {
+  const shown = Object.entries(params)
+    .filter(
+      ([name, value]) => !name.startsWith('__') && value !== undefined && value !== null && value !== '',
+    )
+    .map(([name, value]) => `${name}=${SECRET_NAME.test(name) ? '[withheld]' : oneLine(value)}`)
+  const details = shown.length > 0 ? `: ${shown.join('; ')}` : ''
+  return `- ${localMinute(time)} — ${title}${details}`
+}
+
+function oneLine(value: unknown): string {
+  const text = typeof value === 'string' ? value : JSON.stringify(value)
+  return clip(text.replace(/\s+/g, ' ').trim(), MAX_VALUE)
+}
+
+/** The part of the prompt with the chief's latest actions. */
+export function actionLogSection(memory: string, isShort = false): string {
+  const entries = memory.split(/\r?\n/).filter(line => ENTRY.test(line))
+  return [
+    '## Your recent actions (recorded by the engine when each one completed — older conversations included)',
+    entries.slice(isShort ? -SHOWN_SHORT : -SHOWN).join('\n') || '(None recorded yet.)',
+    'These are things YOU did, in this or earlier conversations. Before telling the user you have no record of something — an entry stamped "via Chief", an agent you set up, a file you changed — check this list and run memory.search; only say you have no record after both come up empty.',
+  ].join('\n')
+}

@@ -1,0 +1,174 @@
+import { createHash } from 'node:crypto'
+import type { ChiefActionRecord } from '../../../../contract/index.ts'
+import { clip, fold } from '../../../frame/text/index.ts'
+import {
+  type CapabilityDescriptor,
+  type CapabilityEffect,
+  type CapabilityParams,
+  effectOf,
+} from '../catalogue/index.ts'
+import { isNamedIn } from '../consent/index.ts'
+import type { Deed, DispatchContext, EarlierAnswer } from '../context.ts'
+import { workQuoted } from '../parameters/index.ts'
+import { type DispatchOutcome, refused } from './outcomes.ts'
+import { detailsOf, stripRefs } from './params.ts'
+
+const ENDINGS: Partial<Record<CapabilityEffect, 'started' | 'opened'>> = {
+  shows: 'opened',
+  starts: 'started',
+}
+
+/** How an action has ended if all its steps were carried out. */
+export const endingOf = (descriptor: CapabilityDescriptor) => ENDINGS[effectOf(descriptor)] ?? 'done'
+
+const MAX_VALUE = 80
+
+/** What an action changes or begins, in words; nothing where it only reads or opens something. */
+export function deedOf(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): Pick<ChiefActionRecord, 'deed' | 'whole' | 'workOf'> | undefined {
+  const isLeft = descriptor.steps.at(-1)?.handoff
+  if (!isLeft && ['reads', 'shows'].includes(effectOf(descriptor))) return undefined
+  const details = detailsOf(descriptor, params, context).filter(({ value }) => value.trim())
+  const things = details.map(({ label, value }) => {
+    const thing = value.replace(/\s+/g, ' ').trim()
+    // Something that is removed is told in full.
+    return label === 'No longer true' ? `no longer “${thing}”` : clip(thing, MAX_VALUE)
+  })
+  const [title] = descriptor.title.split(' / ')
+  const deed = [title, things.join(', ')].filter(Boolean).join(': ')
+  const isCut = things.some(thing => thing.endsWith('…'))
+  const workOf = workQuoted(descriptor, params, context)
+  return {
+    deed,
+    ...(workOf && { workOf }),
+    ...(isCut && { whole: details.map(({ label, value }) => `${label}: ${value}`).join('\n') }),
+  }
+}
+
+/** A value in a form in which small differences in writing don't count. */
+const plain = (value: unknown): unknown =>
+  typeof value === 'string'
+    ? fold(value).replace(/[\p{P}\s]+$/u, '')
+    : Array.isArray(value)
+      ? value.map(plain)
+      : value
+
+/**
+ * A text that is equal for two calls which do exactly the same. If something is added, only its name counts: small
+ * models change the rest when they repeat themselves.
+ */
+export function sameAs(descriptor: CapabilityDescriptor, params: CapabilityParams): string {
+  const isNamed = effectOf(descriptor) === 'adds' && typeof params.name === 'string'
+  const what = isNamed ? [['name', params.name]] : Object.entries(stripRefs(params))
+  const all = what.map(([name, value]) => `${name}=${JSON.stringify(plain(value))}`).toSorted()
+  const { id } = descriptor
+  return createHash('sha256')
+    .update(JSON.stringify([id, all]))
+    .digest('base64url')
+    .slice(0, 16)
+}
+
+const alreadyDone = (id: string): DispatchOutcome => ({
+  ...refused(
+    id,
+    `'${id}' was carried out in this turn already. It was not run a second time: go on, or tell the user what was done.`,
+  ),
+  already: 'done',
+})
+
+/** The question stands in the conversation as before. */
+export const alreadyAsked = (id: string): DispatchOutcome => ({
+  ...refused(
+    id,
+    'The user was asked about this, and their latest message doesn’t agree to it. It was not run, and the question still stands above for them. Answer that message.',
+  ),
+  already: 'asked',
+})
+
+/**
+ * Answers "done" for actions that have had their effect before, such as cancelling a task again. They must not look
+ * like failures.
+ */
+export function refuseDone(
+  descriptor: CapabilityDescriptor,
+  raw: CapabilityParams,
+  { deeds = [] }: DispatchContext,
+): DispatchOutcome | null {
+  const { id } = descriptor
+  const asked = JSON.stringify(raw)
+  const isDone = deeds.some(
+    deed => deed.id === id && (deed.asked === asked || deed.sameAs === sameAs(descriptor, raw)),
+  )
+  return isDone ? alreadyDone(id) : null
+}
+
+/** Refuses what this turn has done already. It may be wanted again once something else has changed in between. */
+export function refuseRepeated(
+  descriptor: CapabilityDescriptor,
+  same: string,
+  { deeds = [], approved }: DispatchContext,
+): DispatchOutcome | null {
+  const { id } = descriptor
+  const last = deeds.findLastIndex(deed => deed.sameAs === same)
+  if (last < 0 || approved || isWantedAgain(effectOf(descriptor), id, deeds.slice(last + 1))) return null
+  return alreadyDone(id)
+}
+
+const ONLY_PRESSED = 'I may only do this once you press APPROVE.'
+const ASKED_BEFORE = 'I have asked you this before. Shall I do it now?'
+const DONE_BEFORE = 'I have done the very same in this conversation already.'
+
+/** Why the user is asked about an action behind which nobody else can stand. */
+export async function whyStillAsk(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  same: string,
+  context: DispatchContext,
+  answer: EarlierAnswer | undefined,
+): Promise<string | undefined> {
+  if (answer === 'yes') return descriptor.gate === 'none' ? undefined : ONLY_PRESSED
+  const isAgain = isDoneAgain(descriptor, same, context)
+  if (isAgain || answer === 'unclear') {
+    if (await isMeant(descriptor, params, context)) return undefined
+    return isAgain ? DONE_BEFORE : ASKED_BEFORE
+  }
+  return descriptor.gate === 'none' ? context.unsure : undefined
+}
+
+/**
+ * Whether an earlier turn has added or started it: small models repeat their last call with the next message. A fact
+ * about the user is only noted.
+ */
+const isDoneAgain = (
+  descriptor: CapabilityDescriptor,
+  same: string,
+  { earlierDeeds = [] }: DispatchContext,
+): boolean =>
+  ['adds', 'starts'].includes(effectOf(descriptor)) &&
+  descriptor.id !== 'profile.update' &&
+  earlierDeeds.includes(same)
+
+/** Whether the user's message names it and wants it. “Don’t run it again” names it, too. */
+async function isMeant(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): Promise<boolean> {
+  const { triggeringMessage, isWanted } = context
+  const [thing = ''] = detailsOf(descriptor, params, context)
+    .map(({ value }) => value)
+    .toSorted((a, b) => b.length - a.length)
+  return isNamedIn(thing, triggeringMessage) && (!isWanted || (await isWanted()))
+}
+
+/**
+ * Whether an action can be meant again. If another one comes in between, a second start can be; adding the same thing
+ * again is a mistake of the model.
+ */
+function isWantedAgain(effect: CapabilityEffect, id: string, since: readonly Deed[]): boolean {
+  if (effect === 'adds') return false
+  return since.some(deed => effect !== 'starts' || deed.id !== id)
+}

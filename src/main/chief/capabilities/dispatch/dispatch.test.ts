@@ -1,0 +1,221 @@
+import '../../../frame/storage/testing.ts'
+import { afterEach, expect, test, vi } from 'vitest'
+import { request } from '../../../../../test/request.ts'
+import {
+  addWorkflowStep,
+  createWorkflow,
+  registerWorkflowHandlers,
+  triggerWorkflow,
+} from '../../../agentWork/workflows/index.ts'
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { createAgent, createChiefAgent, createHrAgent, readAgentFile } from '../../../records/agents/index.ts'
+import { createProject } from '../../../records/organisation/index.ts'
+import { createTask, updateTask } from '../../../records/tasks/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import { declineDescriptorToken, dispatchDescriptor, executeApprovedDescriptor } from './index.ts'
+
+const context = {
+  workspaceId: DEFAULT_WS_ID,
+  chiefAgentId: createChiefAgent('Kaelo', 'calm').id,
+  sessionId: 's',
+  approved: false,
+  triggeringMessage: '',
+}
+const act = (id: string, params: CapabilityParams = {}) => dispatchDescriptor(id, params, context)
+const log = () => readAgentFile(context.chiefAgentId, 'Memory.md')
+const before = log()
+
+afterEach(() => vi.useRealTimers())
+
+test('an action of the main process says that it is done, and the chief remembers it', async () => {
+  expect(await act('profile.update', { fact: 'Likes\n\ntea' })).toEqual({
+    status: 'done',
+    ending: 'done',
+    id: 'profile.update',
+    result: { recorded: 'Likes tea' },
+    evidence: 'profileUpdate executed in the main process (no UI flow)',
+    message: expect.stringMatching(/ — done$/),
+    deed: 'Record a fact about the user: Likes tea',
+    sameAs: expect.any(String),
+  })
+  expect(log().slice(before.length)).toMatch(/^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — .+: fact=Likes tea\n$/)
+})
+
+test('the user sees which fact about them another one replaces', async () => {
+  await act('profile.update', { fact: 'Lives in Hamburg' })
+  const change = { fact: 'Lives in Bremen', noLongerTrue: '- Lives in Hamburg (noted 2026-12-25)' }
+  const asked = await dispatchDescriptor('profile.update', change, {
+    ...context,
+    heard: { fromUser: [], now: ['Lamps'], before: [] },
+  })
+  if (asked.status !== 'proposal') throw new Error(asked.message)
+  expect(asked.details.slice(0, 2)).toEqual([
+    { label: 'Fact', value: 'Lives in Bremen' },
+    { label: 'No longer true', value: 'Lives in Hamburg' },
+  ])
+  expect(await executeApprovedDescriptor(asked.token)).toMatchObject({
+    status: 'done',
+    deed: 'Record a fact about the user: Lives in Bremen, no longer “Lives in Hamburg”',
+  })
+  expect(await act('profile.update', { noLongerTrue: 'in bremen' })).toMatchObject({ status: 'done' })
+  expect(readAgentFile(context.chiefAgentId, 'User.md')).not.toMatch(/Lives in/)
+})
+
+test('an action that the user stops says so, and not that it has failed', async () => {
+  const stop = new AbortController()
+  const reading = dispatchDescriptor(
+    'web.read',
+    { urls: 'http://10.0.0.1/' },
+    { ...context, signal: stop.signal },
+  )
+  stop.abort()
+  expect(await reading).toMatchObject({ status: 'failed', ending: 'stopped', evidence: 'nothing was read' })
+})
+
+test('what can’t be done says why, changes nothing and isn’t remembered', async () => {
+  const remembered = log()
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  expect(await act('browser.snapshot')).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('is not available on Windows yet — it currently works on macOS.'),
+  })
+  Object.defineProperty(process, 'platform', { value: platform })
+
+  expect(await act('lamp.light')).toEqual({
+    status: 'error',
+    ending: 'error',
+    id: 'lamp.light',
+    message: "'lamp.light' is not a capability this system defines. No action was taken.",
+  })
+  expect(await act('profile.update', { fact: '  ' })).toMatchObject({
+    status: 'error',
+    message: 'profile fact must not be empty',
+  })
+  expect(await act('project.delete')).toMatchObject({ status: 'error' })
+  expect(await act('project.create', { name: 'Lamps' })).toEqual({
+    status: 'failed',
+    ending: 'failed',
+    id: 'project.create',
+    message: "'project.create' did not complete on screen — treating as NOT done.",
+    evidence: 'main window not available — cannot drive the Player',
+    deed: 'Create a project: Lamps',
+    sameAs: expect.any(String),
+  })
+  expect(log()).toBe(remembered)
+})
+
+test('what could only fail on the page is refused at once, and before any question', async () => {
+  const hr = createHrAgent('Ansel').name
+  const done = { status: 'done', agentId: '', agentName: '', agentColor: '' } as const
+  const task = createTask({ workspaceId: DEFAULT_WS_ID, text: 'On lamps', ...done })
+  updateTask(task.id, { flagged: true })
+  const refusals = await Promise.all([
+    act('agent.read', { agent: 'Kaelo' }),
+    act('agent.delete', { agent: 'kaelo' }),
+    act('agent.delete', { agent: hr }),
+    act('task.flag', { task: 'on lamps' }),
+    act('task.cancel', { task: 'on lamps' }),
+    act('curriculum.ratify'),
+    act('spotcheck.submit'),
+    act('trust.resolve', { decision: 'ratify' }),
+  ])
+  expect(refusals.map(outcome => outcome.status === 'error' && outcome.message)).toEqual([
+    expect.stringMatching(/^Kaelo is you/),
+    expect.stringMatching(/^Kaelo is you/),
+    expect.stringMatching(/^Ansel is one of the system's own agents/),
+    expect.stringMatching(/flagged already/),
+    expect.stringMatching(/^That task is done/),
+    expect.stringMatching(/^No proposed curriculum waits/),
+    expect.stringMatching(/^No spot-check waits/),
+    expect.stringMatching(/^No trust proposal waits/),
+  ])
+})
+
+test('a proposal holds for 15 minutes, for one decision', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { id } = createProject('Lamps')
+  createProject('Lamps')
+  const ambiguous = await act('project.delete', { project: 'lamps' })
+  expect(ambiguous.status === 'error' && ambiguous.message).toMatch(/^'lamps' fits more than one project: /)
+  // In the same conversation, a new question would settle the last one.
+  const propose = async (sessionId: string) => {
+    const proposal = await dispatchDescriptor('project.delete', { project: id }, { ...context, sessionId })
+    if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
+    expect(proposal).toMatchObject({
+      gate: 'destructive',
+      // There are two with this name, so the question has a part of the id.
+      details: [{ label: 'Project', value: `Lamps (id ${id.slice(0, 8)})` }],
+      paramsSummary: `project=${id}`,
+    })
+    return proposal.token
+  }
+  const expired = {
+    status: 'error',
+    ending: 'error',
+    id: 'unknown',
+    message: expect.stringContaining('expired'),
+  }
+
+  const [approved, declined, late] = [await propose('a'), await propose('b'), await propose('c')]
+  expect(await executeApprovedDescriptor(approved)).toMatchObject({ status: 'failed', id: 'project.delete' })
+  expect(await executeApprovedDescriptor(approved)).toEqual(expired)
+  expect([declineDescriptorToken(declined), declineDescriptorToken(declined)]).toEqual([true, false])
+  expect(await executeApprovedDescriptor(declined)).toEqual(expired)
+  vi.setSystemTime(Date.now() + 16 * 60_000)
+  expect(await executeApprovedDescriptor(late)).toEqual(expired)
+})
+
+test('of mails that wait at the same step the one is meant whose subject the user knows', async () => {
+  registerWorkflowHandlers()
+  const { id: agentId } = createAgent({
+    workspaceId: DEFAULT_WS_ID,
+    name: 'Otto',
+    icon: '',
+    color: '',
+  })
+  const { id: workflowId } = createWorkflow({ name: 'Mail' })
+  const answer = { workflowId, agentId, stepOrder: 1, name: 'Answer', outputType: 'Text' } as const
+  const step = addWorkflowStep({ ...answer, instructionTemplate: 'Answer it' })
+  for (const subject of ['The bakery’s new prices', 'Ferry timetable', 'Ferry to Bergen']) {
+    triggerWorkflow(
+      workflowId,
+      'external_event',
+      `New email received:\nFrom: Eve\nSubject: ${subject}\n\nHello`,
+    )
+  }
+  const approve = (wanted: string) => act('workflow.approveStep', { workflow: 'Mail', step: wanted })
+  const told = async (wanted: string) => {
+    const refusal = await approve(wanted)
+    if (refusal.status !== 'error') throw new Error(refusal.status)
+    // The message must not contain words of others, since the user reads it as ours.
+    expect(refusal.message).not.toMatch(/ferry to/i)
+    return refusal.quoted?.match(/(?<=“).+(?=”)/g)
+  }
+  expect(await told('')).toHaveLength(3)
+  expect(await told('answer')).toHaveLength(3)
+  expect(await told('ferry')).toEqual(['Ferry timetable', 'Ferry to Bergen'])
+  expect(await told('the one about prices of ferries')).toHaveLength(3)
+
+  const asked = await approve('the one about the ferry timetable')
+  if (asked.status !== 'proposal') throw new Error(asked.message)
+  expect(asked.details.slice(1)).toEqual([
+    { label: 'Step', value: expect.stringMatching(/^Answer — Answer it \(/) },
+    { label: 'About', value: '“Ferry timetable”' },
+  ])
+  expect(asked.paramsSummary).not.toContain('timetable')
+  await request('workflow:updateStep', step.id, { instructionTemplate: 'Answer no' })
+  expect(await executeApprovedDescriptor(asked.token)).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('changed after this question'),
+  })
+  const late = await approve('ferry timetable')
+  if (late.status !== 'proposal') throw new Error(late.message)
+  const [, { id: itsRun = '' } = {}] = await request('workflow:listUnderWay', workflowId)
+  await request('workflow:cancelRun', itsRun)
+  expect(await executeApprovedDescriptor(late.token)).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('no longer waits'),
+  })
+  await request('workflow:delete', workflowId)
+})

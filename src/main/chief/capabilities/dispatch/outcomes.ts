@@ -1,0 +1,59 @@
+import type { ActionProgress, CapabilityProposal } from '../../../../contract/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+
+/** What came of one action. Its sentences go back to the chief's model. */
+export type DispatchOutcome =
+  /** Nothing was done. */
+  | {
+      readonly status: 'error'
+      readonly ending: 'error'
+      readonly id: string
+      readonly message: string
+      /** Words of others that the model needs to go on. They aren't shown to the user here. */
+      readonly quoted?: string
+      /** It has been done in this turn already, or waits for the user's answer to an earlier question. */
+      readonly already?: 'done' | 'asked'
+    }
+  /** The action waits for the user's approval. */
+  | (CapabilityProposal & { readonly status: 'proposal'; readonly params: CapabilityParams })
+  | {
+      readonly status: 'done'
+      readonly ending: 'done' | 'started' | 'opened' | 'handoff'
+      readonly id: string
+      readonly deed?: string
+      readonly workOf?: string
+      readonly whole?: string
+      readonly sameAs?: string
+      readonly result: unknown
+      readonly evidence: string
+      readonly message: string
+    }
+  /** The action has begun on the screen, but wasn't completed. */
+  | {
+      readonly status: 'failed'
+      readonly ending: 'failed' | 'stopped'
+      /** How far it came, if it was stopped. */
+      readonly progress?: ActionProgress
+      readonly id: string
+      readonly deed?: string
+      readonly workOf?: string
+      readonly whole?: string
+      readonly sameAs?: string
+      readonly message: string
+      readonly evidence: string
+    }
+
+/** The outcome of an action that isn't waiting for the user. */
+export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
+
+export const refused = (
+  id: string,
+  message: string,
+  quoted?: string,
+): Extract<DispatchOutcome, { readonly status: 'error' }> => ({
+  status: 'error',
+  ending: 'error',
+  id,
+  message,
+  ...(quoted && { quoted }),
+})

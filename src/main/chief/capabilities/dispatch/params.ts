@@ -1,0 +1,50 @@
+import type { ProposalDetail } from '../../../../contract/index.ts'
+import { asAddress } from '../../../services/browser/index.ts'
+import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { nameOfReference } from '../parameters/index.ts'
+
+/** The parameters without the words from which references were resolved. */
+export const stripRefs = (params: CapabilityParams): CapabilityParams =>
+  Object.fromEntries(Object.entries(params).filter(([name]) => !name.endsWith('__ref')))
+
+/** Everything that the user is asked to approve, in one line. */
+export function summarize(params: CapabilityParams): string {
+  const shown = Object.entries(stripRefs(params)).map(([name, value]) => `${name}=${asText(value)}`)
+  return shown.join(', ') || '(no params)'
+}
+
+/** As `summarize`, but for the user, with one entry for each value. */
+export const detailsOf = (
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): ProposalDetail[] =>
+  descriptor.params
+    .filter(({ name }) => params[name] !== undefined)
+    .map(param =>
+      param.name === 'urls'
+        ? { label: 'Address', value: asAddresses(params.urls) }
+        : {
+            label: inWords(param.name),
+            value: nameOfReference(param, params, context) ?? asText(params[param.name]),
+          },
+    )
+
+/** Addresses in the form in which they are requested. Signs that turn the text around can't hide where one leads. */
+const asAddresses = (urls: unknown) =>
+  [urls]
+    .flat()
+    .map(url => URL.parse(asAddress(String(url)))?.href ?? String(url))
+    .join('\n')
+
+/** A parameter's name for people: "moduleOrder" becomes "Module order". */
+function inWords(name: string): string {
+  const words = name.replace(/\B(?=[A-Z])/g, ' ').toLowerCase()
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+function asText(value: unknown): string {
+  if (typeof value === 'string') return value
+  return JSON.stringify(value)
+}

@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto'
+import { noteDecision } from '../../../records/conversations/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+
+interface PendingProposal {
+  readonly id: string
+  readonly params: CapabilityParams
+  /** The context of the turn that has asked. */
+  readonly context: DispatchContext
+  readonly createdAt: number
+  /** Equal for all questions about exactly the same action. */
+  readonly sameAs?: string
+}
+
+const TTL_MS = 15 * 60_000
+
+const pending = new Map<string, PendingProposal>()
+
+function prune(): void {
+  for (const [token, { createdAt }] of pending) {
+    if (Date.now() - createdAt > TTL_MS) pending.delete(token)
+  }
+}
+
+/** Keeps an action until the user decides, and answers the token that stands for it until then. */
+export function keepProposal(id: string, params: CapabilityParams, context: DispatchContext) {
+  prune()
+  const token = randomUUID()
+  const createdAt = Date.now()
+  pending.set(token, { id, params, context, createdAt })
+  return { token, expiresAt: new Date(createdAt + TTL_MS).toISOString() }
+}
+
+/**
+ * Withdraws earlier questions about the same action, since it is done or was asked about again. It could otherwise be
+ * done twice.
+ */
+export function settleSame(sameAs: string, sessionId: string, token?: string): void {
+  const asked = token && pending.get(token)
+  if (asked) pending.set(token, { ...asked, sameAs })
+  for (const [each, { context, ...proposal }] of pending) {
+    if (each === token || proposal.sameAs !== sameAs || context.sessionId !== sessionId) continue
+    pending.delete(each)
+    try {
+      noteDecision(sessionId, each)
+    } catch (error) {
+      console.warn('[Chief] a settled question still looks open in its conversation:', error)
+    }
+  }
+}
+
+/** Answers a waiting action, but only once. */
+export function takeProposal(token: string): PendingProposal | undefined {
+  prune()
+  const proposal = pending.get(token)
+  pending.delete(token)
+  return proposal
+}
+
+/** Whether the user can still decide. */
+export function isProposalOpen(token: string): boolean {
+  prune()
+  return pending.has(token)
+}
+
+/** Withdraws a question. Answers whether there was one. */
+export const declineDescriptorToken = (token: string): boolean => pending.delete(token)

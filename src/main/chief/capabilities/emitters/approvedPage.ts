@@ -1,0 +1,36 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import type { ApprovedPage } from '../../../services/browser/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { textOf } from './emitter.ts'
+
+/** Marks the page and the browser that the user has approved. It doesn't matter which one is in front later. */
+export const approving = ({ browser, url }: ApprovedPage): CapabilityParams => ({
+  __approvedBrowser: browser,
+  __approvedUrl: url,
+})
+
+/** By conversation: the browser in which the user has last approved something. */
+const lastBrowsers = new Map<string, string>()
+
+/** The browser in which the user has last approved something there. */
+export const lastApprovedBrowser = (sessionId: string): string | undefined => lastBrowsers.get(sessionId)
+
+/** The page that an action may work on. */
+export function approvedPage(
+  { __approvedBrowser, __approvedUrl }: CapabilityParams,
+  { sessionId }: Pick<DispatchContext, 'sessionId'>,
+): ApprovedPage {
+  const browser = textOf(__approvedBrowser)
+  const url = textOf(__approvedUrl)
+  if (!browser || !url) throw new ExplainedError('no page was approved. Ask again to have one named.')
+  lastBrowsers.set(sessionId, browser)
+  return { browser, url }
+}
+
+export const wantedElement = ({ ref, action, text, expect }: CapabilityParams) => ({
+  ref: Number(ref),
+  action: action as 'click' | 'type',
+  text: textOf(text),
+  expectName: textOf(expect),
+})

@@ -1,0 +1,76 @@
+import type { CalendarMeeting } from '../../../../contract/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { oneLine } from '../../../frame/storage/index.ts'
+import { asOutsideText, clip, localMinute } from '../../../frame/text/index.ts'
+import {
+  type CalendarRange,
+  isWholeDay,
+  listCalendarMeetings,
+  NO_CALENDAR,
+} from '../../../speech/meetings/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { textOf } from './emitter.ts'
+
+export async function calendarMeetings(params: CapabilityParams, { workspaceId }: DispatchContext) {
+  const { range, label } = asked(params)
+  const answer = await listCalendarMeetings(workspaceId, range)
+  if (!answer.ok) {
+    console.log(`[Calendar:meetings] when=${label} → FAILED — ${answer.error}`)
+    throw new ExplainedError(answer.error === NO_CALENDAR ? NOT_CONNECTED : answer.error)
+  }
+  const { calendars, meetings, unread } = answer
+  console.log(
+    `[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${calendars.length} calendar(s), ${unread.length} unread`,
+  )
+  const content = [...unread.map(missing), inWords(meetings)].join('\n')
+  return { range: label, calendars, content }
+}
+
+const missing = (reason: string) =>
+  `NOT READ, so meetings may be missing below. Tell the user which calendar, and why: ${reason}`
+
+const NOT_CONNECTED =
+  'NO_CALENDAR_CONNECTION: no calendar is connected. The user can connect Google Workspace or Microsoft 365 under Settings → Connections, and allow the calendar there.'
+
+/** The longest list. The model would only get the beginning of a longer result. */
+const MOST_CHARS = 20_000
+
+function inWords(meetings: readonly CalendarMeeting[]): string {
+  if (meetings.length === 0) return 'No meetings.'
+  const lines: string[] = []
+  let length = 0
+  for (const meeting of meetings) {
+    const line = lineOf(meeting)
+    length += line.length + 1
+    if (length > MOST_CHARS) break
+    lines.push(line)
+  }
+  const left = meetings.length - lines.length
+  if (left > 0) lines.push(`… and ${left} later ones. Read fewer days to see them.`)
+  return asOutsideText(lines.join('\n'))
+}
+
+/** A meeting as a line of text. Its time is the user's own, so that no model has to convert it. */
+function lineOf(meeting: CalendarMeeting): string {
+  const { startsAt, endsAt, title, mode, appId, meetingUrl, eventId } = meeting
+  const start = new Date(startsAt)
+  const weekday = start.toLocaleDateString('en', { weekday: 'long' })
+  const time = isWholeDay(meeting) ? ' (whole days)' : ''
+  return [
+    `${weekday}, ${localMinute(start)} to ${localMinute(new Date(endsAt))}${time}`,
+    clip(oneLine(title), 200),
+    [mode, appId, meetingUrl].filter(Boolean).join(', '),
+    `eventId: ${eventId}`,
+  ].join(' | ')
+}
+
+function asked(params: CapabilityParams): { readonly range: CalendarRange; readonly label: string } {
+  const from = textOf(params.from)
+  const to = textOf(params.to)
+  if (from || to) {
+    return { range: { from, to }, label: `${from ?? 'today'}..${to ?? from}` }
+  }
+  const day = textOf(params.day) ?? 'today'
+  return { range: { day }, label: day }
+}

@@ -1,0 +1,18 @@
+import { getPlatformAdapter } from '../../../frame/desktopAccess/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import { approvedApp, wantedControl } from './appTarget.ts'
+import { MaybeDoneError } from './emitter.ts'
+
+export async function nativeInteract(params: CapabilityParams) {
+  const app = approvedApp(params)
+  const { ref, action, ...options } = wantedControl(params)
+  const result = await getPlatformAdapter().performOnElement(app, ref, action, options)
+  const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
+  console.log(`[Native:interact] ${action} #${ref} in ${app} → ${outcome}`)
+  if (result.ok) return { performed: result.performed }
+  if (!result.mayBeDone) throw new ExplainedError(result.error)
+  throw new MaybeDoneError(
+    `${params.app} did not answer in time. It may have been done all the same. Look at its window before doing it again.`,
+  )
+}

@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto'
+import type { Flow, FlowRun } from '../../../../contract/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { handleOk, onReport, push } from '../../../frame/messages/index.ts'
+import { getMainWindow } from '../../../frame/window/index.ts'
+import { inLine } from '../../../frame/work/index.ts'
+import { makeCaptureDir, picture } from './pictures.ts'
+
+export interface PlayerRunResult {
+  readonly flowRun: FlowRun
+  /** The files of the pictures, as they were taken. */
+  readonly screenshots: readonly string[]
+}
+
+interface PendingRun {
+  readonly folder: string
+  /** How many checkpoints the page has reported. */
+  reports: number
+  /** How many pictures were taken, including those that couldn't be saved. */
+  taken: number
+  readonly screenshots: string[]
+  readonly end: (run: FlowRun) => void
+}
+
+interface Limits {
+  /** Aborted once the user wants the run to stop. The page then answers what was done by then. */
+  readonly signal?: AbortSignal
+  readonly timeoutMs?: number
+  /** Called when something that the run has started couldn't begin after all. */
+  readonly onUnbegun?: (reason: string) => void
+}
+
+const ASK_AGAIN_MS = 500
+
+const pendingRuns = new Map<string, PendingRun>()
+
+/** Runs that have ended, but have started something that can still fail. */
+const handedOver = new Map<string, (reason: string) => void>()
+
+/** Plays a flow on the main window. One at a time: two would type into each other's forms. */
+export const runFlowOnRenderer = (
+  flow: Flow,
+  captureDir: string,
+  limits: Limits = {},
+): Promise<PlayerRunResult> => inLine('flows', () => play(flow, captureDir, limits))
+
+async function play(
+  flow: Flow,
+  folder: string,
+  { signal, timeoutMs = 60_000, onUnbegun }: Limits,
+): Promise<PlayerRunResult> {
+  const window = getMainWindow()
+  if (!window) throw new ExplainedError('main window not available — cannot drive the Player')
+  await makeCaptureDir(folder)
+  const unbegun: FlowRun = { flowId: flow.id, steps: [], status: 'stopped' }
+  if (signal?.aborted) return { flowRun: unbegun, screenshots: [] }
+
+  const { promise, resolve, reject } = Promise.withResolvers<FlowRun>()
+  const runId = randomUUID()
+  const run: PendingRun = { folder, reports: 0, taken: 0, screenshots: [], end: resolve }
+  const stop = () => {
+    push(window, 'player:stop', runId)
+    if (run.reports === 0) resolve(unbegun)
+  }
+  const late = setTimeout(() => {
+    // Stopped first. Whatever the page did after this would be reported as not done.
+    stop()
+    const where =
+      run.reports > 0 ? `'${unfinishedStep(flow, run.reports)}' was not finished` : 'it never began'
+    reject(new ExplainedError(`Player run '${flow.id}' did not complete within ${timeoutMs}ms: ${where}`))
+  }, timeoutMs)
+  const gone = () => reject(new ExplainedError(`The main window was closed during '${flow.id}'.`))
+  // If the page is loaded again, it knows nothing about a run that has begun.
+  const reloaded = () => {
+    if (run.reports > 0) reject(new ExplainedError(`The main window was loaded anew during '${flow.id}'.`))
+  }
+  const page = window.webContents
+  window.once('closed', gone)
+  page.once('render-process-gone', gone)
+  page.on('did-navigate', reloaded)
+  signal?.addEventListener('abort', stop)
+
+  pendingRuns.set(runId, run)
+  // Repeated, since a page that is still loading doesn't receive it.
+  const ask = () => run.reports === 0 && push(window, 'player:run', { flow, runId })
+  const asking = setInterval(ask, ASK_AGAIN_MS)
+  ask()
+  // In a hidden window, the page's pauses would otherwise take seconds, and panels would never open.
+  page.setBackgroundThrottling(false)
+  try {
+    const flowRun = await promise
+    if (onUnbegun && flowRun.steps.at(-1)?.isHandedOver) handedOver.set(runId, onUnbegun)
+    return { flowRun, screenshots: run.screenshots }
+  } finally {
+    pendingRuns.delete(runId)
+    clearTimeout(late)
+    clearInterval(asking)
+    window.off('closed', gone)
+    page.off('render-process-gone', gone)
+    page.off('did-navigate', reloaded)
+    signal?.removeEventListener('abort', stop)
+    if (!page.isDestroyed()) page.setBackgroundThrottling(true)
+  }
+}
+
+/**
+ * The control of the step that the page is working on. The first report is for the start, and then there is one for
+ * each step with a checkpoint.
+ */
+function unfinishedStep({ steps }: Flow, reports: number): string | undefined {
+  const next = steps.filter(step => step.checkpoint)[reports - 1] ?? steps.at(-1)
+  return next?.controlId
+}
+
+let registered = false
+
+/** Serves the page's half of a run: it waits for each picture before it goes on. */
+export function registerPlayerBridge(): void {
+  if (registered) return
+  registered = true
+  handleOk('player:checkpoint', async ({ runId, label }) => {
+    const run = pendingRuns.get(runId)
+    const window = getMainWindow()
+    if (!run || !window) return { ok: false }
+    run.reports++
+    const file = await picture(window, label, run)
+    run.screenshots.push(file)
+    return { file }
+  })
+  onReport('player:done', ({ runId, run }) => pendingRuns.get(runId)?.end(run))
+  onReport('player:unbegun', ({ runId, reason }) => {
+    handedOver.get(runId)?.(reason)
+    handedOver.delete(runId)
+  })
+}

@@ -1,0 +1,100 @@
+import type { ProposalDetail } from '../../../../contract/index.ts'
+import { marked } from '../../../../contract/workOf.ts'
+import { clip, fold } from '../../../frame/text/index.ts'
+
+export type Resolution = { readonly id: string } | Refusal
+
+export interface Refusal {
+  readonly error: string
+  /** Words of others that tell the possible records apart. */
+  readonly quoted?: string
+}
+
+/** From this length on, a value is first compared with the beginnings of ids, and then with names. */
+const ID_LIKE = 6
+const MOST_NAMED = 20
+
+const MOST_QUOTED = 200
+
+/** A value from outside, shortened for a sentence. */
+export const quoted = (value: string): string => clip(value, MOST_QUOTED)
+
+/** A record as people and the model name it. */
+export interface Named {
+  readonly id: string
+  readonly name: string | null
+  /** Tells the record from others with the same name. */
+  readonly about?: string
+  /** What the record is about, in the words of others. Only the user reads these as they are. */
+  readonly details?: readonly ProposalDetail[]
+  /** The agent whose work is quoted in the name. */
+  readonly workOf?: string
+}
+
+/**
+ * Finds the one record that the value names: by its id, by the beginning of that, or by its name in any case. Where
+ * several have the name, nobody but the user can know which is meant.
+ */
+export function matchByIdOrName(value: string, rows: readonly Named[], kind: string): Resolution {
+  const wanted = value.trim()
+  const ids = idsFrom(
+    wanted,
+    rows.map(({ id }) => id),
+  )
+  const [first] = ids
+  if (ids.includes(wanted)) return { id: wanted }
+  if (first !== undefined && ids.length === 1 && wanted.length >= ID_LIKE) return { id: first }
+  const called = wanted ? rowsNamed(wanted, rows) : []
+  if (called.length > 1) return { error: severalNames(value, called, kind) }
+  if (called[0]) return { id: called[0].id }
+  if (first !== undefined && ids.length === 1) return { id: first }
+  if (ids.length > 1) return { error: severalIds(value, ids, kind) }
+
+  const known =
+    rows
+      .filter(({ name }) => name)
+      .slice(0, MOST_NAMED)
+      .map(row => asNamed(row))
+      .join(', ') || '(none exist)'
+  return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
+}
+
+export const idsFrom = (beginning: string, ids: readonly string[]): readonly string[] =>
+  beginning ? [...new Set(ids)].filter(id => id.startsWith(beginning)) : []
+
+export const severalIds = (value: string, ids: readonly string[], kind: string): string =>
+  `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
+
+const MOST_OFFERED = 5
+
+export const severalNames = (value: string, rows: readonly Named[], kind: string): string =>
+  `'${quoted(value)}' fits more than one ${kind}: ${offered(rows)}. Give the id of the one that is meant.`
+
+export const offered = (rows: readonly Named[]): string =>
+  rows
+    .slice(0, MOST_OFFERED)
+    .map(row => `${row.id} “${asNamed(row, 80)}”${row.about ? ` (${row.about})` : ''}`)
+    .join(', ')
+
+/**
+ * A record's name for the model. It is marked if it quotes an agent's work, since the model's provider may not be
+ * allowed to read that.
+ */
+function asNamed({ name, workOf }: Named, length = MOST_QUOTED): string {
+  const short = clip(name ?? '', length)
+  return workOf ? marked(workOf, short) : short
+}
+
+/**
+ * Whether a name was shortened and begins like this. Generated names can end in "…", and are hardly ever repeated
+ * exactly.
+ */
+const isCutBegun = (name: string, beginning: string) => name.endsWith('...') && name.startsWith(beginning)
+
+function rowsNamed(wanted: string, rows: readonly Named[]): readonly Named[] {
+  const exact = rows.filter(({ name }) => name === wanted)
+  if (exact.length > 0) return exact
+  const plain = fold(wanted)
+  const isMeant = (name: string) => name === plain || (plain.length >= ID_LIKE && isCutBegun(name, plain))
+  return rows.filter(({ name }) => isMeant(fold(name ?? '')))
+}

@@ -1,0 +1,62 @@
+import { fold, wordsOf } from '../../../frame/text/index.ts'
+import { idsFrom, type Named, offered, quoted, type Resolution, severalIds, severalNames } from './match.ts'
+
+/** A record that people know by what it says, not by a name. */
+export interface Told extends Named {
+  readonly name: string
+  /** Further text of the record. */
+  readonly text?: string
+}
+
+/** Users say "the text on lamps" of "A text on lamps". */
+const ARTICLE = /^(?:the|an?|my|der|die|das|den|ein|eine|el|la|los|las|una?) (?=.)/
+
+/**
+ * Finds the one record that the value means: by its id, by the beginning of that, or by a part of what it says. When
+ * none or several can be meant, the error offers the nearest with their ids.
+ */
+export function matchByText(value: string, rows: readonly Told[], kind: string): Resolution {
+  const wanted = value.trim()
+  const all = rows.map(row => row.id)
+  const ids = idsFrom(wanted, all)
+  const [first] = ids
+  if (ids.includes(wanted)) return { id: wanted }
+  if (first !== undefined && ids.length === 1) return { id: first }
+  if (ids.length > 1) return { error: severalIds(value, ids, kind) }
+
+  const plain = withoutArticle(wanted)
+  const known = rows.map(row => ({ row, name: withoutArticle(row.name), text: fold(row.text ?? '') }))
+  for (const fits of plain ? FITS : []) {
+    const fitting = known.filter(each => fits(each, plain)).map(({ row }) => row)
+    if (fitting.length === 1) return { id: String(fitting[0]?.id) }
+    if (fitting.length > 1) return { error: severalNames(value, fitting, kind) }
+  }
+  const near = offered(nearest(wordsOf(plain), known)) || '(none exist)'
+  return {
+    error: `No ${kind} with id '${quoted(value)}' exists, nor one with that text. The nearest: ${near}.`,
+  }
+}
+
+const withoutArticle = (text: string) => fold(text).replace(ARTICLE, '')
+
+interface Known {
+  readonly row: Told
+  readonly name: string
+  readonly text: string
+}
+
+const FITS: readonly ((known: Known, wanted: string) => boolean)[] = [
+  ({ name }, wanted) => name === wanted,
+  ({ name }, wanted) => name.includes(wanted),
+  ({ text }, wanted) => text.includes(wanted),
+]
+
+/** The records that share most words with the value. */
+function nearest(words: readonly string[], known: readonly Known[]): Told[] {
+  const shared = ({ name, text }: Known) =>
+    words.filter(word => name.includes(word) || text.includes(word)).length
+  return known
+    .map(each => ({ row: each.row, score: shared(each) }))
+    .toSorted((a, b) => b.score - a.score)
+    .map(({ row }) => row)
+}

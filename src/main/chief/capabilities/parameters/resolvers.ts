@@ -1,0 +1,308 @@
+import type { ProposalDetail, TaskStatus } from '../../../../contract/index.ts'
+import { workflowTitle } from '../../../../contract/naming.ts'
+import { marked } from '../../../../contract/workOf.ts'
+import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
+import {
+  getWorkflowSteps,
+  listWaitingSteps,
+  listWorkflows,
+  type WaitingStep,
+} from '../../../agentWork/workflows/index.ts'
+import { clip, fold, localMinute, wordsOf } from '../../../frame/text/index.ts'
+import { loadRegistry } from '../../../keeping/workspaces/index.ts'
+import { listCurricula } from '../../../learning/education/index.ts'
+import { listProviders } from '../../../models/providers/index.ts'
+import { getAgent, listAgents, listUserFacts } from '../../../records/agents/index.ts'
+import { listOpenSets, listWaiting } from '../../../records/approvals/index.ts'
+import { listChiefMessages, listChiefSessions } from '../../../records/conversations/index.ts'
+import { listPolicies } from '../../../records/governance/index.ts'
+import { listClients, listProjects } from '../../../records/organisation/index.ts'
+import { listNamedConnections } from '../../../services/connections/index.ts'
+import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { idsFrom, matchByIdOrName, type Named, offered, quoted, type Resolution } from './match.ts'
+import { matchByText, type Told } from './matchText.ts'
+import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
+
+/** `resolved` holds the parameters that are declared before the one in question. */
+type List<Row extends Named = Named> = (
+  context: DispatchContext,
+  resolved: CapabilityParams,
+) => readonly Row[]
+
+interface Resolver {
+  /** The record that a call means. */
+  readonly find: (value: string, param: DescriptorParam, ...where: Parameters<List>) => Resolution
+  readonly list: List
+}
+
+/** How each kind of reference finds its record. */
+export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
+  agentRef: byName('agent', ({ workspaceId }) =>
+    listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle })),
+  ),
+  workflowRef: byName('workflow', () =>
+    listWorkflows().map(workflow => ({
+      id: workflow.id,
+      name: workflowTitle(workflow),
+      about: `${workflow.status}, ${localMinute(new Date(workflow.createdAt))}`,
+    })),
+  ),
+  stepRef: byName('step', (_context, { workflow }) =>
+    getWorkflowSteps(String(workflow)).map(({ id, name, stepOrder, agentId }) => ({
+      id,
+      workOf: agentId,
+      name,
+      about: `number ${stepOrder}`,
+    })),
+  ),
+  waitingRef: {
+    find: findWaiting,
+    list: (_context, { workflow }) =>
+      listWaitingSteps(String(workflow)).map(step => ({
+        id: step.taskId,
+        name: `${step.name} — ${step.request}`,
+        about: cameAt(step.origin),
+        details: detailsOf(step),
+        workOf: step.agentId,
+      })),
+  },
+  providerRef: byName('provider', () =>
+    listProviders().map(({ id, name, vendor, defaultModel }) => ({
+      id,
+      name,
+      about: [vendor, defaultModel].filter(Boolean).join(', '),
+    })),
+  ),
+  policyRef: byName('policy', ({ workspaceId }) =>
+    listPolicies(workspaceId).map(({ id, title, status, createdAt }) => ({
+      id,
+      name: title,
+      about: `${status}, ${localMinute(new Date(createdAt))}`,
+    })),
+  ),
+  taskRef: { find: findTask, list: ({ workspaceId }) => tasksIn(workspaceId) },
+  noteRef: { find: value => matchByText(value, notesInView(), 'note'), list: notesInView },
+  flagRef: { find: value => matchByText(value, openFlags(), 'flag'), list: openFlags },
+  sessionRef: byName('conversation', () =>
+    listChiefSessions().map(({ id, title, defaultTitle, updatedAt }) => ({
+      id,
+      name: title ?? defaultTitle,
+      about: localMinute(new Date(updatedAt)),
+    })),
+  ),
+  connectionRef: { find: findConnection, list: ({ workspaceId }) => listNamedConnections(workspaceId) },
+  projectRef: byName('project', () => {
+    const clients = new Map(listClients().map(({ id, name }) => [id, name]))
+    return listProjects().map(({ id, name, clientId, createdAt }) => ({
+      id,
+      name,
+      about: `${clientId ? `of ${clients.get(clientId) ?? 'a deleted client'}` : 'personal'}, ${madeAt(createdAt)}`,
+    }))
+  }),
+  clientRef: byName('client', () =>
+    listClients().map(({ id, name, createdAt }) => ({ id, name, about: madeAt(createdAt) })),
+  ),
+  workspaceRef: byName('workspace', () =>
+    loadRegistry().map(({ id, name, root }) => ({ id, name, about: root })),
+  ),
+  curriculumRef: byName('curriculum', () =>
+    listCurricula().map(({ id, domain, agent_id, status }) => ({
+      id,
+      name: domain,
+      about: `of ${getAgent(agent_id)?.name ?? 'a deleted agent'}, ${status}`,
+    })),
+  ),
+  // Several agents can have the same skill, which is then listed once.
+  skillRef: byName('installed skill', () => [
+    ...new Map(
+      listInstalledSkills().map(({ skillId, slug, sourceName }) => [
+        skillId,
+        { id: skillId, name: slug, about: `from ${sourceName}` },
+      ]),
+    ).values(),
+  ]),
+  acquisitionRef: byName('skill acquisition', () =>
+    listOpenSets().map(({ id, query, created_at }) => ({
+      id,
+      name: query,
+      about: localMinute(new Date(created_at)),
+    })),
+  ),
+  // The chief reads facts with a mark and a date, and may repeat these.
+  factRef: {
+    find: (value, _param, context) =>
+      matchByText(value.replace(/^- | \(noted [\d-]+\)$/g, ''), factsAboutUser(context), 'recorded fact'),
+    list: factsAboutUser,
+  },
+  proposedCurriculumRef: waitingCard(
+    'curriculum-ratification',
+    'proposed curriculum',
+    'No proposed curriculum waits for the user now.',
+  ),
+  failedModuleRef: waitingCard(
+    'curriculum-failure-choice',
+    'failed module',
+    'No failed module waits for the user’s choice now.',
+  ),
+  spotCheckRef: waitingCard(
+    'spot-check',
+    'spot-check',
+    'No spot-check waits for scores now. The user begins one with “Score it” in the teach view, below an examined module.',
+  ),
+  trustProposalRef: waitingCard(
+    'graduation-trust-proposal',
+    'trust proposal',
+    'No trust proposal waits for the user now. One comes when an agent graduates.',
+  ),
+  screenTaskRef: oneThatWaits(
+    'proposed task',
+    'No computer-use task waits for its start in this conversation. Propose one first.',
+    ({ sessionId }) =>
+      listChiefMessages(sessionId).flatMap(({ event }) =>
+        event?.type === 'task' && event.proposal && !event.taskId
+          ? { id: event.proposal.id, name: event.goal, about: `in ${event.proposal.targetApp}` }
+          : [],
+      ),
+  ),
+}
+
+/** Finds a card in the approvals by its subject or its agent. */
+function waitingCard(kind: string, called: string, none: string): Resolver {
+  return oneThatWaits(called, none, () =>
+    listWaiting(kind).map(({ id, name, agentId }) => {
+      const about = `for ${getAgent(agentId)?.name ?? 'a deleted agent'}`
+      return { id, name, about, text: about }
+    }),
+  )
+}
+
+/** Finds something that waits for the user. If none is named, it is the only one. */
+function oneThatWaits(called: string, none: string, list: List<Told>): Resolver {
+  return {
+    find(value, _param, ...where) {
+      const waiting = list(...where)
+      const [first] = waiting
+      if (!first) return { error: `${none} Nothing was done.` }
+      if (value) return matchByText(value, waiting, called)
+      if (waiting.length === 1) return { id: first.id }
+      return {
+        error: `More than one ${called} waits: ${offered(waiting)}. Give the id of the one that is meant.`,
+      }
+    },
+    list,
+  }
+}
+
+function factsAboutUser({ chiefAgentId }: DispatchContext) {
+  return [...new Set(listUserFacts(chiefAgentId))].map(fact => ({ id: fact, name: fact }))
+}
+
+/** When a record was made. The table has the time in Greenwich, but doesn't say so. */
+function madeAt(time: string) {
+  return `made ${localMinute(new Date(`${time}Z`))}`
+}
+
+function byName(kind: string, list: List): Resolver {
+  return {
+    find: (value, _param, ...where) => matchByIdOrName(value, list(...where), kind),
+    list,
+  }
+}
+
+/** Finds a connection, also by the text on its card, with or without the account. */
+function findConnection(
+  value: string,
+  _param: DescriptorParam,
+  { workspaceId }: DispatchContext,
+): Resolution {
+  const connections = listNamedConnections(workspaceId)
+  const shown = connections.filter(({ alias, platformName }) =>
+    [alias, platformName].some(name => fold(name) === fold(value)),
+  )
+  return matchByIdOrName(shown.length === 1 ? (shown[0]?.id ?? value) : value, connections, 'connection')
+}
+
+const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {
+  paused_approval: 'approval',
+  paused_decision: 'decision',
+}
+
+function detailsOf(step: WaitingStep): ProposalDetail[] {
+  const { subject } = step.origin
+  const question = step.kind === 'approval' ? step.question : undefined
+  return [
+    ...(subject ? [{ label: 'About', value: `“${subject}”` }] : []),
+    ...(question ? [{ label: 'What it does', value: question }] : []),
+  ]
+}
+
+const cameAt = ({ startedAt }: WaitingStep['origin']) => `came ${localMinute(new Date(startedAt))}`
+
+/**
+ * Finds a step that waits. If none is named, it is the only one. If several wait at the same step, the user knows them
+ * by their subjects.
+ */
+function findWaiting(
+  value: string,
+  { among = [] }: DescriptorParam,
+  { approved }: DispatchContext,
+  { workflow }: CapabilityParams,
+): Resolution {
+  const waiting = listWaitingSteps(String(workflow)).filter(({ kind }) =>
+    among.some(status => WAITS[status] === kind),
+  )
+  if (approved && !waiting.some(({ taskId }) => taskId === value)) {
+    return { error: 'That step no longer waits. Its task says what became of it.' }
+  }
+  if (waiting.length === 0) {
+    return { error: 'No step of that workflow waits for that now. Nothing was done.' }
+  }
+  const fitting = stepsMeant(value.trim(), waiting)
+  const [first] = fitting
+  if (first && fitting.length === 1) return { id: first.taskId }
+  const what = first ? 'Several steps that wait fit' : 'No step that waits fits'
+  return {
+    error: `${what} “${quoted(value)}”. Nothing was done. Give the id of the one that the user means; if their words don’t tell, ask them.`,
+    quoted: (first ? fitting : waiting).slice(0, MOST_TOLD).map(inALine).join('\n'),
+  }
+}
+
+const MOST_TOLD = 20
+
+const inALine = ({ taskId, agentId, name, request, origin }: WaitingStep): string =>
+  `${taskId.slice(0, 8)}: ${marked(agentId, `${name} — ${clip(request, 80)} (${cameAt(origin)}${origin.subject && `, “${origin.subject}”`})`)}`
+
+function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly WaitingStep[] {
+  const ids = idsFrom(
+    wanted,
+    waiting.map(({ taskId }) => taskId),
+  )
+  if (ids.length > 0) return waiting.filter(({ taskId }) => ids.includes(taskId))
+  const named = waiting.filter(({ name }) => fold(name) === fold(wanted))
+  if (named.length > 0) return named
+  if (!wanted) return waiting
+  const isWithin = (some: readonly string[], all: readonly string[]) =>
+    some.length > 0 && some.every(word => all.includes(word))
+  const words = wordsOf(fold(wanted))
+  return waiting.filter(({ name, request, origin }) => {
+    const subject = wordsOf(fold(origin.subject))
+    // The user may say more than the subject, as in "the one about the ferry".
+    return isWithin(words, [...wordsOf(fold(`${name} ${request}`)), ...subject]) || isWithin(subject, words)
+  })
+}
+
+/** Finds a task. If several have the same words, it is the one in a fitting state. */
+function findTask(value: string, { among }: DescriptorParam, { workspaceId }: DispatchContext): Resolution {
+  const tasks = tasksIn(workspaceId)
+  if (!among) return matchByText(value, tasks, 'task')
+  const fitting = tasks.filter(task => among.includes(task.status))
+  const found = matchByText(value, fitting, 'task')
+  if ('id' in found) return found
+  const other = matchByText(value, tasks, 'task')
+  const task = 'id' in other && tasks.find(({ id }) => id === other.id)
+  if (task) return { error: `That task is ${stateOf(task.status)}: this can't be done with it.` }
+  return fitting.length === 0 && among.length === 1
+    ? { error: `No task is ${among.map(stateOf)} now.` }
+    : found
+}

@@ -1,0 +1,54 @@
+import type { TaskStatus } from '../../../../contract/index.ts'
+import { searchNotes } from '../../../agentWork/memory/index.ts'
+import { db } from '../../../frame/storage/index.ts'
+import { firstWords, localMinute } from '../../../frame/text/index.ts'
+import { listAnomalyFlags } from '../../../records/trust/index.ts'
+import type { Told } from './matchText.ts'
+
+/** How much of a task's text is searched. */
+const TASK_CHARS = 1000
+
+interface ToldTask extends Told {
+  readonly status: TaskStatus
+}
+
+/** The title of a part of a study, as lists have it; null for other tasks. */
+const STUDY = "meta ->> '$.step.workflowName' || ': ' || (meta ->> '$.step.study.part')"
+
+/** The tasks, the newest first. Only the user's request is searched, and not what others have handed to a task. */
+export const tasksIn = (workspaceId: string): readonly ToldTask[] =>
+  db
+    .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(
+      `SELECT id, status, agent_id AS workOf, created_at AS createdAt,
+         substr(coalesce(${STUDY}, meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text FROM tasks
+       WHERE workspace_id = ? ORDER BY created_at DESC, rowid DESC`,
+      [workspaceId],
+    )
+    .map(({ id, status, workOf, text, createdAt }) => ({
+      id,
+      status,
+      workOf,
+      name: firstWords(text, TASK_CHARS),
+      about: `${stateOf(status)}, ${localMinute(new Date(createdAt))}`,
+    }))
+
+export const stateOf = (status: TaskStatus): string =>
+  status === 'error' ? 'failed' : status.replaceAll('_', ' ')
+
+/** What the memory view lists, by the ids that they have there. */
+export const notesInView = (): readonly Told[] =>
+  searchNotes().map(({ id, title, text, agentName, agentId, createdAt }) => ({
+    id,
+    workOf: agentId,
+    name: title,
+    text,
+    about: `${agentName}, ${localMinute(new Date(createdAt))}`,
+  }))
+
+export const openFlags = (): readonly Told[] =>
+  listAnomalyFlags('open').map(({ id, flaggedEntry, reason, targetAgentId }) => ({
+    id,
+    name: flaggedEntry,
+    text: reason,
+    workOf: targetAgentId,
+  }))

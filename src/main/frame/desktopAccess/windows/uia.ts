@@ -1,0 +1,49 @@
+import { howToBuild } from '../../../../contract/companions.ts'
+import type { ScreenPoint } from '../../../../contract/index.ts'
+import type { ElementAction, ElementActionOptions, ElementActionResult, ElementSnapshot } from '../adapter.ts'
+import { type Command, companion, type Reply } from '../companion.ts'
+import { actionIn, NAME_MS, nameIn, snapshotIn } from '../elements.ts'
+
+const helper = companion(
+  'tvk-uia.exe',
+  {
+    missing: 'UI Automation helper not found',
+    remedy: howToBuild('tvk-uia.exe'),
+    notRunning: 'UI Automation helper is not running',
+    late: 'UI Automation request timeout: the application gave no answer',
+    exited: 'UI Automation helper exited',
+  },
+  8000,
+)
+
+/** Ends the helper program. It is started again when it is needed. */
+export const stopUia = helper.stop
+
+async function ask(command: Command, waitMs?: number): Promise<Reply> {
+  try {
+    await helper.start()
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+  return helper.send(command, waitMs)
+}
+
+export const uiaSnapshot = async (appId: string): Promise<ElementSnapshot> =>
+  snapshotIn(await ask({ cmd: 'snapshot', appId }), 'UI Automation query failed')
+
+/** The text in a browser's address field, or null. */
+export async function addressField(appId: string): Promise<string | null> {
+  const { ok, address } = await ask({ cmd: 'address', appId })
+  return ok && typeof address === 'string' ? address : null
+}
+
+/** The name of the control at a point, which is in pixels. */
+export const uiaNameAt = async (appId: string, { x, y }: ScreenPoint) =>
+  nameIn(await ask({ cmd: 'nameAt', appId, x, y }, NAME_MS))
+
+export const uiaPerform = async (
+  appId: string,
+  ref: number,
+  action: ElementAction,
+  { text = '', expect }: ElementActionOptions,
+): Promise<ElementActionResult> => actionIn(await ask({ cmd: 'perform', appId, ref, action, text, expect }))

@@ -1,0 +1,33 @@
+import '../storage/testing.ts'
+
+import { expect, test } from 'vitest'
+import { createTask } from '../../records/tasks/index.ts'
+import { addEvent, clearEvents, listEvents } from './index.ts'
+
+const WS = 'ws-default'
+
+test('the log answers its newest events first, 200 unless told otherwise', () => {
+  const written = Array.from({ length: 205 }, (_, key) =>
+    addEvent({ workspaceId: WS, type: 'MemorySet', payload: { key } }),
+  ).reverse()
+  expect(listEvents(WS)).toEqual(written.slice(0, 200))
+  expect(listEvents(WS, 3)).toEqual(written.slice(0, 3))
+  clearEvents(WS)
+  expect(listEvents(WS)).toEqual([])
+})
+
+test('an old event is found by what a person reads of it, and not by its ids', () => {
+  const task = {
+    workspaceId: WS,
+    text: 'Prepare the VAT return',
+    agentId: 'a',
+    agentName: '',
+    agentColor: '',
+  }
+  const { id: taskId } = createTask(task)
+  const done = addEvent({ workspaceId: WS, type: 'TaskCompleted', payload: { taskId, agentName: 'José' } })
+  for (let key = 0; key < 300; key++) addEvent({ workspaceId: WS, type: 'MemorySet', payload: { key } })
+  expect(listEvents(WS, 200, 'jose done vat')).toEqual([{ ...done, request: task.text, agentId: 'a' }])
+  expect(listEvents(WS, 200, taskId.slice(0, 8))).toEqual([])
+  expect(listEvents(WS, 200, 'memory kept')).toHaveLength(200)
+})

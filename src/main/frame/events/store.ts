@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto'
+import { type AppEvent, eventTitle } from '../../../contract/app.ts'
+import { ANYBODY, workOfTask } from '../../../contract/workOf.ts'
+import { handle } from '../messages/index.ts'
+import { db, json, table, value } from '../storage/index.ts'
+import { fold, wordsIn } from '../text/index.ts'
+
+type StoredEvent = Omit<AppEvent, 'request' | 'agentId'>
+
+const events = table<StoredEvent>('app_events', {
+  id: value(),
+  workspaceId: value(),
+  type: value(),
+  payload: json(),
+  timestamp: value(),
+})
+
+export function addEvent(input: Pick<AppEvent, 'workspaceId' | 'type' | 'payload'>): AppEvent {
+  const { workspaceId, type, payload } = input
+  const event = { id: randomUUID(), workspaceId, type, payload, timestamp: new Date().toISOString() }
+  events.insert(event)
+  return event
+}
+
+const NEWEST_FIRST = 'WHERE workspace_id = ? ORDER BY timestamp DESC, rowid DESC'
+
+/** The newest events first. With a query, those that contain every word of it. */
+export function listEvents(workspaceId: string, limit = 200, query = ''): AppEvent[] {
+  const words = wordsIn(query)
+  if (words.length === 0) return withRequests(events.all(`${NEWEST_FIRST} LIMIT ?`, [workspaceId, limit]))
+  return withRequests(events.all(NEWEST_FIRST, [workspaceId]), 1000)
+    .filter(event => {
+      const text = told(event)
+      return words.every(word => text.includes(word))
+    })
+    .slice(0, limit)
+}
+
+export function clearEvents(workspaceId: string): void {
+  db.run('DELETE FROM app_events WHERE workspace_id = ?', [workspaceId])
+}
+
+/** Adds what is known of the events' tasks. Of a request only the beginning, since it can be as long as a book. */
+function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
+  const ids = list.map(({ payload }) => payload.taskId ?? null)
+  const tasks = db.all<{ id: string; text: string; agentId: string; agentName: string; meta: string }>(
+    `SELECT id, substr(text, 1, ?) AS text, agent_id AS agentId, agent_name AS agentName, meta FROM tasks
+     WHERE id IN (SELECT value FROM json_each(?))`,
+    [length, JSON.stringify(ids)],
+  )
+  const known = new Map<unknown, Pick<AppEvent, 'request' | 'agentId'>>(
+    tasks.map(({ id, text, meta, ...task }) => [
+      id,
+      { request: text, agentId: workOfTask({ ...task, meta: JSON.parse(meta) }) },
+    ]),
+  )
+  return list.map(event => {
+    // An error can quote the work of any agent.
+    const unknown = event.payload.error ? { agentId: ANYBODY } : {}
+    return { ...event, ...(known.get(event.payload.taskId) ?? unknown) }
+  })
+}
+
+/** What a person reads of an event, and so what a search looks at. Ids aren't a part of it. */
+function told(event: AppEvent): string {
+  const { payload, request } = event
+  const details = Object.entries(payload).filter(([name]) => !name.endsWith('Id'))
+  return fold([eventTitle(event), request, ...details.map(([, detail]) => detail)].join('\n'))
+}
+
+export function registerEventHandlers(): void {
+  handle('event:list', (workspaceId, limit, query) => listEvents(workspaceId, limit, query))
+  handle('event:clear', workspaceId => {
+    clearEvents(workspaceId)
+    return true
+  })
+}

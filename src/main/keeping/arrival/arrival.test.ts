@@ -1,0 +1,128 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join, sep } from 'node:path'
+import { expect, test } from 'vitest'
+import { emptyHome, type Home } from '../../../../test/home.ts'
+import { killEverywhere } from '../../../../test/killed.ts'
+import { workOnFiles } from '../../frame/fileWork/index.ts'
+import {
+  abandonRestore,
+  enterFolder,
+  formerFolder,
+  giveRestoredBack,
+  isNewlyRestored,
+  movingCopy,
+  placeMoved,
+  placeRestored,
+  planDatabase,
+  planMove,
+  planRestore,
+  restoredFolder,
+  tidyArrival,
+} from './index.ts'
+
+const write = (folder: string, files: Readonly<Record<string, string>>) => {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), content)
+  }
+}
+
+/** The files that a workspace finds when it starts, with their texts. */
+const contents = (root: string) =>
+  Object.fromEntries(
+    readdirSync(root, { recursive: true, withFileTypes: true })
+      .filter(entry => entry.isFile())
+      .map(entry => join(entry.parentPath, entry.name))
+      .filter(path => !path.includes('.arrival'))
+      .map(path => [path.slice(root.length + 1).replaceAll(sep, '/'), readFileSync(path, 'utf8')]),
+  )
+
+const OLD = {
+  'workspace/duvevov.db': 'old',
+  'workspace/logs/app.log': 'log',
+  'config/keys/a.key': 'a',
+  own: '',
+}
+const NEW = { 'workspace/duvevov.db': 'new', 'memory/vault/b.md': 'b' }
+const RESTORED = { ...NEW, 'workspace/logs/app.log': 'log' }
+
+/** A workspace with a backup that waits for the next start. */
+function prepareRestore(home: Home): string {
+  const root = home.inside('DuvevOV')
+  write(root, OLD)
+  write(restoredFolder(root, 'restore-1'), NEW)
+  planRestore(root, 'restore-1')
+  return root
+}
+
+test.each([
+  { what: 'restored workspace takes its place', isFailing: false, expected: RESTORED },
+  { what: 'former workspace comes back when the restored one fails', isFailing: true, expected: OLD },
+])('a $what, wherever it is killed', ({ isFailing, expected }) =>
+  killEverywhere(async (home, untilKilled) => {
+    const root = prepareRestore(home)
+    if (isFailing) {
+      placeRestored(root)
+      giveRestoredBack(root, 'It is damaged.')
+    }
+    await untilKilled(() => placeRestored(root))
+    placeRestored(root)
+    expect(contents(root)).toEqual(expected)
+  }),
+)
+
+test('a user who gives a restore up has the former workspace, wherever that was killed', () =>
+  killEverywhere(async (home, untilKilled) => {
+    const root = prepareRestore(home)
+    await untilKilled(() => placeRestored(root))
+    abandonRestore(root)
+    expect(placeRestored(root)).toBeUndefined()
+    expect(contents(root)).toEqual(OLD)
+  }))
+
+test('only the database comes from a backup where it is damaged, wherever that is killed', () =>
+  killEverywhere(async (home, untilKilled) => {
+    const root = home.inside('DuvevOV')
+    write(root, { ...OLD, 'workspace/duvevov.db-wal': 'changes' })
+    write(restoredFolder(root, 'damaged-1'), { 'workspace/duvevov.db': 'new' })
+    planDatabase(root, 'damaged-1')
+    await untilKilled(() => placeRestored(root))
+    expect(placeRestored(root)).toBeUndefined()
+    expect(isNewlyRestored(root)).toBe(true)
+    expect(contents(root)).toMatchObject({ ...OLD, 'workspace/duvevov.db': 'new' })
+    const kept = Object.entries(contents(root)).filter(([path]) => path.includes('.damaged-'))
+    expect(new Set(kept.map(([, content]) => content))).toEqual(new Set(['old', 'changes']))
+  }))
+
+test('a backup that can’t take its place leaves the workspace as it was, and says why', async () => {
+  const home = emptyHome()
+  const root = prepareRestore(home)
+  rmSync(restoredFolder(root, 'restore-1'), { recursive: true })
+  expect(placeRestored(root)).toMatch(/restore-1/)
+  expect(contents(root)).toEqual(OLD)
+  tidyArrival(root)
+  await expect.poll(() => readdirSync(join(root, '.arrival'))).toEqual([])
+  home.remove()
+})
+
+test('a moved workspace arrives with what was done since it was copied, wherever that is killed', () =>
+  killEverywhere(async (home, untilKilled) => {
+    const [from, root] = [home.inside('old'), home.inside('new')]
+    write(from, { 'memory/kept.md': 'kept' })
+    const copy = { from, to: `${root}.part` }
+    await workOnFiles('copyWorkspace', copy)
+    planMove(copy.to, from)
+    write(from, { 'memory/added.md': 'added' })
+
+    await untilKilled(() => arrive(root))
+    await arrive(root)
+    expect(contents(root)).toEqual({ 'memory/kept.md': 'kept', 'memory/added.md': 'added' })
+    expect(formerFolder(root)).toBe(from)
+    enterFolder(from)
+    expect(formerFolder(root)).toBeNull()
+  }))
+
+async function arrive(root: string): Promise<void> {
+  const moving = movingCopy(root)
+  if (moving) await placeMoved(root, moving)
+}

@@ -1,0 +1,76 @@
+import '../../frame/storage/testing.ts'
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { request } from '../../../../test/request.ts'
+import { fmtBytes } from '../../../contract/workspace.ts'
+import { registerMoveHandlers } from './index.ts'
+
+registerMoveHandlers()
+const inHome = (path: string) => join(homedir(), path)
+
+test('the workspace moves neither into itself nor over anything, by whatever path', async () => {
+  mkdirSync(inHome('full'))
+  writeFileSync(inHome('full/notes.txt'), '')
+  writeFileSync(inHome('file'), '')
+  symlinkSync(inHome('DuvevOV/memory'), inHome('link'))
+  for (const [path, error] of [
+    ['DuvevOV', 'Target path is the same as the current workspace.'],
+    ['link/../DuvevOV/', 'Target path is the same as the current workspace.'],
+    ['link/new', 'Target path cannot be inside the current workspace.'],
+    ['', 'Current workspace cannot be inside the target path.'],
+    ['full', `Target path already exists and is not empty: ${inHome('full')}`],
+    ['file/new', expect.stringMatching(/^Cannot write to target path: /)],
+  ] as const) {
+    const refused = { ok: false, error, estimatedBytes: 0 }
+    expect(await request('workspace:migratePreFlight', inHome(path)), path).toMatchObject(refused)
+  }
+  for (const [path, why] of [
+    [inHome('full'), 'not empty'],
+    ['new', 'whole path'],
+  ] as const) {
+    const refused = await request('workspace:migrateExecute', path)
+    expect(refused).toMatchObject({ ok: false, error: expect.stringContaining(why) })
+  }
+  expect(existsSync(inHome('DuvevOV-Backups'))).toBe(false)
+})
+
+test('a look at the new place leaves nothing there', async () => {
+  mkdirSync(inHome('empty'))
+  const warning =
+    'Target directory already exists but is empty — it will be used as the migration destination.'
+  for (const [path, warnings] of [
+    ['DuvevOV-2/new', []],
+    ['empty', [warning]],
+  ] as const) {
+    const checked = await request('workspace:migratePreFlight', inHome(path))
+    expect(checked).toMatchObject({
+      ok: true,
+      warnings,
+      newPath: inHome(path),
+      currentPath: inHome('DuvevOV'),
+    })
+    expect(checked.estimatedBytes).toBeGreaterThan(0)
+  }
+  expect(existsSync(inHome('DuvevOV-2/new'))).toBe(false)
+})
+
+test('only the folder that the workspace has left is deleted', async () => {
+  mkdirSync(inHome('precious'))
+  for (const path of ['precious', 'DuvevOV', '']) {
+    expect(await request('workspace:migrateCleanup', inHome(path))).toMatchObject({ ok: false })
+  }
+  expect(existsSync(inHome('precious'))).toBe(true)
+})
+
+test.each([
+  [511, '0 KB'],
+  [512, '1 KB'],
+  [1_048_576, '1024 KB'],
+  [1_048_577, '1.0 MB'],
+  [1_073_741_824, '1024.0 MB'],
+  [1_610_612_736, '1.50 GB'],
+])('%i bytes are %s', (bytes, text) => {
+  expect(fmtBytes(bytes)).toBe(text)
+})

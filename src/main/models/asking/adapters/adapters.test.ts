@@ -1,0 +1,499 @@
+import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
+import { type Reply, replaceAddresses, startVendors, type Vendor } from '../../../../../test/vendors/index.ts'
+import type { ProviderVendor } from '../../../../contract/index.ts'
+import { asText, forUser, withoutSecrets } from '../../../frame/errors/index.ts'
+import type { ChatMessage, ChatRequest, ProviderAdapter } from './types.ts'
+
+const vendors = await startVendors()
+replaceAddresses(vendors.addresses)
+const { AnthropicAdapter, OllamaAdapter, OpenAICompatibleAdapter } = await import('./index.ts')
+
+afterAll(vendors.stop)
+
+const anthropic = new AnthropicAdapter('a', 'key')
+const openai = new OpenAICompatibleAdapter('o', 'openai', 'key')
+const ollama = new OllamaAdapter('l')
+const all = [
+  ['anthropic', anthropic, vendors.anthropic],
+  ['openai', openai, vendors.openai],
+  ['ollama', ollama, vendors.ollama],
+] as const
+
+const MODELS: Readonly<Partial<Record<ProviderVendor, string>>> = {
+  anthropic: 'claude-sonnet-4-6',
+  openai: 'gpt-4o',
+  ollama: 'llama3.2',
+}
+
+type Asked = Partial<ChatRequest>
+
+const request = (adapter: ProviderAdapter, more: Asked = {}): ChatRequest => ({
+  model: MODELS[adapter.vendor] ?? 'any',
+  messages: [{ role: 'user', content: 'Hi' }],
+  ...more,
+})
+
+/** What arrives of an answer, and how it fails. */
+async function hear(adapter: ProviderAdapter, asked: Asked = {}, signal?: AbortSignal) {
+  const texts: string[] = []
+  try {
+    for await (const text of adapter.chat(request(adapter, asked), signal)) texts.push(text)
+  } catch (error) {
+    return { text: texts.join(''), error: error as Error }
+  }
+  return { text: texts.join('') }
+}
+
+const TEXT = 'Größe: 5 €\n“naïve” 🦊 and data: [DONE]'
+
+describe.each(all)('%s', (_name, adapter, vendor) => {
+  it.each([1, 2, 3, 7, 1000])('understands an answer cut every %i bytes', async cut => {
+    vendor.next({ text: TEXT, cut })
+    expect(await hear(adapter)).toEqual({ text: TEXT })
+  })
+
+  it.each<[string, Reply, RegExp]>([
+    ['refuses the key', { status: 401, text: 'Bad key.' }, /401|Bad key/],
+    ['has had enough', { status: 429 }, /429/],
+    ['is broken', { status: 500 }, /500/],
+    ['just ends its answer half-way', { text: 'Half of', ending: 'end' }, /in the middle/],
+    ['breaks the connection half-way', { text: 'Half of', ending: 'break' }, /in the middle/],
+    ['breaks the connection at once', { text: '', ending: 'break' }, /./],
+  ])('fails, asked once, when the vendor %s', async (_case, reply, message) => {
+    const before = vendor.asked.length
+    vendor.next(reply)
+    const { text, error } = await hear(adapter)
+    expect(text).toBe(reply.ending ? reply.text : '')
+    expect(error?.message).toMatch(message)
+    expect(forUser(error, 'chat')).toMatch(/^(Anthropic|OpenAI|Ollama|127).*\.$/)
+    expect(vendor.asked).toHaveLength(before + 1)
+  })
+
+  it('says whether there is a model', async () => {
+    const { [adapter.vendor]: model = '' } = MODELS
+    expect(await adapter.hasModel(model)).toBe(true)
+    expect(await adapter.hasModel(`${model}o`)).toBe(false)
+  })
+
+  it('tells when an answer has grown as long as it may', async () => {
+    const limits: number[] = []
+    const asked = { maxTokens: 300, onCutOff: (limit: number) => limits.push(limit) }
+    vendor.next('Whole.', { text: 'Half of', cutOff: true })
+    await hear(adapter, asked)
+    expect(limits).toEqual([])
+    expect(await hear(adapter, asked)).toEqual({ text: 'Half of' })
+    expect(limits).toEqual([300])
+  })
+
+  it('tells an answer that was declined on the way, and fails without any', async () => {
+    const early: string[] = []
+    const onCutOff = (_limit: number, why: string) => early.push(why)
+    const declined = _name === 'ollama' ? true : 'refused'
+    vendor.next({ text: 'Half of', cutOff: declined }, { cutOff: declined })
+    expect(await hear(adapter, { onCutOff })).toEqual({ text: 'Half of' })
+    const { error } = await hear(adapter, { onCutOff })
+    expect(forUser(error, '')).toMatch(/\(.*\) (declined to answer this|used up its limit)/)
+    expect(early).toHaveLength(1)
+  })
+
+  describe('that falls silent', () => {
+    afterEach(() => {
+      delete process.env.DUVEVOV_MODEL_SILENCE_MS
+    })
+
+    it.each(['', 'Well, '])('fails after "%s"', async text => {
+      process.env.DUVEVOV_MODEL_SILENCE_MS = '1500'
+      vendor.next({ text, ending: 'silence' })
+      const heard = await hear(adapter)
+      expect(heard.text).toBe(text)
+      expect(heard.error?.message).toMatch(/sent nothing for 1.5 seconds|did not answer within/)
+    })
+
+    it('is not taken for a slow one, nor for a slow reader', async () => {
+      process.env.DUVEVOV_MODEL_SILENCE_MS = '1500'
+      vendor.next({ text: ['a', 'b', 'c', 'd'], rate: 2 })
+      let text = ''
+      for await (const piece of adapter.chat(request(adapter))) {
+        if (!text) await sleep(2000)
+        text += piece
+      }
+      expect(text).toBe('abcd')
+    })
+  })
+
+  it.each([
+    ['while text flows', { text: 'word '.repeat(5000), rate: 1000 }],
+    ['while the vendor thinks', { text: 'Well, ', ending: 'silence' }],
+    ['before the answer begins', { ending: 'silence' }],
+  ] as const)('stops the vendor when cancelled %s', async (_case, reply) => {
+    vendor.next(reply)
+    const user = new AbortController()
+    const before = vendor.asked.length
+    const heard = hear(adapter, {}, user.signal)
+    await expect.poll(() => vendor.asked.length, { interval: 5 }).toBeGreaterThan(before)
+    await sleep(100)
+    user.abort()
+    expect((await heard).error?.name).toBe('AbortError')
+    await expect.poll(() => vendor.asked.at(-1)?.leftAt, { interval: 5 }).toBeDefined()
+  })
+
+  it('stops the vendor when its reader leaves', async () => {
+    vendor.next({ text: 'word '.repeat(5000), rate: 1000 })
+    for await (const _ of adapter.chat(request(adapter))) break
+    await expect.poll(() => vendor.asked.at(-1)?.leftAt, { interval: 5 }).toBeDefined()
+  })
+
+  it('leaves no timer and no connection of its own behind', async () => {
+    const user = new AbortController()
+    const before = timers()
+    for (let round = 0; round < 50; round++) {
+      vendor.next(
+        ...Array.from({ length: 20 }, (_, n) => (n % 4 ? 'ok' : ({ text: 'o', ending: 'break' } as const))),
+      )
+      await Promise.all(Array.from({ length: 20 }, () => hear(adapter, {}, user.signal)))
+    }
+    expect(timers()).toBeLessThanOrEqual(before)
+    // The unhurried requests to servers of the user's own have a pool of connections apart from that of `fetch`.
+    expect(await vendors.connections()).toBeLessThanOrEqual(40)
+  })
+})
+
+it.each([
+  ['Ollama', new OllamaAdapter('x', vendors.xai.baseUrl), '{"message":{"content":"Yes."}}\n{"done":true}'],
+  [
+    'another server',
+    new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.xai.baseUrl),
+    'data: {"choices":[{"delta":{"content":"Yes."}}]}\n\ndata: [DONE]',
+  ],
+])('takes an answer for complete when %s leaves out the last line break', async (_name, adapter, body) => {
+  vendors.xai.on('/api/show', () => Response.json({}))
+  for (const path of ['/api/chat', '/chat/completions']) vendors.xai.on(path, () => new Response(body))
+  expect(await hear(adapter)).toEqual({ text: 'Yes.' })
+})
+
+it.each([
+  ['gpt-4o', { max_tokens: 300 }],
+  ['gpt-6-luna', { max_completion_tokens: 5300 }],
+])('limits the answer of %s as it alone accepts, with room for its thoughts', async (model, limit) => {
+  await hear(openai, { model, maxTokens: 300 })
+  const { messages, stream_options: _, ...asked } = vendors.openai.asked.at(-1)?.body ?? {}
+  expect(asked).toEqual({ model, ...limit, stream: true })
+})
+
+it('sends a key only to its provider’s own address, and no headers of other programs', async () => {
+  process.env.OPENAI_CUSTOM_HEADERS = process.env.ANTHROPIC_CUSTOM_HEADERS = 'authorization: Bearer theirs'
+  const before = vendors.openai.asked.length
+  const { error } = await hear(new OpenAICompatibleAdapter('x', 'custom', 'key'))
+  expect(error?.message).toMatch(/has no base address/)
+  expect(vendors.openai.asked).toHaveLength(before)
+
+  await hear(new OpenAICompatibleAdapter('x', 'openai', 'mine'))
+  await hear(new AnthropicAdapter('x', 'mine'))
+  for (const { asked } of [vendors.openai, vendors.anthropic]) {
+    expect(JSON.stringify(asked.at(-1)?.headers)).toMatch(/^(?!.*theirs).*mine/)
+  }
+  delete process.env.OPENAI_CUSTOM_HEADERS
+  delete process.env.ANTHROPIC_CUSTOM_HEADERS
+})
+
+it.each([
+  ['openai', 'gpt-4o', { inputTokens: 12, outputTokens: 34 }],
+  ['deepseek', 'deepseek-flash', { inputTokens: 12, outputTokens: 34 }],
+  ['google', 'gemini-3.8-flash', null],
+  ['mistral', 'mistral-large-latest', { inputTokens: 12, outputTokens: 34 }],
+] as const)(
+  '%s is asked what its answer used, unless it refuses the question',
+  async (vendor, model, used) => {
+    const adapter = new OpenAICompatibleAdapter('x', vendor, 'k', vendors[vendor].baseUrl)
+    const onUsage = vi.fn()
+    for (let n = 1; n <= 2; n++) {
+      vendors[vendor].next({ text: 'Yes.', usage: { input: 12, output: 34 } })
+      expect(await hear(adapter, { onUsage, model })).toEqual({ text: 'Yes.' })
+      expect(onUsage.mock.calls).toEqual(Array(n).fill([used]))
+    }
+  },
+)
+
+const timers = () => process.getActiveResourcesInfo().filter(name => name === 'Timeout').length
+
+describe('thinking', () => {
+  const thoughts: [string, boolean][] = []
+  const onThinking = (text: string, done: boolean) => void thoughts.push([text, done])
+  afterEach(() => {
+    thoughts.length = 0
+  })
+
+  it('streams apart from the answer, and the usage follows', async () => {
+    const usage: unknown[] = []
+    const used = { input: 12, cached: 10, output: 34 }
+    vendors.anthropic.next({ thinking: 'Hm, so', text: 'Yes.', usage: used })
+    const asked = { onThinking, maxTokens: 1200, onUsage: (used: unknown) => usage.push(used) }
+    expect(await hear(anthropic, asked)).toEqual({ text: 'Yes.' })
+    expect(thoughts).toEqual([
+      ['Hm,', false],
+      [' so', false],
+      ['', true],
+    ])
+    expect(usage).toEqual([{ inputTokens: 12, outputTokens: 34 }])
+    const { max_tokens, thinking } = vendors.anthropic.asked.at(-1)?.body ?? {}
+    expect({ max_tokens, thinking }).toEqual({
+      max_tokens: 6000,
+      thinking: { type: 'enabled', budget_tokens: 5000 },
+    })
+  })
+
+  const magistral = 'magistral-medium-latest'
+  it.each<[string, ProviderAdapter, Vendor, Reply, string?]>([
+    ['newer models', anthropic, vendors.anthropic, { thinking: 'Hm.', text: 'Yes.' }, 'claude-opus-4-8'],
+    ['a local server', ollama, vendors.ollama, { thinking: 'Hm.', text: 'Yes.' }],
+    ['tags', ollama, vendors.ollama, { text: '\n<think>Hm.</think>\n\nYes.', cut: 1 }],
+    ['tags in few pieces', ollama, vendors.ollama, { text: ['<thi', 'nk>H', 'm.</thi', 'nk>\n', ' Yes.'] }],
+    [
+      'a field',
+      new OpenAICompatibleAdapter('x', 'deepseek', 'k'),
+      vendors.deepseek,
+      { thinking: 'Hm.', text: 'Yes.' },
+      'deepseek-flash',
+    ],
+    [
+      'parts',
+      new OpenAICompatibleAdapter('x', 'mistral', 'k'),
+      vendors.mistral,
+      { thinking: 'Hm.', text: 'Yes.' },
+      magistral,
+    ],
+  ])('is told from the answer, as sent by %s', async (_case, adapter, vendor, reply, model) => {
+    vendor.next(reply)
+    expect(await hear(adapter, { onThinking, ...(model && { model }) })).toEqual({ text: 'Yes.' })
+    expect(thoughts.map(([text]) => text).join('')).toBe('Hm.')
+    expect(thoughts.filter(([, done]) => done)).toHaveLength(1)
+  })
+
+  it('is not seen in an answer that only speaks of it, or begins like a tag', async () => {
+    const texts = ['The tag <think> opens it.', '<thin', ' <b>Yes</b>']
+    vendors.ollama.next(...texts)
+    for (const text of texts) expect(await hear(ollama)).toEqual({ text })
+  })
+
+  it.each([
+    ['nobody listens', { maxTokens: 1200, model: 'claude-opus-4-6' }],
+    ['the model has none', { maxTokens: 1200, onThinking, model: 'claude-haiku-4-5-20251001' }],
+  ])('is not asked for when %s', async (_case, more) => {
+    await hear(anthropic, more)
+    expect(vendors.anthropic.asked.at(-1)?.body).toEqual({
+      model: more.model,
+      max_tokens: 1200,
+      messages: [{ role: 'user', content: 'Hi' }],
+      stream: true,
+    })
+  })
+
+  it('gets room of its own once it has left none for the answer', async () => {
+    const google = new OpenAICompatibleAdapter('x', 'google', 'k')
+    const { asked } = vendors.google
+    const model = 'gemini-3.8-flash'
+    const tools = [{ name: 'add', description: '', inputSchema: { type: 'object' } }]
+    const limits = () => [...new Set(asked.splice(0).map(({ body }) => body.max_tokens))]
+    const long = 'hm '.repeat(4500)
+    limits()
+
+    vendors.google.always({ thinking: long, text: 'Yes.', tool: { name: 'add', input: { n: 1 } } })
+    expect(await google.selectTool(tools, 'Add one', model)).toEqual({ toolName: 'add', toolInput: { n: 1 } })
+    expect(limits()).toEqual([4000, 9000])
+    expect(await hear(google, { model, maxTokens: 1200 })).toEqual({ text: 'Yes.' })
+    expect(limits()).toEqual([6200])
+
+    const fresh = new OpenAICompatibleAdapter('x', 'google', 'k')
+    expect(await hear(fresh, { model, maxTokens: 1000 })).toEqual({ text: 'Yes.' })
+    expect(limits()).toEqual([1000, 6000])
+    vendors.google.always({ thinking: long.repeat(2), text: 'Yes.' })
+    expect((await hear(fresh, { model, maxTokens: 1000 })).error?.message).toMatch(
+      /before it wrote an answer/,
+    )
+    expect(limits()).toEqual([6000])
+
+    vendors.google.always('Yes.')
+    const plain = new OpenAICompatibleAdapter('x', 'google', 'k')
+    for (const _ of [1, 2]) await hear(plain, { model, maxTokens: 1000 })
+    expect(limits()).toEqual([1000])
+  })
+
+  it('gets it, too, once the usage has told of thoughts that nobody saw', async () => {
+    const [model, onUsage] = ['google/gemini-3.8-flash', vi.fn()]
+    const openrouter = new OpenAICompatibleAdapter('x', 'openrouter', 'right')
+    vendors.openrouter.offer(model)
+    const reply = { thinking: 'Hm.', text: 'Yes.', usage: { input: 5, output: 3 } }
+    vendors.openrouter.next(reply, reply)
+    for (const _ of [1, 2]) await hear(openrouter, { model, maxTokens: 1000, onUsage })
+    expect(onUsage).toHaveBeenLastCalledWith({ inputTokens: 5, outputTokens: 3 })
+    expect(vendors.openrouter.asked.map(({ body }) => body.max_tokens)).toEqual([1000, 6000])
+  })
+
+  it('is left out once it is refused, but not after other failures', async () => {
+    vendors.anthropic.next({ status: 400, text: 'The budget is too large.' }, 'Plainly.')
+    expect(await hear(anthropic, { onThinking })).toEqual({ text: 'Plainly.' })
+    expect(thoughts[0]).toEqual(['', true])
+    expect(vendors.anthropic.asked.at(-1)?.body).not.toHaveProperty('thinking')
+
+    vendors.anthropic.next({ status: 529, text: 'Overloaded.' }, 'Never sent.')
+    expect((await hear(anthropic, { onThinking })).error?.message).toMatch(/Overloaded/)
+    expect(await hear(anthropic)).toEqual({ text: 'Never sent.' })
+  })
+})
+
+it('lets the vendor go on with a search that it has paused, six times at most', async () => {
+  const search = { tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
+  const paused = { text: 'I look it up.', search: 'paused' } as const
+  vendors.anthropic.next(paused, { text: ['It is', ' there.'], search: 'done' })
+  const onSearched = vi.fn()
+  expect(await hear(anthropic, { ...search, onSearched })).toEqual({ text: 'I look it up.\n\nIt is there.' })
+  expect(onSearched).toHaveBeenCalledOnce()
+  const { messages } = vendors.anthropic.asked.at(-1)?.body ?? {}
+  expect(messages.map(({ role }: ChatMessage) => role)).toEqual(['user', 'assistant'])
+  expect(messages[1].content[0]).toMatchObject({ type: 'server_tool_use' })
+
+  const before = vendors.anthropic.asked.length
+  const early: string[] = []
+  vendors.anthropic.next(...Array(6).fill(paused), 'Left over.')
+  await hear(anthropic, { ...search, onCutOff: (_limit, why) => early.push(why) })
+  expect(early).toEqual(['length'])
+  expect(vendors.anthropic.asked).toHaveLength(before + 6)
+  await hear(anthropic)
+})
+
+describe('a server of the user’s own', () => {
+  afterEach(() => {
+    delete process.env.DUVEVOV_MODEL_SILENCE_MS
+  })
+
+  it('may answer one request after the other', async () => {
+    process.env.DUVEVOV_MODEL_SILENCE_MS = '1500'
+    let turn = Promise.resolve()
+    vendors.qwen.on('/api/show', () => Response.json({}))
+    vendors.qwen.on('/api/chat', async () => {
+      turn = turn.then(() => sleep(500))
+      await turn
+      return new Response('{"message":{"content":"Yes."},"done":true}\n')
+    })
+    const busy = new OllamaAdapter('x', vendors.qwen.baseUrl)
+    const heard = await Promise.all([1, 2, 3, 4].map(() => hear(busy)))
+    expect(heard).toEqual(Array(4).fill({ text: 'Yes.' }))
+  })
+
+  it('is heard out where its answer arrived while the computer slept', async () => {
+    process.env.DUVEVOV_MODEL_SILENCE_MS = '1500'
+    const server = new Worker(SLOW, { eval: true })
+    const [port] = await once(server, 'message')
+    const heard = hear(new OllamaAdapter('x', `http://127.0.0.1:${port}`))
+    await once(server, 'message')
+    // The whole thread stands still: no answer is read in this time, and no timer runs.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1600)
+    expect(await heard).toEqual({ text: 'Yes.' })
+    await server.terminate()
+  })
+})
+
+/**
+ * A server in a thread of its own, so that it answers while this one stands still: 200 ms after it was asked. It tells
+ * when that was.
+ */
+const SLOW = `
+const { parentPort } = require('node:worker_threads')
+const server = require('node:http').createServer(({ url }, response) => {
+  if (url !== '/api/chat') return response.end('{}')
+  parentPort.postMessage('asked')
+  setTimeout(() => response.end('{"message":{"content":"Yes."},"done":true}\\n'), 200)
+})
+server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
+
+it.each([
+  [anthropic, vendors.anthropic],
+  [openai, vendors.openai],
+])('gives the tool that the model takes, or none', async (adapter, vendor) => {
+  const tools = [{ name: 'add', description: '', inputSchema: { type: 'object', properties: {} } }]
+  vendor.next({ tool: { name: 'add', input: { n: 1 } } }, 'I would rather talk.')
+  const choose = () => adapter.selectTool(tools, 'Add one', MODELS[adapter.vendor] ?? '')
+  expect(await choose()).toEqual({ toolName: 'add', toolInput: { n: 1 } })
+  expect(await choose()).toBeNull()
+})
+
+describe('whether a provider is ready', () => {
+  const gone = 'http://127.0.0.1:2'
+  vendors.openrouter.accept('right')
+  vendors.perplexity.on('/models', () => new Response('', { status: 404 }))
+  vendors.custom.on('/models', () => new Response('', { status: 404 }))
+
+  it.each<[string, ProviderAdapter, RegExp | null]>([
+    ['a good key', anthropic, null],
+    ['no key', new AnthropicAdapter('x', ' '), /^Anthropic API key is missing/],
+    ['a key with a line break', new AnthropicAdapter('x', 'se\ncret'), /^The key holds a character/],
+    ['a wrong key', new OpenAICompatibleAdapter('x', 'openrouter', 'wrong'), /^OpenRouter refused the key/],
+    ['the right key', new OpenAICompatibleAdapter('x', 'openrouter', 'right'), null],
+    ['no list of models', new OpenAICompatibleAdapter('x', 'perplexity', 'key'), null],
+    [
+      'neither list nor known model',
+      new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.custom.baseUrl),
+      /404/,
+    ],
+    [
+      'no server',
+      new OpenAICompatibleAdapter('x', 'lmstudio', '', gone),
+      /^LM Studio can't be reached. Is it running/,
+    ],
+    [
+      'a server without encryption',
+      new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.custom.baseUrl.replace('http:', 'https:')),
+      /speaks http, not https/,
+    ],
+    ['a local server', new OpenAICompatibleAdapter('x', 'lmstudio', ''), null],
+    ['no local server', new OllamaAdapter('x', gone), /^Ollama can't be reached. Is it running/],
+    ['Ollama', new OllamaAdapter('x', `${vendors.ollama.baseUrl}/`), null],
+  ])('%s', async (_case, adapter, reason) => {
+    const { available, error } = await adapter.probe()
+    expect(available).toBe(reason === null)
+    if (reason) expect(error).toMatch(reason)
+    expect(error ?? '').not.toContain('cret')
+  })
+})
+
+it('never repeats a key, though its vendor does', async () => {
+  const key = 'sk-repeated-12345'
+  vendors.deepseek.on('/models', () =>
+    Response.json({ error: { message: `Unknown key ${key}.` } }, { status: 401 }),
+  )
+  vendors.deepseek.always({ status: 401, text: `Unknown key ${key}.` })
+  const adapter = new OpenAICompatibleAdapter('x', 'deepseek', key)
+  const { error } = await hear(adapter)
+  const { error: sentence } = await adapter.probe()
+  expect(sentence).toMatch(/refused the key: Unknown key …\. Enter it again/)
+  expect(withoutSecrets(asText(error)) + error?.message + sentence).not.toContain(key)
+})
+
+it('lists the models that are there, or else those that are known', async () => {
+  const ids = async (adapter: ProviderAdapter) => (await adapter.listModels()).map(({ id }) => id)
+  vendors.together.on('/models', () => Response.json([{ id: 'bare' }]))
+  vendors.groq.on('/models', () => new Response('', { status: 500 }))
+  expect(await ids(openai)).toEqual(['gpt-4o', 'gpt-6-luna'])
+  expect(await ids(ollama)).toEqual(['llama3.2:latest'])
+  expect(await ids(anthropic)).toContain('claude-opus-4-8')
+  expect(await ids(new OpenAICompatibleAdapter('x', 'together', 'key'))).toEqual(['bare'])
+  expect(await ids(new OpenAICompatibleAdapter('x', 'groq', 'key'))).toEqual(['openai/gpt-oss-120b'])
+})
+
+it.each(['anthropic', 'openrouter', 'openai', 'google'] as const)(
+  'takes no web page for an answer of %s',
+  async vendor => {
+    const paths = ['/models', '/auth/key', '/chat/completions']
+    const page = () => new Response('<h1>Sign in</h1>', { headers: { 'content-type': 'text/html' } })
+    for (const path of paths) vendors[vendor].on(path, page)
+    const adapter =
+      vendor === 'anthropic' ? new AnthropicAdapter('x', 'k') : new OpenAICompatibleAdapter('x', vendor, 'k')
+    expect(await adapter.probe()).toMatchObject({
+      available: false,
+      error: expect.stringContaining('sign-in page'),
+    })
+  },
+)

@@ -1,0 +1,69 @@
+import { expect, it } from 'vitest'
+import type { ProviderFault } from '../../../../contract/index.ts'
+import { asText } from '../../../frame/errors/index.ts'
+import { doWork } from '../../../frame/work/index.ts'
+import { explained, isPassing, refused } from './failures.ts'
+
+const CLOUD = { type: 'cloud' } as const
+const LOCAL = { type: 'local' } as const
+
+it.each<[status: number, body: string, fault: ProviderFault, passes: boolean]>([
+  [429, '{"error":{"type":"rate_limit_error","message":"Too many requests"}}', 'busy', true],
+  // This vendor speaks of a quota at every limit, even at that of a minute.
+  [
+    429,
+    '[{"error":{"status":"RESOURCE_EXHAUSTED","message":"You exceeded your current quota"}}]',
+    'busy',
+    true,
+  ],
+  [
+    429,
+    '{"error":{"message":"Request too large for gpt-4o: Limit 30000, Requested 41000"}}',
+    'length',
+    false,
+  ],
+  [503, '{"error":{"message":"Service unavailable"}}', 'busy', true],
+  [529, '{"error":{"type":"overloaded_error","message":"Overloaded"}}', 'busy', true],
+  [500, '{"error":{"message":"Internal error"}}', 'other', true],
+  [429, '{"error":{"message":"You exceeded your quota","code":"insufficient_quota"}}', 'credit', false],
+  [402, '{"error":{"message":"Insufficient Balance"}}', 'credit', false],
+  [400, '{"error":{"message":"Your credit balance is too low to access the API."}}', 'credit', false],
+  [401, '{"error":{"message":"Invalid key"}}', 'key', false],
+  [400, '{"error":{"message":"max_tokens must be positive"}}', 'other', false],
+])('a refusal with %i %s is "%s"', (status, body, fault, passes) => {
+  const failure = refused('OpenAI', status, body)
+  expect([failure.fault, isPassing(new Error('Failed', { cause: failure }), CLOUD)]).toEqual([fault, passes])
+})
+
+it('an empty account is told from a busy vendor', () => {
+  const { sentence } = refused('OpenAI', 429, '{"error":{"message":"No","code":"insufficient_quota"}}')
+  expect(sentence).toMatch(/^Your credit at OpenAI is used up: No\. Add some/)
+})
+
+it.each([
+  ['ECONNREFUSED', 'absent', false],
+  ['ENETUNREACH', 'unreachable', true],
+])('after %s a server of the user’s own is "%s"', (code, fault, passes) => {
+  const failure = explained('Ollama', new TypeError('fetch failed', { cause: { code } }))
+  expect(failure).toMatchObject({ fault })
+  expect([isPassing(failure, LOCAL), isPassing(failure, CLOUD)]).toEqual([passes, true])
+})
+
+it.each([
+  [{ 'retry-after': '7' }, '', 7000],
+  [{ 'retry-after-ms': '1200', 'retry-after': '2' }, '', 1200],
+  [{}, '[{"error":{"details":[{"retryDelay":"34s"}]}}]', 34_000],
+  [{ 'retry-after': 'soon' }, '', undefined],
+])('knows how long %o %s wants it to wait', (given, body, ms) => {
+  expect(refused('Google', 429, body, { headers: new Headers(given) }).refusal.retryAfterMs).toBe(ms)
+})
+
+it('stands in the log as one line, with its task and the vendor’s name for the request', async () => {
+  const headers = new Headers({ 'x-request-id': 'req_7' })
+  const cause = await doWork({ name: 'A task', taskId: 'task-1' }, async () =>
+    refused('OpenAI (gpt-4o)', 429, '{"error":"Slow down"}', { headers, cause: new TypeError('refused') }),
+  )
+  expect(asText(new Error('No answer', { cause }))).toBe(
+    'No answer: task task-1: OpenAI (gpt-4o): 429 Slow down (request req_7)',
+  )
+})

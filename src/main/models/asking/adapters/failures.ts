@@ -1,0 +1,234 @@
+import type { ProviderFault, ProviderTest, ProviderType, ProviderVendor } from '../../../../contract/index.ts'
+import { VENDORS } from '../../../../contract/vendors.ts'
+import { ExplainedError, forUser, hideSecret } from '../../../frame/errors/index.ts'
+import { encryptionAdvice, HttpError, reasonIn, rootOf } from '../../../frame/http/index.ts'
+import { workHere } from '../../../frame/work/index.ts'
+import type { ProviderAdapter } from './types.ts'
+
+/** What a refusal says beside its reason. */
+interface Refusal {
+  readonly status?: number
+  /** How long the vendor wants to be left alone. */
+  readonly retryAfterMs?: number | undefined
+  /** When that time ends, for the user: until then, another try meets the same refusal. */
+  readonly retryAt?: Date | undefined
+}
+
+interface Background extends ErrorOptions {
+  readonly refusal?: Refusal
+  readonly line?: string | undefined
+}
+
+/** A vendor that didn't do what it was asked, with what stood in the way. */
+export class VendorFailure extends ExplainedError {
+  readonly fault: ProviderFault
+  readonly refusal: Refusal
+  override readonly line: string | undefined
+
+  constructor(
+    fault: ProviderFault,
+    message: string,
+    sentence = message,
+    { refusal = {}, line, ...options }: Background = {},
+  ) {
+    super(message, sentence, options)
+    this.fault = fault
+    this.refusal = refusal
+    this.line = line
+  }
+}
+
+/** The vendor's failure that led to this one, if any did. */
+export const failureIn = (error: unknown): VendorFailure | undefined =>
+  error instanceof VendorFailure ? error : error instanceof Error ? failureIn(error.cause) : undefined
+
+/** Whether the model couldn't hold what it was given. */
+export const isTooLong = (error: unknown): boolean => failureIn(error)?.fault === 'length'
+
+/** Whether the same request may well be answered in a while. */
+export function isPassing(error: unknown, { type }: { readonly type: ProviderType }): boolean {
+  const { fault, refusal } = failureIn(error) ?? {}
+  if (fault === 'busy' || fault === 'unreachable') return true
+  // A server of the user's own that isn't running, or has crashed, needs the user.
+  return type === 'cloud' && (fault === 'absent' || refusal?.status === 500)
+}
+
+/**
+ * A `fetch` for the vendors' clients. They lose the reason of a refusal that isn't worded as they expect, so it is read
+ * here.
+ */
+export const fetchOrRefuse = async (...request: Parameters<typeof fetch>): Promise<Response> =>
+  orRefused(await fetch(...request))
+
+export async function orRefused(response: Response): Promise<Response> {
+  if (response.ok) return response
+  const { status, headers } = response
+  throw new HttpError(`status ${status}`, status, await response.text(), { headers })
+}
+
+/** The failure with a sentence for the user. `name` is the vendor's, with the model that was asked. */
+export function explained(name: string, error: unknown): ExplainedError {
+  if (error instanceof ExplainedError && !(error instanceof HttpError)) return error
+  const { cause } = error as Error
+  const refusal = cause instanceof HttpError ? cause : error instanceof HttpError ? error : null
+  if (refusal?.status)
+    return refused(name, refusal.status, refusal.body, { headers: refusal.headers, cause: error })
+  const fault = isNobodyThere(error as Error) ? 'absent' : 'unreachable'
+  const { code, message } = rootOf(error as Error)
+  return new VendorFailure(
+    fault,
+    (error as Error).message,
+    SENTENCES[fault](name, encryptionAdvice(error) ?? '', null),
+    {
+      cause: error,
+      line: code && lineFor(name, message || code),
+    },
+  )
+}
+
+/** What a vendor answers in place of what it was asked for. */
+export function refused(
+  name: string,
+  status: number,
+  body: string,
+  { headers, cause }: ErrorOptions & { readonly headers?: Headers | undefined } = {},
+): VendorFailure {
+  const reason = reasonIn(body)
+  const fault = faultOf(status, body)
+  const say = status >= 500 ? SENTENCES.other : SENTENCES[fault]
+  const message = `${status} ${reason}`.trim()
+  const request = requestId(body, headers)
+  const retryAfterMs = retryAfter(body, headers)
+  const retryAt = retryAfterMs === undefined ? undefined : new Date(Date.now() + retryAfterMs)
+  return new VendorFailure(fault, message, say(name, reason && `: ${reason}`, status), {
+    cause,
+    refusal: { status, retryAfterMs, retryAt },
+    line: lineFor(name, request ? `${message} (request ${request})` : message),
+  })
+}
+
+/** The line in the log. It has the task's id, by which the log and the task can be brought together. */
+function lineFor(name: string, answer: string): string {
+  const { taskId } = workHere() ?? {}
+  return `${taskId ? `task ${taskId}: ` : ''}${name}: ${answer}`
+}
+
+const HOME_CODES = /ECONNREFUSED|EHOSTUNREACH|EHOSTDOWN/
+
+/** Mostly a server on this computer that wasn't started. */
+function isNobodyThere({ message, cause }: Error): boolean {
+  const code = String((cause as { code?: unknown } | undefined)?.code)
+  return HOME_CODES.test(`${message} ${code}`) || (cause instanceof Error && isNobodyThere(cause))
+}
+
+/** Vendors give it in seconds, in thousandths or as a date; one writes it into its reason. */
+function retryAfter(body: string, headers?: Headers): number | undefined {
+  const exact = Number(headers?.get('retry-after-ms'))
+  if (exact > 0) return exact
+  const given = headers?.get('retry-after') ?? /"retryDelay": ?"([\d.]+)s"/.exec(body)?.[1]
+  if (!given) return undefined
+  const ms = Number.isNaN(Number(given)) ? Date.parse(given) - Date.now() : Number(given) * 1000
+  return ms > 0 ? ms : undefined
+}
+
+/** The vendor's own name for the request. */
+const requestId = (body: string, headers?: Headers): string | undefined =>
+  headers?.get('request-id') ?? headers?.get('x-request-id') ?? /"request_id": ?"([^"]+)"/.exec(body)?.[1]
+
+export function noModel(vendor: ProviderVendor): VendorFailure {
+  const { name, firstModel = 'add one there' } = VENDORS[vendor]
+  return new VendorFailure('model', `${name} has no model that can chat: ${firstModel}, then try again.`)
+}
+
+/**
+ * Something answers in the vendor's place, such as the sign-in page of a network, which meets every request with
+ * success.
+ */
+export function notTheVendor({ name, vendor, type }: Pick<ProviderAdapter, 'name' | 'vendor' | 'type'>) {
+  const check = "Check the provider's address, then try again."
+  if (type === 'local') {
+    return new VendorFailure('other', `Another program answered in place of ${name}. ${check}`)
+  }
+  const page = `Something else answered in place of ${name}, perhaps a sign-in page of your network.`
+  const signIn = 'Sign in there with your browser, then try again.'
+  return new VendorFailure('other', `${page} ${VENDORS[vendor].address ? signIn : check}`)
+}
+
+/** The model broke off while it wrote the input for a tool, and half an input can't be used. */
+export const brokenChoice = (name: string) =>
+  new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
+
+const SENTENCES: Readonly<
+  Record<ProviderFault, (name: string, why: string, status: number | null) => string>
+> = {
+  key: (name, why) => `${name} refused the key${why}. Enter it again in Settings → Providers.`,
+  model: (name, why) => `${name} is not available${why}. Choose another model in Settings → Providers.`,
+  credit: (name, why) =>
+    `Your credit at ${name} is used up${why}. Add some in your account there, or choose another provider.`,
+  busy: (name, why) =>
+    `${name} takes no more requests for now${why}. Wait a while, or check your plan there.`,
+  length: (name, why) => `This is too long for ${name}${why}. Shorten it, or choose a model that holds more.`,
+  absent: name => `${name} can't be reached. Is it running? Start it, then try again.`,
+  unreachable: (name, advice) =>
+    `${name} can't be reached. ${advice || "Check the connection and the provider's address."}`,
+  other: (name, why, status) =>
+    `${name} answered ${status}${why}. ${status === 404 ? 'Check the address' : 'Try again later'}, or choose another model or provider.`,
+}
+
+/** Some vendors answer 400 to a key that they don't know. */
+const REFUSED_KEY = /api.?key/i
+
+/** Vendors have no common word for a model that they don't have, or have no more. */
+const NO_SUCH_MODEL =
+  /model_not_found|invalid_model|model_not_available|model_decommissioned|"param": ?"model"|model is required|not a (valid|chat) model|does not support chat|model.{0,80}(not exist|not found|no longer|deprecated|decommissioned|retired)/i
+
+const TOO_LONG = /context.?(length|window)|prompt is too long|too many (input )?tokens/i
+
+/** The request alone is more than the plan takes in a minute, so it would never be taken, however long it waits. */
+const TOO_LARGE = /request too large/i
+
+/** Only some vendors answer 402 to an account without credit. "quota" alone also stands for too many requests. */
+const NO_CREDIT =
+  /insufficient_quota|credit balance is too low|credits? (is|are) (depleted|used up|exhausted)|(insufficient|out of|no|all available) (credits?|balance|funds)|doesn't have any credits|Arrearage/i
+
+function faultOf(status: number, body: string): ProviderFault {
+  if (status === 402 || (status === 401 && /quota_exceeded/.test(body))) return 'credit'
+  if ([400, 403, 429].includes(status) && NO_CREDIT.test(body)) return 'credit'
+  if (status === 429 && TOO_LARGE.test(body)) return 'length'
+  if (status === 408 || status === 429 || status > 501) return 'busy'
+  if (status === 401) return 'key'
+  // A path that isn't there may be that of the list of models.
+  if (status === 404 && /(?<!\/)model/i.test(body)) return 'model'
+  if (status === 413) return 'length'
+  if (status !== 400 && status !== 422) return 'other'
+  if (REFUSED_KEY.test(body)) return 'key'
+  if (TOO_LONG.test(body)) return 'length'
+  return NO_SUCH_MODEL.test(body) ? 'model' : 'other'
+}
+
+/** The outcome of a request that only a ready provider answers. */
+export async function tested(name: string, ask: () => Promise<unknown>): Promise<ProviderTest> {
+  try {
+    await ask()
+    return { available: true }
+  } catch (error) {
+    const failure = explained(name, error)
+    const reason = failure instanceof VendorFailure ? failure.fault : 'other'
+    return { available: false, error: forUser(failure, `test of ${name}`), reason }
+  }
+}
+
+/** Ends a call before anything is sent when its key is missing or can't be sent. */
+export function checkKey(key: string, missing: string): void {
+  if (!key) throw new VendorFailure('key', missing)
+  try {
+    new Headers({ key })
+    hideSecret(key)
+  } catch {
+    // The refusal itself would show the key.
+    throw new VendorFailure(
+      'key',
+      "The key holds a character that can't be sent. Enter it again, without quotes or line breaks.",
+    )
+  }
+}

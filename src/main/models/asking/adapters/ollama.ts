@@ -1,0 +1,164 @@
+import type { ModelInfo, ProviderTest } from '../../../../contract/index.ts'
+import { getJson } from '../../../frame/http/index.ts'
+import { PROVIDER_BASE_URLS } from './baseUrls.ts'
+import { noModel, tested } from './failures.ts'
+import { isChatModel } from './knownModels.ts'
+import { requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
+import { type Answer, streamAnswer, unfinished, usageOf } from './stream.ts'
+import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
+import { fetchUnhurried } from './unhurried.ts'
+
+interface Tags {
+  readonly models?: readonly { readonly name: string }[]
+}
+
+/** What a model is, as far as it is read. Older servers leave most of it out. */
+interface Shown {
+  readonly capabilities?: readonly string[]
+  readonly model_info?: Readonly<Record<string, unknown>>
+}
+
+interface Piece {
+  readonly message?: { readonly content?: string; readonly thinking?: string }
+  readonly done?: boolean
+  readonly done_reason?: string
+  readonly prompt_eval_count?: number
+  readonly eval_count?: number
+  readonly error?: string
+}
+
+/** Models that can think do so unasked, and it counts as a part of the answer. */
+const THINKING_TOKENS = 5000
+
+/** The room for a conversation grows in such steps: with each change the model is loaded anew. */
+const CONTEXT_STEP = 16_384
+
+export class OllamaAdapter implements ProviderAdapter {
+  readonly id: string
+  readonly vendor = 'ollama'
+  readonly name = 'Ollama'
+  readonly type = 'local'
+  readonly #base: string
+  readonly #shown = new Map<string, Shown>()
+
+  constructor(id: string, baseUrl?: string | null) {
+    this.id = id
+    this.#base = (baseUrl || PROVIDER_BASE_URLS.ollama || '').replace(/\/$/, '')
+  }
+
+  async listModels(): Promise<ModelInfo[]> {
+    return this.#askForModels(5000).catch(() => [])
+  }
+
+  async isAvailable(): Promise<boolean> {
+    return (await this.probe()).available
+  }
+
+  probe(): Promise<ProviderTest> {
+    return tested(this.name, async () => {
+      const models = await this.#askForModels(3000)
+      if (models.length === 0) throw noModel(this.vendor)
+    })
+  }
+
+  async hasModel(model: string): Promise<boolean> {
+    const { reason } = await tested(this.name, async () => {
+      if (!canChat(model, await this.#show(model))) throw noModel(this.vendor)
+    })
+    return reason !== 'model'
+  }
+
+  chat(request: ChatRequest, signal?: AbortSignal) {
+    const { model, maxTokens = 1000 } = request
+    const name = `${this.name} (${model})`
+    return streamAnswer({
+      name,
+      server: this.#base,
+      request,
+      limit: maxTokens,
+      answer: ollamaAnswer(name),
+      signal,
+      ask: call => this.#ask(name, request, maxTokens, call),
+    })
+  }
+
+  async #ask(name: string, request: ChatRequest, maxTokens: number, signal: AbortSignal): Promise<Response> {
+    const { model } = request
+    const shown = await this.#show(model, signal)
+    const context = contextOf(shown)
+    requireRoom(name, request, context)
+    const num_predict = maxTokens + (shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0)
+    const steps = Math.ceil((tokensOf(request) + num_predict) / CONTEXT_STEP)
+    const num_ctx = Math.min(steps * CONTEXT_STEP, context)
+    const options = { num_predict, num_ctx }
+    return fetchUnhurried(`${this.#base}/api/chat`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ model, messages: withSystemPrompt(request), stream: true, options }),
+      signal,
+    })
+  }
+
+  async #show(model: string, signal?: AbortSignal): Promise<Shown> {
+    const known = this.#shown.get(model)
+    if (known) return known
+    const shown = await getJson<Shown>(`${this.#base}/api/show`, {
+      json: { model },
+      timeoutMs: 10_000,
+      signal,
+    })
+    this.#shown.set(model, shown)
+    return shown
+  }
+
+  /** The models that can chat; others are installed for other programs. */
+  async #askForModels(timeoutMs: number): Promise<ModelInfo[]> {
+    const { models = [] } = await getJson<Tags>(`${this.#base}/api/tags`, { timeoutMs })
+    const shown = await Promise.all(models.map(({ name }) => this.#show(name).catch((): Shown => ({}))))
+    return models.flatMap(({ name }, index) => {
+      const known = shown[index] ?? {}
+      if (!canChat(name, known)) return []
+      const contextWindow = contextOf(known)
+      return [{ id: name, name, contextWindow, supportsStreaming: true, supportsTools: false }]
+    })
+  }
+}
+
+const canChat = (name: string, { capabilities }: Shown): boolean =>
+  capabilities?.includes('completion') ?? isChatModel(name)
+
+/** How many tokens the model can hold, under a name that begins with its family's. */
+function contextOf({ model_info = {} }: Shown): number {
+  const limit = model_info[`${model_info['general.architecture']}.context_length`]
+  return typeof limit === 'number' ? limit : CONTEXT_STEP
+}
+
+/** Reads the server's answer, in which each line is a record of its own. */
+function ollamaAnswer(name: string): Answer {
+  let over = false
+  let isCutOff = false
+  let used: Usage | null = null
+  return {
+    state: () => (over ? 'over' : 'open'),
+    earlyEnd: () => (isCutOff ? 'length' : undefined),
+    usage: () => used,
+    take(line) {
+      const piece = parse(line)
+      if (piece?.error) throw unfinished(name, line, piece.error)
+      if (piece?.done) {
+        over = true
+        used = usageOf(piece.prompt_eval_count, piece.eval_count)
+      }
+      if (piece?.done_reason === 'length') isCutOff = true
+      return { text: piece?.message?.content, thinking: piece?.message?.thinking }
+    },
+  }
+}
+
+function parse(line: string): Piece | null {
+  try {
+    return JSON.parse(line) as Piece | null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,362 @@
+import type OpenAI from 'openai'
+import type {
+  MCPTool,
+  ModelInfo,
+  ProviderTest,
+  ProviderType,
+  ProviderVendor,
+} from '../../../../contract/index.ts'
+import { VENDORS } from '../../../../contract/vendors.ts'
+import { address } from '../../../frame/addresses/index.ts'
+import { PROVIDER_DISPLAY_NAMES, providerType } from '../../providers/index.ts'
+import { PROVIDER_BASE_URLS } from './baseUrls.ts'
+import { withoutEnvironment } from './environment.ts'
+import {
+  brokenChoice,
+  checkKey,
+  explained,
+  fetchOrRefuse,
+  noModel,
+  notTheVendor,
+  tested,
+  VendorFailure,
+} from './failures.ts'
+import { getKnownModels, isChatModel } from './knownModels.ts'
+import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
+import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
+import { NO_LIMIT, withinSilence } from './silence.ts'
+import { type Answer, parseEvent, streamAnswer, Unanswered, usageOf } from './stream.ts'
+import {
+  CHOICE_TOKENS,
+  type ChatRequest,
+  type EarlyEnd,
+  type ProviderAdapter,
+  type ToolSelection,
+} from './types.ts'
+import { fetchUnhurried } from './unhurried.ts'
+
+const PROBE = { timeout: 10_000 }
+
+/** Thoughts count as a part of the answer, so a model that thinks may use so many tokens more. */
+const THINKING_TOKENS = 5000
+
+const NO_ADDRESS = 'This provider has no base address. Enter it in Settings → Providers.'
+
+/** Every vendor with a chat-completions API, on this computer or elsewhere. */
+export class OpenAICompatibleAdapter implements ProviderAdapter {
+  readonly id: string
+  readonly vendor: ProviderVendor
+  readonly name: string
+  readonly type: ProviderType
+  readonly #key: string
+  readonly #baseUrl: string | undefined
+  readonly #knownModels: ModelInfo[]
+  /** Whether to ask what an answer has used. Most vendors tell it only then, and a few refuse the question. */
+  #asksForUsage: boolean
+  /** The models that were found to think. */
+  readonly #thinkers = new Set<string>()
+  #client: Promise<OpenAI> | undefined
+
+  constructor(id: string, vendor: ProviderVendor, key: string, baseUrl?: string | null) {
+    this.id = id
+    this.vendor = vendor
+    this.name = PROVIDER_DISPLAY_NAMES[vendor] ?? vendor
+    this.#baseUrl = baseUrl || PROVIDER_BASE_URLS[vendor]
+    this.type = providerType(vendor, this.#baseUrl)
+    this.#key = key.trim() || (this.type === 'local' ? 'no-key-required' : '')
+    this.#knownModels = getKnownModels(vendor)
+    this.#asksForUsage = vendor !== 'mistral'
+  }
+
+  requireKey(): void {
+    checkKey(
+      this.#key,
+      `No API key configured for ${this.name}. If you already entered one, it exists on disk but could not be ` +
+        "decrypted on this machine (keys are encrypted against this machine's Keychain and this app's signing " +
+        'identity). Re-enter it in Settings → Providers.',
+    )
+  }
+
+  async listModels(): Promise<ModelInfo[]> {
+    try {
+      const models = await this.#askForModels()
+      return models.length > 0 ? models : this.#knownModels
+    } catch {
+      return this.#knownModels
+    }
+  }
+
+  async isAvailable(): Promise<boolean> {
+    return (await this.probe()).available
+  }
+
+  /** Tries the key with the list of models or, where the vendor has none, with a request for the shortest answer. */
+  async probe(): Promise<ProviderTest> {
+    const listed = await tested(this.#placed, async () => {
+      // The list of models of this vendor is open to everyone.
+      if (this.vendor === 'openrouter') return this.#requireKnownKey()
+      const models = await this.#askForModels()
+      if (models.length === 0 && this.type === 'local') throw noModel(this.vendor)
+      return models
+    })
+    const model = this.#knownModels[0]?.id
+    if (listed.available || listed.reason !== 'other' || !model) return listed
+    const answered = await tested(this.name, () => this.#sayLittle(model))
+    return answered.reason === 'model' ? { available: true } : answered
+  }
+
+  /** Some lists leave out models that the vendor has, so a model that is missing there is asked for a word. */
+  async hasModel(model: string): Promise<boolean> {
+    const listed = await this.#askForModels().catch(() => [])
+    if (listed.some(({ id }) => id === model)) return true
+    return (await tested(this.name, () => this.#sayLittle(model))).reason !== 'model'
+  }
+
+  async selectTool(
+    tools: readonly MCPTool[],
+    instruction: string,
+    model: string,
+    signal?: AbortSignal,
+    onUsage?: ChatRequest['onUsage'],
+  ): Promise<ToolSelection | null> {
+    const client = await this.#connect()
+    const name = this.#asked(model)
+    const { choices, usage } = await withinSilence({ name, server: this.#server }, signal, call =>
+      client.chat.completions.create(
+        {
+          model,
+          ...this.#atMost(CHOICE_TOKENS, model),
+          // These models take no tools while they think.
+          ...(this.vendor === 'openai' &&
+            /^gpt-(5\.[6-9]|[6-9])/.test(model) && { reasoning_effort: 'none' }),
+          tool_choice: 'required',
+          tools: tools.map(({ name, description, inputSchema }) => ({
+            type: 'function',
+            function: { name, description: description || name, parameters: { ...inputSchema } },
+          })),
+          messages: [toolTask(instruction)],
+        },
+        { signal: call },
+      ),
+    )
+    onUsage?.(usageIn(usage))
+    const call = choices[0]?.message.tool_calls?.[0]
+    if (!call && choices[0]?.finish_reason === 'length') {
+      if (this.#thinks(model)) throw brokenChoice(name)
+      this.#thinkers.add(model)
+      return this.selectTool(tools, instruction, model, signal, onUsage)
+    }
+    if (call?.type !== 'function') return null
+    return { toolName: call.function.name, toolInput: inputOf(name, call.function.arguments) }
+  }
+
+  async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
+    const { model, onThinking } = request
+    const hadRoom = this.#thinks(model)
+    const watched: ChatRequest = {
+      ...request,
+      onThinking: (text, done) => {
+        this.#thinkers.add(model)
+        onThinking?.(text, done)
+      },
+    }
+    try {
+      yield* this.#answer(watched, signal)
+    } catch (error) {
+      // The model's thoughts have taken up the room for the answer, so it gets more.
+      if (hadRoom || !(error instanceof Unanswered && error.why === 'length')) throw error
+      this.#thinkers.add(model)
+      yield* this.#answer(watched, signal)
+    }
+  }
+
+  #answer(request: ChatRequest, signal?: AbortSignal) {
+    const { model, maxTokens = 1000 } = request
+    const name = this.#asked(model)
+    const messages = withSystemPrompt(request)
+    return streamAnswer({
+      name,
+      server: this.#server,
+      request,
+      limit: maxTokens,
+      answer: completion(name, () => this.#thinkers.add(model)),
+      signal,
+      ask: async call => {
+        const client = await this.#connect()
+        if (this.vendor === 'lmstudio') await requireLoadedRoom(name, request, client.baseURL)
+        const body = {
+          model,
+          ...this.#atMost(maxTokens, model),
+          messages: this.vendor === 'perplexity' ? inTurn(messages) : messages,
+          stream: true as const,
+        }
+        const send = (more: { stream_options?: { include_usage: true } } = {}) =>
+          client.chat.completions.create({ ...body, ...more }, { signal: call }).asResponse()
+        if (!this.#asksForUsage) return send()
+        try {
+          return await send({ stream_options: { include_usage: true } })
+        } catch (error) {
+          if (!explained(name, error).message.includes('stream_options')) throw error
+          this.#asksForUsage = false
+          return send()
+        }
+      },
+    })
+  }
+
+  /** Where the requests have to queue: a server of the user's own answers one after the other. */
+  get #server(): string | undefined {
+    return this.type === 'local' ? this.#baseUrl : undefined
+  }
+
+  /** The provider's name, with its address if the user has entered that: it may be what is wrong. */
+  get #placed(): string {
+    return VENDORS[this.vendor].address || !this.#baseUrl ? this.name : `${this.name} at ${this.#baseUrl}`
+  }
+
+  #asked = (model: string) => `${this.name} (${model})`
+
+  /** One vendor's models tell by their names whether they think. All others are known once they have done it. */
+  #thinks = (model: string) => this.#isNamedThinker(model) || this.#thinkers.has(model)
+
+  #isNamedThinker = (model: string) => this.vendor === 'openai' && /^(o\d|gpt-[5-9])/.test(model)
+
+  /** The field that limits the answer. Models that are named as thinking refuse the one that all others know. */
+  #atMost(tokens: number, model: string) {
+    const room = tokens + (this.#thinks(model) ? THINKING_TOKENS : 0)
+    return this.#isNamedThinker(model) ? { max_completion_tokens: room } : { max_tokens: room }
+  }
+
+  async #sayLittle(model: string): Promise<void> {
+    const client = await this.#connect()
+    const messages = [{ role: 'user' as const, content: 'hi' }]
+    const asked = { model, ...this.#atMost(1, model), messages }
+    const { choices } = await client.chat.completions.create(asked, PROBE)
+    if (!Array.isArray(choices)) throw notTheVendor(this)
+  }
+
+  async #requireKnownKey(): Promise<void> {
+    const client = await this.#connect()
+    const { data } = await client.get<{ readonly data?: unknown }>('/auth/key', PROBE)
+    if (!data) throw notTheVendor(this)
+  }
+
+  /** The vendor's models that can chat, as far as their names tell. */
+  async #askForModels(): Promise<ModelInfo[]> {
+    const client = await this.#connect()
+    const local = this.vendor === 'lmstudio' && (await lmStudioModels(client.baseURL))
+    if (local) return local
+    const answer = await client.get<unknown>('/models', PROBE)
+    // One vendor sends the bare list. A server that answers every address sends none.
+    const listed = Array.isArray(answer) ? answer : (answer as { data?: unknown }).data
+    if (!Array.isArray(listed)) {
+      throw notTheVendor(this)
+    }
+    return (listed as { id: string }[]).flatMap(model => {
+      // One vendor's list has a folder before each name that its chat refuses.
+      const id = model.id.replace(/^models\//, '')
+      if (!isChatModel(id)) return []
+      return [{ id, name: id, contextWindow: 128_000, supportsStreaming: true, supportsTools: true }]
+    })
+  }
+
+  /** The client's code is large, so it's loaded with the first request. */
+  async #connect(): Promise<OpenAI> {
+    this.requireKey()
+    const baseURL = this.#baseUrl
+    // The client would send the key to an address of its own.
+    if (!baseURL) throw new VendorFailure('other', NO_ADDRESS)
+    const defaultHeaders =
+      this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
+    const fetch = this.#server ? fetchUnhurried : fetchOrRefuse
+    const options = { apiKey: this.#key, baseURL, defaultHeaders, fetch, timeout: NO_LIMIT }
+    this.#client ??= import('openai').then(({ OpenAI }) =>
+      withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),
+    )
+    return this.#client
+  }
+}
+
+/** Arguments are JSON as text, which can be cut off. */
+function inputOf(name: string, text: string): ToolSelection['toolInput'] {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw brokenChoice(name)
+  }
+}
+
+type Content =
+  string | readonly { readonly type: string; readonly text?: string; readonly thinking?: Content }[]
+
+interface Used {
+  readonly prompt_tokens?: number
+  readonly completion_tokens?: number
+  readonly total_tokens?: number
+  readonly completion_tokens_details?: { readonly reasoning_tokens?: number } | null
+}
+
+/** One vendor counts the tokens of thoughts only in the total. */
+const usageIn = ({ prompt_tokens = 0, completion_tokens = 0, total_tokens = 0 }: Used = {}) =>
+  usageOf(prompt_tokens, Math.max(completion_tokens, total_tokens - prompt_tokens))
+
+/** Whether the model has thought, even if the vendor doesn't show its thoughts. */
+const hasThought = (used: Used): boolean =>
+  Boolean(used.completion_tokens_details?.reasoning_tokens) ||
+  (usageIn(used)?.outputTokens ?? 0) > (used.completion_tokens ?? 0)
+
+interface Chunk {
+  /** The tokens of all that has come so far. Some vendors send this with each piece, others after the last one. */
+  readonly usage?: Used | null
+  readonly choices?: readonly {
+    readonly delta?: {
+      readonly content?: Content | null
+      readonly reasoning_content?: string | null
+      readonly refusal?: string | null
+    }
+    readonly finish_reason?: string | null
+  }[]
+}
+
+const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = { length: 'length', content_filter: 'refused' }
+
+/** Some servers close without the last word "[DONE]", after a reason to finish. */
+function completion(name: string, onHiddenThought: () => void): Answer {
+  let state: ReturnType<Answer['state']> = 'open'
+  let early: EarlyEnd | undefined
+  let used: Chunk['usage']
+  return {
+    state: () => state,
+    earlyEnd: () => early,
+    usage: () => usageIn(used ?? undefined),
+    take(line) {
+      if (!line.startsWith('data:')) return undefined
+      const data = line.slice(5).trim()
+      if (data === '[DONE]') {
+        state = 'over'
+        return undefined
+      }
+      const { choices, usage } = parseEvent<Chunk>(name, data)
+      const { delta = {}, finish_reason } = choices?.[0] ?? {}
+      used = usage ?? used
+      if (usage && hasThought(usage)) onHiddenThought()
+      const { content, reasoning_content, refusal } = delta
+      if (finish_reason) {
+        state = 'whole'
+        early ??= EARLY[finish_reason]
+      }
+      if (refusal) early = 'refused'
+      return {
+        text: textIn(content, 'text') || refusal,
+        thinking: reasoning_content || textIn(content, 'thinking'),
+      }
+    },
+  }
+}
+
+/** One vendor sends a list of parts in place of a text, where thinking holds such a list again. */
+function textIn(content: Content | null | undefined, type: 'text' | 'thinking'): string {
+  if (typeof content === 'string') return type === 'text' ? content : ''
+  const parts = (content ?? []).filter(part => part.type === type)
+  return parts.map(part => (type === 'text' ? part.text : textIn(part.thinking, 'text')) ?? '').join('')
+}

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
+import type { ProviderVendor } from '../../../contract/index.ts'
+
+const vendors = await startVendors()
+replaceAddresses(vendors.addresses)
+await import('../../frame/storage/testing.ts')
+const { forUser } = await import('../../frame/errors/index.ts')
+const { providerRegistry } = await import('./index.ts')
+
+type VendorName = ProviderVendor & keyof typeof vendors
+
+const provider = (vendor: VendorName, defaultModel = '') =>
+  providerRegistry.buildAdapter({ id: 'x', vendor, defaultModel, baseUrl: vendors[vendor].baseUrl }, 'key')
+
+async function ask(adapter: ReturnType<typeof provider>, model = '', length = 2) {
+  const others: string[] = []
+  const request = {
+    model,
+    messages: [{ role: 'user' as const, content: 'Hi' }],
+    systemPrompt: 'x'.repeat(length),
+    onOtherModel: (other: string) => others.push(other),
+  }
+  try {
+    let text = ''
+    for await (const piece of adapter.chat(request)) text += piece
+    return { text, others }
+  } catch (error) {
+    return { error: forUser(error, '') }
+  }
+}
+
+const chats = (vendor: VendorName) =>
+  vendors[vendor].asked.filter(({ body }) => body?.messages).map(({ body }) => body.model)
+
+const names = Object.keys(vendors).filter(
+  name => !['addresses', 'connections', 'stop', 'elevenlabs'].includes(name),
+) as VendorName[]
+
+beforeEach(() => {
+  for (const name of names) vendors[name].asked.length = 0
+})
+
+it.each(names)('a provider of %s answers and takes tools without the name of a model', async name => {
+  const adapter = provider(name)
+  expect(await ask(adapter)).toMatchObject({ text: `Hello from ${name}.` })
+  vendors[name].next({ tool: { name: 'add', input: {} } })
+  const tools = [{ name: 'add', description: '', inputSchema: { type: 'object', properties: {} } }]
+  if (adapter.selectTool) {
+    expect(await adapter.selectTool(tools, 'Add', '')).toMatchObject({ toolName: 'add' })
+  }
+})
+
+describe('a model that its vendor has no more', () => {
+  afterEach(() => vendors.groq.offer('whisper-large-v3', 'openai/gpt-oss-120b'))
+
+  it('gives way to the default one, or to the first on the list, which is then asked at once', async () => {
+    vendors.groq.offer('whisper-large-v3', 'first', 'chosen')
+    const withDefault = provider('groq', 'chosen')
+    expect(await ask(withDefault, 'ended')).toEqual({ text: 'Hello from groq.', others: ['chosen'] })
+    const without = provider('groq', 'ended too')
+    expect(await ask(without, 'ended')).toMatchObject({ others: ['first'] })
+    await ask(without, 'ended')
+    expect(chats('groq')).toEqual(['ended', 'chosen', 'ended', 'ended too', 'first', 'first'])
+  })
+
+  it('gives way to a usual one, wherever that stands on a long list', async () => {
+    vendors.groq.offer('a', 'b', 'c', 'd', 'e', 'f', 'openai/gpt-oss-120b')
+    expect(await ask(provider('groq'), 'ended')).toMatchObject({ others: ['openai/gpt-oss-120b'] })
+  })
+
+  it('is named when no other one can take its place', async () => {
+    vendors.groq.offer('whisper-large-v3')
+    const { error } = await ask(provider('groq'), 'ended')
+    expect(error).toMatch(/^Groq \(ended\) is not available: The model `ended` does not exist/)
+  })
+})
+
+it('says what is missing on this computer', async () => {
+  vendors.ollama.offer('nomic-embed-text')
+  expect(await ask(provider('ollama'))).toEqual({
+    error: 'Ollama has no model that can chat: run “ollama pull llama3.2” in a terminal, then try again.',
+  })
+  vendors.ollama.offer('llama3.2:latest')
+})
+
+describe('the room that a model on this computer has for a conversation', () => {
+  it('holds the chief’s instructions and the answer', async () => {
+    await ask(provider('ollama'), '', 33_000)
+    const { options } = vendors.ollama.asked.at(-1)?.body ?? {}
+    expect(options).toEqual({ num_predict: 1000, num_ctx: 16_384 })
+    await ask(provider('ollama'), '', 70_000)
+    expect(vendors.ollama.asked.at(-1)?.body.options.num_ctx).toBe(32_768)
+  })
+
+  it.each(['ollama', 'lmstudio'] as const)(
+    'is too small for them in %s, and the user reads so',
+    async name => {
+      vendors[name].offer({ id: 'small', context: 4096 })
+      const { error } = await ask(provider(name), 'small', 33_000)
+      expect(error).toMatch(/\(small\) holds 4,096 tokens, and this needs about 9,930\. Choose a model/)
+      expect(chats(name)).toEqual([])
+    },
+  )
+})
+
+it('doesn’t take a busy server on this computer for one without models', async () => {
+  vendors.ollama.offer('llama3.2:latest')
+  let isBusy = true
+  vendors.ollama.on('/api/tags', () => {
+    if (!isBusy) return Response.json({ models: [{ name: 'llama3.2:latest' }] })
+    isBusy = false
+    return new Response('', { status: 503 })
+  })
+  expect(await ask(provider('ollama'))).toMatchObject({ text: 'Hello from ollama.' })
+})

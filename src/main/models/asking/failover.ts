@@ -1,0 +1,268 @@
+import type { ConsentRequired, MCPTool, ProviderConfig } from '../../../contract/index.ts'
+import { KEPT_FROM_MODEL, withoutMarks } from '../../../contract/workOf.ts'
+import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
+import { push } from '../../frame/messages/index.ts'
+import { getMainWindow } from '../../frame/window/index.ts'
+import { isPassing } from './adapters/failures.ts'
+import {
+  type ChatMessage,
+  type ChatRequest,
+  isTooLong,
+  type ProviderAdapter,
+  type ToolSelection,
+} from './adapters/index.ts'
+import type { Capability } from './capabilities.ts'
+import { waitForConsent } from './consent.ts'
+import {
+  chooseProvider,
+  keptFrom,
+  type ProviderResolution,
+  resolveProvider,
+  type WorkOptions,
+} from './resolver.ts'
+import { vendorTool } from './vendorTool.ts'
+import { choosingAnew, GoneMeanwhile, patienceHere, untilTaken } from './waiting.ts'
+
+/** What a caller asks; the model comes with the provider. */
+export interface ModelRequest extends Omit<ChatRequest, 'model'> {
+  /** An answer without text counts as a failure. */
+  readonly needsText?: boolean
+}
+
+export interface CallOptions extends WorkOptions {
+  /** Ends the call at once: no other provider is tried, and nobody is asked. */
+  readonly signal?: AbortSignal
+  /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
+  readonly checkMaterialChange?: boolean
+  /** What is too long for a model fails at once: the caller shortens it, and no other provider takes over. */
+  readonly canShorten?: boolean
+  /** The user has agreed to the paid one. */
+  readonly onConsent?: () => void
+  /** The text so far belongs to an answer that broke off, and a new one begins. */
+  readonly onNewAnswer?: () => void
+  /** Whether the user's own model of a provider comes before the one that is best for this kind of work. */
+  readonly prefersDefaultModel?: boolean
+  /**
+   * What to ask instead where a model can't hold the request, before another provider takes over; undefined where it
+   * can't be shorter.
+   */
+  readonly shorten?: (request: ModelRequest) => ModelRequest | undefined
+  /** The system prompt, where not every provider may read the same. */
+  readonly promptFor?: (provider: ProviderAdapter) => string
+  /** Who is asked, and for which model; a second time when another provider takes over. */
+  readonly onProvider?: (provider: ProviderAdapter, model: string) => void
+  /** Why the provider is waited for, while somebody sits there; null when it goes on. Tasks tell it themselves. */
+  readonly onWait?: (why: string | null) => void
+  /** How long it waits for its provider. When absent, a task waits for an hour, and a person for half a minute. */
+  readonly mostMinutes?: number
+}
+
+/**
+ * Streams the answer of the first provider that may do this work. When that one fails, the next one answers from the start,
+ * after whatever came before: this is text to be shown. For text that is parsed or kept, use `answerWithFailover`.
+ */
+export async function* callWithFailover(
+  capability: Capability,
+  request: ModelRequest,
+  options: CallOptions,
+): AsyncGenerator<string, void, undefined> {
+  yield* withFailover(capability, options, (adapter, model) => chatWith(adapter, model, request, options))
+}
+
+/** Asks one provider, with less where its model can't hold the request. */
+export async function* chatWith(
+  adapter: ProviderAdapter,
+  model: string,
+  request: ModelRequest,
+  options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal'>,
+): AsyncGenerator<string, void, undefined> {
+  const systemPrompt = options.promptFor?.(adapter) ?? request.systemPrompt
+  const messages = readableBy(adapter, request.messages)
+  const ask = () => adapter.chat({ ...request, messages, systemPrompt, model }, options.signal)
+  try {
+    yield* request.needsText ? unlessSilent(adapter.name, ask) : ask()
+  } catch (error) {
+    const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
+    if (!shorter) throw error
+    yield* chatWith(adapter, model, shorter, options)
+  }
+}
+
+/** A model that answers nothing is asked once more. Then it has failed. */
+async function* unlessSilent(
+  name: string,
+  ask: () => AsyncGenerator<string, void, undefined>,
+  isLast = false,
+): AsyncGenerator<string, void, undefined> {
+  let hasText = false
+  for await (const text of ask()) {
+    hasText ||= text.trim() !== ''
+    if (hasText) yield text
+  }
+  if (hasText) return
+  if (isLast) throw new ExplainedError(`${name} gave no text. Try again, or choose another model.`)
+  yield* unlessSilent(name, ask, true)
+}
+
+/**
+ * The messages as a provider may read them. If it may not do an agent's work, it doesn't get to read that either, even
+ * where others quote it.
+ */
+function readableBy({ id }: ProviderAdapter, messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  const hidden = keptFrom(id)
+  return messages.map(message => ({
+    ...message,
+    content: withoutMarks(message.content, hidden, KEPT_FROM_MODEL),
+  }))
+}
+
+/** The tool that a model takes for a task, and with what input; null when it takes none. Nothing is done with it yet. */
+export async function chooseTool(
+  tools: readonly MCPTool[],
+  instruction: string,
+  options: CallOptions,
+): Promise<ToolSelection | null> {
+  const forms = tools.map(vendorTool)
+  const offered = forms.map(form => form.offered)
+  const choices = withFailover('tool-choice', options, async function* (adapter, model) {
+    yield await adapter.selectTool?.(offered, instruction, model, options.signal)
+  })
+  for await (const choice of choices) {
+    const form = forms.find(each => each.offered.name === choice?.toolName)
+    return choice && form ? form.chosen(choice.toolInput) : null
+  }
+  return null
+}
+
+type Ask<T> = (adapter: ProviderAdapter, model: string) => AsyncGenerator<T, void, undefined>
+
+const withFailover = <T>(capability: Capability, options: CallOptions, askModel: Ask<T>) =>
+  choosingAnew(() => askOneOrOther(capability, options, askModel))
+
+async function* askOneOrOther<T>(
+  capability: Capability,
+  options: CallOptions,
+  askModel: Ask<T>,
+): AsyncGenerator<T, void, undefined> {
+  const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
+  const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
+  const ask = ({ config, adapter, model: best }: ProviderResolution, hasOther?: () => boolean) => {
+    const model = (options.prefersDefaultModel && config.defaultModel) || best
+    return untilTaken(adapter, { patience, providerId: config.id, signal, hasOther }, () => {
+      options.onProvider?.(adapter, model)
+      return askModel(adapter, model)
+    })
+  }
+  signal?.throwIfAborted()
+  const primary = chooseProvider(capability, options)
+  let other: ProviderResolution | null | undefined
+  const findOther = () =>
+    (other ??= resolveProvider(capability, { ...options, excludeIds: [primary.config.id] }))
+  let failure: unknown
+  let hasBegun = false
+  try {
+    for await (const piece of ask(primary, () => findOther() !== null)) {
+      hasBegun = true
+      yield piece
+    }
+    return
+  } catch (error) {
+    signal?.throwIfAborted()
+    if (error instanceof GoneMeanwhile || (options.canShorten && isTooLong(error))) throw error
+    failure = error
+  }
+  const { vendor } = primary.config
+  console.warn(`[failover] '${caller}' primary ${vendor} live-call failure:`, failure)
+
+  const fallback = findOther()
+  if (!fallback) {
+    throw new ExplainedError(
+      `[failover] '${caller}' no fallback ${capability} provider after ${vendor} failure`,
+      options.providerId
+        ? forUser(failure, vendor)
+        : `${forUser(failure, vendor)} No other provider is ready to take over.`,
+      { cause: failure },
+    )
+  }
+  let hasAgreed = !checkMaterialChange
+  try {
+    if (!hasAgreed) await agreeToSwitch(primary.config, fallback.config, options)
+    hasAgreed = true
+    onNewAnswer?.()
+    yield* ask(fallback)
+  } catch (error) {
+    signal?.throwIfAborted()
+    if (error instanceof GoneMeanwhile) throw error
+    // The first provider is only busy, and would have been waited for if there had been no second one.
+    if (patience && !hasBegun && isPassing(failure, primary.adapter)) {
+      onNewAnswer?.()
+      yield* ask(primary)
+      return
+    }
+    if (!hasAgreed) throw error
+    const sentences = [forUser(failure, vendor), forUser(error, fallback.config.vendor)]
+    throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
+  }
+}
+
+interface AnswerOptions extends CallOptions {
+  /** Receives the text while it streams, that of a broken-off answer included. */
+  readonly onText?: (text: string) => void
+}
+
+/** Gives the one answer that was completed, without what a failed provider had begun to say. */
+export async function answerWithFailover(
+  capability: Capability,
+  request: ModelRequest,
+  { onText, onNewAnswer, ...options }: AnswerOptions,
+): Promise<string> {
+  let answer = ''
+  const startAgain = () => {
+    answer = ''
+    onNewAnswer?.()
+  }
+  for await (const text of callWithFailover(capability, request, { ...options, onNewAnswer: startAgain })) {
+    answer += text
+    onText?.(text)
+  }
+  return answer
+}
+
+/** Work that ran on this computer is not moved to a service that costs money unless the user agrees. */
+async function agreeToSwitch(
+  from: ProviderConfig,
+  to: ProviderConfig,
+  { caller = 'unknown', signal, onConsent }: CallOptions,
+): Promise<void> {
+  const prefix = `[failover] '${caller}'`
+  if (from.type !== 'local' || to.type !== 'cloud') {
+    console.log(`${prefix} silent failover ${from.vendor}→${to.vendor} (paid→paid, comparable)`)
+    return
+  }
+  console.log(
+    `${prefix} material-change gate: ${from.vendor}(local) → ${to.vendor}(paid) — awaiting user consent`,
+  )
+  const approval = waitForConsent(signal)
+  push(getMainWindow(), 'provider:consentRequired', {
+    from: party(from),
+    to: party(to),
+    reason: 'local-to-paid',
+    caller,
+  })
+  if (!(await approval)) {
+    throw new ExplainedError(
+      `${prefix} user declined ${from.vendor}→${to.vendor} paid failover`,
+      `${from.name} stopped answering, and you did not agree to use ${to.name}, which costs money. ` +
+        `Check that ${from.name} is running, then try again.`,
+    )
+  }
+  onConsent?.()
+  console.log(`${prefix} user approved paid failover to ${to.vendor}`)
+}
+
+const party = ({ id, name, vendor, type }: ProviderConfig): ConsentRequired['from'] => ({
+  id,
+  name,
+  vendor,
+  type,
+})

@@ -1,0 +1,136 @@
+import '../../frame/storage/testing.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { report, request } from '../../../../test/request.ts'
+import { type Reply, startVendors } from '../../../../test/vendors/index.ts'
+import { forUser } from '../../frame/errors/index.ts'
+import { doWork, followWaits, waitOf } from '../../frame/work/index.ts'
+import { answerWithFailover, registerProviderHandlers } from './index.ts'
+import { addProviders, setProviders, watchQuestions } from './testing.ts'
+
+const MINUTE = 6000
+process.env.DUVEVOV_MODEL_MINUTE_MS = String(MINUTE)
+
+const vendors = await startVendors()
+const { openai, groq, ollama } = vendors
+afterAll(vendors.stop)
+
+registerProviderHandlers()
+const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
+const ask = (content: string, signal?: AbortSignal) =>
+  answerWithFailover('text', { messages: [{ role: 'user', content }] }, { agent: null, signal })
+const task = (taskId: string) => doWork({ name: taskId, taskId }, signal => ask(taskId, signal))
+
+const told: (string | undefined)[] = []
+followWaits(id => told.push(waitOf(id)))
+
+beforeEach(() => {
+  setProviders(at('openai'))
+  openai.allow(Infinity)
+  openai.always('Done.')
+  for (const vendor of [openai, groq, ollama]) vendor.asked.length = 0
+})
+
+test('a hundred tasks fit into an account of 40 requests a minute, each answered once, and a person goes first', async () => {
+  const answered: string[] = []
+  openai.allow(40, MINUTE)
+  openai.always(({ body }) => {
+    answered.push(body.messages[0].content)
+    return 'Done.'
+  })
+  const began = performance.now()
+  const names = Array.from({ length: 100 }, (_, index) => `task ${index}`)
+  const tasks = Promise.all(names.map(task))
+  await sleep(MINUTE / 2)
+  const asked = performance.now()
+  expect(await ask('Hello')).toBe('Done.')
+  expect(performance.now() - asked).toBeLessThan(MINUTE / 2)
+
+  expect(new Set(await tasks)).toEqual(new Set(['Done.']))
+  expect(answered.toSorted()).toEqual(['Hello', ...names].toSorted())
+  // The limit itself allows it after a minute and a half; a busy machine needs more.
+  expect(performance.now() - began).toBeLessThan(5 * MINUTE)
+  expect(openai.asked.length).toBeLessThan(2 * names.length)
+})
+
+test.each<[string, Reply]>([
+  ['is overloaded', { status: 503 }],
+  ['has a fault', { status: 500 }],
+  ['breaks off before it has said anything', { text: '', ending: 'break' }],
+])('a task is asked for again when its vendor %s, and says so meanwhile', async (_case, reply) => {
+  openai.next(reply, reply, 'Done.')
+  told.length = 0
+  expect(await task('a')).toBe('Done.')
+  expect(told[0]).toMatch(/^OpenAI .*\. It is asked again until \d\d:\d\d, /)
+  expect(openai.asked).toHaveLength(3)
+  expect(waitOf('a')).toBeUndefined()
+})
+
+test.each<[string, Reply, RegExp]>([
+  ['a refused key', { status: 401 }, /refused the key/],
+  ['used-up credit', { status: 402 }, /credit .* is used up/],
+  ['half an answer', { text: 'Half', ending: 'break' }, /broke off/],
+])('%s fails at once', async (_case, reply, sentence) => {
+  openai.next(reply)
+  expect(forUser(await task('a').catch(error => error), '')).toMatch(sentence)
+  expect(openai.asked).toHaveLength(1)
+})
+
+test('a local server that isn’t running fails at once', async () => {
+  setProviders({ vendor: 'ollama', baseUrl: 'http://127.0.0.1:2' })
+  const began = performance.now()
+  expect(forUser(await task('a').catch(error => error), '')).toMatch(/Is it running\?/)
+  expect(performance.now() - began).toBeLessThan(MINUTE / 2)
+})
+
+test('whoever sits there waits for half a minute at most, and nobody after a stop', async () => {
+  openai.always({ status: 529, text: 'Overloaded' })
+  const began = performance.now()
+  const stop = new AbortController()
+  const stopped = ask('Stop', stop.signal)
+  setTimeout(() => stop.abort(new Error('stopped')), 200)
+  const hello = ask('Hello').catch(error => error)
+  await expect(stopped).rejects.toThrow('stopped')
+  expect(performance.now() - began).toBeLessThan(MINUTE / 3)
+  expect(forUser(await hello, '')).toMatch(/Overloaded/)
+  expect(performance.now() - began).toBeLessThan(MINUTE)
+})
+
+test('another provider takes over before anything waits; where that one can’t, the first is waited for', async () => {
+  setProviders(at('openai'), at('groq'))
+  openai.next({ status: 429 })
+  expect(await task('a')).toBe('Hello from groq.')
+  expect(openai.asked).toHaveLength(1)
+
+  setProviders(at('openai'), { vendor: 'ollama', baseUrl: 'http://127.0.0.1:2' })
+  openai.next({ status: 429 }, 'Back again.')
+  expect(await task('b')).toBe('Back again.')
+
+  setProviders(at('openai'), at('groq'))
+  openai.next({ status: 429 }, { status: 429 }, 'Back again.')
+  groq.next({ text: 'Half an', ending: 'break' })
+  expect(await task('c')).toBe('Back again.')
+})
+
+test('a busy local model is waited for where nobody agrees to a paid one', async () => {
+  setProviders(at('ollama'), at('openai'))
+  ollama.next({ status: 503 }, 'Back again.')
+  watchQuestions(() => report('provider:consentResponse', { approved: false }))
+  expect(await task('a')).toBe('Back again.')
+  expect(openai.asked).toEqual([])
+})
+
+test.each([
+  ['removed', (id: string) => request('provider:remove', id)],
+  ['switched off', (id: string) => request('provider:update', id, { enabled: false })],
+])('what waits for a provider that is %s goes to the next at once', async (_how, end) => {
+  const [busy] = setProviders(at('openai'))
+  openai.always({ status: 429 })
+  const tasks = Promise.all(['a', 'b', 'c'].map(task))
+  await expect.poll(() => waitOf('c')).toMatch(/^OpenAI takes no more requests/)
+  addProviders(at('groq'))
+  const began = performance.now()
+  await end(busy?.id ?? '')
+  expect(await tasks).toEqual(Array(3).fill('Hello from groq.'))
+  expect(performance.now() - began).toBeLessThan(MINUTE / 6)
+})

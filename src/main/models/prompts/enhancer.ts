@@ -1,0 +1,30 @@
+import type { EnhanceRequest, EnhanceResult } from '../../../contract/index.ts'
+import { getAgent } from '../../records/agents/index.ts'
+import type { CallOptions } from '../asking/index.ts'
+import { buildSystemPrompt } from './enhancerPrompts.ts'
+import { writeText } from './writeText.ts'
+
+const START =
+  'Transform the INPUT DATA now. Output only the transformed prompt, starting immediately with the first word.'
+
+/** Rewrites a text for the model or agent that is to read it. If no model answers, the text stays as it is. */
+export async function enhance(
+  request: EnhanceRequest,
+  options: Omit<CallOptions, 'agent'> = {},
+): Promise<EnhanceResult> {
+  const { content, agentId, providerId } = request
+  try {
+    const optimized = await writeText(
+      {
+        systemPrompt: buildSystemPrompt(request),
+        messages: [{ role: 'user', content: START }],
+        maxTokens: 1024,
+      },
+      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null, providerId, ...options },
+    )
+    return { original: content, optimized, provider: 'resolved' }
+  } catch (error) {
+    console.warn('[Enhancer] The text stays as it was:', error)
+    return { original: content, optimized: content, provider: 'none' }
+  }
+}

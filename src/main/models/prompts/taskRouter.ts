@@ -1,0 +1,135 @@
+import type { RouteDecision } from '../../../contract/index.ts'
+import { isAccountNamed } from '../../../contract/texts.ts'
+import { answerWithFailover, objectIn, type Whose } from '../asking/index.ts'
+
+/** One of the user's accounts at a connected service. */
+export interface ConnectedPlatform {
+  /** The account's credential id. */
+  readonly id: string
+  readonly platformId: string
+  readonly name: string
+}
+
+/**
+ * Words that name a service. The blanks around some of them belong to the word, so that it isn't found within others.
+ */
+const KEYWORDS: Readonly<Record<string, readonly string[]>> = {
+  github: ['github', 'repo', 'repos', 'repository', 'pull request', ' pr ', 'issue', 'commit', 'branch'],
+  notion: ['notion', 'notion page', 'notion db', 'notion database'],
+  stripe: ['stripe', 'subscription', 'invoice', 'invoices', 'payment', 'charge', 'customer', 'billing'],
+}
+
+/**
+ * Decides whether an instruction runs on a connected service or is answered by a model. To decide, it is only shown to
+ * a model that may do the task itself.
+ */
+export async function routeTask(
+  instruction: string,
+  platforms: readonly ConnectedPlatform[],
+  whose: Whose,
+): Promise<RouteDecision> {
+  if (platforms.length === 0) {
+    return { route: 'ai', confidence: 'high', reason: 'No platforms connected', method: 'fallback' }
+  }
+  const open = withoutUnnamed(instruction, platforms)
+  try {
+    return await aiRoute(instruction, open, whose)
+  } catch (error) {
+    console.warn('[Router] AI routing failed, falling back to keywords:', error)
+    return keywordRoute(instruction, open)
+  }
+}
+
+/** If the user has several accounts at a service and the instruction has the address of one, only that one is left. */
+function withoutUnnamed(
+  instruction: string,
+  platforms: readonly ConnectedPlatform[],
+): readonly ConnectedPlatform[] {
+  const isNamed = ({ name }: ConnectedPlatform) => isAccountNamed(name, instruction)
+  const chosen = new Set(platforms.filter(isNamed).map(({ platformId }) => platformId))
+  return platforms.filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
+}
+
+export async function aiRoute(
+  instruction: string,
+  platforms: readonly ConnectedPlatform[],
+  whose: Whose,
+): Promise<RouteDecision> {
+  const content = routingPrompt(instruction, platforms)
+  const answer = await answerWithFailover(
+    'text',
+    { messages: [{ role: 'user', content }], maxTokens: 200 },
+    { caller: 'taskRouter', ...whose },
+  )
+  return decisionIn(answer, platforms)
+}
+
+export function keywordRoute(instruction: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
+  const text = instruction.toLowerCase()
+  const match = platforms.find(({ platformId }) => KEYWORDS[platformId]?.some(word => text.includes(word)))
+  if (!match) {
+    return {
+      route: 'ai',
+      confidence: 'high',
+      reason: 'No keyword match — routing to AI',
+      method: 'keyword',
+    }
+  }
+  return {
+    route: 'platform',
+    platformId: match.platformId,
+    platformCredentialId: match.id,
+    confidence: 'high',
+    reason: `Keyword match for ${match.name}`,
+    method: 'keyword',
+  }
+}
+
+/** What the model has decided. Models also name accounts that don't exist, so the account is looked up. */
+function decisionIn(answer: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
+  const parsed = objectIn(answer)
+  if (typeof parsed === 'string') throw new Error(parsed)
+  const { route, reason } = parsed
+  if (route !== 'platform' && route !== 'ai') throw new Error('The answer holds no decision')
+  const decision = {
+    confidence: parsed.confidence === 'high' ? 'high' : 'low',
+    reason: String(reason ?? ''),
+    method: 'ai',
+  } as const
+  if (route === 'ai') return { route, ...decision }
+
+  const accounts = platforms.filter(({ platformId }) => platformId === parsed.platformId)
+  const account = accounts.find(({ id }) => id === parsed.platformCredentialId) ?? accounts[0]
+  if (!account) {
+    return {
+      route: 'ai',
+      confidence: 'low',
+      reason: 'Router returned unknown platform — defaulted to AI',
+      method: 'ai',
+    }
+  }
+  return { route, platformId: account.platformId, platformCredentialId: account.id, ...decision }
+}
+
+const routingPrompt = (instruction: string, platforms: readonly ConnectedPlatform[]) => `\
+You are a task router for DuvevOV. Given a user instruction and a list of connected platforms, decide how to route the task.
+
+Connected platforms:
+${platforms.map(({ name, platformId, id }) => `- ${name} (platformId: "${platformId}", credentialId: "${id}")`).join('\n')}
+
+User instruction: "${instruction}"
+
+Answer with ONLY a JSON object, with no markdown and no explanation:
+{
+  "route": "platform" or "ai",
+  "platformId": "id from the list, only for the platform route, otherwise omitted",
+  "platformCredentialId": "credentialId from the list, only for the platform route, otherwise omitted",
+  "confidence": "high" or "low",
+  "reason": "one sentence"
+}
+
+Rules:
+- Use "platform" only when the instruction clearly requires fetching or acting on live data of one of the connected platforms.
+- Use "ai" for general questions, writing, analysis, summarization, planning and anything else that needs no live platform call.
+- Use only ids that appear exactly in the list above.
+- When uncertain, use "ai".`

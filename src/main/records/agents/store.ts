@@ -1,0 +1,155 @@
+import { randomUUID } from 'node:crypto'
+import { USED_BY_OTHERS } from '../../../contract/agents.ts'
+import type { Agent, AgentMeta, AgentPatch, NewAgentInput, TokenUse } from '../../../contract/index.ts'
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { db, getAppPref, json, setAppPref, table, value } from '../../frame/storage/index.ts'
+import { buildSystemPrompt } from './basePrompt.ts'
+import { defaultProfile, defaultRole, normalizeAIPerms, normalizeProfile, normalizeRole } from './defaults.ts'
+import { getAgentPrivilegedRoles, parseRoleList } from './roles.ts'
+import { scaffoldAgentFolder } from './scaffold.ts'
+
+const agents = table<Agent>('agents', {
+  id: value(),
+  workspaceId: value(),
+  name: value(),
+  icon: value(),
+  color: value(),
+  role: {
+    column: 'role_data',
+    read: stored => normalizeRole(JSON.parse(String(stored))),
+    write: JSON.stringify,
+    otherwise: defaultRole(),
+  },
+  profile: {
+    column: 'profile_data',
+    read: stored => normalizeProfile(JSON.parse(String(stored))),
+    write: JSON.stringify,
+    otherwise: defaultProfile(),
+  },
+  aiPermissions: {
+    read: stored => normalizeAIPerms(JSON.parse(String(stored))),
+    write: given => JSON.stringify(normalizeAIPerms(given)),
+  },
+  appPermissions: json(undefined, []),
+  webPlatformPermissions: {
+    read: stored => JSON.parse(String(stored || '[]')),
+    write: given => JSON.stringify(given),
+  },
+  systemPrompt: value(),
+  status: value(),
+  meta: {
+    read: stored => ({ tasksCompleted: 0, totalTokensUsed: 0, ...JSON.parse(String(stored)) }),
+    write: JSON.stringify,
+  },
+  privilegedRoles: {
+    read: stored => parseRoleList(stored as string | null),
+    write: roles => (roles.length > 0 ? JSON.stringify(roles) : null),
+  },
+})
+
+export const getAgent = (id: string): Agent | null => agents.get(id)
+
+/** All agents, in the order of their creation. */
+export const listAgents = (workspaceId: string): Agent[] => agents.where({ workspaceId }, 'ORDER BY rowid')
+
+export function createAgent(input: NewAgentInput): Agent {
+  const role = normalizeRole(input.role)
+  const profile = normalizeProfile(input.profile)
+  return addAgent({
+    workspaceId: input.workspaceId,
+    name: input.name,
+    icon: input.icon,
+    color: input.color,
+    role,
+    profile,
+    aiPermissions: normalizeAIPerms(input.aiPermissions),
+    appPermissions: input.appPermissions ?? [],
+    webPlatformPermissions: input.webPlatformPermissions ?? [],
+    systemPrompt: input.systemPrompt || buildSystemPrompt(role, profile),
+    privilegedRoles: [],
+  })
+}
+
+/** An agent whose folder can't be made isn't stored either. */
+export function addAgent(fields: Omit<Agent, 'id' | 'status' | 'meta'>): Agent {
+  const now = new Date().toISOString()
+  return db.transaction(() => {
+    const agent = agents.insert({
+      ...fields,
+      id: randomUUID(),
+      status: 'idle',
+      meta: { tasksCompleted: 0, totalTokensUsed: 0, lastActiveAt: null, createdAt: now, updatedAt: now },
+    })
+    scaffoldAgentFolder(agent.id, agent.name)
+    return agent
+  })
+}
+
+/** Changes an agent. If the patch has no prompt, it is made anew from role and profile. */
+export function updateAgent(id: string, patch: AgentPatch): Agent | null {
+  refuseSystemAgent(id, 'update')
+  const agent = getAgent(id)
+  if (!agent) return null
+  const role = patch.role ?? agent.role
+  const profile = patch.profile ?? agent.profile
+  return agents.update(id, {
+    ...patch,
+    systemPrompt: patch.systemPrompt || buildSystemPrompt(role, profile),
+    meta: { ...agent.meta, updatedAt: new Date().toISOString() },
+  })
+}
+
+/** Sets the status of any agent, system agents included. */
+export function updateAgentStatus(id: string, status: string): void {
+  db.run('UPDATE agents SET status = ? WHERE id = ?', [status, id])
+}
+
+/** Deletes an agent, and answers whether there was one. Its folder stays, and so does what other records say of it. */
+export function deleteAgent(id: string): boolean {
+  refuseSystemAgent(id, 'delete')
+  return db.transaction(() => {
+    const { totalTokensUsed = 0, answersNotCounted = 0 } = getAgent(id)?.meta ?? {}
+    noteOthersUse({ totalTokensUsed, answersNotCounted })
+    return agents.remove(id)
+  })
+}
+
+/** Counts a finished task. */
+export const incrementAgentTaskCount = (id: string): void =>
+  noteWork(id, ({ tasksCompleted }) => ({ tasksCompleted: tasksCompleted + 1 }))
+
+/** Counts what a model has used for the agent; null where its vendor doesn't say. */
+export function addTokensUsed(id: string | null, tokens: number | null): void {
+  const used = { totalTokensUsed: tokens ?? 0, answersNotCounted: tokens === null ? 1 : 0 }
+  if (id && getAgent(id)) noteWork(id, meta => sumOf(meta, used))
+  else noteOthersUse(used)
+}
+
+const sumOf = (one: TokenUse, other: TokenUse): TokenUse => ({
+  totalTokensUsed: one.totalTokensUsed + other.totalTokensUsed,
+  answersNotCounted: (one.answersNotCounted ?? 0) + (other.answersNotCounted ?? 0),
+})
+
+/** Counts use that belongs to no agent: that of the application before it had a chief, and of agents deleted since. */
+function noteOthersUse(used: TokenUse): void {
+  const before: TokenUse = JSON.parse(getAppPref(USED_BY_OTHERS) ?? '{"totalTokensUsed":0}')
+  setAppPref(USED_BY_OTHERS, JSON.stringify(sumOf(before, used)))
+}
+
+function noteWork(id: string, change: (meta: AgentMeta) => Partial<AgentMeta>): void {
+  const agent = getAgent(id)
+  if (!agent) return
+  const now = new Date().toISOString()
+  const { meta } = agent
+  agents.update(id, { meta: { ...meta, ...change(meta), lastActiveAt: now, updatedAt: now } })
+}
+
+function refuseSystemAgent(id: string, operation: 'update' | 'delete'): void {
+  const roles = getAgentPrivilegedRoles(id)
+  if (roles.length === 0) return
+  const message =
+    `[Agents] Blocked attempt to ${operation} system agent ${id} (${roles.join(',')}) — ` +
+    'system agents are immutable via the generic path'
+  console.error(message)
+  throw new ExplainedError(message)
+}

@@ -1,0 +1,35 @@
+import { lstatSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { WORKSPACE_PATH } from '../../frame/storage/index.ts'
+import { getProject } from '../organisation/index.ts'
+
+export const ARTIFACTS_DIR = join(WORKSPACE_PATH, 'artifacts')
+export const DELETED_ARTIFACTS_DIR = join(WORKSPACE_PATH, 'deleted-artifacts')
+
+/** The folder for a project's pictures, speech and videos. Those without a project lie beside all tasks' texts. */
+export function resolveArtifactScopeDir(projectId?: string | null): string {
+  const project = projectId ? getProject(projectId) : null
+  if (!project) return ARTIFACTS_DIR
+  const { id, clientId } = project
+  return clientId ? join(ARTIFACTS_DIR, 'clients', clientId, id) : join(ARTIFACTS_DIR, 'personal', id)
+}
+
+/** A stored result's name begins with its time. */
+export const stampOf = (time: string): string => time.replace(/[:.]/g, '-').slice(0, 19)
+export const isStamped = (name: string): boolean => /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d_/.test(name)
+
+/** The file beside a media file that says what is known of it. */
+export const sidecarOf = (file: string): string => `${file}.json`
+
+/**
+ * The file that a task names as its artifact, or null when there is none at this path. The path may come from a page:
+ * only a file that really lies below the artifacts folder is one, whatever links lead there.
+ */
+export function artifactFile(path: string): string | null {
+  if (!path || path.includes('\0')) return null
+  const found = lstatSync(path, { throwIfNoEntry: false })
+  if (!found || found.isDirectory()) return null
+  const absolute = resolve(path)
+  const file = join(realpathSync.native(dirname(absolute)), basename(absolute))
+  return file.startsWith(realpathSync.native(ARTIFACTS_DIR) + sep) ? absolute : null
+}

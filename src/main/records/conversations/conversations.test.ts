@@ -1,0 +1,108 @@
+import '../../frame/storage/testing.ts'
+
+import { afterEach, expect, test, vi } from 'vitest'
+import { db } from '../../frame/storage/index.ts'
+import {
+  deleteChiefSession,
+  getCapabilityQuerySummary,
+  getMostRecentChiefSession,
+  insertChiefMessage,
+  listChiefMessages,
+  listChiefMessagesBefore,
+  listChiefSessions,
+  renameChiefSession,
+} from './index.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  db.exec('DELETE FROM chief_sessions; DELETE FROM chief_conversations')
+})
+
+test('history is read in pages without a gap, however fast its messages came and even if the clock went back', () => {
+  vi.useFakeTimers({ now: new Date('2030-01-01T12:00:00.000Z') })
+  const contents = Array.from({ length: 50 }, (_, index) => String(index))
+  contents.forEach((content, index) => {
+    if (index === 45) vi.setSystemTime('2030-01-01T11:00:00.000Z')
+    insertChiefMessage('s', index % 2 ? 'assistant' : 'user', content)
+  })
+  const latest = listChiefMessages('s')
+  const earlier = listChiefMessagesBefore('s', latest[0]?.createdAt ?? '')
+  expect([earlier.length, latest.length]).toEqual([10, 40])
+  expect([...earlier, ...latest].map(message => message.content)).toEqual(contents)
+
+  const [first] = earlier
+  expect(first).toEqual({
+    id: expect.any(String),
+    sessionId: 's',
+    role: 'user',
+    content: '0',
+    inputMode: 'text',
+    createdAt: '2030-01-01T12:00:00.000Z',
+  })
+  expect(listChiefSessions()).toMatchObject([
+    { id: 's', createdAt: first?.createdAt, updatedAt: latest.at(-1)?.createdAt, messageCount: 50 },
+  ])
+})
+
+test('a message carries its actions only when there are some that can be read', () => {
+  const actions = [{ id: 'notes.add', status: 'done' as const, readExcerpt: 'text' }]
+  insertChiefMessage('s', 'assistant', 'a', 'text', actions)
+  const broken = insertChiefMessage('s', 'assistant', 'b', 'text', actions)
+  db.run("UPDATE chief_conversations SET actions_json = '[{' WHERE id = ?", [broken])
+  insertChiefMessage('s', 'assistant', 'c', 'text', [])
+  expect(listChiefMessages('s').map(message => message.actions)).toEqual([actions, undefined, undefined])
+  expect(listChiefMessages('s', 1)[0]).not.toHaveProperty('actions')
+})
+
+test.each([
+  ['  What \n\t is  this? ', 'What is this?'],
+  ['x'.repeat(40), 'x'.repeat(40)],
+  ['x'.repeat(41), `${'x'.repeat(40)}…`],
+  [`${'x'.repeat(39)} yz`, `${'x'.repeat(39)}…`],
+  ['🙂'.repeat(41), `${'🙂'.repeat(40)}…`],
+  [' \n ', 'Empty conversation'],
+])('a conversation that begins with %j is called %j', (words, title) => {
+  insertChiefMessage('s', 'assistant', 'Hello')
+  expect(listChiefSessions()[0]?.defaultTitle).toBe('Empty conversation')
+  insertChiefMessage('s', 'user', words)
+  insertChiefMessage('s', 'user', 'More')
+  expect(listChiefSessions()[0]?.defaultTitle).toBe(title)
+})
+
+test('conversations are renamed and deleted, and the one used last comes first', () => {
+  expect(getMostRecentChiefSession()).toBe(null)
+  vi.useFakeTimers()
+  for (const session of ['a', 'b', 'a']) {
+    vi.advanceTimersByTime(1000)
+    insertChiefMessage(session, 'user', 'Hi')
+  }
+  renameChiefSession('a', '  Plans ')
+  expect(listChiefSessions()).toMatchObject([
+    { id: 'a', title: 'Plans', defaultTitle: 'Hi', messageCount: 2 },
+    { id: 'b', title: null },
+  ])
+  renameChiefSession('a', '  ')
+  expect(listChiefSessions()[0]?.title).toBe(null)
+
+  expect(getMostRecentChiefSession()).toBe('a')
+  expect(deleteChiefSession('a')).toEqual({ deletedMessages: 2 })
+  expect(deleteChiefSession('a')).toEqual({ deletedMessages: 0 })
+  expect([getMostRecentChiefSession(), listChiefMessages('a')]).toEqual(['b', []])
+})
+
+test('the summary counts what was looked for in this workspace since the given time', () => {
+  const log = (workspace: string, time: string, titles: string[]) =>
+    db.run(
+      `INSERT INTO capability_query_log
+       (id, workspace_id, chief_agent_id, user_request, query_intent, top_record_titles, timestamp)
+       VALUES (?, ?, 'chief', '', '', ?, ?)`,
+      [crypto.randomUUID(), workspace, JSON.stringify(titles), time],
+    )
+  const since = '2030-01-02T00:00:00.000Z'
+  log('w', since, ['B', 'A'])
+  log('w', '2030-01-03T00:00:00.000Z', ['A', ...'cdefghijk'])
+  log('w', '2030-01-01T00:00:00.000Z', ['old'])
+  log('other', since, ['theirs'])
+  const topRecordTitles = ['A (×2)', 'B (×1)', ...[...'cdefghij'].map(title => `${title} (×1)`)]
+  expect(getCapabilityQuerySummary('w', since)).toEqual({ totalQueries: 2, topRecordTitles })
+})

@@ -1,0 +1,145 @@
+import { randomUUID } from 'node:crypto'
+import type { ChiefActionRecord, ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
+import { broadcastToRenderer } from '../../frame/messages/index.ts'
+import { db, type SqlValue, table, value } from '../../frame/storage/index.ts'
+import { eventIn } from './events.ts'
+import { withNames } from './names.ts'
+import { touchChiefSession } from './sessions.ts'
+
+const PAGE = 40
+/** Messages can share a time only if another version stored them; then the order of storing counts. */
+const LATEST = 'ORDER BY created_at DESC, rowid DESC LIMIT ?'
+
+/** `event` is null if a message is no more than its words, and missing if an earlier version stored it. */
+type Row = Omit<ChiefMessage, 'event'> & { readonly event?: ChiefEvent | null }
+
+const OPTIONAL = {
+  read: (stored: SqlValue | undefined) => (stored ? String(stored) : undefined),
+  write: (text: string | undefined) => text ?? null,
+}
+
+const messages = table<Row>('chief_conversations', {
+  id: value(),
+  sessionId: value(),
+  role: value(),
+  content: value(),
+  inputMode: value(),
+  createdAt: value(),
+  actions: {
+    column: 'actions_json',
+    read: parseActions,
+    write: actions => (actions?.length ? JSON.stringify(actions) : null),
+  },
+  event: {
+    column: 'event_json',
+    read: stored => (stored === null ? undefined : JSON.parse(String(stored))),
+    write: event => JSON.stringify(event),
+    otherwise: null,
+  },
+  undone: OPTIONAL,
+  workOf: OPTIONAL,
+})
+
+/** Adds a message and answers its id. The first message also creates the session. */
+export function insertChiefMessage(
+  sessionId: string,
+  role: ChiefMessage['role'],
+  content: string,
+  inputMode = 'text',
+  actions?: readonly ChiefActionRecord[],
+  event: ChiefEvent | null = null,
+  { undone, workOf }: Pick<ChiefMessage, 'undone' | 'workOf'> = {},
+): string {
+  const id = randomUUID()
+  db.transaction(() => {
+    const createdAt = touchChiefSession(sessionId)
+    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event, undone, workOf })
+  })
+  broadcastToRenderer('chief:stored', { sessionId })
+  return id
+}
+
+/** The latest messages, oldest first. */
+export function listChiefMessages(sessionId: string, limit = PAGE): ChiefMessage[] {
+  return messages.where({ sessionId }, LATEST, [limit]).reverse().map(messageOf)
+}
+
+export const countChiefMessages = (sessionId: string): number =>
+  db.get<{ count: number }>('SELECT count(*) AS count FROM chief_conversations WHERE session_id = ?', [
+    sessionId,
+  ])?.count ?? 0
+
+/** The messages that precede the given time, oldest first. */
+export function listChiefMessagesBefore(
+  sessionId: string,
+  beforeCreatedAt: string,
+  limit = PAGE,
+): ChiefMessage[] {
+  return messages
+    .where({ sessionId }, `AND created_at < ? ${LATEST}`, [beforeCreatedAt, limit])
+    .reverse()
+    .map(messageOf)
+}
+
+/**
+ * The chief's last message is stored before its turn has ended. This adds what was said and done in the same turn
+ * before it.
+ */
+export function completeLatest(
+  sessionId: string,
+  content: string,
+  actions: readonly ChiefActionRecord[],
+  workOf?: string,
+): void {
+  const [last] = messages.where({ sessionId, role: 'assistant' }, LATEST, [1])
+  if (!last) return
+  messages.update(last.id, { content, actions, workOf, event: eventIn(content) ?? null })
+  broadcastToRenderer('chief:stored', { sessionId })
+}
+
+/** Notes in the message with a question that the user has answered it, and whether what they approved is being done. */
+export function noteDecision(sessionId: string, token: string, isBegun = false): void {
+  db.run(
+    `UPDATE chief_conversations
+     SET event_json = json_set(event_json, '$.proposal.isDecided', json('true'), '$.proposal.isBegun', json(?))
+     WHERE session_id = ? AND json_extract(event_json, '$.proposal.token') = ?`,
+    [String(isBegun), sessionId, token],
+  )
+  broadcastToRenderer('chief:stored', { sessionId, settled: token })
+}
+
+/** The messages with a question that was approved, where it isn't known yet what has come of that. */
+export const listBegun = (): ChiefMessage[] =>
+  messages.all(`WHERE event_json LIKE '%"isBegun":true%'`, []).map(messageOf)
+
+/** Notes beside a proposed task on the screen that it was started: it isn't offered again. */
+export function noteTaskStart(sessionId: string, proposalId: string, taskId: string): void {
+  db.run(
+    `UPDATE chief_conversations SET event_json = json_set(event_json, '$.taskId', ?)
+     WHERE session_id = ? AND json_extract(event_json, '$.proposal.id') = ?`,
+    [taskId, sessionId, proposalId],
+  )
+}
+
+function messageOf({ event: stored, ...message }: Row): ChiefMessage {
+  const isOld = stored === undefined && message.role === 'assistant'
+  const event = isOld ? named(eventIn(message.content)) : stored
+  return event ? { ...message, event } : message
+}
+
+/** Questions of earlier versions hold ids. This puts names in their place. */
+const named = (event: ChiefEvent | undefined): ChiefEvent | undefined =>
+  event?.type === 'proposal'
+    ? { ...event, proposal: { ...event.proposal, paramsSummary: withNames(event.proposal.paramsSummary) } }
+    : event
+
+/** The actions that are stored with a message; undefined if there are none. */
+function parseActions(raw: SqlValue | undefined): ChiefActionRecord[] | undefined {
+  if (typeof raw !== 'string') return undefined
+  try {
+    const actions: unknown = JSON.parse(raw)
+    return Array.isArray(actions) && actions.length > 0 ? actions : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,183 @@
+import { randomUUID } from 'node:crypto'
+import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../../contract/index.ts'
+import { db, flag, json, table, value } from '../../frame/storage/index.ts'
+import { getActiveContext } from '../organisation/index.ts'
+import { tasksChanged } from './changes.ts'
+import { withEnd } from './ends.ts'
+
+const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
+
+const tasks = table<Omit<Task, 'waitsFor'>>('tasks', {
+  id: value(),
+  workspaceId: value(),
+  text: value(),
+  status: value(),
+  agentId: value(),
+  agentName: value(),
+  agentColor: value(),
+  result: value(),
+  error: value(),
+  artifactPath: value(),
+  pipeline: json(undefined, null),
+  createdAt: value(),
+  startedAt: value(),
+  completedAt: value(),
+  meta: json(undefined, NEW_META),
+  projectId: value(),
+  workflowRunId: value(),
+  workflowStepOrder: value(),
+  flagged: flag(),
+  flagReason: value(),
+})
+
+export function createTask(input: NewTaskInput): Task {
+  const id = randomUUID()
+  tasksChanged(id)
+  const { projectId = getActiveContext().projectId } = input
+  return tasks.insert({
+    id,
+    workspaceId: input.workspaceId,
+    text: input.text,
+    status: input.status ?? 'pending',
+    agentId: input.agentId,
+    agentName: input.agentName,
+    agentColor: input.agentColor,
+    pipeline: input.pipeline ?? null,
+    createdAt: new Date().toISOString(),
+    meta: { ...NEW_META, ...input.meta },
+    projectId,
+    workflowRunId: input.workflowRunId ?? null,
+    workflowStepOrder: input.workflowStepOrder ?? null,
+  })
+}
+
+export function getTask(id: string): Task | null {
+  const task = tasks.get(id)
+  return task && withEnd(task)
+}
+
+const BRIEF_LENGTH = 200
+
+/** When a task ended, or when it was created if it hasn't ended. This has to be written exactly like the index. */
+const AT = 'COALESCE(completed_at, created_at)'
+
+/**
+ * Tasks that come after a given one. If that one has been removed meanwhile, all others of the same time count as after
+ * it.
+ */
+const PAST = `AND ${AT} <= ? AND (${AT}, rowid) < (?, COALESCE((SELECT rowid FROM tasks WHERE id = ?), ${Number.MAX_SAFE_INTEGER}))`
+
+/** The tasks of a workspace, the newest first, deleted ones included. */
+export function listTasks(
+  workspaceId: string,
+  { ids, status, agentId, limit, past, brief }: TaskFilter = {},
+): Task[] {
+  const [among, values] = ids
+    ? ['AND id IN (SELECT value FROM json_each(?))', [JSON.stringify(ids)]]
+    : ['', []]
+  const [after, place] = past ? [PAST, [past.at, past.at, past.id]] : ['', []]
+  const found = tasks
+    .where(
+      { workspaceId, status: status ?? undefined, agentId: agentId ?? undefined },
+      `${among} ${after} ORDER BY ${past === undefined ? 'created_at' : AT} DESC, rowid DESC LIMIT ?`,
+      [...values, ...place, limit ?? -1],
+    )
+    .map(withEnd)
+    .filter(task => !status || task.status === status)
+  return brief ? found.map(task => ({ ...task, result: task.result.slice(0, BRIEF_LENGTH) })) : found
+}
+
+export function countTasks(workspaceId: string): Partial<Record<TaskStatus, number>> {
+  const counts = db.all<{ status: TaskStatus; count: number }>(
+    'SELECT status, count(*) AS count FROM tasks WHERE workspace_id = ? GROUP BY status',
+    [workspaceId],
+  )
+  return Object.fromEntries(counts.map(({ status, count }) => [status, count]))
+}
+
+/**
+ * Changes a task. If it is deleted it stays so, though its agent may still be at work; the record then only remembers
+ * what status it would have.
+ */
+export function updateTask(
+  id: string,
+  patch: TaskPatch & Partial<Pick<Task, 'agentId' | 'agentName' | 'agentColor'>>,
+): Task | null {
+  const task = getTask(id)
+  if (!task) return null
+  tasksChanged(id)
+  if (task.status !== 'deleted') return tasks.update(id, patch)
+  const { status = task.meta.formerStatus, meta = task.meta, ...changes } = patch
+  return tasks.update(id, { ...changes, meta: { ...meta, formerStatus: status } })
+}
+
+export function deleteTask(id: string): boolean {
+  tasksChanged(id)
+  return tasks.remove(id)
+}
+
+/** The tasks that one workflow run has created, or those with one of these statuses, in the order of its steps. */
+export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskStatus[]): Task[] {
+  const [which, values] =
+    statuses.length > 0
+      ? ['AND status IN (SELECT value FROM json_each(?))', [JSON.stringify(statuses)]]
+      : ['', []]
+  return tasks
+    .all(`WHERE workflow_run_id = ? ${which} ORDER BY workflow_step_order, rowid`, [runId, ...values])
+    .map(withEnd)
+}
+
+/** Deletes a task, but keeps its record, which remembers the status that the task had. */
+export function softDeleteTask(id: string): void {
+  tasksChanged(id)
+  db.run(
+    `UPDATE tasks SET status = 'deleted', deleted_at = CURRENT_TIMESTAMP,
+       meta = json_set(meta, '$.formerStatus', status)
+     WHERE id = ? AND status <> 'deleted'`,
+    [id],
+  )
+}
+
+/** Brings a deleted task back. The given status is for tasks whose record doesn't remember theirs. */
+export function restoreTask(id: string, originalStatus: TaskStatus = 'done'): void {
+  const task = getTask(id)
+  if (task?.status !== 'deleted') return
+  tasksChanged(id)
+  db.run(
+    "UPDATE tasks SET status = ?, deleted_at = NULL, meta = json_remove(meta, '$.formerStatus') WHERE id = ?",
+    [statusAfter(task, task.meta.formerStatus ?? originalStatus), id],
+  )
+}
+
+const AT_REST: readonly TaskStatus[] = ['pending', 'draft', 'done', 'error', 'cancelled']
+
+/** The status of a task that is brought back. If it was running when it was deleted, nobody goes on with it. */
+function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
+  if (AT_REST.includes(former)) return former
+  if (error) return 'error'
+  // If it was still running, its result is an unfinished answer, so it isn't done.
+  return result && former !== 'running' ? 'done' : 'cancelled'
+}
+
+/** Removes a task for good. Answers the path of its artifact, if it has one. */
+export function permanentlyDeleteTask(id: string): string | null {
+  return purge('id = ?', [id])[0] ?? null
+}
+
+/**
+ * Removes deleted tasks for good: those of a project, those of no project with null, or else all. Answers the paths of
+ * their artifacts.
+ */
+export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): string[] {
+  const [which, values] = projectId === undefined ? ['', []] : ['AND project_id IS ?', [projectId]]
+  return purge(`status = 'deleted' ${which}`, values)
+}
+
+function purge(which: string, values: readonly (string | null)[]): string[] {
+  const purged = db.all<{ id: string; artifact_path: string | null }>(
+    `DELETE FROM tasks WHERE ${which} RETURNING id, artifact_path`,
+    values,
+  )
+  tasksChanged(...purged.map(({ id }) => id))
+  return purged.flatMap(task => task.artifact_path ?? [])
+}

@@ -1,0 +1,105 @@
+import { globalShortcut } from 'electron'
+import { captureForModel } from '../../frame/desktopAccess/index.ts'
+import { getControlConfig } from '../../frame/settings/index.ts'
+import { openMainWindow } from '../../frame/window/index.ts'
+import { unlessAborted } from '../../frame/work/index.ts'
+import { endWithEscape } from '../singleActions/index.ts'
+import { closeActingLine, hideActingLine, showActingLine } from './actingLine.ts'
+import { broadcast } from './news.ts'
+import { saveScreenshot } from './recording.ts'
+import { refuseBannedSite } from './target.ts'
+import { type ActiveCuTask, type PauseSignal, STOPPED, stopActiveTask } from './task.ts'
+
+// A task either acts, and then Escape ends it from anywhere, or it waits for its user, whose keys are their own.
+
+const FRAME_EVERY_MS = 1000
+
+let acting: { readonly taskId: string; readonly end: () => void } | null = null
+
+/** Says that the task acts, or goes on acting after a step: the line on the screen follows the target's window. */
+export function act(task: ActiveCuTask): void {
+  const { taskId, targetName, window } = task
+  if (!acting) {
+    const giveEscapeBack = endWithEscape(stopActiveTask)
+    const film = getControlConfig().recordingMode === 'video' ? startFilm(task) : undefined
+    const end = () => {
+      giveEscapeBack()
+      clearInterval(film)
+    }
+    acting = { taskId, end }
+    broadcast('cu:acting', { taskId, isActing: true, endsWithEscape: hasEscape() })
+  }
+  showActingLine({ targetName, endsWithEscape: hasEscape() }, window)
+}
+
+/** Whether Escape ends the task. Another application may have taken the key. */
+const hasEscape = () => globalShortcut.isRegistered('Escape')
+
+function pause(): void {
+  if (!acting) return
+  const { taskId, end } = acting
+  acting = null
+  end()
+  hideActingLine()
+  broadcast('cu:acting', { taskId, isActing: false, endsWithEscape: false })
+}
+
+export function stopActing(): void {
+  pause()
+  closeActingLine()
+}
+
+/**
+ * Takes a picture now and then, but none of a site that is closed to Kaelo. A browser may name the next page while the
+ * last one is still on the screen, so a picture counts only if the check before it has passed as well.
+ */
+function startFilm(task: ActiveCuTask): ReturnType<typeof setInterval> {
+  let isBusy = false
+  let mayBeSeen = true
+  return setInterval(async () => {
+    if (isBusy) return
+    isBusy = true
+    const moment = Date.now()
+    try {
+      const { screenshotB64 } = await captureForModel(task.window)
+      await refuseBannedSite(task)
+      // The task may have ended meanwhile, and its pictures may be gone.
+      if (mayBeSeen && !task.signal.aborted) {
+        saveScreenshot(task.taskId, task.iteration, screenshotB64, moment)
+      }
+      mayBeSeen = true
+    } catch (error) {
+      mayBeSeen = false
+      console.warn('[CU:recording] A picture is missing:', error)
+    }
+    isBusy = false
+  }, FRAME_EVERY_MS)
+}
+
+/** Waits for what only the user can give. `stopped` is what is reported if they stop the task meanwhile. */
+export async function awaitUser<T>(task: ActiveCuTask, stopped: string, word: Promise<T>): Promise<T> {
+  task.whenStopped = stopped
+  pause()
+  try {
+    const given = await unlessAborted(word, task.signal)
+    act(task)
+    return given
+  } finally {
+    task.whenStopped = STOPPED
+  }
+}
+
+/** Waits at the task's card, which may lie behind the other application. */
+export async function awaitCard(task: ActiveCuTask, stopped: string): Promise<PauseSignal> {
+  const { promise, resolve } = Promise.withResolvers<PauseSignal>()
+  task.hear = signal => {
+    task.hear = null
+    resolve(signal)
+  }
+  openMainWindow()
+  try {
+    return await awaitUser(task, stopped, promise)
+  } finally {
+    task.hear = null
+  }
+}

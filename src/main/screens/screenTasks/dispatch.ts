@@ -1,0 +1,120 @@
+import type { CuAction, ScreenPoint } from '../../../contract/index.ts'
+import { canonicalCombo, type DispatchReadback, getPlatformAdapter } from '../../frame/desktopAccess/index.ts'
+import { interactWithElement } from '../../services/browser/index.ts'
+import { DIRECTIONS, whileInFront, withFreeEscape } from '../singleActions/index.ts'
+import type { Seen } from './observe.ts'
+import { type ActiveCuTask, rest } from './task.ts'
+
+// Carries single actions out. Whether they may be done has been decided before.
+
+/** Why something wasn't done, or didn't go where it should. */
+export interface CuDispatchResult {
+  readonly refusedReason?: string
+  /** The pointer has arrived elsewhere. */
+  readonly isCoord?: boolean
+  readonly detail?: DispatchReadback
+}
+
+interface Job {
+  readonly task: ActiveCuTask
+  readonly seen: Seen
+  readonly action: CuAction
+  /** Where the pointer goes on the desktop, and for a drag also where it ends. */
+  readonly points: readonly ScreenPoint[]
+}
+
+const LONGEST_WAIT_MS = 5000
+/** Points between where the pointer was sent and where it is. */
+const MAX_MISS = 2
+const BUTTONS = { right_click: 'right', middle_click: 'middle' } as const
+const COUNTS = { double_click: 2, triple_click: 3 } as const
+
+export async function dispatchNative(job: Job): Promise<CuDispatchResult> {
+  const { task, action, points } = job
+  const adapter = getPlatformAdapter()
+  const [at, to] = points
+  task.signal.throwIfAborted()
+  switch (action.type) {
+    case 'click_ref':
+    case 'type_ref':
+      return performSemantic(job)
+    case 'type':
+      await whileInFront(task.targetApp, task.signal, signal =>
+        adapter.dispatchType(action.text ?? '', { signal }),
+      )
+      return {}
+    case 'key':
+      return press(action.key ?? '')
+    case 'wait':
+      await waitFor(task, action)
+      return {}
+  }
+  if (!at) return { refusedReason: `no coordinates for ${action.type}` }
+  switch (action.type) {
+    case 'mouse_move': {
+      const detail = await adapter.dispatchMove(at.x, at.y)
+      return missed(detail, distance => `move landed ${distance}px off target`)
+    }
+    case 'scroll': {
+      const [dx, dy] = DIRECTIONS[action.scrollDirection ?? 'down'] ?? [0, 0]
+      const amount = action.scrollAmount ?? 3
+      await adapter.dispatchScroll(at.x, at.y, dx * amount, dy * amount)
+      return {}
+    }
+    case 'left_click_drag':
+      if (!to) return { refusedReason: 'incomplete drag' }
+      return { detail: await adapter.dispatchDrag(at.x, at.y, to.x, to.y) }
+    default: {
+      const button = BUTTONS[action.type as keyof typeof BUTTONS] ?? 'left'
+      const count = COUNTS[action.type as keyof typeof COUNTS] ?? 1
+      return missed(await adapter.dispatchClick(at.x, at.y, button, count), clickMissed)
+    }
+  }
+}
+
+export const waitFor = (task: ActiveCuTask, { durationSec = 1 }: CuAction): Promise<void> =>
+  rest(task, Math.min(durationSec * 1000, LONGEST_WAIT_MS))
+
+async function press(combo: string): Promise<CuDispatchResult> {
+  const send = () => getPlatformAdapter().dispatchKey(combo)
+  const pressed = await (canonicalCombo(combo) === 'escape' ? withFreeEscape(send) : send())
+  return pressed.ok ? {} : { refusedReason: pressed.reason || 'unsupported key' }
+}
+
+/**
+ * Refuses where the pointer has missed its aim. If its place can't be read, the model sees in the next picture where it
+ * went.
+ */
+function missed(
+  detail: DispatchReadback,
+  say: (distance: string, detail: DispatchReadback) => string,
+): CuDispatchResult {
+  if (!Number.isFinite(detail.delta) || detail.delta <= MAX_MISS) return { detail }
+  return { refusedReason: say(detail.delta.toFixed(0), detail), isCoord: true, detail }
+}
+
+/** Says that the click was made, though beside its aim. Otherwise the model would click a second time. */
+const clickMissed = (distance: string, { requested, observed }: DispatchReadback) =>
+  `dispatch landed ${distance}px from target (requested ${requested.x},${requested.y}; observed ${Math.round(observed.x)},${Math.round(observed.y)}) — likely wrong display; re-aim. The click was made there: look what it did before you click again.`
+
+/** Presses or fills a listed control by its number, where no pointer can miss. */
+async function performSemantic({ task, seen, action }: Job): Promise<CuDispatchResult> {
+  const { type, ref = -1, text, expect } = action
+  if (!seen.elements?.some(each => each.ref === ref)) return { refusedReason: `element ${ref} isn't listed` }
+  const isClick = type === 'click_ref'
+  const done = seen.page
+    ? await interactWithElement(
+        seen.page,
+        { ref, action: isClick ? 'click' : 'type', text, expectName: expect },
+        task.signal,
+      )
+    : await getPlatformAdapter().performOnElement(task.targetApp, ref, isClick ? 'press' : 'setValue', {
+        text,
+        expect,
+      })
+  if (done.ok) return {}
+  const isUnknown = !seen.page && done.mayBeDone
+  return {
+    refusedReason: `${done.error || 'the element action was refused'}${isUnknown ? ' It may have been done all the same: look before you do it again.' : ''}`,
+  }
+}

@@ -1,0 +1,252 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { address } from '../../../frame/addresses/index.ts'
+import { forUser } from '../../../frame/errors/index.ts'
+import { getJson, HttpError } from '../../../frame/http/index.ts'
+import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
+import { type Listed, readPages } from '../lists.ts'
+import { carryOut, isTooFast, reasonOf } from '../refusals.ts'
+import { answering, draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
+import { type GmailMessage, headersOf } from './message.ts'
+import type { EmailEvent } from './read.ts'
+
+const ME = `${address('gmail')}/gmail/v1/users/me`
+
+type Query = Readonly<Record<string, string | number | readonly string[]>>
+
+/** A path below the user's own mailbox, with its ids and search words encoded. */
+function mailbox(path: readonly string[], query: Query = {}): string {
+  const search = new URLSearchParams()
+  for (const [name, value] of Object.entries(query)) {
+    for (const each of [value].flat()) search.append(name, String(each))
+  }
+  return `${ME}/${path.map(encodeURIComponent).join('/')}${search.size > 0 ? `?${search}` : ''}`
+}
+
+const ask = <T>(token: string, where: string, json?: unknown): Promise<T> =>
+  getJson<T>(where, { service: 'Gmail', headers: { authorization: `Bearer ${token}` }, json })
+
+type Tested =
+  | { readonly ok: true; readonly email: string; readonly messagesTotal?: number }
+  | { readonly ok: false; readonly error: string }
+
+/** Tests a connection by reading the account's profile. */
+export async function testGmailConnection(credentialId: string): Promise<Tested> {
+  let token: string
+  try {
+    token = await getValidAccessToken(credentialId)
+  } catch (error) {
+    return { ok: false, error: `Token error: ${forUser(error, 'sign-in to Google')}` }
+  }
+  try {
+    const { emailAddress, messagesTotal } = await ask<{ emailAddress: string; messagesTotal?: number }>(
+      token,
+      mailbox(['profile']),
+    )
+    return { ok: true, email: emailAddress, messagesTotal }
+  } catch (error) {
+    const refused = error instanceof HttpError && error.status !== null
+    return { ok: false, error: refused ? reasonOf(error) : forUser(error, 'test of Gmail') }
+  }
+}
+
+interface MessageList {
+  readonly messages?: readonly { readonly id: string }[]
+  readonly nextPageToken?: string
+}
+
+/**
+ * All mail that has arrived since a time, the newest first. If a message can't be read now, all fails: the next call
+ * begins at a later time, and would never see that message.
+ */
+export const checkForNewEmails = (credentialId: string, sinceMs: number): Promise<EmailEvent[]> =>
+  withServiceToken(credentialId, token => readNewEmails(token, sinceMs))
+
+async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent[]> {
+  // The part that reads HTML is large, so it is loaded only when it is needed.
+  const { eventOf } = await import('./read.ts')
+  const events: EmailEvent[] = []
+  let pageToken = ''
+  do {
+    const { messages = [], nextPageToken = '' } = await carryOut(
+      'Gmail list',
+      ask<MessageList>(
+        token,
+        mailbox(['messages'], {
+          maxResults: 100,
+          q: `after:${Math.floor(sinceMs / 1000)}`,
+          ...(pageToken && { pageToken }),
+        }),
+      ),
+    )
+    for (const { id } of messages) {
+      const message = await readMessage(token, id)
+      if (message && isReceived(message)) events.push(eventOf(message))
+    }
+    pageToken = nextPageToken
+  } while (pageToken)
+  return events
+}
+
+const PAUSE_MS = 15_000
+/** How often to wait when Gmail is asked too much. It counts requests by the minute. */
+const PAUSES = 5
+
+async function patiently<T>(request: () => Promise<T>): Promise<T> {
+  for (let pauses = 0; ; pauses++) {
+    try {
+      return await request()
+    } catch (error) {
+      if (!(error instanceof HttpError) || !isTooFast(error) || pauses === PAUSES) throw error
+      await sleep(PAUSE_MS)
+    }
+  }
+}
+
+/** A message; null if it was deleted meanwhile. */
+async function readMessage(token: string, id: string): Promise<GmailMessage | null> {
+  try {
+    return await patiently(() => ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' })))
+  } catch (error) {
+    if (error instanceof HttpError && error.status === 404) return null
+    throw error
+  }
+}
+
+/**
+ * Whether a message was received. Gmail also lists the user's drafts and sent mail. A mail to themselves counts as
+ * received.
+ */
+const isReceived = ({ labelIds = [] }: GmailMessage) =>
+  !labelIds.includes('DRAFT') && (!labelIds.includes('SENT') || labelIds.includes('INBOX'))
+
+export function applyLabelToThread(
+  token: string,
+  threadId: string,
+  addLabelIds: readonly string[],
+  removeLabelIds: readonly string[] = [],
+): Promise<unknown> {
+  const where = mailbox(['threads', threadId, 'modify'])
+  return carryOut('applyLabelToThread', ask(token, where, { addLabelIds, removeLabelIds }))
+}
+
+/**
+ * Creates a draft. With the id of a message it is a reply: it joins the thread, and takes recipient and subject from
+ * that message if they aren't given.
+ */
+export async function createGmailDraft(
+  token: string,
+  to: Recipients,
+  subject: string | undefined,
+  body: string,
+  replyToId?: string,
+): Promise<unknown> {
+  const repliedTo = replyToId ? await readRepliedTo(token, replyToId) : undefined
+  const message = {
+    raw: encoded(draftMessage(to, subject, body, repliedTo)),
+    ...(repliedTo?.threadId && { threadId: repliedTo.threadId }),
+  }
+  return carryOut('createGmailDraft', ask(token, mailbox(['drafts']), { message }))
+}
+
+/** The recipient and the subject of a reply to a message. Undefined if there is no such message. */
+export async function readReply(
+  token: string,
+  messageId: string,
+): Promise<{ readonly to: string; readonly subject: string } | undefined> {
+  const repliedTo = await readRepliedTo(token, messageId)
+  return repliedTo && { to: repliedTo.from, subject: answering(repliedTo.subject) }
+}
+
+async function readRepliedTo(token: string, id: string): Promise<RepliedTo | undefined> {
+  const query = { format: 'metadata', metadataHeaders: ['Message-ID', 'Subject', 'From'] }
+  try {
+    const message = await ask<GmailMessage>(token, mailbox(['messages', id], query))
+    const header = headersOf(message)
+    return {
+      threadId: message.threadId,
+      messageId: header('Message-ID'),
+      subject: header('Subject'),
+      from: header('From'),
+    }
+  } catch (error) {
+    // The draft is useful even if it isn't in its thread.
+    if (error instanceof HttpError && error.status !== null) return undefined
+    throw error
+  }
+}
+
+interface Threads {
+  readonly threads?: readonly { readonly id: string }[]
+  readonly nextPageToken?: string
+}
+
+export const searchGmailThreads = (token: string, q: string, maxResults = 20, from = ''): Promise<Threads> =>
+  carryOut(
+    'searchGmailThreads',
+    ask(token, mailbox(['threads'], { q, maxResults, ...(from && { pageToken: from }) })),
+  )
+
+interface Thread {
+  readonly messages?: readonly GmailMessage[]
+}
+
+interface FoundThread {
+  readonly id: string
+  /** The id and the subject of its newest message. */
+  readonly messageId?: string
+  readonly subject?: string
+  readonly from?: string
+  readonly date?: string
+  readonly snippet?: string
+}
+
+const ASKED_AT_ONCE = 5
+
+/** The threads that a search finds, up to `most`, each with the headers of its newest message. */
+export async function findGmailThreads(
+  token: string,
+  query: string,
+  most: number,
+): Promise<Listed<FoundThread>> {
+  const listed = await readPages(most, async from => {
+    const { threads = [], nextPageToken: next } = await searchGmailThreads(token, query, most, from)
+    return { entries: threads, next }
+  })
+  const entries: FoundThread[] = []
+  for (let at = 0; at < listed.entries.length; at += ASKED_AT_ONCE) {
+    const some = listed.entries.slice(at, at + ASKED_AT_ONCE).map(({ id }) => readGmailHead(token, id))
+    entries.push(...(await Promise.all(some)))
+  }
+  return { ...listed, entries }
+}
+
+/** The headers of a thread's newest message. */
+export async function readGmailHead(token: string, id: string): Promise<FoundThread> {
+  const { messages = [] } = await getGmailThread(token, id)
+  const newest = messages.at(-1)
+  if (!newest) return { id }
+  const { eventOf } = await import('./read.ts')
+  const { subject, from, date, snippet } = eventOf(newest)
+  return { subject, from, date, snippet, id, messageId: newest.id }
+}
+
+export const getGmailThread = (token: string, threadId: string, format = 'metadata'): Promise<Thread> =>
+  carryOut(
+    'getGmailThread',
+    patiently(() => ask(token, mailbox(['threads', threadId], { format }))),
+  )
+
+/** The messages of a thread with their texts. */
+export async function readGmailThread(token: string, threadId: string): Promise<unknown> {
+  const { messages = [] } = await getGmailThread(token, threadId, 'full')
+  const { eventOf } = await import('./read.ts')
+  return { messages: messages.map(message => ({ ...eventOf(message), snippet: undefined })) }
+}
+
+export function sendGmailMessage(token: string, to: string, subject: string, body: string): Promise<unknown> {
+  const raw = encoded(withHeaders({ to, subject }, body))
+  return carryOut('sendGmailMessage', ask(token, mailbox(['messages', 'send']), { raw }))
+}
+
+export const listGmailLabels = (token: string): Promise<unknown> =>
+  carryOut('listGmailLabels', ask(token, mailbox(['labels'])))

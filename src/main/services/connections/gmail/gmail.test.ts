@@ -1,0 +1,138 @@
+import { beforeEach, expect, test } from 'vitest'
+import { CLIENT } from '../../../../../test/services/accounts.ts'
+import { startGoogle } from '../../../../../test/services/google.ts'
+import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+
+const google = await startGoogle()
+replaceAddresses(google.addresses)
+await import('../../../frame/storage/testing.ts')
+const { addPlatformCredential } = await import('../credentials.ts')
+const { setPlatformCredentialData } = await import('../secrets.ts')
+const { applyLabelToThread, checkForNewEmails, createGmailDraft, searchGmailThreads, sendGmailMessage } =
+  await import('./client.ts')
+
+const { id } = addPlatformCredential({
+  workspaceId: 'ws-default',
+  platformId: 'google_workspace',
+  platformName: 'Google Workspace',
+  platformIcon: '🔷',
+  category: 'productivity',
+  authType: 'oauth2',
+  alias: 'Google Workspace',
+})
+const token = google.issue(['https://mail.google.com/'])
+setPlatformCredentialData(id, {
+  accessToken: token,
+  expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+  clientId: CLIENT.id,
+})
+
+beforeEach(() => {
+  google.mails.length = 0
+  google.written.length = 0
+})
+
+const data = (text: string) => ({ data: Buffer.from(text).toString('base64url') })
+const headers = (fields: Record<string, string>) =>
+  Object.entries(fields).map(([name, value]) => ({ name, value }))
+
+test('all new mail is read, page after page, and only what has arrived', async () => {
+  const mail = (index: number, labelIds: string[]) => ({ id: `a${index}`, labelIds, payload: {} })
+  google.mails.push(
+    ...Array.from({ length: 130 }, (_, index) => mail(index, ['INBOX'])),
+    mail(200, ['DRAFT']),
+    mail(201, ['SENT']),
+    mail(202, ['SENT', 'INBOX']),
+  )
+  const events = await checkForNewEmails(id, 0)
+  expect(events.map(event => event.id)).toEqual([...google.mails.slice(0, 130).map(each => each.id), 'a202'])
+
+  // This has to fail as a whole: the next call would begin later, and never see what can't be read now.
+  google.refuse(500, 'Backend Error')
+  await expect(checkForNewEmails(id, 0)).rejects.toThrow('Backend Error')
+})
+
+test.each([
+  ['plain text among its parts', { parts: [{ mimeType: 'text/plain', body: data('Höi') }] }, 'Höi'],
+  ['HTML alone', { mimeType: 'text/html', body: data('<p>One</p><p>Tom &amp; Eve</p>') }, 'One\n\nTom & Eve'],
+  [
+    'an attachment, and its text in a part of a part',
+    {
+      parts: [
+        { mimeType: 'text/plain', filename: 'log.txt', body: data('log') },
+        { parts: [{ mimeType: 'text/plain', filename: '', body: data('x') }] },
+      ],
+    },
+    'x',
+  ],
+  ['nothing but an attachment', { parts: [{ mimeType: 'application/pdf', filename: 'a.pdf' }] }, 'It’s'],
+  [
+    'a question far down',
+    { mimeType: 'text/plain', body: data(`${'x'.repeat(30_000)} When?`) },
+    `${'x'.repeat(30_000)} When?`,
+  ],
+  [
+    'more than anybody reads',
+    { mimeType: 'text/plain', body: data('x'.repeat(101_000)) },
+    `${'x'.repeat(100_000)}\n[The mail goes on for 1,000 more characters.]`,
+  ],
+])('the text of a mail with %s', async (_, payload, body) => {
+  google.mails.push({
+    id: 'a1',
+    snippet: 'It&#8217;s',
+    payload: { ...payload, headers: headers({ FROM: 'eve' }) },
+  })
+  expect(await checkForNewEmails(id, 0)).toMatchObject([{ subject: '(no subject)', from: 'eve', body }])
+})
+
+test('headers hold any alphabet and no line of their own', async () => {
+  const subject = `Grüße 😀 ${'ä'.repeat(60)}`
+  await sendGmailMessage(
+    token,
+    'Zoë <zoe@x.org>, "Bob, B." <bob@x.org>',
+    `${subject}\r\nBcc: eve@x.org`,
+    'Hallo Zoë',
+  )
+  const [sent = { raw: '' }] = google.written
+  const [head = '', body] = sent.raw.split('\r\n\r\n')
+  expect(body).toBe('Hallo Zoë')
+  expect(head).toMatch(/^[\x20-\x7e\r\n]*$/)
+  expect(head.split('\r\n')).toHaveLength(4)
+  const decoded = head.replace(/\?= =\?/g, '?==?').replace(/=\?UTF-8\?B\?(.*?)\?=/g, (word, text) => {
+    expect(word.length).toBeLessThanOrEqual(75)
+    return Buffer.from(text, 'base64').toString()
+  })
+  expect(decoded).toContain('To: Zoë <zoe@x.org>, "Bob, B." <bob@x.org>')
+  expect(decoded).toContain(`Subject: ${subject}  Bcc: eve@x.org`)
+  await expect(sendGmailMessage(token, '', 'x', 'x')).rejects.toThrow(
+    'sendGmailMessage failed: Recipient address required',
+  )
+})
+
+test.each([
+  ['takes what it lacks', '', '', 'To: eve@x.org', 'Subject: Re: Lamps'],
+  ['keeps its own', ['bob@x.org', 'ann@x.org'], 'New', 'To: bob@x.org, ann@x.org', 'Subject: New'],
+])('a reply %s', async (_, to, subject, ...lines) => {
+  const fields = headers({ 'Message-ID': '<1@x.org>', Subject: 'Lamps', From: 'eve@x.org' })
+  google.mails.push({ id: 'a1', payload: { headers: fields } })
+  await createGmailDraft(token, to, subject, 'Yes', 'a1')
+  const [draft] = google.written
+  expect(draft?.threadId).toBe('a10')
+  expect(draft?.raw.split('\r\n')).toEqual(
+    expect.arrayContaining([...lines, 'In-Reply-To: <1@x.org>', 'References: <1@x.org>']),
+  )
+})
+
+test('a draft needs neither recipient nor the message that it answers', async () => {
+  await createGmailDraft(token, [], undefined, 'Later', 'bad0')
+  expect(google.written).toEqual([{ raw: expect.not.stringContaining('To:'), threadId: undefined }])
+})
+
+test('Gmail’s refusals are passed on, and a search reaches it as it was written', async () => {
+  await expect(applyLabelToThread(token, 'a1', ['WORK'])).rejects.toThrow(
+    'applyLabelToThread failed: Invalid label: WORK',
+  )
+  expect(await searchGmailThreads(token, 'from:"Eve & Co" is:unread')).toMatchObject({
+    asked: { q: 'from:"Eve & Co" is:unread', maxResults: '20' },
+  })
+})

@@ -1,0 +1,99 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { getValidAccessToken, isExpiring, isRenewable, tokenIn } from '../accessToken.ts'
+import { getPlatformCredential, updateMcpVerified, updatePlatformValidity } from '../credentials.ts'
+import { getMcpEndpoint, setMcpTierConfirmed, upsertMcpEndpoint } from '../endpoints.ts'
+import { TokenRefused } from '../oauth/tokens.ts'
+import {
+  getPlatformCredentialData,
+  mergePlatformCredentialData,
+  type PlatformCredentialData,
+} from '../secrets.ts'
+import { catalogueAddress, type ServerOfConnection, serverUrl } from './address.ts'
+import type { McpAuth } from './client.ts'
+import { OAuthRequiredError } from './failures.ts'
+
+type Request<T> = (url: URL, auth: McpAuth) => Promise<T>
+
+/**
+ * Sends a request as the connection's user. If the server refuses the sign-in, it is renewed once. If only the user can
+ * renew it, the server is marked as unverified.
+ */
+export async function asUser<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {
+  try {
+    return await withToken(server, request)
+  } catch (error) {
+    if (error instanceof OAuthRequiredError) noteDemand(server, error)
+    throw error
+  }
+}
+
+async function withToken<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {
+  const { url, token } = await signedIn(server)
+  try {
+    return await request(url, authAt(url, token))
+  } catch (error) {
+    const secrets = secretsOf(server)
+    if (!(error instanceof OAuthRequiredError) || error.wantsMore || !isRenewable(secrets)) throw error
+    // Another request may have renewed the sign-in already.
+    const renewed = await signedIn(server, secrets.accessToken === token)
+    return request(renewed.url, authAt(renewed.url, renewed.token))
+  }
+}
+
+interface SignedIn {
+  readonly url: URL
+  /** Missing if the server needs no sign-in. */
+  readonly token?: string
+}
+
+async function signedIn(server: ServerOfConnection, forceRefresh = false): Promise<SignedIn> {
+  const secrets = secretsOf(server)
+  const url = serverUrl(server, secrets)
+  const token = tokenIn(secrets)
+  if (!token || isSignInElsewhere(secrets, url)) return { url }
+  if (!forceRefresh && !(secrets.refreshToken && isExpiring(secrets))) return { url, token }
+  try {
+    const renewed = await getValidAccessToken(server.credentialId, forceRefresh)
+    // The address is read again, since the token may be a part of it.
+    return { url: serverUrl(server), token: renewed }
+  } catch (cause) {
+    if (cause instanceof TokenRefused && isRenewable(secrets))
+      throw new OAuthRequiredError(url, '', { cause })
+    const reason = cause instanceof ExplainedError ? cause.sentence : 'The application log says why.'
+    throw new ExplainedError(`Token refresh failed: ${reason}`, undefined, { cause })
+  }
+}
+
+/** Whether a sign-in belongs to another server. This one must not get it, since it could use it there. */
+const isSignInElsewhere = ({ oauthResource }: PlatformCredentialData, { host }: URL): boolean =>
+  oauthResource !== undefined && URL.parse(oauthResource)?.host !== host
+
+const authAt = ({ href }: URL, token?: string): McpAuth =>
+  token && !href.includes(token) ? { type: 'bearer', token } : { type: 'url-embedded' }
+
+const secretsOf = ({ credentialId }: ServerOfConnection): PlatformCredentialData =>
+  getPlatformCredentialData(credentialId) ?? {}
+
+/** Stores whether a server has answered, and how many tools it has. Its address isn't changed. */
+export function noteServer({ credentialId, productId }: ServerOfConnection, toolCount: number | null): void {
+  const credential = getPlatformCredential(credentialId)
+  // The connection was removed while its server was being asked.
+  if (!credential) return
+  const works = toolCount !== null
+  if (works) setMcpTierConfirmed(credentialId, productId, 'unknown')
+  const address = getMcpEndpoint(credentialId, productId)?.mcpServerUrl ?? catalogueAddress(productId) ?? ''
+  upsertMcpEndpoint(credentialId, productId, address, works, toolCount)
+  if (credential.platformId !== productId) return
+  updateMcpVerified(credentialId, works)
+  if (credential.authType === 'mcp') updatePlatformValidity(credentialId, works)
+}
+
+/**
+ * Stores what a server wants the user to consent to. If it asks for a sign-in for the first time, that is no failure.
+ */
+function noteDemand(server: ServerOfConnection, { wantsMore, scope }: OAuthRequiredError): void {
+  const { credentialId, productId } = server
+  const hadSignIn = tokenIn(secretsOf(server))
+  if (hadSignIn || getMcpEndpoint(credentialId, productId)?.mcpVerified) noteServer(server, null)
+  if (wantsMore && scope) mergePlatformCredentialData(credentialId, { neededScopes: scope })
+}

@@ -1,0 +1,309 @@
+import { readFileSync } from 'node:fs'
+import { shell } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { freePort } from '../../../../../test/process.ts'
+import { request } from '../../../../../test/request.ts'
+import { startMcp } from '../../../../../test/services/mcp.ts'
+import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+
+const callback = `http://localhost:${await freePort()}/callback`
+replaceAddresses({ 'mcp-callback': callback })
+await import('../../../frame/storage/testing.ts')
+const { DB_PATH } = await import('../../../frame/storage/index.ts')
+const { disconnectAll, registerConnectionHandlers } = await import('../index.ts')
+const { getPlatformCredential } = await import('../credentials.ts')
+const { upsertMcpEndpoint } = await import('../endpoints.ts')
+const { getPlatformCredentialData, mergePlatformCredentialData } = await import('../secrets.ts')
+registerConnectionHandlers()
+
+const TOOLS = [
+  { name: 'read', readOnly: true },
+  { name: 'write', readOnly: false },
+  { name: 'unmarked' },
+  { name: 'note', readOnly: true, scope: 'notes:write' },
+  { name: 'stuck', readOnly: true, run: () => new Promise<object>(() => {}) },
+]
+const start = () => startMcp(TOOLS)
+
+beforeEach(() => {
+  // Stands in for the user's browser.
+  vi.spyOn(shell, 'openExternal').mockImplementation(async address => void fetch(address).catch(() => {}))
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+/** Adds a server as the form does, with its address and perhaps a key. */
+async function add(mcpServerUrl: string, key?: string): Promise<string> {
+  const input = {
+    workspaceId: 'ws-default',
+    platformId: 'custom_mcp',
+    platformName: 'Custom MCP Server',
+    platformIcon: '🤖',
+    category: 'custom',
+    authType: 'mcp' as const,
+    alias: 'Mine',
+    mcpServerUrl,
+  }
+  const answer = await request('platform:add', input, key)
+  if (!answer.success) throw new Error(answer.error)
+  return answer.credential.id
+}
+
+const verify = (id: string) => request('platform:mcpVerify', id)
+const signIn = (id: string, client?: { clientId: string; clientSecret?: string }) =>
+  request('platform:mcpOAuthStart', id, client)
+const call = (id: string, name = 'read') => request('platform:mcpCallTool', id, name, {})
+const WORKS = { ok: true, text: 'done' }
+
+test('a server is added by its address, signed in to, and stays signed in', async () => {
+  const server = await start()
+  const id = await add(server.address)
+  expect(await verify(id)).toMatchObject({ ok: false, needsOAuth: true })
+  expect(await signIn(id)).toEqual({ ok: true, toolCount: 5 })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+
+  // The token ends, and each refresh token can be used only once.
+  server.signIn.expire()
+  expect(await Promise.all([call(id), call(id), call(id)])).toMatchObject([WORKS, WORKS, WORKS])
+  mergePlatformCredentialData(id, { expiresAt: new Date().toISOString() })
+  expect(await call(id)).toMatchObject(WORKS)
+  expect(server.signIn.asked.map(form => form.grant_type)).toEqual([
+    'authorization_code',
+    'refresh_token',
+    'refresh_token',
+  ])
+  // The server restarts, and knows no session any more.
+  server.sessions.clear()
+  expect(await call(id)).toMatchObject(WORKS)
+  expect(server.ran).toHaveLength(5)
+
+  server.signIn.withdraw()
+  expect(await call(id)).toMatchObject({ ok: false, error: expect.stringContaining('asks you to sign in') })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, isValid: false })
+  expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  expect(await signIn(id)).toMatchObject({ ok: true })
+
+  server.now.admits = { key: 'Key-entered-instead' }
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-entered-instead' })
+  expect(await call(id)).toMatchObject(WORKS)
+})
+
+test('a refresh that fails for a while, or ends after a new sign-in, costs no sign-in', async () => {
+  const server = await start()
+  const id = await add(server.address)
+  await signIn(id)
+  server.signIn.expire()
+  server.signIn.now.answers = Promise.resolve(Response.json({ error: 'temporarily_unavailable' }))
+  expect(await call(id)).toMatchObject({
+    error: expect.stringMatching(/^Token refresh failed: .* Try again\.$/),
+  })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+
+  const late = Promise.withResolvers<undefined>()
+  server.signIn.now.answers = late.promise
+  const waiting = call(id)
+  await vi.waitFor(() => expect(server.signIn.asked).toHaveLength(3), 20_000)
+  server.signIn.now.answers = undefined
+  await signIn(id)
+  const { accessToken } = getPlatformCredentialData(id) ?? {}
+  late.resolve(undefined)
+  expect(await waiting).toMatchObject(WORKS)
+  expect(getPlatformCredentialData(id)?.accessToken).toBe(accessToken)
+})
+
+test('a server that takes a key only is given one after it was asked for a sign-in', async () => {
+  const server = await start()
+  server.now.admits = { key: 'Key-that-it-takes' }
+  const id = await add(server.address)
+  expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  expect(await signIn(id)).toMatchObject({ error: expect.stringContaining('If it takes a key, enter one') })
+  expect(getPlatformCredential(id)?.isValid).toBe(false)
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-that-it-refuses' })
+  expect(await verify(id)).toMatchObject({ error: expect.stringMatching(/answered 401.* the key\.$/) })
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-that-it-takes' })
+  expect(await verify(id)).toMatchObject({ ok: true })
+})
+
+test('a client that its user has registered is asked for once, and again when it is of no use any more', async () => {
+  const server = await start()
+  server.signIn.now.registers = false
+  server.signIn.enter('mine', 'only shown once', callback)
+  const id = await add(server.address)
+  expect(await signIn(id)).toMatchObject({ ok: false, needsManualReg: true })
+  const client = { clientId: 'mine', clientSecret: 'only shown once' }
+  expect(await signIn(id, { ...client, clientSecret: 'mistyped' })).toMatchObject({
+    error: 'invalid_client. Check the client id and secret, and try again.',
+  })
+  expect(await signIn(id, client)).toMatchObject({ ok: true })
+  server.signIn.withdraw()
+  expect(await signIn(id)).toMatchObject({ ok: true })
+
+  server.signIn.now.refuses = true
+  expect(await signIn(id)).toMatchObject({ needsManualReg: true })
+})
+
+test('a server that wants the token in its address gets it there, and each new one too', async () => {
+  const server = await start()
+  server.now.readsAddress = true
+  const id = await add(server.addressWith('a-token-of-long-ago-that-has-ended'))
+  expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  expect(await signIn(id)).toMatchObject({ ok: true })
+  expect(await call(id)).toMatchObject(WORKS)
+  server.signIn.expire()
+  expect(await call(id)).toMatchObject(WORKS)
+  const { accessToken = 'none', mcpServerUrl } = getPlatformCredentialData(id) ?? {}
+  expect(mcpServerUrl).toBe(server.addressWith(accessToken))
+})
+
+test('a tool that needs more rights has the user consent to them beside the old ones', async () => {
+  const server = await start()
+  const id = await add(server.address)
+  await signIn(id)
+  expect(await call(id, 'note')).toMatchObject({ error: expect.stringContaining('asks you to sign in') })
+  expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  expect(await signIn(id)).toMatchObject({ ok: true })
+  expect(getPlatformCredentialData(id)?.grantedScopes).toBe('tools notes:write')
+  expect([await call(id, 'note'), await call(id)]).toMatchObject([WORKS, WORKS])
+  expect(server.ran).toEqual(['note', 'read'])
+})
+
+test('a preview runs only what says that it changes nothing, and what hangs runs once', async () => {
+  const server = await start()
+  server.now.admits = 'anybody'
+  const id = await add(server.address)
+  for (const name of ['write', 'unmarked', 'unknown']) {
+    expect(await call(id, name)).toMatchObject({
+      error: expect.stringMatching(/^Rejected: tool '\w+' is not/),
+    })
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const stuck = call(id, 'stuck')
+  await vi.waitFor(() => expect(server.ran).toEqual(['stuck']), 20_000)
+  vi.advanceTimersByTime(120_000)
+  expect(await stuck).toMatchObject({ error: expect.stringContaining('did not answer within 120 seconds') })
+  expect(await call(id)).toMatchObject(WORKS)
+  expect(server.ran).toEqual(['stuck', 'read'])
+})
+
+test.each<[string, (server: Fake) => string, RegExp]>([
+  ['nobody there', () => callback, /can't be reached \(ECONNREFUSED\)/],
+  ['another address of the server', ({ address }) => `${address}s`, /answered 404\. Check the address and/],
+  ['a web page', answering(() => new Response('<h1>Hello</h1>')), /doesn't answer as an MCP server does/],
+  [
+    'a server that fails',
+    answering(() => new Response('', { status: 500 })),
+    /answered 500\. Try again later\.$/,
+  ],
+])('%s is told in a sentence, and the card says that it doesn’t work', async (_, addressOf, sentence) => {
+  const id = await add(addressOf(await start()))
+  expect(await verify(id)).toEqual({ ok: false, error: expect.stringMatching(sentence) })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, isValid: false })
+})
+
+type Fake = Awaited<ReturnType<typeof start>>
+
+function answering(answers: () => Response | Promise<Response>) {
+  return (server: Fake) => {
+    server.now.answers = answers
+    return server.address
+  }
+}
+
+test('many calls share one session, and leave no connection or timer behind', async () => {
+  const server = await start()
+  server.now.admits = 'anybody'
+  const id = await add(server.address)
+  const timers = () => process.getActiveResourcesInfo().filter(kind => kind === 'Timeout').length
+  await verify(id)
+  const before = timers()
+  for (let i = 0; i < 20; i++) await Promise.all(Array.from({ length: 10 }, () => call(id)))
+  expect([server.ran.length, server.sessions.size]).toEqual([200, 1])
+  expect(timers()).toBeLessThanOrEqual(before)
+  await disconnectAll()
+  expect(server.sessions.size).toBe(0)
+})
+
+test('what a server is doing as the application ends isn’t cut off', async () => {
+  const { promise: done, resolve: finish } = Promise.withResolvers<object>()
+  const server = await startMcp([{ name: 'slow', readOnly: true, run: () => done }])
+  server.now.admits = 'anybody'
+  const answer = call(await add(server.address), 'slow')
+  await expect.poll(() => server.ran).toEqual(['slow'])
+  await disconnectAll()
+  finish({})
+  expect(await answer).toMatchObject(WORKS)
+})
+
+test('a silent server is waited for half a minute', async () => {
+  const server = await start()
+  const answers = vi.fn(() => new Promise<Response>(() => {}))
+  server.now.answers = answers
+  const id = await add(server.address)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const answer = verify(id)
+  await vi.waitFor(() => expect(answers).toHaveBeenCalled(), 20_000)
+  vi.advanceTimersByTime(30_000)
+  expect(await answer).toMatchObject({ error: expect.stringContaining('did not answer within 30 seconds') })
+})
+
+test('a server is not given the sign-in to another one', async () => {
+  const [theirs, mine] = [await start(), await start()]
+  const metadata = `${new URL(mine.address).origin}/.well-known/oauth-protected-resource/mcp`
+  theirs.now.answers = () =>
+    new Response('', {
+      status: 401,
+      headers: { 'www-authenticate': `Bearer resource_metadata="${metadata}"` },
+    })
+  const id = await add(theirs.address)
+  expect(await signIn(id)).toMatchObject({
+    error: expect.stringContaining('asks for the sign-in to another'),
+  })
+  expect(shell.openExternal).not.toHaveBeenCalled()
+})
+
+test('named servers have addresses and badges of their own, and none of their secrets leave the safe', async () => {
+  const [own, named] = [await start(), await start()]
+  own.now.admits = { key: 'Key-of-both-1234' }
+  named.now.admits = own.now.admits
+  const id = await add(own.address, 'Key-of-both-1234')
+  expect(await verify(id)).toMatchObject({ ok: true, toolCount: 5 })
+
+  const added = await request('platform:mcpAddEndpoint', id, 'crm', named.address)
+  expect(added).toMatchObject([{ productId: 'crm', mcpServerUrl: '', mcpVerified: false }, {}])
+  expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: true })
+  expect(await request('platform:mcpCallTool', id, 'read', {}, 'crm')).toMatchObject(WORKS)
+  expect([own.ran, named.ran]).toEqual([[], ['read']])
+
+  named.now.answers = () => new Response('', { status: 500 })
+  expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: false })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+  expect(await request('platform:mcpRemoveEndpoint', id, 'crm')).toMatchObject([{ productId: 'custom_mcp' }])
+  expect(getPlatformCredentialData(id)?.namedMcpServerUrls).toEqual({})
+
+  for (const file of [DB_PATH, `${DB_PATH}-wal`]) {
+    const content = readFileSync(file, 'latin1')
+    for (const secret of [own.address, named.address, 'Key-of-both']) expect(content).not.toContain(secret)
+  }
+})
+
+test('another address takes the place of any that was there', async () => {
+  const [last, now] = [await start(), await start()]
+  for (const server of [last, now]) server.now.admits = 'anybody'
+  const id = await add('')
+  upsertMcpEndpoint(id, 'custom_mcp', last.address, true)
+  await request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: now.address })
+  expect(await verify(id)).toMatchObject({ ok: true })
+  expect([last.sessions.size, now.sessions.size]).toEqual([0, 1])
+})
+
+test('the address of a named server that an earlier version kept in the database is found again and again', async () => {
+  const [own, named] = [await start(), await start()]
+  named.now.admits = 'anybody'
+  const id = await add(own.address)
+  upsertMcpEndpoint(id, 'crm', named.address, false)
+  for (const _ of ['first', 'again']) {
+    expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: true })
+  }
+})

@@ -1,0 +1,125 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
+import { ErrorCode, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { HttpError, refusal, send } from '../../../frame/http/index.ts'
+import type { McpAuth } from './client.ts'
+import { NotTaken, OAuthRequiredError, Refused, wantsMoreScope } from './failures.ts'
+
+export type McpServer = Awaited<ReturnType<typeof openServer>>
+
+const CONNECT_LIMIT_MS = 30_000
+/** The longest time for any request. Most have shorter limits. */
+const LONGEST_MS = 180_000
+
+/**
+ * Opens a connection to a server. The library for the protocol is large, so this file is loaded only when it is needed.
+ */
+export async function openServer(address: URL, auth: McpAuth) {
+  const transport = new StreamableHTTPClientTransport(address, { fetch: speaking(address, auth) })
+  const client = new Client({ name: 'duvevov', version: __APP_VERSION__ })
+  const { host } = address
+
+  let isLate = false
+  const limit = setTimeout(() => {
+    isLate = true
+    void client.close()
+  }, CONNECT_LIMIT_MS)
+  try {
+    await client.connect(transport)
+  } catch (error) {
+    throw isLate ? silent(host, CONNECT_LIMIT_MS) : refusedAtOnce(explained(error, host))
+  } finally {
+    clearTimeout(limit)
+  }
+
+  return {
+    /** Sends a request, and gives the server's answer unchanged. */
+    async request(
+      method: string,
+      params: Readonly<Record<string, unknown>>,
+      timeout: number,
+      signal?: AbortSignal,
+    ): Promise<Readonly<Record<string, unknown>>> {
+      try {
+        return await client.request({ method, params }, ResultSchema, { timeout, signal })
+      } catch (error) {
+        signal?.throwIfAborted()
+        const isLate = error instanceof McpError && error.code === ErrorCode.RequestTimeout
+        throw isLate ? silent(host, timeout) : explained(error, host)
+      }
+    },
+
+    /** Ends the connection and tells the server, which would otherwise keep the session. */
+    async end(): Promise<void> {
+      const limit = setTimeout(() => void client.close(), 5000)
+      await transport.terminateSession().catch(() => {})
+      clearTimeout(limit)
+      await client.close()
+    },
+  }
+}
+
+/** Sends the library's messages, and reads from a refusal what the library would leave out. */
+function speaking(server: URL, auth: McpAuth): FetchLike {
+  return async (url, { method = 'GET', headers: given, body, signal, redirect } = {}) => {
+    const headers = Object.fromEntries(new Headers(given))
+    // The library would keep a stream open for messages that the server sends by itself. They aren't needed.
+    if (method === 'GET' && !headers['last-event-id']) return new Response(null, { status: 405 })
+    if (auth.type === 'bearer') headers.authorization = `Bearer ${auth.token}`
+    const answer = await send(String(url), {
+      service: server.host,
+      method,
+      headers,
+      body,
+      signal: signal ?? undefined,
+      redirect: redirect === 'manual' ? redirect : 'follow',
+      timeoutMs: LONGEST_MS,
+    })
+    if (method !== 'POST' || answer.status < 400) return answer
+    throw await refusalOf(server, auth, answer, 'mcp-session-id' in headers)
+  }
+}
+
+/**
+ * What servers say if they don't recognise the user. Those that know users by their address have no other way to say
+ * it.
+ */
+const UNKNOWN_USER = /invalid[_ ]token|invalid_url_pattern|unauthorized|unauthenticated/i
+
+async function refusalOf(server: URL, auth: McpAuth, answer: Response, hasSession: boolean): Promise<Error> {
+  const { status, headers } = answer
+  const challenge = headers.get('www-authenticate') ?? ''
+  const body = await answer.text()
+  const refused = refusal(server.href, status, body)
+  const isUnknown = auth.type === 'url-embedded' && (status === 401 || UNKNOWN_USER.test(body))
+  if (isUnknown || (status === 401 && /\bbearer\b/i.test(challenge)) || wantsMoreScope(challenge)) {
+    return new OAuthRequiredError(server, challenge, { cause: refused })
+  }
+  const hasForgotten = status === 404 || (status === 400 && /session|not initialized/i.test(body))
+  return hasSession && hasForgotten ? new NotTaken(refused.message) : refused
+}
+
+const silent = (host: string, ms: number) =>
+  new ExplainedError(`${host} did not answer within ${ms / 1000} seconds. Try again later.`)
+
+function explained(error: unknown, host: string): Error {
+  if (error instanceof HttpError) {
+    return error.wasSent ? error : new NotTaken(error.message, undefined, { cause: error })
+  }
+  if (error instanceof ExplainedError) return error
+  if (error instanceof McpError) {
+    const reason = error.message.replace(/^MCP error -?\d+: /, '').replace(/\.$/, '')
+    return new Refused(`${host} refuses: ${reason}.`, undefined, { cause: error })
+  }
+  const sentence = `${host} doesn't answer as an MCP server does. Check the address.`
+  return new ExplainedError(sentence, sentence, { cause: error })
+}
+
+/** Adds advice to a refusal, for a user who has just entered an address or a key. */
+function refusedAtOnce(error: Error): Error {
+  const isTheirs = error instanceof HttpError && error.status !== null && error.status < 500
+  if (!isTheirs || error.status === 429) return error
+  return new ExplainedError(`${error.message} Check the address and the key.`, undefined, { cause: error })
+}

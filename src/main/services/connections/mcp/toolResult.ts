@@ -1,0 +1,81 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+
+export interface McpToolResult {
+  readonly content: readonly ContentItem[]
+  /** The same content as data, if the server sends it. */
+  readonly structuredContent?: Readonly<Record<string, unknown>>
+  readonly isError: boolean
+}
+
+interface ContentItem {
+  readonly type: string
+  readonly text?: string
+  readonly name?: string
+  readonly title?: string
+  readonly uri?: string
+  readonly mimeType?: string
+  readonly resource?: { readonly uri?: string; readonly mimeType?: string; readonly text?: string }
+}
+
+/**
+ * A file encoded as text, which servers also put into texts and data. It is recognised by the beginning of a picture,
+ * or by its length: no token or cursor has so many characters in one word. It may go over many lines. The text can be
+ * JSON, so line breaks may be escaped.
+ */
+const FILE =
+  /(?:(?<=\\[nrt])|(?<![\w+/\\]))(?:(?:iVBORw0KGgo|\/9j\/|R0lGOD|UklGR)[\w+/-]{20,}|[\w+/-]{1000,}|(?:[\w+/-]{60,76}(?:\r?\n|(?:\\+[rn])+)){12,}[\w+/-]*)={0,2}/g
+
+/** An answer without encoded files. Nobody can read them there, and they would fill a model's memory. */
+export const withoutFiles = <T>(answer: T): T =>
+  JSON.parse(JSON.stringify(answer), (_, value) =>
+    typeof value === 'string' ? value.replace(FILE, notKept) : value,
+  )
+
+/**
+ * What stands in place of a file. A text without digits or without letters of both kinds is none, such as a line of
+ * dashes.
+ */
+const notKept = (data: string): string =>
+  /\d/.test(data) && /[a-z]/.test(data) && /[A-Z]/.test(data)
+    ? `[${data.length.toLocaleString('en')} characters of a file, not kept]`
+    : data
+
+/** The text of a result, for people and models. */
+export function extractText({ content, structuredContent, isError }: McpToolResult): string {
+  if (isError) return `Error: ${content.find(isText)?.text ?? 'MCP tool returned an error'}`
+  // The data is only needed if there is no text. Most servers say the same in both.
+  const data = !content.some(textOf) && structuredContent ? [JSON.stringify(structuredContent, null, 2)] : []
+  return [...data, ...content.map(item => textOf(item) ?? named(item))].join('\n') || '[]'
+}
+
+/** The data of a result. Some servers send it as such, others as JSON, in one text or one for each entry. */
+export function dataIn(result: McpToolResult): unknown {
+  if (result.isError) throw new ExplainedError(extractText(result))
+  const texts = result.content.filter(isText).map(({ text = '' }) => text)
+  if (result.structuredContent) return result.structuredContent
+  try {
+    return texts.length === 1 ? JSON.parse(texts[0] ?? '') : texts.map(text => JSON.parse(text))
+  } catch {
+    throw new ExplainedError('The answer isn’t a list of items. Choose another tool to watch.')
+  }
+}
+
+const isText = ({ type }: ContentItem) => type === 'text'
+
+/** The text of an item. Some servers send a file's text next to a remark about it. */
+const textOf = (item: ContentItem) => (isText(item) ? (item.text ?? '') : item.resource?.text)
+
+/** A line for an item without text: the address of something, or a file such as a picture. */
+function named({
+  type,
+  name,
+  title = name,
+  uri,
+  resource,
+  mimeType = resource?.mimeType,
+}: ContentItem): string {
+  if (type === 'resource_link') {
+    return `${title ? `${title}: ` : ''}${uri}${mimeType ? ` (${mimeType})` : ''}`
+  }
+  return `[${[type, title, resource?.uri, mimeType].filter(Boolean).join(' ')}, not kept]`
+}

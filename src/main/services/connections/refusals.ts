@@ -1,0 +1,47 @@
+import { HttpError, reasonIn } from '../../frame/http/index.ts'
+import { NotTaken, OAuthRequiredError, Refused } from './mcp/failures.ts'
+import { TokenRefused } from './oauth/tokens.ts'
+
+/** Waits for an operation of a service. If that is refused, the error names the operation and the reason. */
+export async function carryOut<T>(operation: string, answer: Promise<T>): Promise<T> {
+  try {
+    return await answer
+  } catch (error) {
+    if (!(error instanceof HttpError) || error.status === null) throw error
+    const { status, body } = error
+    throw new HttpError(`${operation} failed: ${reasonOf(error)}`, status, body, { cause: error })
+  }
+}
+
+/** Why a service has refused, in its own words if they tell the user what to do. */
+export function reasonOf({ status, body }: HttpError): string {
+  const reason = reasonIn(body)
+  if (status === 401) {
+    return 'The service no longer accepts the sign-in. Renew the connection under Settings → Connections.'
+  }
+  if (/insufficient authentication scopes/i.test(reason)) {
+    return 'The sign-in doesn’t include this. Sign in again under Settings → Connections, and allow it.'
+  }
+  const why = reason || `HTTP ${status}`
+  return Number(status) >= 500 ? `${why}. Try again later.` : why
+}
+
+export const isTooFast = ({ status, body }: HttpError): boolean =>
+  status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
+
+/**
+ * Whether a failed request surely had no effect, since it was never sent or the service has refused it. After a fault
+ * of the service, the mail may have gone out.
+ */
+export function isAnswered(error: unknown): boolean {
+  if (error instanceof HttpError) {
+    return error.status === null ? !error.wasSent : error.status < 500
+  }
+  return [NotTaken, OAuthRequiredError, Refused].some(kind => error instanceof kind)
+}
+
+/** Whether only the user can mend this, by signing in again or with another key. */
+export const isAccessRefused = (error: unknown): boolean =>
+  error instanceof TokenRefused ||
+  error instanceof OAuthRequiredError ||
+  (error instanceof HttpError && error.status === 401)

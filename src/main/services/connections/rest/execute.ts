@@ -1,0 +1,184 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { getText } from '../../../frame/http/index.ts'
+import { nameOfService } from '../catalogue.ts'
+import { carryOut } from '../refusals.ts'
+import type { Capability, ParamDef } from './capability.ts'
+import { extractParamValue, fieldsIn, inUtc, isTarget, queryValueIn } from './inText.ts'
+
+/** Values by the names of parameters and of the body's fields. */
+export type Input = Readonly<Record<string, unknown>>
+
+/** Values that are always sent with certain capabilities. */
+const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
+  'files.list': {
+    pageSize: '20',
+    fields: 'nextPageToken,files(id,name,mimeType,modifiedTime,size)',
+    orderBy: 'modifiedTime desc',
+  },
+  'conferenceRecords.list': { pageSize: '20' },
+}
+
+/** Carries out an operation. Fails if a value is missing, or if the service refuses. */
+export const executeCapability = (capability: Capability, input: Input, token: string): Promise<unknown> =>
+  carryOut(capability.id, httpRequest(requestWith(capability, input), token))
+
+/**
+ * The values for an operation. Those that are given come first, such as from a model; the others are looked for in the
+ * instruction.
+ */
+export function inputFor(
+  { id, pathParams, queryParams, bodySchema }: Capability,
+  instruction: string,
+  targetResourceId?: string,
+  given: Input = {},
+): Input {
+  const target = pathParams.findLast(isTarget)
+  const found = [
+    ...pathParams.map(param => [
+      param.name,
+      extractParamValue(param, instruction, param === target ? targetResourceId : undefined),
+    ]),
+    ...queryParams
+      .filter(({ name }) => !(name in defaultsOf(id)))
+      .map(param => [param.name, queryValueIn(param, instruction)]),
+    ...Object.entries(fieldsIn(Object.keys(bodySchema?.properties ?? {}), instruction)),
+  ]
+  return { ...Object.fromEntries(found.filter(([, value]) => value !== undefined)), ...given }
+}
+
+const defaultsOf = (id: string): Input =>
+  CAPABILITY_QUERY_DEFAULTS[id.split('/')[0] ?? ''] ?? CAPABILITY_QUERY_DEFAULTS[id] ?? {}
+
+const MONTH_MS = 30 * 24 * 3_600_000
+
+/**
+ * Leaves out of a list what users don't expect there: the trash, and events of past years. Both can still be asked for.
+ */
+function narrowed(id: string, given: Input): Input {
+  const input = withOffsets(given)
+  const { q } = input
+  if (id === 'files.list' && !/\btrashed\b/.test(String(q))) {
+    return { ...input, q: q ? `(${q}) and trashed=false` : 'trashed=false' }
+  }
+  const now = new Date().toISOString()
+  if (id === 'me.events.list') {
+    const { startDateTime = now } = input
+    const endDateTime = new Date(Date.parse(String(startDateTime)) + MONTH_MS).toISOString()
+    return { startDateTime, endDateTime, $orderby: 'start/dateTime', ...input }
+  }
+  // Without this, a series of events is only listed at its first date.
+  if (id !== 'events.list' || 'updatedMin' in input || String(input.singleEvents) === 'false') return input
+  const isOfSomeTime = 'timeMin' in input || 'timeMax' in input
+  return { ...(!isOfSomeTime && { timeMin: now }), singleEvents: true, orderBy: 'startTime', ...input }
+}
+
+const SPANS = ['timeMin', 'timeMax', 'updatedMin', 'startDateTime', 'endDateTime']
+
+/** Adds the offset from Greenwich to times. Without one, services refuse them or read them as Greenwich time. */
+function withOffsets(given: Input): Input {
+  const input = { ...given, ...spanIn(String(given.$filter ?? '')) }
+  const times = SPANS.filter(name => input[name]).map(name => [name, inUtc(String(input[name])).dateTime])
+  return { ...input, ...Object.fromEntries(times) }
+}
+
+const TIME_IN_FILTER = /\b(?:start|end)\/dateTime\s+(g|l)[et]\s+'([^']+)'(\s+and\s+)?/g
+
+/** Reads the time span out of a filter. Inside the filter it would be compared with the first date of each series. */
+function spanIn(filter: string): Input {
+  const times = [...filter.matchAll(TIME_IN_FILTER)]
+  if (times.length === 0) return {}
+  const [startDateTime, endDateTime] = ['g', 'l'].map(sign => times.find(([, than]) => than === sign)?.[2])
+  return {
+    $filter: filter.replace(TIME_IN_FILTER, '').replace(/\s+and\s*$/, '') || undefined,
+    ...(startDateTime && { startDateTime }),
+    ...(endDateTime && { endDateTime }),
+  }
+}
+
+export interface CapabilityRequest {
+  readonly service: string
+  readonly method: string
+  readonly address: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly body?: Input
+}
+
+/**
+ * The request for an operation. Fails if something is missing without which the service would refuse it, or do
+ * something else.
+ */
+export const requestWith = (capability: Capability, input: Input): CapabilityRequest =>
+  requestFor(capability, narrowed(capability.id, input))
+
+/** As `requestWith`, but with exactly the values that are given. */
+export function requestFor(capability: Capability, input: Input): CapabilityRequest {
+  const { id, platformId, httpMethod: method, baseUrl, headers, queryParams, bodySchema } = capability
+  // The usual list has a series only at its first date; the calendar's view has each date.
+  const isSpan = id === 'me.events.list' && input.startDateTime
+  const { path, missing } = substitutePath(isSpan ? 'me/calendarView' : capability.path, input)
+  if (missing.length > 0) throw missingFrom('path parameters', missing)
+  const query = buildQueryString(queryParams, input, defaultsOf(id))
+  const address = `${baseUrl}/${path.replace(/^\//, '')}${query}`
+  const request = { service: nameOfService(platformId), method, address, headers }
+  if (method === 'GET' || method === 'DELETE') return request
+  const body = buildRequestBody(capability, input)
+  const isEmpty = Object.keys(body).length === 0 && !queryParams.some(({ name }) => name in input)
+  // Without this, the service would do nothing and report a success.
+  if (isEmpty && bodySchema && method !== 'POST') throw missingFrom('fields', ['what to change'])
+  return { ...request, body }
+}
+
+const missingFrom = (place: string, names: readonly string[]) =>
+  new ExplainedError(`Missing required ${place}: ${names.join(', ')}. Include them in the instruction.`)
+
+/** Puts values into a path. The names of those that are not there are `missing`. */
+export function substitutePath(template: string, values: Input): { path: string; missing: string[] } {
+  const missing: string[] = []
+  const path = template.replace(/\{(\+?)([^}]+)\}/g, (place, isWhole, name) => {
+    const value = String(values[name] ?? '')
+    const pieces = isWhole ? value.split('/') : [value]
+    // Dots would lead to another operation.
+    const isGood = value !== '' && !pieces.some(piece => piece === '.' || piece === '..')
+    if (isGood) return pieces.map(encodeURIComponent).join('/')
+    missing.push(name)
+    return place
+  })
+  return { path, missing }
+}
+
+export function buildQueryString(queryParams: readonly ParamDef[], input: Input, defaults: Input): string {
+  const given = queryParams.map(({ name, default: usual }) => [name, input[name] ?? defaults[name] ?? usual])
+  const pairs = Object.entries({ ...defaults, ...Object.fromEntries(given) }).flatMap(([name, value]) =>
+    [value ?? []].flat().map(each => {
+      // Microsoft refuses most searches without quotes.
+      const text = name === '$search' ? String(each).replace(/^[^"].*/, '"$&"') : String(each)
+      return `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
+    }),
+  )
+  return pairs.length > 0 ? `?${pairs.join('&')}` : ''
+}
+
+export function buildRequestBody({ id, bodySchema }: Capability, input: Input): Input {
+  const { properties = {}, required = [] } = bodySchema ?? {}
+  const missing = required.filter(name => !(name in input))
+  if (missing.length > 0) throw missingFrom('fields', missing)
+  const fields = Object.fromEntries(Object.entries(input).filter(([name]) => name in properties))
+  const [, part] = id.split('/')
+  return part ? { requests: [{ [part]: fields }] } : fields
+}
+
+/** Sends a request. Answers the JSON, or the text if it isn't JSON. */
+export async function httpRequest(request: CapabilityRequest, token: string): Promise<unknown> {
+  const { service, method, address, headers, body } = request
+  const authorized = { ...headers, authorization: `Bearer ${token}` }
+  const text = await getText(address, { service, method, headers: authorized, json: body })
+  try {
+    return JSON.parse(text)
+  } catch {
+    // A page of HTML comes from something else, such as the network of a hotel. Only an exported file may be one.
+    if (!/^\s*<(!doctype )?html/i.test(text) || address.includes('mimeType=')) return text
+    throw new ExplainedError(
+      `${service} answered with a web page. Check your connection to the internet, then try again.`,
+    )
+  }
+}

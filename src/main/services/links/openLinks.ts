@@ -1,0 +1,24 @@
+import { partsOf } from '../../frame/text/index.ts'
+import { type Known, strayAddresses } from './addresses.ts'
+
+/** Where the text of a link ends, and the address behind it, which may hold brackets of its own. */
+const TARGET = /\](?=\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+))/g
+
+/**
+ * Shows the whole address in place of each link that a model has made up after it had read what strangers wrote: a press
+ * on “Compare prices” could carry away what it knows.
+ */
+export const withOpenAddresses = (text: string, heard: Known): string =>
+  partsOf(text)
+    .map(part =>
+      part.isCode
+        ? part.text
+        : part.text.replace(TARGET, (end, address) => (isKnown(address, heard) ? end : `${end} `)),
+    )
+    .join('')
+
+/** An address in disguise, such as “http&colon;”, is none that was read. */
+const isKnown = (address: string, heard: Known): boolean =>
+  /^https?:\/\/[^&\\]*(?:&\w+=[^&\\]*)*$/i.test(address)
+    ? strayAddresses([address], heard).length === 0
+    : !/[:&\\]/.test(address)

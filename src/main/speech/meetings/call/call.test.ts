@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import type { WindowInfo } from '../../../frame/desktopAccess/index.ts'
+import { createFrameParser } from './frames.ts'
+import { createAppLane } from './lane.ts'
+import { callWindowIn } from './windows.ts'
+
+const MS = 32
+
+test.each([1, 7, 1_000_000])('frames and messages are told apart in pieces of %d bytes', size => {
+  const sound = Buffer.from('AUD 3\n{"a":\n')
+  const stream = Buffer.concat([
+    Buffer.from(`{"id":1}\nAUD ${sound.length}\n`),
+    sound,
+    Buffer.from('AUD 0\nAUD 16001\nAUD -1\nAUD x\n\nAUD 2x\nab{"id":2}\n'),
+  ])
+  const read: unknown[] = []
+  const push = createFrameParser(
+    line => read.push(line),
+    samples => read.push(Buffer.from(samples)),
+  )
+  for (let at = 0; at < stream.length; at += size) push(stream.subarray(at, at + size))
+  expect(read).toEqual(['{"id":1}', sound, Buffer.alloc(0), '', Buffer.from('ab'), '{"id":2}'])
+})
+
+/**
+ * Ten seconds into a meeting, the call begins to play sound. Answers the [start, length] of each segment that is cut
+ * from it.
+ */
+function segments(play: (lane: ReturnType<typeof createAppLane>, sound: (ms: number) => void) => void) {
+  const heard: number[][] = []
+  const lane = createAppLane(
+    () => 10_000,
+    (startOffsetMs, wav) => heard.push([startOffsetMs, (wav.length - 44) / MS]),
+  )
+  play(lane, ms => {
+    for (let left = ms; left > 0; left -= 500) lane.hear(Buffer.alloc(Math.min(left, 500) * MS))
+  })
+  return heard
+}
+
+test('speech in a call becomes segments with the time of their first sound', () => {
+  const heard = segments((lane, sound) => {
+    sound(500)
+    sound(9500)
+    lane.speechStarts()
+    lane.speechStarts()
+    sound(65_000)
+    lane.speechEnds()
+    sound(1000)
+    lane.speechStarts()
+    sound(300)
+    lane.speechEnds()
+    sound(3 * 3_600_000)
+    lane.speechStarts()
+    sound(10)
+    lane.flush()
+    lane.flush()
+  })
+  const start = 9500 + 10_000 - 300
+  expect(heard).toEqual([
+    [start, 30_000],
+    [start + 30_000, 30_000],
+    [start + 60_000, 5300],
+    [9500 + 76_300 + 3 * 3_600_000 - 300, 310],
+  ])
+})
+
+const window = (ownerName: string, title: string) =>
+  ({ ownerName, title, bundleId: null }) as Partial<WindowInfo> as WindowInfo
+const CHROME = 'Google Chrome'
+
+test.each([
+  ['meet', window(CHROME, 'abc-defg-hij'), true],
+  ['meet', window('msedge', 'Lamp supplier – Microsoft Edge'), true],
+  ['meet', window(CHROME, 'Meet - abc-defg-hij - Google Chrome'), true],
+  ['meet', window(CHROME, 'Meet – Weekly'), true],
+  ['meet', window(CHROME, 'Meet'), false],
+  ['meet', window(CHROME, 'Google Meet - Google Chrome'), false],
+  ['meet', window(CHROME, 'Meeting rooms'), false],
+  ['meet', window('Notes', 'Meet - abc-defg-hij'), false],
+  ['teams', window('ms-teams', 'Chat'), true],
+  ['teams', window(CHROME, 'Call | Microsoft Teams'), true],
+  ['teams', window(CHROME, 'The best teams'), false],
+  ['zoom', window('zoom.us', 'Zoom Meeting'), false],
+] as const)('a window of %s: %j', (appId, candidate, isCall) => {
+  expect(callWindowIn([candidate], appId, 'Lamp supplier')).toBe(isCall ? candidate : undefined)
+})

@@ -1,0 +1,114 @@
+import { audioTap, howToBuild } from '../../../../contract/companions.ts'
+import type { MeetingApp, MeetingRow, OpenCall } from '../../../../contract/index.ts'
+import type { WindowInfo } from '../../../frame/desktopAccess/index.ts'
+import { browserForBundleId } from '../../../services/browser/index.ts'
+import type { Voice } from '../state.ts'
+import { startAudioTap, type TapTarget } from './capture.ts'
+import { createAppLane } from './lane.ts'
+import { followSpeakers } from './speakers.ts'
+import { callWindowIn, isBrowser, scanWindows } from './windows.ts'
+
+export { probeScreenPermission } from './capture.ts'
+export { callWindowIn, scanWindows } from './windows.ts'
+
+interface Listener {
+  readonly onSegment: (voice: Voice, startOffsetMs: number, wav: Buffer) => void
+  /** The call's sound has stopped for good. The reason is a sentence for the user. */
+  readonly onLost: (reason: string) => void
+  readonly onNamesMissing: (reason: string) => void
+  /** The call's window has disappeared, or is there again. */
+  readonly onWindow: (isThere: boolean) => void
+}
+
+const LOOK_FOR_WINDOW_MS = 30_000
+
+const find = async (appId: MeetingApp | null, title: string) =>
+  callWindowIn((await scanWindows()) ?? [], appId, title)
+
+export async function findCall(appId: MeetingApp, title: string): Promise<OpenCall | null> {
+  const window = await find(appId, title)
+  if (!window) return null
+  return { application: window.ownerName, isBrowser: isBrowser(window), hasNames: hasNames(window) }
+}
+
+const hasNames = ({ bundleId }: WindowInfo) => browserForBundleId(bundleId ?? undefined) !== null
+
+/** Records what a call's application plays, with the names of those who seem to speak, until the answer is called. */
+export function hearCall(
+  { appId, title, startedAt }: Pick<MeetingRow, 'appId' | 'title' | 'startedAt'>,
+  { onSegment, onLost, onNamesMissing, onWindow }: Listener,
+): () => void {
+  let isOver = false
+  let end = () => {}
+
+  function lose(reason: string): void {
+    if (isOver) return
+    console.log(`[Meeting] app-audio lane lost (${reason}) — continuing on the microphone alone`)
+    leave()
+    onLost(LOST[reason] ?? BROKEN_OFF)
+  }
+
+  function leave(): void {
+    isOver = true
+    end()
+  }
+
+  let misses = 0
+  async function watchWindow(): Promise<void> {
+    const windows = await scanWindows()
+    if (isOver || !windows) return
+    if (callWindowIn(windows, appId, title)) {
+      if (misses > 1) onWindow(true)
+      misses = 0
+    } else if (++misses === 2) onWindow(false)
+  }
+
+  async function begin(): Promise<void> {
+    const window = await find(appId, title)
+    if (isOver) return
+    if (!window || !appId) return lose('no-window')
+    const target: TapTarget = {
+      bundleId: window.bundleId ?? window.ownerName,
+      windowTitleHint: window.title || undefined,
+    }
+    const speakers = hasNames(window) ? followSpeakers(appId, target, onNamesMissing) : null
+    const lane = createAppLane(
+      () => Date.now() - Date.parse(startedAt),
+      (startOffsetMs, wav) =>
+        onSegment({ lane: 'meeting', maybeName: speakers?.whoSpoke() }, startOffsetMs, wav),
+    )
+    const stop = startAudioTap(target, window.pid, {
+      onFrame: lane.hear,
+      onSpeechStart() {
+        speakers?.speechStarts()
+        lane.speechStarts()
+      },
+      onSpeechEnd() {
+        lane.speechEnds()
+        speakers?.speechEnds()
+      },
+      onExit: lose,
+    })
+    const watch = setInterval(watchWindow, LOOK_FOR_WINDOW_MS)
+    end = () => {
+      clearInterval(watch)
+      stop()
+      lane.flush()
+      speakers?.speechEnds()
+    }
+  }
+  begin().catch(error => {
+    console.error('[Meeting] app-audio lane failed to start:', error)
+    lose('lane-error')
+  })
+  return leave
+}
+
+const BROKEN_OFF = 'The sound of the call broke off. From here on, only your side is recorded.'
+const LOST: Readonly<Record<string, string>> = {
+  'no-window':
+    'No window with the call was found, so only your side is recorded. Next time, open the call first.',
+  'no-helper': `tvk-audiotap is missing, so only your side of the call is recorded. ${howToBuild(audioTap(process.platform))}`,
+  'app-quit': 'The application with the call was closed. From here on, only your side is recorded.',
+  NO_DISPLAY: 'Without a display, the sound of the call can’t be recorded. From here on, only your side is.',
+}

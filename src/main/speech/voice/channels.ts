@@ -1,0 +1,122 @@
+import { app, type BrowserWindow, globalShortcut } from 'electron'
+import type { VoiceConfig, VoiceMode } from '../../../contract/index.ts'
+import { REFUSALS } from '../../../contract/voice.ts'
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { broadcastToRenderer, handle, handleOk, handleSuccess, onReport } from '../../frame/messages/index.ts'
+import { isOrbWindow, sendOverlayEvent } from '../../frame/orb/index.ts'
+import { getVoiceConfig, setVoiceConfig } from '../../frame/settings/index.ts'
+import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
+import { getMainWindow, openMainWindow } from '../../frame/window/index.ts'
+import { registerSessionIpc } from './activeSession.ts'
+import { dispatch, hearsMeeting } from './conversation.ts'
+import { answerPresses, endHold, followPage } from './presses.ts'
+import { connectProvider, fetchVoices, speakSample } from './provider.ts'
+import {
+  addToStream,
+  cancelStream,
+  endStream,
+  playbackEnded,
+  silence,
+  speakWhole,
+  startStream,
+} from './replies.ts'
+import { transcribe, transcriberKey } from './transcription.ts'
+import { setWakeArmed } from './wake.ts'
+
+export const PUSH_TO_TALK = 'CommandOrControl+Shift+Space'
+
+/** The shortcut for talking, as this system writes it; null where it couldn't be had. */
+export function talkKeys(): string | null {
+  if (!globalShortcut.isRegistered(PUSH_TO_TALK)) return null
+  return process.platform === 'darwin' ? '⌘⇧Space' : 'Ctrl+Shift+Space'
+}
+
+/** Stops the recognition under way. Each cancellation puts a new one in its place. */
+let wanted = new AbortController()
+
+export function registerVoiceHandlers(): void {
+  doubtEarlierMode()
+  handle('voice:getConfig', getVoiceConfig)
+  handle('voice:setConfig', applyVoiceConfigChange)
+  handleSuccess('voice:testTTS', speakSample)
+  handleOk('voice:canHear', () => {
+    if (!getVoiceConfig().voiceEnabled) throw new ExplainedError(REFUSALS['voice-mode-off'])
+    expectNoMeeting()
+    transcriberKey()
+  })
+  handleSuccess('voice:stt', (audioB64, mimeType) => {
+    expectNoMeeting()
+    return transcribe(audioB64, mimeType, wanted.signal)
+  })
+  onReport('voice:dropSpeech', () => {
+    wanted.abort()
+    wanted = new AbortController()
+    dispatch({ type: 'cancelled' })
+  })
+  handle('voice:talkKeys', talkKeys)
+  handle('voice:earlierMode', earlierMode)
+  handleSuccess('voice:speak', speakWhole)
+  handle('voice:speakStreamStart', startStream)
+  handle('voice:speakStreamText', addToStream)
+  handle('voice:speakStreamEnd', endStream)
+  handle('voice:speakStreamCancel', cancelStream)
+  onReport('voice:ttsPlaybackEnded', playbackEnded)
+  onReport('voice:needsUser', openMainWindow)
+  handleSuccess('voice:connectProvider', connectProvider)
+  handleSuccess('voice:fetchVoices', fetchVoices)
+  onReport('voice:micLevels', levels => sendOverlayEvent('chief:micLevels', levels))
+  onReport('voice:notice', notice => sendOverlayEvent('chief:notice', notice))
+  registerSessionIpc()
+  answerPresses()
+  app.on('browser-window-created', (_event, window) => silenceWithPageOf(window))
+}
+
+/** When a page is gone or loaded anew, nobody plays its replies any more, and it can't always say so itself. */
+function silenceWithPageOf(window: BrowserWindow): void {
+  const letGo = () => endHold(window)
+  const isGone = () => {
+    letGo()
+    if (window === getMainWindow()) followPage(false)
+    else if (isOrbWindow(window)) silence()
+  }
+  window.webContents.on('did-navigate', isGone)
+  window.webContents.on('render-process-gone', isGone)
+  // The button may be let go where the page can't notice, such as behind a locked screen.
+  window.on('blur', letGo)
+  window.on('closed', letGo)
+}
+
+/** What is said in a meeting stays on this computer. */
+function expectNoMeeting(): void {
+  if (hearsMeeting()) throw new ExplainedError('MEETING_MODE_ACTIVE', REFUSALS['meeting-recording'])
+}
+
+/** The mode that an earlier version used, until the user has been asked about it; then empty. */
+const EARLIER_MODE = 'voice_earlier_mode'
+
+/** Earlier versions never said who gets the recordings. Until the user has answered, their voice stays off. */
+function doubtEarlierMode(): void {
+  if (getAppPref(EARLIER_MODE) !== null) return
+  const { voiceMode } = getVoiceConfig()
+  setAppPref(EARLIER_MODE, voiceMode === 'off' ? '' : voiceMode)
+  if (voiceMode !== 'off') setVoiceConfig({ voiceMode: 'off' })
+}
+
+const earlierMode = () => (getAppPref(EARLIER_MODE) || null) as VoiceMode | null
+
+/** The one way in which pages change the voice settings. Answers them as they are stored. */
+function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
+  setVoiceConfig(patch)
+  const config = getVoiceConfig()
+  if (patch.voiceMode !== undefined) {
+    setAppPref(EARLIER_MODE, '')
+    if (config.voiceMode !== 'conversational') {
+      setWakeArmed(false)
+      dispatch({ type: 'doorClose' })
+    }
+    if (!config.voiceEnabled) silence()
+    broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
+    sendOverlayEvent('chief:notice', null)
+  }
+  return config
+}

@@ -1,0 +1,177 @@
+import type { ChiefState, ConversationPhase } from '../../../contract/index.ts'
+import { handle, onReport, push } from '../../frame/messages/index.ts'
+import {
+  broadcastChiefState,
+  sendOverlayEvent,
+  setOverlayState,
+  showMicrophone,
+} from '../../frame/orb/index.ts'
+import { getVoiceConfig } from '../../frame/settings/index.ts'
+import { getMainWindow } from '../../frame/window/index.ts'
+import {
+  type ConversationEffect,
+  type ConversationEvent,
+  initialState,
+  isHeld,
+  isLikelySelfEcho,
+  reduce,
+} from './door.ts'
+import {
+  ECHO_LEARNED_MS,
+  followSound,
+  giveWay,
+  holdSound,
+  isSpeaking,
+  recentlySpoken,
+  silence,
+} from './replies.ts'
+
+const WINDOW_IDLE_MS = 12_000
+
+const PRESENCE: Readonly<Record<ConversationPhase, ChiefState>> = {
+  closed: 'idle',
+  open: 'engaged',
+  capturing: 'engaged',
+  thinking: 'thinking',
+  speaking: 'speaking',
+}
+
+let state = initialState
+/** Closes the conversation when nobody has said anything for a while. */
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Whether the user holds the button to talk, which has its own recording. */
+let isTalkedTo = false
+
+/**
+ * Whether the microphone's echo cancellation has heard enough of the chief's voice to leave it out, since it was
+ * opened.
+ */
+let knowsEcho = false
+let learning: ReturnType<typeof setTimeout> | undefined
+
+let followers: readonly (() => void)[] = []
+
+/** During a meeting, the microphone belongs to its transcript, and nothing is said to the chief. */
+let isInMeeting = false
+
+export const hearsMeeting = (): boolean => isInMeeting
+
+/** A meeting takes the microphone, or gives it back. */
+export function hearMeeting(isOn: boolean): void {
+  dispatch({ type: 'doorClose' })
+  isInMeeting = isOn
+  showMicrophone('meeting', isOn)
+  for (const follow of followers) follow()
+}
+
+export function whenPhaseChanges(follow: () => void): void {
+  followers = [...followers, follow]
+}
+
+export const conversationPhase = (): ConversationPhase => state.phase
+
+/** The main window hears and transcribes; what follows from that is decided here. */
+export function registerConversationIpc(): void {
+  handle('conversation:phase', conversationPhase)
+  onReport('conversation:listens', () => {
+    if (state.phase === 'open') awaitWords()
+  })
+  onReport('conversation:speechStart', () => {
+    if (!isDeaf()) dispatch({ type: 'speechStart' })
+  })
+  onReport('conversation:speechEnd', durationMs => dispatch({ type: 'speechEnd', durationMs }))
+  onReport('conversation:transcript', text => {
+    const selfEcho = Boolean(state.isInterrupted) && isLikelySelfEcho(text, recentlySpoken())
+    dispatch({ type: 'transcript', text, selfEcho })
+  })
+  onReport('conversation:replyDue', isDue => dispatch({ type: 'replyDue', isDue }))
+  onReport('conversation:replyStart', () => dispatch({ type: 'replyStart' }))
+  onReport('conversation:replyEnd', () => {
+    // The text is complete, but the user may still hear it. Then the reply ends with its sound.
+    if (!isSpeaking()) dispatch({ type: 'replyEnd' })
+  })
+  onReport('conversation:unread', reason => dispatch({ type: 'unread', reason }))
+  onReport('conversation:failed', reason => dispatch({ type: 'failed', reason }))
+  onReport('conversation:doorClose', () => dispatch({ type: 'doorClose' }))
+  followSound({
+    begins: () => dispatch({ type: 'replyStart' }),
+    ends: () => dispatch({ type: 'replyEnd' }),
+  })
+}
+
+export function dispatch(event: ConversationEvent): void {
+  if (event.type === 'doorOpen' && isInMeeting) return
+  const before = state
+  const [next, ...effects] = reduce(before, event)
+  state = next
+  for (const effect of effects) perform(effect)
+  holdSound(isTalkedTo || isHeld(state))
+  if (next === before || state !== next) return
+  clearTimeout(timer)
+  // Not when the conversation has only just been opened: its detector is still being loaded then, and the page reports
+  // once it hears.
+  if (next.phase === 'open' && before.phase !== 'closed') awaitWords()
+  if (next.phase !== before.phase) enter(next.phase)
+}
+
+function awaitWords(): void {
+  clearTimeout(timer)
+  timer = setTimeout(dispatch, WINDOW_IDLE_MS, { type: 'idleTimeout' })
+}
+
+/** While the user speaks with the button held, an open conversation hears nothing, and has to wait. */
+export function pauseForTalk(isTalking: boolean): void {
+  isTalkedTo = isTalking
+  holdSound(isTalking || isHeld(state))
+  if (state.phase !== 'open') return
+  clearTimeout(timer)
+  if (!isTalking) awaitWords()
+}
+
+function enter(phase: ConversationPhase): void {
+  console.log(`[Conversation] ${phase}`)
+  showMicrophone('conversation', phase !== 'closed')
+  setOverlayState(PRESENCE[phase])
+  broadcastChiefState(PRESENCE[phase], { context: 'conversation' })
+  if (phase === 'open') push(getMainWindow(), 'conversation:opened')
+  if (phase === 'closed') push(getMainWindow(), 'conversation:closed')
+  learnEcho(phase)
+  for (const follow of followers) follow()
+}
+
+/** Whether what the user says now is lost, since only the chief's own voice could be heard. */
+const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEnabled && knowsEcho)
+
+function learnEcho(phase: ConversationPhase): void {
+  clearTimeout(learning)
+  if (phase === 'closed') knowsEcho = false
+  if (phase === 'speaking' && !knowsEcho) {
+    learning = setTimeout(() => {
+      knowsEcho = true
+      tellDeaf()
+    }, ECHO_LEARNED_MS)
+  }
+  tellDeaf()
+}
+
+const tellDeaf = () => push(getMainWindow(), 'conversation:deaf', isDeaf())
+
+function perform(effect: ConversationEffect): void {
+  const window = getMainWindow()
+  if (effect.kind === 'cancelSpeech') silence()
+  else if (effect.kind === 'stop') {
+    const { word, said } = effect
+    push(window, 'conversation:stop', { word, said, wasHeard: silence() })
+  } else if (effect.kind === 'say')
+    push(window, 'conversation:say', { text: effect.text, isUnheard: giveWay() })
+  else if (effect.kind === 'keep')
+    push(window, 'conversation:keep', { said: effect.said, reason: effect.reason })
+  else if (effect.kind === 'announce') announce(effect.reason)
+  else push(window, `conversation:${effect.kind}`)
+}
+
+function announce(reason: string): void {
+  push(getMainWindow(), 'conversation:announce', { reason })
+  sendOverlayEvent('chief:notice', reason)
+}

@@ -1,0 +1,142 @@
+import { EventEmitter } from 'node:events'
+import { app } from 'electron'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { request } from '../../../../test/request.ts'
+import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
+import { MP3 } from '../../../../test/vendors/media.ts'
+import { serveVoices } from '../../../../test/vendors/speech.ts'
+import type { TtsAudioChunk } from '../../../contract/index.ts'
+
+vi.mock(import('../../frame/orb/index.ts'), async original => ({
+  ...(await original()),
+  sendOverlayEvent: (_channel, chunk) => void played.push(chunk as TtsAudioChunk),
+}))
+
+const vendors = await startVendors()
+replaceAddresses(vendors.addresses)
+await import('../../frame/storage/testing.ts')
+const { setMainWindow } = await import('../../frame/window/index.ts')
+const { registerVoiceHandlers } = await import('./index.ts')
+const { playbackEnded } = await import('./replies.ts')
+registerVoiceHandlers()
+
+const { elevenlabs } = vendors
+const played: (TtsAudioChunk | 'done')[] = []
+let page: EventEmitter
+const said = () => elevenlabs.asked.flatMap(({ body }) => body?.text ?? [])
+
+beforeEach(async () => {
+  const isDestroyed = () => false
+  const send = (channel: string) => channel === 'chief:ttsDone' && played.push('done')
+  page = Object.assign(new EventEmitter(), { isDestroyed, send })
+  const window = Object.assign(new EventEmitter(), { isDestroyed, webContents: page }) as never
+  app.emit('browser-window-created', {}, window)
+  setMainWindow(window)
+  serveVoices(elevenlabs, { voices: ['Ada', 'Bo'], key: 'mine', mayOnlySpeak: true })
+  await request('voice:setConfig', { voiceMode: 'ptt' })
+  expect(await request('voice:connectProvider', 'elevenlabs', 'voice', ' mine ')).toEqual({ success: true })
+  played.length = 0
+  elevenlabs.asked.length = 0
+})
+
+async function start(): Promise<string> {
+  const answer = await request('voice:speakStreamStart')
+  if (!answer.ok) throw new Error(answer.error)
+  return answer.streamId
+}
+
+test('a reply is spoken sentence by sentence while it is written, and a corrected one goes on', async () => {
+  const id = await start()
+  const tell = (text: string, telling?: 'anew' | 'aside') =>
+    request('voice:speakStreamText', id, text, telling)
+  await tell('Good morning. I have del')
+  expect(said()).toEqual(['Good morning.'])
+  await tell('', 'anew')
+  await tell('Good morning. I have changed noth')
+  await tell('ing. Good morning.')
+  await tell('Good morning. I have changed nothing. Good morning.', 'aside')
+  await tell('Shall I delete it?', 'aside')
+  expect(await request('voice:speakStreamEnd', id)).toBeUndefined()
+  expect(said()).toEqual(['Good morning.', 'I have changed nothing.', 'Good morning.', 'Shall I delete it?'])
+
+  const seq = Number(id)
+  const sound = { audioB64: MP3.toString('base64'), last: false, seq }
+  expect(played).toEqual([
+    { audioB64: '', last: false, cancel: true, seq },
+    ...[sound, sound, sound, sound],
+    { audioB64: '', last: true, seq },
+  ])
+  playbackEnded(seq - 1)
+  expect(played).not.toContain('done')
+  playbackEnded(seq)
+  expect(played.at(-1)).toBe('done')
+})
+
+test('a silenced reply says nothing more, also when it was written to its end', async () => {
+  elevenlabs.on('', () => new Promise(() => {}))
+  const id = await start()
+  const spoken = request('voice:speakStreamText', id, 'One. Two. Three.')
+  await vi.waitFor(() => expect(said()).toEqual(['One.']), 20_000)
+  await request('voice:speakStreamCancel', id)
+  await spoken
+  await request('voice:speakStreamText', id, 'Four.')
+  await request('voice:speakStreamEnd', id)
+  expect(said()).toEqual(['One.'])
+
+  serveVoices(elevenlabs, { voices: ['Ada'] })
+  const next = await start()
+  await request('voice:speakStreamText', next, 'Five.')
+  await request('voice:speakStreamEnd', next)
+  await request('voice:speakStreamCancel', next)
+  expect(played.slice(-2)).toEqual([
+    { audioB64: '', last: false, cancel: true, seq: Number(next) + 1 },
+    'done',
+  ])
+})
+
+test('a voice that has ended is replaced by the first that there is, and a refusal is told', async () => {
+  expect(await request('voice:getConfig')).toMatchObject({ voiceCharacterId: 'ada' })
+  serveVoices(elevenlabs, { voices: ['Cy'], key: 'mine' })
+  expect(await request('voice:speak', 'Hello. You.')).toEqual({ success: true })
+  expect(await request('voice:speak', 'Hello.  You.')).toEqual({ success: true, deduped: true })
+  expect(await request('voice:getConfig')).toMatchObject({ voiceCharacterId: 'cy' })
+  expect(elevenlabs.asked.at(-1)?.path).toBe('/v1/text-to-speech/cy')
+
+  serveVoices(elevenlabs, { voices: ['Cy'], key: 'another' })
+  const id = await start()
+  elevenlabs.asked.length = 0
+  await request('voice:speakStreamText', id, 'Hello. You. There.')
+  expect(await request('voice:speakStreamEnd', id)).toMatch(
+    /^ElevenLabs .*Invalid API key.*Settings → Connections/,
+  )
+  expect(said()).toEqual(['Hello.'])
+  expect(await request('voice:fetchVoices')).toMatchObject({
+    success: false,
+    error: expect.stringContaining('Invalid API key'),
+  })
+  expect(await request('voice:connectProvider', 'elevenlabs', 'voice', 'wrong')).toEqual({
+    success: false,
+    error: 'ElevenLabs key rejected (HTTP 401) — check the key and try again',
+  })
+})
+
+test('a voice that never answers is waited for once', async () => {
+  elevenlabs.on('', () => new Promise(() => {}))
+  const id = await start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const spoken = request('voice:speakStreamText', id, 'One. Two. Three.')
+  await vi.waitFor(() => expect(said()).toEqual(['One.']), 20_000)
+  await vi.advanceTimersByTimeAsync(30_000)
+  await spoken
+  expect(await request('voice:speakStreamEnd', id)).toContain('did not answer within 30 seconds')
+  expect(said()).toEqual(['One.'])
+})
+
+test('Kaelo falls silent with the page that had the reply read aloud', async () => {
+  const id = await start()
+  await request('voice:speakStreamText', id, 'One. Two. Three')
+  played.length = 0
+  page.emit('did-navigate')
+  expect(played).toEqual([{ audioB64: '', last: false, cancel: true, seq: Number(id) + 1 }, 'done'])
+})

@@ -1,0 +1,70 @@
+import { expect, test, vi } from 'vitest'
+import { enterEmptyHome, startStorage } from '../../frame/storage/testingHome.ts'
+
+enterEmptyHome()
+const { runMigrations, initWorkspace, setAppPref } = await startStorage()
+runMigrations()
+initWorkspace()
+const { hearMeeting, registerVoiceHandlers } = await import('./index.ts')
+const { broadcastChiefState, chiefState } = await import('../../frame/orb/index.ts')
+const { conversationPhase, dispatch, pauseForTalk } = await import('./conversation.ts')
+const { request } = await import('../../../../test/request.ts')
+setAppPref('voice_config', '{"voiceMode":"conversational","voiceCharacterId":"echo"}')
+registerVoiceHandlers()
+
+test('voice that an earlier version had on waits for its user, who is asked once', async () => {
+  const stored = { voiceMode: 'off', voiceEnabled: false, voiceCharacterId: 'echo' }
+  expect(await request('voice:getConfig')).toMatchObject(stored)
+  expect(await request('voice:earlierMode')).toBe('conversational')
+  await request('voice:setConfig', { voiceMode: 'off' })
+  expect(await request('voice:earlierMode')).toBeNull()
+})
+
+test('the voice settings take what they know, and nothing else', async () => {
+  const before = await request('voice:getConfig')
+  const wrong = ['ptt', { voiceMode: 'loud' }, { voiceCharacterId: 7 }, null]
+  for (const patch of wrong) await expect(request('voice:setConfig', patch as object)).rejects.toThrow()
+  expect(await request('voice:setConfig', { volume: 11 } as object)).toEqual(before)
+  expect(await request('voice:getConfig')).toEqual(before)
+
+  const changed = {
+    ...before,
+    voiceMode: 'ptt',
+    voiceEnabled: true,
+    pttEnabled: true,
+    voiceCharacterId: 'onyx',
+  }
+  expect(await request('voice:setConfig', { voiceMode: 'ptt', voiceCharacterId: 'onyx' })).toEqual(changed)
+  expect(await request('voice:testTTS', 'Hello', 'onyx')).toEqual({
+    success: false,
+    error: 'NO_TTS_PROVIDER',
+  })
+})
+
+test('a conversation in which nobody speaks ends by itself, but not while the button is held', () => {
+  vi.useFakeTimers()
+  dispatch({ type: 'doorOpen' })
+  pauseForTalk(true)
+  vi.advanceTimersByTime(60_000)
+  expect(conversationPhase()).toBe('open')
+  pauseForTalk(false)
+  vi.advanceTimersByTime(12_000)
+  expect(conversationPhase()).toBe('closed')
+  vi.useRealTimers()
+})
+
+test('during a meeting nobody speaks to the chief, which comes back to the meeting after other work', async () => {
+  await request('voice:setConfig', { voiceMode: 'conversational' })
+  dispatch({ type: 'doorOpen' })
+  hearMeeting(true)
+  dispatch({ type: 'doorOpen' })
+  expect(conversationPhase()).toBe('closed')
+  const refused = { ok: false, error: expect.stringMatching(/^A meeting is being recorded/) }
+  expect(await request('voice:canHear')).toEqual(refused)
+
+  broadcastChiefState('thinking')
+  broadcastChiefState('idle')
+  expect(chiefState()).toBe('meeting')
+  hearMeeting(false)
+  expect(chiefState()).toBe('idle')
+})
