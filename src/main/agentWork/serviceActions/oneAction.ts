@@ -19,7 +19,7 @@ import {
 import { type Action, asksForChange, effectOfTool, type Input, type Offer } from './action.ts'
 import { type Choice, choose, NothingFits } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
-import { withListChanges } from './lists.ts'
+import { withListChanges } from './listChanges.ts'
 import { parametersOf } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { keepInTask, send } from './send.ts'

@@ -37,11 +37,11 @@ export {
 } from './google/sheets.ts'
 export { type Item, itemsIn } from './items.ts'
 export { askWithKey, type KeyedService } from './keyed.ts'
-export { type Listed, readPages, toldAs } from './lists.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
 export { dataIn, extractText, type McpToolResult } from './mcp/toolResult.ts'
+export { type Listed, readPages, toldAs } from './pagedLists.ts'
 export { isAccessRefused, isAnswered, isTooFast, reasonOf } from './refusals.ts'
 export {
   findCapability,

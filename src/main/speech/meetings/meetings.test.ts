@@ -22,7 +22,7 @@ const { createMeetingFiles } = await import('./files.ts')
 const { endInterruptedMeetings, registerMeetingIpc } = await import('./index.ts')
 const { gapsIn } = await import('./minutes.ts')
 const { createMeeting } = await import('./records.ts')
-const { MARKS } = await import('./state.ts')
+const { MARKS } = await import('./transcriptMarks.ts')
 const { whisperModelDir } = await import('./speechModel.ts')
 
 const { ollama } = vendors

@@ -4,7 +4,7 @@ import { CHIEF_NAME } from '../../frame/storage/index.ts'
 import { asOutsideText } from '../../frame/text/index.ts'
 import { answerWithFailover, isObject, isTooLong, objectIn } from '../../models/asking/index.ts'
 import { suggestAssignee } from './actionItems.ts'
-import { MARKS } from './state.ts'
+import { MARKS } from './transcriptMarks.ts'
 
 /** The name under which the minutes ask for a provider. */
 export const MINUTES_CALLER = 'meeting-minutes'

@@ -5,7 +5,8 @@ import { oneLine, writeWhenRoom } from '../../frame/storage/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { openTranscript } from './files.ts'
 import { createSegmentQueue } from './segments.ts'
-import { MARKS, type MeetingEvent, type Voice } from './state.ts'
+import type { MeetingEvent, Voice } from './state.ts'
+import { MARKS } from './transcriptMarks.ts'
 
 /** Failures that can come with every sentence. Each is told once, and again only if it has gone well in between. */
 type Lasting = 'transcription-failed' | 'transcript-unsaved' | 'names-missing'

@@ -1,5 +1,6 @@
 import type { MeetingAnnouncement, MeetingPhase } from '../../../contract/index.ts'
 import { CHIEF_NAME } from '../../frame/storage/index.ts'
+import { MARKS } from './transcriptMarks.ts'
 
 const MAX_MEETING_MS = 3 * 3_600_000
 const MEETING_WARN_MS = MAX_MEETING_MS - 15 * 60_000
@@ -75,16 +76,6 @@ export type MeetingEffect =
   | { readonly kind: 'draftMinutes'; readonly isCutOff: boolean }
   | { readonly kind: 'finalize'; readonly status: 'done' | 'error' | 'aborted'; readonly error?: string }
   | { readonly kind: 'announce'; readonly reason: MeetingAnnouncement }
-
-/** Lines of the transcript that nobody has said. */
-export const MARKS = {
-  inaudible: '[inaudible — STT error]',
-  warning: '[15 minutes to the 3h limit]',
-  limit: '[meeting stopped — 3h limit]',
-  callLost: '[meeting audio lost — your side only]',
-  deaf: '[microphone gone — nothing is heard]',
-  hears: '[microphone back]',
-} as const
 
 export const initialMeetingState: MeetingState = {
   phase: 'idle',

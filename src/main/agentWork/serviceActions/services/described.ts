@@ -10,7 +10,7 @@ import {
   sizeFieldOf,
 } from '../../../services/connections/index.ts'
 import { effectOf, type Input } from '../action.ts'
-import { asEntry, hasListChanges, withWholeLists } from '../lists.ts'
+import { asEntry, hasListChanges, withWholeLists } from '../listChanges.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'

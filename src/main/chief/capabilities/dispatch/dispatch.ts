@@ -8,10 +8,10 @@ import { alreadyAsked, deedOf, refuseDone, refuseRepeated, sameAs, whyStillAsk }
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
+import { settleSame, takeProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { stripRefs } from './params.ts'
 import { propose } from './propose.ts'
-import { settleSame, takeProposal } from './tokens.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */
 export async function dispatchDescriptor(

@@ -22,9 +22,9 @@ import {
 } from '../emitters/index.ts'
 import { detailsOfReference } from '../parameters/index.ts'
 import { asShown } from './faults.ts'
+import { keepProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, summarize } from './params.ts'
-import { keepProposal } from './tokens.ts'
 
 /** Puts an action before the user instead of running it. */
 export async function propose(

@@ -1,5 +1,5 @@
 import type { Spreadsheet } from '../../../../contract/index.ts'
-import { type Listed, readPages } from '../lists.ts'
+import { type Listed, readPages } from '../pagedLists.ts'
 import { googleApi } from './request.ts'
 
 export type Row = readonly unknown[]

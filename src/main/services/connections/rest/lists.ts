@@ -1,5 +1,5 @@
 import { type Item, listNameIn } from '../items.ts'
-import { readPages, toldAs } from '../lists.ts'
+import { readPages, toldAs } from '../pagedLists.ts'
 import { carryOut } from '../refusals.ts'
 import type { Capability } from './capability.ts'
 import { type CapabilityRequest, httpRequest, type Input, requestWith } from './execute.ts'

@@ -1,0 +1,9 @@
+/** Lines of the transcript that nobody has said. */
+export const MARKS = {
+  inaudible: '[inaudible — STT error]',
+  warning: '[15 minutes to the 3h limit]',
+  limit: '[meeting stopped — 3h limit]',
+  callLost: '[meeting audio lost — your side only]',
+  deaf: '[microphone gone — nothing is heard]',
+  hears: '[microphone back]',
+} as const
