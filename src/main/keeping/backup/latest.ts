@@ -32,9 +32,15 @@ export async function latestBackup(): Promise<FoundBackup | undefined> {
 
 function archivesIn(folder: string): string[] {
   if (!existsSync(folder)) return []
-  return readdirSync(folder)
-    .filter(name => name.endsWith('.zip'))
-    .map(name => join(folder, name))
+  try {
+    return readdirSync(folder)
+      .filter(name => name.endsWith('.zip'))
+      .map(name => join(folder, name))
+  } catch (error) {
+    // The other folders may still have one, and the user can choose it by hand.
+    console.warn(`[Backup] ${folder} can't be searched for backups:`, error)
+    return []
+  }
 }
 
 /** What a backup says of itself. Nothing if it belongs to another workspace or can't be read. */

@@ -20,6 +20,16 @@ export class StartRefused extends ExplainedError {}
 export async function endStartUp(reason: unknown): Promise<void> {
   logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
   console.error('[CRASH] Start-up ended:', reason)
+  try {
+    await findWayOn(reason)
+  } catch (error) {
+    // On a full disk, for example, even the way back to the former workspace can't be noted.
+    console.error('[CRASH] Start-up found no way on:', error)
+    endWithMessage('DuvevOV could not start', sentenceFor(error))
+  }
+}
+
+async function findWayOn(reason: unknown): Promise<void> {
   // Only the cause is told. The sentence itself names a path that belongs to the user's own database again by then.
   const fault = reason instanceof DatabaseFailure ? reason.cause : reason
   if (giveRestoredBack(WORKSPACE_DIR, messageOf(fault))) return startAgain()
