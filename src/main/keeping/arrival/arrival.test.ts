@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, sep } from 'node:path'
 import { expect, test } from 'vitest'
 import { emptyHome, type Home } from '../../../../test/home.ts'
@@ -93,6 +93,19 @@ test('only the database comes from a backup where it is damaged, wherever that i
     const kept = Object.entries(contents(root)).filter(([path]) => path.includes('.damaged-'))
     expect(new Set(kept.map(([, content]) => content))).toEqual(new Set(['old', 'changes']))
   }))
+
+test('the damaged database is kept though the disk has no room for a second one', () => {
+  const home = emptyHome()
+  const root = home.inside('DuvevOV')
+  write(root, OLD)
+  write(restoredFolder(root, 'damaged-1'), { 'workspace/duvevov.db': 'new' })
+  planDatabase(root, 'damaged-1')
+  const placeOnDisk = (name: string) => statSync(join(root, 'workspace', name)).ino
+  const damaged = placeOnDisk('duvevov.db')
+  placeRestored(root)
+  expect(placeOnDisk('duvevov.db.damaged-1')).toBe(damaged)
+  home.remove()
+})
 
 test('a backup that can’t take its place leaves the workspace as it was, and says why', async () => {
   const home = emptyHome()

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ExplainedError, isHeld, messageOf } from '../../frame/errors/index.ts'
@@ -90,23 +90,34 @@ function next(root: string, plan: Plan): Plan {
 
 /**
  * Puts another database in the place of a damaged one. That is kept with all its files, since somebody may still get
- * something out of it.
+ * something out of it. It is moved and not copied: a full disk may be what has damaged it.
  */
-function replaceDatabase(root: string, { name }: Plan, fresh: string): void {
-  const [file, next] = [join(root, DATABASE_FILE), join(fresh, DATABASE_FILE)]
-  const kept = `${file}.${name}`
-  const move = (from: string, to: string) => existsSync(from) && patiently(() => renameSync(from, to))
-  // These files hold the newest changes of the damaged database, and would be mixed into the next one.
-  for (const end of ['-wal', '-shm']) move(file + end, kept + end)
+function replaceDatabase(root: string, plan: Plan, fresh: string): void {
+  const next = join(fresh, DATABASE_FILE)
   if (!existsSync(next)) return
-  if (existsSync(file)) copyFileSync(file, kept)
-  move(next, file)
+  const { file, kept } = databasesOf(root, plan)
+  moveDatabase(file, kept)
+  patiently(() => renameSync(next, file))
+}
+
+const databasesOf = (root: string, { name }: Plan) => {
+  const file = join(root, DATABASE_FILE)
+  return { file, kept: `${file}.${name}` }
+}
+
+/** The other two files hold a database's newest changes, and would be mixed into the one that takes its place. */
+function moveDatabase(from: string, to: string): void {
+  for (const end of ['', '-wal', '-shm']) {
+    if (existsSync(from + end)) patiently(() => renameSync(from + end, to + end))
+  }
 }
 
 function returnFormer(root: string, plan: Plan): void {
   try {
     const { old } = foldersOf(root, plan)
     if (existsSync(old)) moveAll(old, root)
+    const { file, kept } = databasesOf(root, plan)
+    if (!existsSync(file)) moveDatabase(kept, file)
     patiently(() => rmSync(planFile(root)))
   } catch (error) {
     if (isHeld(error)) throw error
