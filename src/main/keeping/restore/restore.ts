@@ -4,7 +4,7 @@ import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { workOnFiles } from '../../frame/fileWork/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { WORKSPACE_DIR, withPatience } from '../../frame/storage/index.ts'
-import { doAlone, expectAlone, standStill, workUnderWay } from '../../frame/work/index.ts'
+import { doAlone, expectAlone, standStill, workHere, workUnderWay } from '../../frame/work/index.ts'
 import { planRestore, restoredFolder } from '../arrival/index.ts'
 import { createSafetyBackup, type OnProgress } from '../backup/index.ts'
 import { expectNoneInside } from '../workspaces/index.ts'
@@ -41,16 +41,14 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
     const name = `restore-${Date.now()}`
     const folder = restoredFolder(WORKSPACE_DIR, name)
     try {
-      await workOnFiles('unpackBackup', { archive, folder, fileCount }, onProgress)
+      await workOnFiles('unpackBackup', { archive, folder, fileCount }, onProgress).catch(explainUnpacking)
+      // A workflow may have begun by its schedule meanwhile.
+      expectNoWork()
       tell('verifying', 0, 1, 'Swapping workspace…')
       planRestore(WORKSPACE_DIR, name)
     } catch (error) {
       await withPatience(() => rm(folder, { recursive: true, force: true })).catch(() => {})
-      return {
-        ok: false,
-        ...known,
-        error: `Extraction failed: ${forUser(error, 'workspace:restoreExecute')}`,
-      }
+      return { ok: false, ...known, error: forUser(error, 'workspace:restoreExecute') }
     }
     standStill('The restored workspace')
     restored = { safetyBackup: implicitBackupPath }
@@ -60,11 +58,21 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
   })
 }
 
+function explainUnpacking(error: unknown): never {
+  const sentence = `Extraction failed: ${forUser(error, 'workspace:restoreExecute')}`
+  throw new ExplainedError(sentence, sentence, { cause: error })
+}
+
 /** Fails if something is under way, or lies in the workspace's folder, that would be lost when it is replaced. */
 export function expectQuiet(): void {
   expectAlone()
   expectNoneInside(WORKSPACE_DIR)
-  const [work] = workUnderWay()
+  expectNoWork()
+}
+
+function expectNoWork(): void {
+  const own = workHere()
+  const work = workUnderWay().find(each => each !== own)
   if (!work) return
   throw new ExplainedError(
     `Nothing can be restored while DuvevOV is at work: its results would be lost. This is under way: ${work.name}. ` +
