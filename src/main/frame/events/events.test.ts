@@ -2,6 +2,7 @@ import '../storage/testing.ts'
 
 import { expect, test } from 'vitest'
 import { createTask } from '../../records/tasks/index.ts'
+import { db } from '../storage/index.ts'
 import { addEvent, clearEvents, listEvents } from './index.ts'
 
 const WS = 'ws-default'
@@ -30,4 +31,7 @@ test('an old event is found by what a person reads of it, and not by its ids', (
   expect(listEvents(WS, 200, 'jose done vat')).toEqual([{ ...done, request: task.text, agentId: 'a' }])
   expect(listEvents(WS, 200, taskId.slice(0, 8))).toEqual([])
   expect(listEvents(WS, 200, 'memory kept')).toHaveLength(200)
+
+  db.run("UPDATE tasks SET meta = '{' WHERE id = ?", [taskId])
+  expect(listEvents(WS, 200, 'jose done')).toEqual([done])
 })

@@ -45,7 +45,7 @@ function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
   const ids = list.map(({ payload }) => payload.taskId ?? null)
   const tasks = db.all<{ id: string; text: string; agentId: string; agentName: string; meta: string }>(
     `SELECT id, substr(text, 1, ?) AS text, agent_id AS agentId, agent_name AS agentName, meta FROM tasks
-     WHERE id IN (SELECT value FROM json_each(?))`,
+     WHERE json_valid(meta) AND id IN (SELECT value FROM json_each(?))`,
     [length, JSON.stringify(ids)],
   )
   const known = new Map<unknown, Pick<AppEvent, 'request' | 'agentId'>>(
