@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { proxyIn } from './system-proxy.ts'
+import { isExcepted, proxyIn } from './system-proxy.ts'
 
 const windows = (isOn: number, server: string) =>
   `\r\nHKEY_CURRENT_USER\\…\\Internet Settings\r\n    ProxyEnable    REG_DWORD    0x${isOn}\r\n    ProxyServer    REG_SZ    ${server}\r\n`
@@ -18,4 +18,16 @@ test.each([
   ['linux', gnome('none'), undefined],
 ] as const)('the proxy of %s is read from %j', (system, told, place) => {
   expect(proxyIn(system, told)).toBe(place)
+})
+
+test.each([
+  ['win32', '    ProxyOverride    REG_SZ    *.corp.example;<local>\r\n'],
+  [
+    'darwin',
+    '  ExceptionsList : <array> {\n    0 : *.local\n    1 : *.corp.example\n  }\n  HTTPSEnable : 1\n',
+  ],
+  ['linux', "org.gnome.system.proxy ignore-hosts ['localhost', '127.0.0.0/8', 'corp.example']\n"],
+] as const)('%s excepts servers of the company from its proxy', (system, told) => {
+  const hosts = ['models.corp.example', 'api.example', 'models.corp.example.net']
+  expect(hosts.filter(host => isExcepted(system, told, host))).toEqual(['models.corp.example'])
 })

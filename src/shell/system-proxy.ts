@@ -13,16 +13,23 @@ const TELLERS: Readonly<Record<System, readonly [program: string, ...args: strin
   linux: ['gsettings', 'list-recursively', 'org.gnome.system.proxy'],
 }
 
+/** Where they list the servers that are reached without the proxy. */
+const EXCEPTIONS: Readonly<Record<System, RegExp>> = {
+  darwin: /ExceptionsList : <array> \{([^}]*)/,
+  win32: /ProxyOverride\s+REG_SZ\s+(.*)/,
+  linux: /proxy ignore-hosts \[(.*)\]/,
+}
+
 /**
- * The system's proxy, in the form that Electron gives. Settings with a script for each address are left out, since only
+ * The system's proxy for an address, in the form that Electron gives. Settings with a script for each address are left out, since only
  * a browser can run that.
  */
-export async function resolveProxy(): Promise<string> {
-  const system = platform as System
-  const [program, ...args] = TELLERS[system] ?? TELLERS.linux
+export async function resolveProxy(address: string): Promise<string> {
+  const system: System = platform === 'darwin' || platform === 'win32' ? platform : 'linux'
+  const [program, ...args] = TELLERS[system]
   try {
     const { stdout } = await promisify(execFile)(program, args, { windowsHide: true })
-    const place = proxyIn(system, stdout)
+    const place = isExcepted(system, stdout, new URL(address).hostname) ? undefined : proxyIn(system, stdout)
     return place ? `PROXY ${place}` : 'DIRECT'
   } catch {
     // If there is no such program, there are no such settings.
@@ -43,4 +50,16 @@ export function proxyIn(system: System, told: string): string | undefined {
       ? [find(/HTTPSEnable : (1)/), find(/HTTPSProxy : (\S+)/), find(/HTTPSPort : (\d+)/)]
       : [find(/proxy mode '(manual)'/), find(/proxy\.https host '(.+)'/), find(/proxy\.https port (\d+)/)]
   return isOn && host && `${host}:${port}`
+}
+
+/** Whether the system reaches a server without its proxy. A name also stands for all that end in it. */
+export function isExcepted(system: System, told: string, hostname: string): boolean {
+  const names = EXCEPTIONS[system].exec(told)?.[1]?.match(/[^\s;,']*[a-z.*][^\s;,']*/gi) ?? []
+  return names.some(name => {
+    const pattern = name
+      .replace(/^\./, '')
+      .replace(/[^\w*-]/g, '\\$&')
+      .replaceAll('*', '.*')
+    return new RegExp(`(?:^|\\.)${pattern}$`, 'i').test(hostname)
+  })
 }

@@ -8,6 +8,9 @@ const LOOK_AGAIN_MS = 60_000
 const ANY_SITE = 'https://example.com/'
 
 let proxy: URL | undefined
+/** Whether the system reaches a server past its proxy, by the server's name. Empty if the proxy isn't the system's. */
+const passes = new Map<string, boolean>()
+let asksSystem = false
 let giveBack = () => {}
 
 /** Lets all requests use the same proxy as the user's other programs, and trust the same certificates. */
@@ -20,6 +23,7 @@ export function findWayOut(): void {
   const chosen = https_proxy || HTTPS_PROXY || http_proxy || HTTP_PROXY
   if (chosen) take(chosen)
   else {
+    asksSystem = true
     followSystem()
     setInterval(followSystem, LOOK_AGAIN_MS).unref()
   }
@@ -28,17 +32,22 @@ export function findWayOut(): void {
 /** The proxy through which an address is reached, if any. */
 export function proxyFor(address: string): URL | undefined {
   const { hostname } = new URL(address)
-  return isNear(hostname) || isExcepted(hostname) ? undefined : proxy
+  return isNear(hostname) || isExcepted(hostname) || passes.get(hostname) ? undefined : proxy
 }
 
 /** The agent for a request that isn't made by `fetch`. */
-export const agentFor = (address: string): http.Agent | false | undefined =>
-  proxy && !proxyFor(address) ? false : undefined
+export async function agentFor(address: string): Promise<http.Agent | false | undefined> {
+  if (isUnsure(address)) await learnWay(address)
+  return proxy && !proxyFor(address) ? false : undefined
+}
 
 function isExcepted(hostname: string): boolean {
   const { no_proxy, NO_PROXY } = process.env
-  const names = (no_proxy || NO_PROXY || '').split(/[\s,]+/).filter(Boolean)
-  return names.some(name => name === '*' || `.${hostname}`.endsWith(`.${name.replace(/^\*?\./, '')}`))
+  const names = (no_proxy || NO_PROXY || '')
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean)
+  return names.some(name => name === '*' || `.${hostname}`.endsWith(`.${name.replace(/^\*?\.|:\d+$/g, '')}`))
 }
 
 /**
@@ -46,14 +55,20 @@ function isExcepted(hostname: string): boolean {
  * proxy in its network.
  */
 function followSystem(): void {
-  session.defaultSession.resolveProxy(ANY_SITE).then(
-    answer => {
-      // The answer is a text such as "PROXY proxy.example:8080; DIRECT".
-      const [, kind, place] = /^(PROXY|HTTPS) ([^\s;]+)/.exec(answer) ?? []
-      take(place && `${kind === 'HTTPS' ? 'https' : 'http'}://${place}`)
+  askSystem(ANY_SITE).then(
+    place => {
+      passes.clear()
+      take(place)
     },
     error => console.warn('[Network] The system could not tell its proxy:', error),
   )
+}
+
+/** The proxy that the system uses for an address, if any. Its answer is such as "PROXY proxy.example:8080; DIRECT". */
+async function askSystem(address: string): Promise<string | undefined> {
+  const answer = await session.defaultSession.resolveProxy(address)
+  const [, kind, place] = /^(PROXY|HTTPS) ([^\s;]+)/.exec(answer) ?? []
+  return place && `${kind === 'HTTPS' ? 'https' : 'http'}://${place}`
 }
 
 function take(address = ''): void {
@@ -81,8 +96,22 @@ function sendThrough(address: string): () => void {
   // Chooses for each request. Node's own list of exceptions has only single names, but models can run on any computer
   // of the network.
   node[DISPATCHER] = {
-    dispatch: (request, handler) =>
-      (proxyFor(String(request.origin)) ? proxied : direct).dispatch(request, handler),
+    dispatch(request, handler) {
+      const origin = String(request.origin)
+      const send = () => (proxyFor(origin) ? proxied : direct).dispatch(request, handler)
+      if (!isUnsure(origin)) return send()
+      void learnWay(origin).then(send)
+      return true
+    },
   }
   return restore
+}
+
+/** Servers inside a company are often excepted from its proxy, and what is sent to them is not for that to read. */
+const isUnsure = (address: string) =>
+  asksSystem && proxyFor(address) !== undefined && !passes.has(new URL(address).hostname)
+
+async function learnWay(address: string): Promise<void> {
+  const place = await askSystem(address).catch(() => proxy?.href)
+  passes.set(new URL(address).hostname, !place)
 }

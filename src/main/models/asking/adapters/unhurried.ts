@@ -15,7 +15,7 @@ export async function fetchUnhurried(...[input, init = {}]: Parameters<typeof fe
   const ask = url.startsWith('https:') ? requestOverTls : requestOver
   const signal = init.signal ?? undefined
   const request = ask(url, {
-    agent: agentFor(url),
+    agent: await agentFor(url),
     method,
     headers: Object.fromEntries(headers),
     signal,
