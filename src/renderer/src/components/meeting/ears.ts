@@ -6,7 +6,7 @@ import { followSpeech, WORD_SCORE } from '../voice/utterance.ts'
 import { openPhrase } from '../voice/wakeWord.ts'
 import { cutSegments, msOf } from './segments.ts'
 
-/** Says that work on the last meeting isn't finished yet. The next one can begin all the same. */
+/** How often a microphone is looked for while there is none. */
 const LOOK_MS = 2000
 /** After so long without any sound, the microphone is off. Every room has some noise. */
 const SILENT_MS = 30_000
