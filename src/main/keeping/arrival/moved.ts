@@ -50,6 +50,12 @@ export function formerFolder(root: string): string | null {
   return from && readNote<{ to: string }>(from, LEFT)?.to === root ? from : null
 }
 
+/** Where the workspace was before it was moved, also once that folder is deleted. Null if it has another one by now. */
+export function formerRoot(root: string): string | null {
+  const from = readNote<MovingCopy>(root, MOVED)?.from
+  return from && !existsSync(from) ? from : formerFolder(root)
+}
+
 /** Removes the note that the workspace has left this folder, since it is being opened there again. */
 export const enterFolder = (root: string): void => patiently(() => rmSync(note(root, LEFT), { force: true }))
 

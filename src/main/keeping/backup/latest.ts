@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { workOnFiles } from '../../frame/fileWork/index.ts'
 import { replaceFile, WORKSPACE_DIR, writeWhenRoom } from '../../frame/storage/index.ts'
-import { formerFolder } from '../arrival/index.ts'
+import { formerRoot } from '../arrival/index.ts'
 
 /**
  * The file that says where the last backup was saved. The database may be damaged when a backup is needed, so it isn't
@@ -47,6 +47,6 @@ function archivesIn(folder: string): string[] {
 async function lookInto(archive: string): Promise<FoundBackup | undefined> {
   const manifest = await workOnFiles('readManifest', archive).catch(() => null)
   const isOurs =
-    manifest && [WORKSPACE_DIR, formerFolder(WORKSPACE_DIR)].includes(manifest.originalWorkspacePath)
+    manifest && [WORKSPACE_DIR, formerRoot(WORKSPACE_DIR)].includes(manifest.originalWorkspacePath)
   return isOurs ? { archive, madeAt: new Date(manifest.timestamp) } : undefined
 }
