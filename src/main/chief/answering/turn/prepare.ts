@@ -28,6 +28,12 @@ export interface Asked {
   readonly isLatest: boolean
 }
 
+/** A prompt, and the agents of whose work it tells. */
+export interface Prompt {
+  readonly text: string
+  readonly workOf: readonly string[]
+}
+
 /** All that the model is given, read at this moment. */
 export function prepareTurn(
   chiefAgentId: string,
@@ -47,24 +53,26 @@ export function prepareTurn(
   const inAppControl = config.inAppControl && !isOnlyTalk
   const awareness = getAwarenessFeed(DEFAULT_WS_ID)
   /** Built once for all that read the same: a server on this computer reads anew what has changed. */
-  const prompts = new Map<string, string>()
-  const promptFor = (providerId: string | null, isShort = false) => {
+  const prompts = new Map<string, Prompt>()
+  const promptFor = (providerId: string | null, isShort = false): Prompt => {
     const hidden = providerId === null ? [] : keptFrom(providerId)
     const key = [isShort, ...hidden].join()
-    const mayTell = (agentId: string) => !hidden.includes(agentId)
-    const prompt =
-      prompts.get(key) ??
-      buildChiefSystemPrompt({
-        agentName,
-        personality,
-        globalMemory: orElse(() => globalMemoryFor(mayTell), ''),
-        awareness,
-        userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
-        inAppControl,
-        ownMemory,
-        isShort,
-        mayTell,
-      })
+    const known = prompts.get(key)
+    if (known) return known
+    const told = new Set<string>()
+    const mayTell = (agentId: string) => !hidden.includes(agentId) && Boolean(told.add(agentId))
+    const text = buildChiefSystemPrompt({
+      agentName,
+      personality,
+      globalMemory: orElse(() => globalMemoryFor(mayTell), ''),
+      awareness,
+      userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
+      inAppControl,
+      ownMemory,
+      isShort,
+      mayTell,
+    })
+    const prompt = { text, workOf: [...told].filter(Boolean) }
     prompts.set(key, prompt)
     return prompt
   }
@@ -73,7 +81,7 @@ export function prepareTurn(
     promptFor,
     inAppControl,
     messages,
-    given: [promptFor(null), userMessage],
+    given: [promptFor(null).text, userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
     asked: askedIn(history),

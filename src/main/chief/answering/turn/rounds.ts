@@ -43,7 +43,7 @@ import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
 import { askedTooSoon, type Hearing, hear } from './heard.ts'
 import { callChiefModel, judgements, judges } from './model.ts'
-import type { Asked } from './prepare.ts'
+import type { Asked, Prompt } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import type { Speech } from './speech.ts'
@@ -76,7 +76,7 @@ export interface Conversation {
 
 export interface Turn {
   /** The prompt for a provider. It leaves out the work of agents that may not use that provider. */
-  readonly promptFor: (providerId: string, isShort?: boolean) => string
+  readonly promptFor: (providerId: string, isShort?: boolean) => Prompt
   readonly conversation: Conversation
   readonly inAppControl: boolean
   readonly context: DispatchContext
@@ -101,7 +101,7 @@ export interface Turn {
    * The agents whose work was read by the models that have replied. The replies may quote it, so another provider that
    * takes over reads them only if it may read that work.
    */
-  readonly workOf: Set<string>
+  workOf: ReadonlySet<string>
   state: TurnState
 }
 
@@ -179,7 +179,9 @@ async function carryOut(
   const isWanted = () => (wanted ??= judge(turn, judgements.isWanted(context.triggeringMessage), reply))
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
   const quotesKept = mayQuoteKept(turn, params)
-  const asked = { ...context, doubt: doubtOf(turn, id), unsure, answerFor, isWanted, quotesKept, signal }
+  const workOf = [...turn.workOf].join(' ')
+  const doubt = doubtOf(turn, id)
+  const asked = { ...context, doubt, unsure, answerFor, isWanted, workOf, quotesKept, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
     return askedTooSoon(turn, unsure === QUESTION, outcome) ?? proposed(turn, outcome)
@@ -239,22 +241,26 @@ const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
  * Whether a call may quote an agent whose work only some providers may read: the model has read such work, or gives the
  * agent more of it.
  */
-function mayQuoteKept({ workOf, state }: Turn, params: CapabilityParams): boolean {
+function mayQuoteKept({ conversation, state }: Turn, params: CapabilityParams): boolean {
   const hidden = keptFrom(state.provider?.id ?? '')
   const confiding = listAgents(DEFAULT_WS_ID).filter(agent => isLimited(agent) && !hidden.includes(agent.id))
   const ids = confiding.map(({ id }) => id)
   const given = Object.values(params).map(value => fold(String(value)))
-  return (
-    [...workOf].some(mark => isKept(mark, ids)) || confiding.some(({ name }) => given.includes(fold(name)))
+  // The prompt tells only the beginnings of tasks. If these counted, the log would never name anything.
+  const read = conversation.messages.flatMap(({ role, content }) =>
+    role === 'user' ? readIn(content, hidden) : [],
   )
+  return read.some(mark => isKept(mark, ids)) || confiding.some(({ name }) => given.includes(fold(name)))
 }
 
 const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   const { isShort, unseen, messages } = turn.conversation
   const hidden = keptFrom(provider.id)
-  for (const { content } of messages) for (const agent of readIn(content, hidden)) turn.workOf.add(agent)
-  change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local' } })
-  return turn.promptFor(provider.id, isShort) + beforeSeen(unseen)
+  const { text, workOf } = turn.promptFor(provider.id, isShort)
+  const read = [...workOf, ...messages.flatMap(({ content }) => readIn(content, hidden))]
+  turn.workOf = new Set([...turn.workOf, ...read])
+  change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local', read } })
+  return text + beforeSeen(unseen)
 }
 
 async function ask(turn: Turn): Promise<Answer> {
@@ -271,7 +277,10 @@ async function ask(turn: Turn): Promise<Answer> {
       shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
     signal,
   }
+  const before = turn.workOf
   const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
+  // Nothing is left of what another provider had begun to say.
+  turn.workOf = new Set([...before, ...(turn.state.provider?.read ?? [])])
   if (cutOff) return { ...unquoted(reply, given), cutOff }
   const whole = withClosingTags(reply)
   const meant = turn.state.isToldHow ? withBareAsBlock(whole) : whole

@@ -25,7 +25,12 @@ export interface TurnState {
   /** The model's reply said that something was done, and nothing was. It was asked to do it, and the reply stands. */
   readonly hasClaimed: boolean
   /** Who has replied last. Small models, which run on this computer, claim a lot and act after mere questions. */
-  readonly provider?: { readonly id: string; readonly isLocal: boolean }
+  readonly provider?: {
+    readonly id: string
+    readonly isLocal: boolean
+    /** The agents whose work it has read. */
+    readonly read: readonly string[]
+  }
   /** Another provider has taken over, with the user's consent if that was needed. It stays for the whole turn. */
   readonly hasSwitched: boolean
 }

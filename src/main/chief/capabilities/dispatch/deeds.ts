@@ -40,7 +40,7 @@ export function deedOf(
   const [title] = descriptor.title.split(' / ')
   const deed = [title, things.join(', ')].filter(Boolean).join(': ')
   const isCut = things.some(thing => thing.endsWith('…'))
-  const workOf = workQuoted(descriptor, params, context)
+  const workOf = [workQuoted(descriptor, params, context), context.workOf].filter(Boolean).join(' ')
   return {
     deed,
     ...(workOf && { workOf }),
