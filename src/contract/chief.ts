@@ -289,8 +289,11 @@ export interface ChiefPushes {
   'chief:delta': (piece: ChiefTurnText & { reset?: true }) => void
   'chief:prose': (stretch: ChiefTurnText) => void
   'chief:userTurn': (turn: ChiefTurnText) => void
-  /** A message was added to a conversation or, with `settled`, the question with this token was decided. */
-  'chief:stored': (change: { sessionId: string; settled?: string }) => void
+  /**
+   * A message was added to a conversation or, with `settled`, the question with this token was decided. `told` is a
+   * message that belongs to no turn, so pages hear of it only here.
+   */
+  'chief:stored': (change: { sessionId: string; settled?: string; told?: ChiefMessage }) => void
   'chief:activity': (activity: ChiefActivity) => void
   'chief:navigateTo': (target: AcknowledgedPush) => void
   'ui:stateChanged': (change: AcknowledgedPush & { domain: string }) => void

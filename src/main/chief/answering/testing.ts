@@ -23,6 +23,9 @@ export function openWindow() {
         if (channel === 'chief:activity') return `${channel} ${payload.state}`
         return channel === 'chief:userTurn' || channel === 'chief:prose' ? `${channel} ${payload.text}` : []
       }),
+    /** The messages that belong to no turn. */
+    news: () =>
+      heard.flatMap(([channel, change]) => (channel === 'chief:stored' && change.told ? change : [])),
     /** Whether text of this turn was removed again that the user may have read. */
     hasWithdrawn: (turnId: string) =>
       heard.some(([channel, piece]) => channel === 'chief:delta' && piece.turnId === turnId && piece.reset),

@@ -11,8 +11,17 @@ import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { createAgent, createChiefAgent, createHrAgent, readAgentFile } from '../../../records/agents/index.ts'
 import { createProject } from '../../../records/organisation/index.ts'
 import { createTask, updateTask } from '../../../records/tasks/index.ts'
+import { openWindow } from '../../answering/testing.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
+import type { runFlowOnRenderer } from '../flow/index.ts'
 import { declineDescriptorToken, dispatchDescriptor, executeApprovedDescriptor } from './index.ts'
+
+/** Plays a flow in place of the main window. */
+let play: typeof runFlowOnRenderer | undefined
+vi.mock(import('../flow/index.ts'), async original => {
+  const flow = await original()
+  return { ...flow, runFlowOnRenderer: (...run) => (play ?? flow.runFlowOnRenderer)(...run) }
+})
 
 const context = {
   workspaceId: DEFAULT_WS_ID,
@@ -25,7 +34,10 @@ const act = (id: string, params: CapabilityParams = {}) => dispatchDescriptor(id
 const log = () => readAgentFile(context.chiefAgentId, 'Memory.md')
 const before = log()
 
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  play = undefined
+  vi.useRealTimers()
+})
 
 test('an action of the main process says that it is done, and the chief remembers it', async () => {
   expect(await act('profile.update', { fact: 'Likes\n\ntea' })).toEqual({
@@ -70,6 +82,18 @@ test('an action that the user stops says so, and not that it has failed', async 
   )
   stop.abort()
   expect(await reading).toMatchObject({ status: 'failed', ending: 'stopped', evidence: 'nothing was read' })
+})
+
+test('a request that can’t begin after all says so on the pages that are open', async () => {
+  const window = openWindow()
+  play = async ({ id }, _folder, { onUnbegun } = {}) => {
+    setTimeout(() => onUnbegun?.('No agent has access.'))
+    return { flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] }
+  }
+  expect(await act('task.dispatch', { request: 'Price the lamp' })).toMatchObject({ ending: 'started' })
+  await expect
+    .poll(() => window.news())
+    .toMatchObject([{ sessionId: 's', told: { event: { type: 'unbegun', reason: 'No agent has access.' } } }])
 })
 
 test('what can’t be done says why, changes nothing and isn’t remembered', async () => {

@@ -1,7 +1,8 @@
 import type { Flow } from '../../../../contract/index.ts'
 import { forUser } from '../../../frame/errors/index.ts'
+import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { clip, envelope } from '../../../frame/text/index.ts'
-import { insertChiefMessage, tell } from '../../../records/conversations/index.ts'
+import { insertChiefMessage, listChiefMessages, tell } from '../../../records/conversations/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
@@ -27,6 +28,7 @@ export async function playOnScreen(
   const onUnbegun = (reason: string) => {
     const { content, event } = tell({ type: 'unbegun', what, reason })
     insertChiefMessage(sessionId, 'assistant', content, 'text', undefined, event)
+    broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
   }
   let run: PlayerRunResult
   try {

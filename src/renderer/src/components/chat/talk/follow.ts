@@ -39,7 +39,10 @@ export function followChief(): () => void {
     }),
     chief.onDelta(write),
     chief.onActivity(showActivity),
-    chief.onStored(({ sessionId, settled }) => settled && settledElsewhere(sessionId, settled)),
+    chief.onStored(({ sessionId, settled, told }) => {
+      if (settled) settledElsewhere(sessionId, settled)
+      if (told) add(sessionId, entryOf(told))
+    }),
   ]
   chief.onCuResult(({ sessionId, taskId, content, event }) => {
     // If the task couldn't begin, its card already says why.
