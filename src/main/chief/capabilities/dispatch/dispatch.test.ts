@@ -96,6 +96,30 @@ test('a request that can’t begin after all says so on the pages that are open'
     .toMatchObject([{ sessionId: 's', told: { event: { type: 'unbegun', reason: 'No agent has access.' } } }])
 })
 
+test('a question that was answered in the chat can’t be approved a second time while its action runs', async () => {
+  const unsure = { ...context, unsure: 'Shall I do this?' }
+  const params = { request: 'Write to Eve' }
+  const asked = await dispatchDescriptor('task.dispatch', params, unsure)
+  if (asked.status !== 'proposal') throw new Error(asked.message)
+  const { promise: isPlayed, resolve: end } = Promise.withResolvers<void>()
+  const runs: string[] = []
+  play = async ({ id }) => {
+    runs.push(id)
+    await isPlayed
+    return { flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] }
+  }
+  const answered = dispatchDescriptor('task.dispatch', params, { ...unsure, answerFor: async () => 'yes' })
+  await expect.poll(() => runs).toHaveLength(1)
+  const pressed = executeApprovedDescriptor(asked.token)
+  end()
+  expect(await pressed).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('already resolved'),
+  })
+  expect(await answered).toMatchObject({ ending: 'started' })
+  expect(runs).toHaveLength(1)
+})
+
 test('what can’t be done says why, changes nothing and isn’t remembered', async () => {
   const remembered = log()
   const { platform } = process

@@ -70,14 +70,13 @@ async function dispatchDescriptorUnrecorded(
     return { ...proposal, sameAs: same }
   }
   const deed = deedOf(descriptor, params, context)
+  // Before it runs, or the user could approve it a second time meanwhile.
+  if (deed) settleSame(same, context.sessionId)
   const outcome = emit
     ? await runInMain(descriptor, emit, params, context)
     : await playOnScreen(descriptor, params, context, deed?.deed)
   if (deed === undefined || outcome.status === 'error') return outcome
-  if (outcome.status === 'done') {
-    context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })
-    settleSame(same, context.sessionId)
-  }
+  if (outcome.status === 'done') context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })
   return { ...outcome, ...deed, sameAs: same }
 }
 

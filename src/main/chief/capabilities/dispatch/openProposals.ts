@@ -33,7 +33,7 @@ export function keepProposal(id: string, params: CapabilityParams, context: Disp
 }
 
 /**
- * Withdraws earlier questions about the same action, since it is done or was asked about again. It could otherwise be
+ * Withdraws earlier questions about the same action, since it is being done or was asked about again. It could otherwise be
  * done twice.
  */
 export function settleSame(sameAs: string, sessionId: string, token?: string): void {
