@@ -440,14 +440,17 @@ test('whoever takes over reads nothing of the work that an agent keeps from it',
   expect(elsewhere).not.toContain('Rosewater')
 
   // The prompt tells of that work, too, so whatever is written from it is kept with it.
-  ollama.next(`Mira has looked for the Rosewater key. ${learn('Seeks a key')}`, 'Noted.', {
-    ending: 'break',
-  })
-  await say('Tell me what Mira has done')
+  ollama.next(`Mira has looked for the Rosewater key. ${learn('Seeks a key')}`)
+  const { capabilityProposal } = (await say('What has Mira done?')) as Extract<
+    ChiefAnswer,
+    { response: string }
+  >
+  await request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+  ollama.next({ ending: 'break' })
   openai.next('I can’t tell.')
   await say('Tell me again')
   const afterwards = openai.asked.at(-1)?.body.messages.slice(1)
-  expect(JSON.stringify(afterwards)).toContain('Good morning.')
+  expect(JSON.stringify(afterwards)).toContain('profile.update DONE')
   expect(JSON.stringify(afterwards)).not.toMatch(/Rosewater|Seeks/)
 
   const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat.')

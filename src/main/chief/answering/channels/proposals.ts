@@ -64,9 +64,11 @@ export function decline(token: string, sessionId: string): { declined: boolean }
   return { declined }
 }
 
-function note(sessionId: string, fact: ChiefFact, actions?: readonly ChiefActionRecord[]): void {
+function note(sessionId: string, fact: ChiefFact, actions: readonly ChiefActionRecord[] = []): void {
   const { content, event } = tell(fact)
-  keep(() => insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event))
+  // The report of an action can repeat what was typed for it.
+  const [{ workOf } = {}] = actions
+  keep(() => insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, { workOf }))
 }
 
 /** Stores something about a decision. If that fails, the decision still counts. */
