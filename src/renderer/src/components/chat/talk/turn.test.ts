@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChiefAnswer, ChiefMessage } from '../../../../../contract/index.ts'
 import { resumeBegun } from '../../../lib/useBegun.ts'
 import { begunChat, conversations, drafts } from './conversations.ts'
+import { followChief } from './follow.ts'
 import { openConversation } from './history.ts'
 import { send, sendAgain, takeBackNext, write } from './turn.ts'
 
@@ -171,4 +172,20 @@ test('a message that has lost its answer is not said twice, nor lost when it is 
     ['user', 'Hello'],
     ['chief', 'Hi.'],
   ])
+})
+
+test('what belongs to no turn stands in the open conversation as soon as it is stored', async () => {
+  const subscribe = () => () => {}
+  const onStored = vi.fn(subscribe)
+  const others = { onUserTurn: subscribe, onDelta: subscribe, onActivity: subscribe, onCuResult: subscribe }
+  Object.assign(window.tavik.chief, { ...others, onStored })
+  await openConversation('c')
+  const leave = followChief()
+  const event = { type: 'unbegun', what: 'Price the lamp', reason: 'No agent has access.', textEnd: 0 }
+  const told = { id: 'n', role: 'assistant', content: '', createdAt: '2026-03-01T10:00:00.000Z', event }
+  const [hear] = onStored.mock.calls[0] as unknown as [(change: object) => void]
+  hear({ sessionId: 'c' })
+  hear({ sessionId: 'c', told })
+  leave()
+  expect(shown()).toEqual([[null, '“Price the lamp” couldn’t begin. No agent has access.']])
 })
