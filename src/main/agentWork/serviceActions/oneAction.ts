@@ -1,7 +1,7 @@
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
-import { unlessAborted } from '../../frame/work/index.ts'
+import { inLine, unlessAborted } from '../../frame/work/index.ts'
 import {
   asUser,
   callTool,
@@ -223,7 +223,17 @@ async function look({ prepare }: Operation, chosen: Input, job: Job, signal: Abo
 const shownOf = ({ target = '', input, present }: Pick<Action, 'target' | 'input' | 'present'>): string =>
   [target, ...parametersOf(input, present)].join('\n')
 
-async function callService(
+/** Changes in the same account wait for each other, since many runs may write into the same document. */
+function callService(
+  settled: Settled,
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Outcome | typeof CHANGED> {
+  const call = () => callNow(settled, job, signal)
+  return settled.action.effect === 'reads' ? call() : unlessAborted(inLine(job.credentialId, call), signal)
+}
+
+async function callNow(
   { action, chosen, goesOn, shown }: Settled,
   job: JobSoFar,
   signal: AbortSignal,

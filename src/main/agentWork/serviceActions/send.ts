@@ -3,7 +3,7 @@ import type { TaskMeta } from '../../../contract/index.ts'
 import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
-import { inLine, unlessAborted } from '../../frame/work/index.ts'
+import { unlessAborted } from '../../frame/work/index.ts'
 import { getTask, updateTask } from '../../records/tasks/index.ts'
 import { isAnswered, isTooFast, nameOfPlace } from '../../services/connections/index.ts'
 import type { Action } from './action.ts'
@@ -14,36 +14,30 @@ import { parametersOf } from './parameters.ts'
  * Sends what has been agreed to. A change that was made is noted in its task at once. If its answer never comes, nobody
  * sends it again, and the task goes on saying that it may have been made: after a crash, too.
  */
-export function send<T>(
+export async function send<T>(
   action: Action,
   { taskId }: Job,
   signal: AbortSignal,
   request: () => Promise<T>,
 ): Promise<T> {
-  const { effect, route, credentialId } = action
-  if (effect === 'reads') return unlessAborted(patiently(request, signal), signal)
+  if (action.effect === 'reads') return unlessAborted(patiently(request, signal), signal)
 
-  async function change(): Promise<T> {
-    signal.throwIfAborted()
-    const service = nameOfPlace(action)
-    const what = namedIn(action)
-    const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
-    keepInTask(taskId, { unanswered })
-    try {
-      const answer = await unlessAborted(patiently(request, signal), signal)
-      const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
-      const changed = [...changesOf(taskId), ...(isRefused ? [] : [`${what} was carried out in ${service}.`])]
-      keepInTask(taskId, { ...ANSWERED, changed })
-      return answer
-    } catch (error) {
-      if (isAnswered(error)) keepInTask(taskId, ANSWERED)
-      if (isAnswered(error) || signal.aborted) throw error
-      throw new ExplainedError(messageOf(error), whyUnknown(error, service), { cause: error })
-    }
+  signal.throwIfAborted()
+  const service = nameOfPlace(action)
+  const what = namedIn(action)
+  const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
+  keepInTask(taskId, { unanswered })
+  try {
+    const answer = await unlessAborted(patiently(request, signal), signal)
+    const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
+    const changed = [...changesOf(taskId), ...(isRefused ? [] : [`${what} was carried out in ${service}.`])]
+    keepInTask(taskId, { ...ANSWERED, changed })
+    return answer
+  } catch (error) {
+    if (isAnswered(error)) keepInTask(taskId, ANSWERED)
+    if (isAnswered(error) || signal.aborted) throw error
+    throw new ExplainedError(messageOf(error), whyUnknown(error, service), { cause: error })
   }
-
-  // Changes in the same account wait for each other, since many runs may write into the same document.
-  return unlessAborted(inLine(route === 'rest' ? credentialId : taskId, change), signal)
 }
 
 const ANSWERED = { unanswered: undefined }
