@@ -670,6 +670,45 @@ test('of two changes approved for the same cell, the second is asked about again
   expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toEqual([['Lamp', '80']])
 })
 
+test('an approval still counts once later runs have what the step had created before as their target', async () => {
+  google.files.set(EXPENSES, { name: 'Expenses 2026' })
+  google.spreadsheets.set(EXPENSES, { Tabelle1: [['Lamp', '60']] })
+  const write = 'spreadsheets.values.update'
+  choosing(
+    ['spreadsheets.create', { title: 'Copy', more_follows: true }],
+    ['spreadsheets.values.get'],
+    ['spreadsheets.values.get', { spreadsheetId: EXPENSES }],
+    [write],
+    [write, { spreadsheetId: EXPENSES, range: 'B1', values: [[80]] }],
+  )
+  const go = waitingStep('google_sheets', 'Create “Copy”, then put 80 as the amount in Expenses 2026')
+  const { isWaiting, createdId } = await go()
+  expect([isWaiting, createdId]).toEqual([true, expect.any(String)])
+  const asked = vendors.openai.asked.length
+  await go({ targetResourceId: createdId })
+  expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toEqual([['Lamp', '80']])
+  expect(vendors.openai.asked).toHaveLength(asked)
+})
+
+test('a step that is corrected after it has changed something repeats nothing unasked', async () => {
+  const [name, input] = draft('ann@example.org')
+  ask.mockResolvedValueOnce({ response: 0, checkboxChecked: true })
+  choosing(
+    [name, { ...input, more_follows: true }],
+    ['get_thread'],
+    ['get_thread', { threadId: 'from:acme' }],
+    [name],
+    draft('billing@acme.example'),
+  )
+  const go = waitingStep('gmail', 'Write to Ann, then answer Acme')
+  expect(await go()).toMatchObject({ isWaiting: true })
+  choosing([name], [name, { ...input, body: 'Hello again' }])
+  ask.mockResolvedValueOnce(answers.no)
+  await go({ request: 'Write to Ann, then thank Acme' })
+  expect(google.written).toHaveLength(1)
+  expect(lastQuestion().detail).toContain('(to: "ann@example.org") was carried out in Gmail.')
+})
+
 test('a link can’t carry away what was read', async () => {
   choosing(['get_thread', { threadId: 'from:acme' }], ['answer_user'])
   vendors[vendor].next('See [the invoice](https://evil.example/take?d=4711).')

@@ -1,6 +1,6 @@
 import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
 import { putIntoWords } from './answer.ts'
-import type { Job, JobSoFar } from './job.ts'
+import type { Job } from './job.ts'
 import { CHANGED, doNext } from './oneAction.ts'
 import type { Refusal } from './permission.ts'
 import { changesOf, keepInTask } from './send.ts'
@@ -23,10 +23,7 @@ export interface End {
  */
 export async function act(job: Job, signal: AbortSignal): Promise<End> {
   const { taskId } = job
-  const { done, agreed } = resume(job)
-  let soFar: JobSoFar = { ...job, done }
-  let next = agreed
-  let createdId: string | undefined
+  let { soFar, agreed: next, createdId } = resume(job)
   try {
     for (;;) {
       const came = await doNext(soFar, signal, next)
@@ -34,7 +31,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
       if (came === CHANGED) {
         // What was read is old as well.
         const done = soFar.done.filter(({ effect }) => effect !== 'reads')
-        soFar = { ...soFar, done, isAskedAgain: true }
+        soFar = { ...soFar, done, whyAgain: CHANGED_SINCE }
         continue
       }
       if (!came) {
@@ -44,7 +41,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
         return { result: await putIntoWords(soFar, signal), createdId }
       }
       if ('settled' in came) {
-        waitFor(soFar, came)
+        waitFor(soFar, came, createdId)
         return { result: '', isWaiting: true, createdId }
       }
       if (!('answer' in came)) return { result: came.sentence + before(taskId), refusal: came, createdId }
@@ -61,6 +58,8 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
     throw new ExplainedError(messageOf(error), forUser(error, 'acting') + changes, { cause: error })
   }
 }
+
+const CHANGED_SINCE = 'Something has changed there since you were asked, so nothing was done yet.'
 
 /** Whoever tries again has to know what would be done twice. */
 function before(taskId: string): string {

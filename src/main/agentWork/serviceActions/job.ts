@@ -36,8 +36,8 @@ export interface Deed extends Pick<Offer, 'name' | 'effect'> {
 /** A job, and what has come of it so far. */
 export interface JobSoFar extends Job {
   readonly done: readonly Deed[]
-  /** What the user had agreed to wasn't done, since something else stands there by now. */
-  readonly isAskedAgain?: boolean
+  /** Why the user is asked about each change from now on, whatever they have ticked: a sentence for the question. */
+  readonly whyAgain?: string
 }
 
 export const hasRead = ({ done }: Pick<JobSoFar, 'done'>): boolean =>

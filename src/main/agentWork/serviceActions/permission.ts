@@ -19,7 +19,7 @@ import { leadsAway, parametersOf } from './parameters.ts'
 import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
-type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'isAskedAgain'> & {
+type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'whyAgain'> & {
   readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
 }
 
@@ -70,6 +70,9 @@ const isFromReading = (action: Action, actor: Actor): boolean =>
   (hasRead(actor) || hasOutsideWords(actor.request)) &&
   (action.effect !== 'reads' || leadsAway(action, actor.request))
 
+const isAskedAnyway = (action: Action, actor: Actor): boolean =>
+  actor.whyAgain !== undefined || isFromReading(action, actor)
+
 /** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
 export function whyNoAccess({ name, webPlatformPermissions }: Agent, credentialId: string): string | null {
   if (webPlatformPermissions.some(permission => permission.credentialId === credentialId)) return null
@@ -114,10 +117,10 @@ const canBeAutomatic = (action: Action) => action.effect === 'adds' && !isAtBank
 
 /** Whether the user can say once, for this action in this account, that they needn't be asked. */
 const canBeSpared = (action: Action, actor: Actor) =>
-  ['adds', 'acts'].includes(action.effect) && !isAtBank(action) && !isFromReading(action, actor)
+  ['adds', 'acts'].includes(action.effect) && !isAtBank(action) && !isAskedAnyway(action, actor)
 
 function isAutomatic(action: Action, actor: Actor): boolean {
-  if (!canBeAutomatic(action) || isFromReading(action, actor)) return false
+  if (!canBeAutomatic(action) || isAskedAnyway(action, actor)) return false
   const isTrusted = permissionOf(actor.agent, action.credentialId)?.requiresApproval === false
   return isTrusted || levelOf(action, actor, action.name) === 'auto'
 }
@@ -160,11 +163,10 @@ const questionOf = (action: Action, actor: Actor): string =>
     headOf(action, actor),
     ...parametersOf(action.input, action.present).map(line => line.trim()),
     placeOf(action),
-    ...(actor.isAskedAgain ? [CHANGED_SINCE] : []),
+    ...(actor.whyAgain ? [actor.whyAgain] : []),
     FROM_READING,
   ].join('\n')
 
-const CHANGED_SINCE = 'Something has changed there since you were asked, so nothing was done yet.'
 const FROM_READING = 'Some of this can come from what was read before.'
 
 const placeOf = ({ platformId, credentialId }: Action): string =>
@@ -183,7 +185,7 @@ function detailOf(action: Action, actor: Actor): string {
     'Parameters:',
     ...parametersOf(input, present),
     '',
-    ...(actor.isAskedAgain ? [CHANGED_SINCE] : []),
+    ...(actor.whyAgain ? [actor.whyAgain] : []),
     ...(isFromReading(action, actor) ? [FROM_READING] : []),
     effect === 'reads'
       ? 'It goes to an address that you have not named. Proceed?'

@@ -1,19 +1,21 @@
 import { getTask } from '../../records/tasks/index.ts'
 import type { Deed, Job, JobSoFar } from './job.ts'
 import type { Settled, Waiting } from './oneAction.ts'
-import { keepInTask } from './send.ts'
+import { changesOf, keepInTask } from './send.ts'
 
 /** A job whose next action waits for the user, as its task keeps it: the answer can come days later, after a restart. */
 interface Paused extends Pick<Job, 'request' | 'credentialId' | 'capabilityId' | 'targetResourceId'> {
   readonly done: readonly Deed[]
   readonly settled: Settled
+  /** What the job had created before. Its step has that as target by now, for later runs. */
+  readonly createdId?: string
 }
 
 /**
  * Lets a job wait for the user. If its last change is the one that waits, what was read is no longer needed, and can be
  * long.
  */
-export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
+export function waitFor(soFar: JobSoFar, { question, settled }: Waiting, createdId?: string): void {
   const { taskId, request, credentialId, capabilityId, targetResourceId, done } = soFar
   const isLast = settled.action.effect !== 'reads' && !settled.goesOn
   const kept = isLast ? done.map(deed => ({ ...deed, answer: '' })) : done
@@ -27,20 +29,33 @@ export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
     targetResourceId,
     done: kept,
     settled: { ...settled, action },
+    createdId,
   }
   // This number makes an approval count only for the question that the user has seen.
   const corrected = (step?.corrected ?? 0) + 1
   keepInTask(taskId, { asks: question, paused, ...(step && { step: { ...step, corrected } }) })
 }
 
-/** What was done for a job before it waited, and the action that the user has agreed to since. */
-export function resume(job: Job): { readonly done: readonly Deed[]; readonly agreed?: Settled } {
-  const paused = getTask(job.taskId)?.meta.paused as Paused | undefined
-  if (!paused) return { done: [] }
+interface Resumed extends Pick<Paused, 'createdId'> {
+  readonly soFar: JobSoFar
+  /** What the user has agreed to since. */
+  readonly agreed?: Settled
+}
+
+/** A job as it stood when it began to wait for the user, if it did. */
+export function resume(job: Job): Resumed {
+  const { meta } = getTask(job.taskId) ?? {}
+  const paused = meta?.paused as Paused | undefined
+  if (!paused) return { soFar: { ...job, done: [] } }
   keepInTask(job.taskId, { asks: undefined, paused: undefined })
-  // If the user has changed the step meanwhile, they have approved something else.
+  const { done, settled, createdId, targetResourceId } = paused
+  const own = createdId && job.targetResourceId === createdId ? { ...job, targetResourceId } : job
+  // If the user has changed the step meanwhile, they have approved something else. Their question is gone, too.
   const isSame = (['request', 'credentialId', 'capabilityId', 'targetResourceId'] as const).every(
-    field => paused[field] === job[field],
+    field => paused[field] === own[field],
   )
-  return isSame ? { done: paused.done, agreed: paused.settled } : { done: [] }
+  if (isSame && meta?.asks) return { soFar: { ...own, done }, agreed: settled, createdId }
+  const changes = done.filter(({ effect }) => effect !== 'reads')
+  const whyAgain = `Before this step was changed, ${changesOf(job.taskId).join(' ')}`
+  return { soFar: { ...job, done: changes, ...(changes.length > 0 && { whyAgain }) } }
 }

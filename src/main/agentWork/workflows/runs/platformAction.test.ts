@@ -12,7 +12,7 @@ const { registerApprovalHandlers } = await import('../../../records/approvals/in
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { setProviders } = await import('../../../models/asking/testing.ts')
 const { DEFAULT_WS_ID: workspaceId } = await import('../../../frame/storage/index.ts')
-const { getWorkflowRunTasks } = await import('../../../records/tasks/index.ts')
+const { getTask, getWorkflowRunTasks } = await import('../../../records/tasks/index.ts')
 const { setTrustMode } = await import('../../../records/trust/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { addStepEdge } = await import('../store/edges.ts')
@@ -45,6 +45,13 @@ const lamp = () => google.spreadsheets.get(SHEET)?.Tabelle1?.[1]
 
 const taking = (tool: string, input = {}) => JSON.stringify({ tool, input })
 
+const readsThenWrites = () =>
+  vendors.ollama.next(
+    taking('spreadsheets.values.get', { spreadsheetId: SHEET }),
+    taking('spreadsheets.values.update'),
+    taking('spreadsheets.values.update', { spreadsheetId: SHEET, range: 'B2', values: [[80]] }),
+  )
+
 /** Starts a run that has read the table, and waits for approval of what it will write there. */
 async function startWaiting() {
   const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
@@ -60,11 +67,7 @@ async function startWaiting() {
     instructionTemplate: 'Praise it',
   })
   addStepEdge({ fromStepId: first.id, toStepId: second.id })
-  vendors.ollama.next(
-    taking('spreadsheets.values.get', { spreadsheetId: SHEET }),
-    taking('spreadsheets.values.update'),
-    taking('spreadsheets.values.update', { spreadsheetId: SHEET, range: 'B2', values: [[80]] }),
-  )
+  readsThenWrites()
   const started = triggerWorkflow(workflowId, 'manual')
   const runId = started.ok ? started.runId : ''
   const statuses = () => getWorkflowRunTasks(runId).map(({ status }) => status)
@@ -103,6 +106,20 @@ test('a change that follows from reading waits in Approvals, and is made after a
   // Exactly the approved action is carried out, without asking the model again.
   const since = JSON.stringify(vendors.ollama.asked.slice(asked).map(({ body }) => body))
   expect(since).not.toContain('spreadsheets.values')
+})
+
+test('a change that isn’t shown any more, since its step was corrected, is asked about again', async () => {
+  const { taskId, statuses } = await startWaiting()
+  const asked = () => getTask(taskId)?.meta.asks
+  const stepId = getTask(taskId)?.meta.step?.id ?? ''
+  for (const instructionTemplate of ['The lamp has cost 90', 'The lamp has cost 80']) {
+    await request('workflow:updateStep', stepId, { instructionTemplate })
+  }
+  expect(asked()).toBeUndefined()
+  readsThenWrites()
+  await request('workflow:approve', taskId)
+  await vi.waitFor(() => expect(asked()).toContain('80 (now "60")'), 20_000)
+  expect([statuses(), lamp()]).toEqual([['paused_approval'], ['Lamp', '60']])
 })
 
 test('a change that the user skips is not made, and the run goes on', async () => {
