@@ -52,7 +52,10 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
 
   const { result, artifactPath, cutOff, isWaiting } = await executeStepTask(run, step, task)
-  if (isWaiting && run.hasEnded) return { patch: end('cancelled'), output: '', edges: [] }
+  if (isWaiting && run.hasEnded) {
+    const meta = { ...(getTask(task.id) ?? task).meta, asks: undefined, paused: undefined }
+    return { patch: { ...end('cancelled'), error: NEVER_ASKED, meta }, output: '', edges: [] }
+  }
   if (isWaiting) {
     const waiting = updateTask(task.id, { status: 'paused_approval' }) ?? task
     return doJob(run, { step, agent: job.agent, task: waiting })
@@ -64,6 +67,9 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   if (step.nodeType === 'decision') return decided(run, step, task, patch)
   return { patch, output: result, edges: edgesFrom(run.plan, step) }
 }
+
+const NEVER_ASKED =
+  'This step was about to ask you before it went on, but another one of its workflow had failed by then.'
 
 const end = (status: TaskStatus) => ({ status, completedAt: new Date().toISOString() })
 

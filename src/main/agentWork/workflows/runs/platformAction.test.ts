@@ -129,6 +129,28 @@ test('a change that the user skips is not made, and the run goes on', async () =
   expect(lamp()).toEqual(['Lamp', '60'])
 })
 
+test('a step that would have asked says why it didn’t, where another one had failed by then', async () => {
+  const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+  setTrustMode(agentId, 'autonomous')
+  const { id: workflowId } = createWorkflow({ name: 'Prices' })
+  const step = {
+    workflowId,
+    agentId,
+    outputType: 'PlatformAction',
+    instructionTemplate: 'It has cost 80',
+  } as const
+  const stepConfig = { platformId: 'google_sheets', platformCredentialId }
+  const steps = [{ stepConfig }, { stepConfig: {} }, { outputType: 'Text' as const }]
+  const [first, , last] = steps.map((each, at) => addWorkflowStep({ ...step, ...each, stepOrder: at + 1 }))
+  addStepEdge({ fromStepId: first?.id ?? '', toStepId: last?.id })
+  readsThenWrites()
+  const started = triggerWorkflow(workflowId, 'manual')
+  const task = () => getWorkflowRunTasks(started.ok ? started.runId : '')[0]
+  await vi.waitFor(() => expect(task()?.status).toBe('cancelled'), 20_000)
+  expect(task()).toMatchObject({ error: expect.stringContaining('about to ask you') })
+  expect(task()?.meta.asks).toBeUndefined()
+})
+
 test('a step whose connection was removed since the run began says so', async () => {
   const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
   setTrustMode(agentId, 'autonomous')

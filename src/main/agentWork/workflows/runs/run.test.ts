@@ -572,6 +572,7 @@ test('a step that is corrected while it waits does what is approved, and only th
   await waitsFor(run, 'done', 'paused_approval')
   hasAsked(/^<<<UNTRUSTED[\s\S]*From the mill[\s\S]*>>>\n\n---\n\nOrder 10 rolls$/)
   expect(taskOf(run, 1)).toMatchObject({ agentId, agentName: 'Otto' })
+  expect(getAgent(agentId)?.meta.tasksCompleted).toBe(1)
   expect(taskOf(run, 2)?.text).toBe('Said\n\n---\n\nReport briefly')
   await request('workflow:cancelRun', run)
 })

@@ -150,11 +150,12 @@ function fail(run: Run, taskId: string, reason: unknown, done?: TaskPatch): void
 
 /** Stores what has come of a step together with the jobs that follow from it, so that no crash can part them. */
 function conclude(run: Run, job: Job, outcome: Outcome): void {
-  const { step, agent, task } = job
+  const { step, task } = job
   const { patch, output, edges } = outcome
   const next = db.transaction(() => {
-    updateTask(task.id, patch)
-    if (patch.status === 'done') incrementAgentTaskCount(agent.id)
+    // While it waited, the user may have given the step to another agent.
+    const { agentId } = updateTask(task.id, patch) ?? task
+    if (patch.status === 'done') incrementAgentTaskCount(agentId)
     return run.hasEnded ? [] : edges.flatMap(edge => follow(run, step, output, edge))
   })
   if (run.hasEnded) return
