@@ -1,11 +1,10 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { TaskMeta } from '../../../contract/index.ts'
 import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { getTask, updateTask } from '../../records/tasks/index.ts'
-import { isAnswered, isTooFast, nameOfPlace } from '../../services/connections/index.ts'
+import { isAnswered, nameOfPlace, whenNotTooSoon } from '../../services/connections/index.ts'
 import type { Action } from './action.ts'
 import type { Job } from './job.ts'
 import { parametersOf } from './parameters.ts'
@@ -20,7 +19,7 @@ export async function send<T>(
   signal: AbortSignal,
   request: () => Promise<T>,
 ): Promise<T> {
-  if (action.effect === 'reads') return unlessAborted(patiently(request, signal), signal)
+  if (action.effect === 'reads') return unlessAborted(whenNotTooSoon(request, signal), signal)
 
   signal.throwIfAborted()
   const service = nameOfPlace(action)
@@ -28,7 +27,7 @@ export async function send<T>(
   const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
   keepInTask(taskId, { unanswered })
   try {
-    const answer = await unlessAborted(patiently(request, signal), signal)
+    const answer = await unlessAborted(whenNotTooSoon(request, signal), signal)
     const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
     const changed = [...changesOf(taskId), ...(isRefused ? [] : [`${what} was carried out in ${service}.`])]
     keepInTask(taskId, { ...ANSWERED, changed })
@@ -63,20 +62,4 @@ export const changesOf = (taskId: string): readonly string[] => getTask(taskId)?
 export function keepInTask(taskId: string, part: Partial<TaskMeta>): void {
   const meta = getTask(taskId)?.meta
   if (meta) updateTask(taskId, { meta: { ...meta, ...part } })
-}
-
-const PAUSE_MS = 15_000
-/** How often to wait when Google is asked too much. It counts requests by the minute. */
-const PAUSES = 8
-
-/** Sends a request again if it came too soon. The service refuses those before it does anything. */
-async function patiently<T>(request: () => Promise<T>, signal: AbortSignal): Promise<T> {
-  for (let pauses = 0; ; pauses++) {
-    try {
-      return await request()
-    } catch (error) {
-      if (!(error instanceof HttpError) || !isTooFast(error) || pauses === PAUSES) throw error
-      await sleep(PAUSE_MS, undefined, { signal })
-    }
-  }
 }

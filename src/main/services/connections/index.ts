@@ -42,7 +42,7 @@ export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
 export { dataIn, extractText, type McpToolResult } from './mcp/toolResult.ts'
 export { type Listed, readPages, toldAs } from './pagedLists.ts'
-export { isAccessRefused, isAnswered, isTooFast, reasonOf } from './refusals.ts'
+export { isAccessRefused, isAnswered, reasonOf, whenNotTooSoon } from './refusals.ts'
 export {
   findCapability,
   GOOGLE_DEFAULTS,

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { HttpError, reasonIn } from '../../frame/http/index.ts'
 import { NotTaken, OAuthRequiredError, Refused } from './mcp/failures.ts'
 import { TokenRefused } from './oauth/tokens.ts'
@@ -26,7 +27,23 @@ export function reasonOf({ status, body }: HttpError): string {
   return Number(status) >= 500 ? `${why}. Try again later.` : why
 }
 
-export const isTooFast = ({ status, body }: HttpError): boolean =>
+const PAUSE_MS = 15_000
+/** How often to wait when a service is asked too much. Google counts requests by the minute. */
+const PAUSES = 5
+
+/** Sends a request again if it came too soon. The service refuses those before it does anything. */
+export async function whenNotTooSoon<T>(request: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+  for (let pauses = 0; ; pauses++) {
+    try {
+      return await request()
+    } catch (error) {
+      if (!(error instanceof HttpError) || !isTooSoon(error) || pauses === PAUSES) throw error
+      await sleep(PAUSE_MS, undefined, { signal })
+    }
+  }
+}
+
+const isTooSoon = ({ status, body }: HttpError): boolean =>
   status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
 
 /**

@@ -1,10 +1,9 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { address } from '../../../frame/addresses/index.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../../frame/http/index.ts'
 import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
 import { type Listed, readPages } from '../pagedLists.ts'
-import { carryOut, isTooFast, reasonOf } from '../refusals.ts'
+import { carryOut, reasonOf, whenNotTooSoon } from '../refusals.ts'
 import { answering, draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
 import { type GmailMessage, headersOf } from './message.ts'
 import type { EmailEvent } from './read.ts'
@@ -87,25 +86,10 @@ async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent
   return events
 }
 
-const PAUSE_MS = 15_000
-/** How often to wait when Gmail is asked too much. It counts requests by the minute. */
-const PAUSES = 5
-
-async function patiently<T>(request: () => Promise<T>): Promise<T> {
-  for (let pauses = 0; ; pauses++) {
-    try {
-      return await request()
-    } catch (error) {
-      if (!(error instanceof HttpError) || !isTooFast(error) || pauses === PAUSES) throw error
-      await sleep(PAUSE_MS)
-    }
-  }
-}
-
 /** A message; null if it was deleted meanwhile. */
 async function readMessage(token: string, id: string): Promise<GmailMessage | null> {
   try {
-    return await patiently(() => ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' })))
+    return await whenNotTooSoon(() => ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' })))
   } catch (error) {
     if (error instanceof HttpError && error.status === 404) return null
     throw error
@@ -233,7 +217,7 @@ export async function readGmailHead(token: string, id: string): Promise<FoundThr
 export const getGmailThread = (token: string, threadId: string, format = 'metadata'): Promise<Thread> =>
   carryOut(
     'getGmailThread',
-    patiently(() => ask(token, mailbox(['threads', threadId], { format }))),
+    whenNotTooSoon(() => ask(token, mailbox(['threads', threadId], { format }))),
   )
 
 /** The messages of a thread with their texts. */
