@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
@@ -20,7 +21,7 @@ import { type Action, asksForChange, effectOfTool, type Input, type Offer } from
 import { type Choice, choose, NothingFits } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { withListChanges } from './listChanges.ts'
-import { parametersOf } from './parameters.ts'
+import { fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
@@ -39,8 +40,8 @@ export interface Settled extends Pick<Choice<Offer>, 'goesOn'> {
   readonly action: Action
   /** The fields as the model has chosen them. */
   readonly chosen: Input
-  /** Of what overwrites: what the question says of it. */
-  readonly shown?: string
+  /** Of what overwrites: a sign for what would be lost. It changes with that. */
+  readonly overwrites?: string
 }
 
 export interface Waiting extends Question {
@@ -209,7 +210,7 @@ async function prepared(
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
   const action = { ...actionOf(offer, job, 'rest', given), target, present }
-  return { action, chosen, goesOn, ...(offer.effect === 'overwrites' && { shown: shownOf(action) }) }
+  return { action, chosen, goesOn, ...(offer.effect === 'overwrites' && { overwrites: lostBy(action) }) }
 }
 
 /** What it is done to, and what stands there now. */
@@ -220,8 +221,14 @@ async function look({ prepare }: Operation, chosen: Input, job: Job, signal: Abo
   return unlessRefused(job, unlessAborted(looked, signal))
 }
 
-const shownOf = ({ target = '', input, present }: Pick<Action, 'target' | 'input' | 'present'>): string =>
-  [target, ...parametersOf(input, present)].join('\n')
+/** Also counts what is too long for the question, such as the last of many rows. */
+function lostBy({ target, input, present = {} }: Pick<Action, 'target' | 'input' | 'present'>): string {
+  const before = new Map(fieldsIn(present).map(({ path, value }) => [path, value]))
+  const lost = fieldsIn(input).map(({ path }) => before.get(path))
+  return createHash('sha256')
+    .update(JSON.stringify([target, lost]))
+    .digest('hex')
+}
 
 /** Changes in the same account wait for each other, since many runs may write into the same document. */
 function callService(
@@ -234,14 +241,14 @@ function callService(
 }
 
 async function callNow(
-  { action, chosen, goesOn, shown }: Settled,
+  { action, chosen, goesOn, overwrites }: Settled,
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Outcome | typeof CHANGED> {
   const { name, effect, input } = action
   const offer = find(await unlessAborted(serviceOf(job.platformId, name), signal), name, job)
   // The answer can come days after the question, and rows have moved since.
-  if (shown !== undefined && shownOf({ ...(await look(offer, chosen, job, signal)), input }) !== shown) {
+  if (overwrites && lostBy({ ...(await look(offer, chosen, job, signal)), input }) !== overwrites) {
     return CHANGED
   }
   const isFromOutside = job.input !== '' || hasRead(job)
