@@ -585,6 +585,11 @@ test('what the tries of a run have sent, or may have, is told before it is sent 
   sent(first, { changed: ['One mail was sent.'], unanswered: 'Another may have been.' })
   await request('workflow:cancelRun', first)
   expect(listEvents(WS)[0]?.payload.error).toMatch(/One mail was sent\. Another may have been\.$/)
+  updateTask(id(first, 1), { status: 'running' })
+  expect(await request('workflow:runAgain', first)).toMatchObject({
+    error: expect.stringContaining('still at work'),
+  })
+  updateTask(id(first, 1), { status: 'done' })
 
   const { runId: second } = (await request('workflow:runAgain', first)) as { runId: string }
   sent(second, { changed: ['A third was sent.'] })

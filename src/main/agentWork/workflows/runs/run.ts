@@ -99,7 +99,12 @@ export function runAgain(earlierId: string): OkResult<{ runId: string }> {
   if (!earlier) return { ok: false, error: 'This run was deleted with its workflow.' }
   const { workflowId, triggeredBy, triggerContext, repeatedBy } = earlier
   if (repeatedBy) return { ok: false, error: 'It was run again already. That run is in the history, too.' }
-  const projectId = getWorkflowRunTasks(earlierId)[0]?.meta.step?.projectId
+  const tasks = getWorkflowRunTasks(earlierId)
+  // Nobody knows yet what it will have sent.
+  if (tasks.some(({ status }) => status === 'running')) {
+    return { ok: false, error: 'One of its steps is still at work. Run it again once that has ended.' }
+  }
+  const projectId = tasks[0]?.meta.step?.projectId
   const record = (runId: string) => updateWorkflowRun(earlierId, { repeatedBy: runId })
   return triggerWorkflow(workflowId, triggeredBy, triggerContext, record, projectId)
 }

@@ -36,7 +36,11 @@ export function RunHistory({ workflowId, live, waiting, team }: RunHistoryProps)
   useEffect(() => void reload(), [state, most, reload])
   const waits = new Set(waiting.filter(({ answered }) => !answered).map(({ runId }) => runId))
   const opening = useAction(openResult)
-  const repeating = useAction(window.tavik.workflows.runAgain)
+  const repeating = useAction(async (id: string) => {
+    // A step beside the one that failed may have sent something since the list was read.
+    const run = (await window.tavik.workflows.listRuns(workflowId, most)).find(each => each.id === id)
+    return run && run.sent.length > 0 ? ask(run) : window.tavik.workflows.runAgain(id)
+  })
   const cancelling = useAction(window.tavik.workflows.cancelRun)
   const [asked, ask] = useState<PastRun | null>(null)
   return (
@@ -55,7 +59,7 @@ export function RunHistory({ workflowId, live, waiting, team }: RunHistoryProps)
             canRepeat={!repeating.underWay}
             onCancel={() => cancelling.run(run.id)}
             onOpen={() => opening.run(run.id, run.status)}
-            onRepeat={() => (run.sent.length > 0 ? ask(run) : repeating.run(run.id))}
+            onRepeat={() => repeating.run(run.id)}
           />
         ))}
         {runs?.length === most && (
