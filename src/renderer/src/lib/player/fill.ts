@@ -62,6 +62,8 @@ export async function giveBack(id: string, text: string, isDone: boolean): Promi
 export async function invokeUnlessWriting(control: RegisteredControl, input: unknown): Promise<void> {
   refuseWhileWriting(control)
   await control.invoke(input)
+  // Whatever stands there now isn't the user's, even if they once wrote the same.
+  byUser.delete(control.id)
 }
 
 export function refuseWhileWriting({ getEl }: RegisteredControl): void {
