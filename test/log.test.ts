@@ -29,7 +29,7 @@ story('the log tells where an error began, and no key', async ({ app }) => {
   await expect.poll(app.home.log).toMatch(/TypeError: .* \(src\/renderer\/\S+runFlow\.ts:\d+\)/)
   const log = app.home.log()
   expect(log).toMatch(
-    /\[Failed\] projects:create: .*FOREIGN KEY[^[]*src\/main\/organisation\/projects\.ts:\d+/,
+    /\[Failed\] projects:create: .*FOREIGN KEY[^[]*src\/main\/records\/organisation\/projects\.ts:\d+/,
   )
   expect(log).toMatch(/\[Failed\] test of OpenAI: OpenAI: 401 Unknown key: … \(request req_7\)\n/)
   expect(log + app.output()).not.toContain(key)
