@@ -136,11 +136,13 @@ story(
     const { main } = copyApplication(home)
     // This gives a folder two names, as on a disk that ignores capitals.
     symlinkSync(home.inside('app'), home.inside('DuvevOV'))
+    // The packages are shared with the tests, which keep a cache there.
+    const own = () => home.listing('app').filter(name => !name.startsWith('node_modules/'))
     const refuse = async () => {
-      const before = home.listing('app')
+      const before = own()
       const { status, notices } = await runToEnd({ home, main })
       expect(status).toBe(1)
-      expect(home.listing('app')).toEqual(before)
+      expect(own()).toEqual(before)
       return JSON.stringify(notices)
     }
     const apart = home.inside('DuvevOV-program')
