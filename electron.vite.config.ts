@@ -84,7 +84,8 @@ export default defineConfig({
     define,
     // The detector's models run in a thread, to which this doesn't apply.
     plugins: [react(), contentPolicy, detectorFiles, modelInterface],
-    worker: { format: 'es' },
+    // How long its parts take to build says nothing to people who only want to start the application.
+    worker: { format: 'es', rolldownOptions: { checks: { bundlerTimings: false } } },
     // The graph library's "use no memo" speaks to a compiler that isn't used here.
     build: { sourcemap: true, rolldownOptions: { input: pages, checks: { moduleLevelDirective: false } } },
   },

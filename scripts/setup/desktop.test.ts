@@ -33,9 +33,14 @@ test.each([
 
 // Windows starts no script under the name of a program.
 test.skipIf(process.platform === 'win32').each([
-  { outcome: 'is signed as this application', status: 0, id: 'app.duvevov' },
-  { outcome: 'stays as it came where it can’t be signed', status: 1, id: 'com.electron' },
-])('on a Mac, Electron $outcome', ({ status, id }) => {
+  { outcome: 'is signed as this application', codesign: 'exit 0', id: 'app.duvevov' },
+  { outcome: 'stays as it came where it can’t be signed', codesign: 'exit 1', id: 'com.electron' },
+  {
+    outcome: 'is signed by the next start, when one was ended before the signature',
+    codesign: 'test -e ended || { touch ended; kill -INT $PPID; }',
+    id: 'app.duvevov',
+  },
+])('on a Mac, Electron $outcome', ({ codesign, id }) => {
   const folder = mkdtempSync(join(tmpdir(), 'duvevov-electron-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const write = (name: string, content: string) => {
@@ -43,16 +48,24 @@ test.skipIf(process.platform === 'win32').each([
     writeFileSync(join(folder, name), content, { mode: 0o755 })
   }
   const list = 'node_modules/electron/dist/Electron.app/Contents/Info.plist'
-  write(list, 'com.electron')
-  write('node_modules/electron/install.js', '')
+  write(list, '')
+  const unpack = `const { writeFileSync } = require('node:fs')
+    writeFileSync('${list}', 'com.electron')
+    writeFileSync('node_modules/electron/path.txt', 'Electron.app')`
+  write('node_modules/electron/install.js', unpack)
+  write('node_modules/electron/index.js', '')
   write('bin/plutil', '#!/bin/sh\nprintf %s "$4" > "$5"')
-  write('bin/codesign', `#!/bin/sh\nexit ${status}`)
+  write('bin/codesign', `#!/bin/sh\necho signs >> signatures\n${codesign}`)
   const script = `Object.defineProperty(process, 'platform', { value: 'darwin' })
     const { inElectron } = await import(${JSON.stringify(new URL('desktop.ts', import.meta.url).href)})
     inElectron()`
-  spawnSync(process.execPath, ['--input-type=module', '-e', script], {
-    cwd: folder,
-    env: { PATH: `${join(folder, 'bin')}:${process.env.PATH}`, ELECTRON_SKIP_BINARY_DOWNLOAD: '1' },
-  })
+  const start = () =>
+    spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+      cwd: folder,
+      env: { PATH: `${join(folder, 'bin')}:${process.env.PATH}` },
+    })
+  const isEnded = start().signal === 'SIGINT'
+  start()
   expect(readFileSync(join(folder, list), 'utf8')).toBe(id)
+  expect(readFileSync(join(folder, 'signatures'), 'utf8')).toBe('signs\n'.repeat(isEnded ? 2 : 1))
 })

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -35,9 +35,12 @@ export function inElectron(main = MAIN): Command {
 const NOT_DOWNLOADED = `Electron could not be downloaded: the reason stands above. If that is "fetch failed", this computer doesn't
 reach github.com: check the connection, and where only a proxy leads out, name it in HTTPS_PROXY.`
 
+/** The package writes this file last. Without it, the package unpacks Electron anew. */
+const UNPACKED = 'node_modules/electron/path.txt'
+
 /** Downloads Electron, if it is missing. The package would do that itself, but without the proxy that npm uses. */
 function downloadElectron(): void {
-  if (process.env.ELECTRON_OVERRIDE_DIST_PATH || existsSync('node_modules/electron/path.txt')) return
+  if (process.env.ELECTRON_OVERRIDE_DIST_PATH || existsSync(UNPACKED)) return
   console.log('Downloading Electron …')
   const { status } = spawnSync(process.execPath, ['node_modules/electron/install.js'], {
     stdio: 'inherit',
@@ -51,6 +54,9 @@ const BUNDLE = 'node_modules/electron/dist/Electron.app'
 
 /** Signs Electron on macOS and gives it an id of its own. Otherwise, the system shows no notifications. */
 function signElectron(): void {
+  // Whoever ends the start half-way gets a whole Electron with the next one.
+  const signing = `${UNPACKED}.signing`
+  renameSync(UNPACKED, signing)
   const list = `${BUNDLE}/Contents/Info.plist`
   const original = readFileSync(list)
   const run = (program: string, ...args: string[]) =>
@@ -58,12 +64,14 @@ function signElectron(): void {
   const isSigned =
     run('plutil', '-replace', 'CFBundleIdentifier', '-string', 'app.duvevov', list) &&
     run('codesign', '--force', '--deep', '--sign', '-', BUNDLE)
-  if (isSigned) return
-  // If it can't be signed, the change is undone: a changed program without a new signature may not start.
-  writeFileSync(list, original)
-  console.log(
-    'Electron could not be signed for this computer. Notifications appear in DuvevOV’s window instead.',
-  )
+  if (!isSigned) {
+    // The change is undone: a changed program without a new signature may not start.
+    writeFileSync(list, original)
+    console.log(
+      'Electron could not be signed for this computer. Notifications appear in DuvevOV’s window instead.',
+    )
+  }
+  renameSync(signing, UNPACKED)
 }
 
 /** The environment for programs that should reach the same addresses as npm, with its proxy and its certificates. */
