@@ -163,7 +163,7 @@ export interface CapabilityProposal {
    */
   readonly isDoubtful?: true
   /** The same for each question about the very same thing. */
-  readonly sameAs?: string
+  readonly sameAs: string
 }
 
 export interface ProposalDetail {

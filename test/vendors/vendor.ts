@@ -33,7 +33,7 @@ const CHAT = Symbol('chat')
 
 /** What Kaelo asks a model on this computer about its own reply, and about the user's. */
 const HAS_CLAIMED = /^Does your reply say that something was done/
-const IS_WANTED = /^Does the user’s latest message, “([\s\S]*)”, ask for this action/
+const ON_MESSAGE = /^Does the user’s latest message, “([\s\S]*)”, (ask for|turn) this action/
 
 /** Those that ask for no key. */
 const OPEN = ['ollama', 'lmstudio', 'custom']
@@ -50,6 +50,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const judged: Asked[] = []
   let claims = (_reply: string): boolean => false
   let agrees = (_message: string, _call: string): boolean => false
+  let refuses = agrees
   const queue = scripted<Script>()
   const screenQueue = scripted<Script>()
   let reported = 0
@@ -142,8 +143,11 @@ export function vendorAt(name: string, baseUrl: string) {
     const [reply, question] = body?.messages?.slice?.(-2) ?? []
     // One of them takes a message in pieces.
     const text = [question?.content].flat().at(-1)
-    const [, message] = IS_WANTED.exec(text?.text ?? text) ?? []
-    if (message !== undefined) return agrees(message, String(reply.content)) ? 'YES' : 'NO'
+    const [, message, verb] = ON_MESSAGE.exec(text?.text ?? text) ?? []
+    if (message !== undefined) {
+      const isSo = verb === 'turn' ? refuses : agrees
+      return isSo(message, String(reply.content)) ? 'YES' : 'NO'
+    }
     if (!HAS_CLAIMED.test(question?.content)) return undefined
     return claims(String(reply.content)) ? 'YES' : 'NO'
   }
@@ -167,6 +171,10 @@ export function vendorAt(name: string, baseUrl: string) {
     /** Which messages of the user it takes for a wish for the call that it repeats. Until this is told, none. */
     agree(of: typeof agrees): void {
       agrees = of
+    },
+    /** The same for messages that it takes for a refusal. */
+    refuse(of: typeof refuses): void {
+      refuses = of
     },
     /** The tokens that it has reported as used. */
     reported: () => reported,

@@ -52,6 +52,7 @@ beforeEach(async () => {
   ollama.asked.length = 0
   ollama.claim(() => false)
   ollama.agree(() => false)
+  ollama.refuse(() => false)
   window.clear()
 })
 
@@ -170,6 +171,37 @@ test('what the user was asked about is done once they agree, in words or by the 
   expect(await ask('yes')).toMatchObject({ capabilityProposal: { id: 'project.create' } })
 })
 
+test('a question that was turned down in words can’t be approved any more, whatever the model makes of them', async () => {
+  const order = (request: string, agentName = 'Ida') =>
+    action('agent.curate', { agentName, content: request })
+  for (const name of ['Ida', 'Otto']) {
+    createAgent({ workspaceId: 'ws-default', name, icon: '', color: '' })
+  }
+  const ask = async () => {
+    ollama.next(`I can. ${order('Lamps are cheap')}`)
+    const { capabilityProposal } = (await say('Should Ida know that?')) as Extract<
+      ChiefAnswer,
+      { response: string }
+    >
+    return () => request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+  }
+  const approve = await ask()
+  ollama.refuse(message => message === 'No')
+  ollama.next('Fine.')
+  expect(await say('No')).toEqual({ response: 'Fine.', actions: [] })
+  expect(await approve()).toMatchObject({ status: 'error' })
+
+  // It says yes to everything, and does the same in other words.
+  ollama.agree(() => true)
+  ollama.refuse(() => true)
+  for (const call of [order('Lamps are cheap'), order('They cost little', 'Otto')]) {
+    const approveAgain = await ask()
+    ollama.next(`Gladly. ${call}`, 'I leave it.')
+    expect(await say('No')).toMatchObject({ actions: [] })
+    expect(await approveAgain()).toMatchObject({ status: 'done' })
+  }
+})
+
 test('a word is no approval of what only the button may approve', async () => {
   ollama.agree(() => true)
   const read = action('browser.readPage')
@@ -189,7 +221,7 @@ test('what was done isn’t done twice, however it is written', async () => {
   createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
   ollama.next(order('Lamps are cheap'), 'She knows.')
   expect(await say('Tell Mira that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
-  ollama.next(order('lamps are cheap.'))
+  ollama.next(order('lamps are cheap.'), `Never. ${order('lamps are cheap.')}`)
   const never = 'Don’t tell Mira again that lamps are cheap'
   const { capabilityProposal: question } = (await say(never)) as Extract<ChiefAnswer, { response: string }>
   expect(question?.details.at(-1)?.value).toBe('I have done the very same in this conversation already.')

@@ -11,15 +11,15 @@ export interface DispatchContext {
   readonly unsure?: string
   /** What the user's message means for an action about which they were asked before. */
   readonly answerFor?: (sameAs: string) => Promise<EarlierAnswer | undefined>
-  /** Whether the user's message asks for this very action. */
-  readonly isWanted?: () => Promise<boolean>
+  /** Whether the user's message asks for this very action; undefined if the model can't tell. */
+  readonly isWanted?: () => Promise<boolean | undefined>
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard
   /** What this turn has changed until now. Small models ask for the same again, which is noticed with this list. */
   readonly deeds?: Deed[]
-  /** What was changed earlier in the conversation, in the form of `sameAs`. */
-  readonly earlierDeeds?: readonly string[]
+  /** What was changed earlier in the conversation. */
+  readonly earlierDeeds?: readonly Pick<Deed, 'id' | 'sameAs'>[]
   /** The agents whose work the model has read. Whatever it writes may quote that. */
   readonly workOf?: string
   /** Set if the call may quote the work of an agent, and not every provider may read that work. */

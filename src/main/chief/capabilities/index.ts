@@ -17,6 +17,7 @@ export {
   isProposalOpen,
   listAvailable,
   type SettledOutcome,
+  settleSame,
 } from './dispatch/index.ts'
 export { quotesOthers } from './envelope.ts'
 export { registerPlayerBridge } from './flow/index.ts'

@@ -60,7 +60,7 @@ export function hear({ now }: Hearing, { strangers }: ChiefActionRecord, result:
 }
 
 const SAID_NOTHING =
-  '[capability_result] NOT YET ASKED — this needs the user’s approval, and the question ends your turn. You have not told the user anything yet. Answer them, and emit the same block again below your answer, in one reply.'
+  '[capability_result] NOT YET ASKED — this needs the user’s approval, and the question ends your turn. You have not told the user anything yet. Answer them. If their message asks for this, emit the same block again below your answer, in one reply.'
 
 /** With more actions than this, a question isn't put off, since the turn would end before the model can ask again. */
 const MOST_ACTIONS = 2

@@ -10,7 +10,7 @@ import { endingInCapitals } from '../endings.ts'
 import { sanitizeForDisplay } from '../screening/index.ts'
 import { prepareTurn } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
-import { runRounds, type Turn, undoneIn } from './rounds.ts'
+import { closeAnswered, runRounds, type Turn, undoneIn } from './rounds.ts'
 import { startSpeech } from './speech.ts'
 import { BEGUN } from './state.ts'
 
@@ -77,6 +77,8 @@ export async function chiefChatFull(
     const result = await runRounds(turn)
     turn.speech.speak(aloud(result.actions, result.undone))
     settleOrbAfterTurn()
+    // If the user stops this, the answer stands all the same.
+    await closeAnswered(turn).catch(error => console.warn('[Chief] a question may be left open:', error))
     return { ...result, workOf: [...turn.workOf].join(' ') }
   } catch (error) {
     rest()
@@ -95,10 +97,10 @@ export async function chiefChatFull(
 
 /**
  * The action as something that isn't done twice. If it has failed, was stopped or was left to the user, it may be asked
- * for again.
+ * for again. A fact about the user is only noted.
  */
-const doneIn = ({ sameAs, ending }: ChiefActionRecord): string[] =>
-  sameAs && (ending === 'done' || ending === 'started') ? [sameAs] : []
+const doneIn = ({ id, sameAs, ending }: ChiefActionRecord) =>
+  sameAs && (ending === 'done' || ending === 'started') && id !== 'profile.update' ? [{ id, sameAs }] : []
 
 /** What was done, as it is read aloud after the reply. */
 const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>

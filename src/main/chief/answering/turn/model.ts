@@ -42,6 +42,8 @@ export const judgements = {
   claimsDeed: 'Does your reply say that something was done, has begun or will be done? YES or NO.',
   isWanted: (message: string) =>
     `Does the user’s latest message, “${clip(message, MAX_QUOTED)}”, ask for this action or agree to it? YES or NO.`,
+  isRefused: (message: string) =>
+    `Does the user’s latest message, “${clip(message, MAX_QUOTED)}”, turn this action down? YES or NO.`,
 } as const
 
 /** The model's own judgement below the same conversation, which its vendor then needn't read anew. */

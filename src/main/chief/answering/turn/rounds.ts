@@ -25,6 +25,7 @@ import {
   getDescriptor,
   isProposalOpen,
   type SettledOutcome,
+  settleSame,
 } from '../../capabilities/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { beforeSeen, describeAction } from '../prompt/index.ts'
@@ -55,6 +56,7 @@ const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do some
 
 const QUOTED = 'I am not sure that this is your own wish.'
 const QUESTION = 'You asked a question. Shall I do this?'
+const UNASKED = 'Your message doesn’t seem to ask for this. Shall I do it?'
 const CORRECTED = 'I spoke of it as if it were done, and it wasn’t. Shall I do it?'
 
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
@@ -174,9 +176,9 @@ async function carryOut(
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
-  const unsure = whyUnsure(turn, id)
-  let wanted: Promise<boolean> | undefined
-  const isWanted = () => (wanted ??= judge(turn, judgements.isWanted(context.triggeringMessage), reply))
+  let wanted: ReturnType<IsWanted> | undefined
+  const isWanted = () => (wanted ??= means(turn, 'isWanted', reply))
+  const unsure = await whyUnsure(turn, id, isWanted)
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
   const quotesKept = mayQuoteKept(turn, params)
   const workOf = [...turn.workOf].join(' ')
@@ -184,7 +186,8 @@ async function carryOut(
   const asked = { ...context, doubt, unsure, answerFor, isWanted, workOf, quotesKept, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
-    return askedTooSoon(turn, unsure === QUESTION, outcome) ?? proposed(turn, outcome)
+    const isAnswerDue = unsure === QUESTION || unsure === UNASKED
+    return askedTooSoon(turn, isAnswerDue, outcome) ?? proposed(turn, outcome)
   }
   const ending = handedOver(turn, outcome)
   if (ending) return ending
@@ -210,24 +213,63 @@ function doubtOf({ givenBefore, given }: Turn, id: string): string | undefined {
 }
 
 /** Why a small model's change is put to the user, whatever its own rule says. */
-function whyUnsure(turn: Turn, id: string): string | undefined {
+async function whyUnsure(turn: Turn, id: string, isWanted: IsWanted): Promise<string | undefined> {
   const descriptor = getDescriptor(id)
   if (!descriptor || descriptor.read) return undefined
   if (!turn.state.provider?.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor)))
     return undefined
   if (turn.state.hasClaimed) return CORRECTED
-  return /[?？؟]/.test(turn.context.triggeringMessage) ? QUESTION : undefined
+  if (/[?？؟]/.test(turn.context.triggeringMessage)) return QUESTION
+  // It may be the last one in other words, which the user wanted once, or not at all.
+  const isRepeated = [...(turn.context.earlierDeeds ?? []), ...turn.asked.values()].some(
+    earlier => earlier.id === id,
+  )
+  return isRepeated && !(await isWanted()) ? UNASKED : undefined
 }
 
-/** Models repeat a call that waits for the user with whatever these write next. */
+/** Whether the user's message wants something; undefined if the model can't tell. */
+type IsWanted = () => Promise<boolean | undefined>
+
+/** Models repeat a call about which the user was asked with whatever these write next. */
 async function earlierAnswer(
   question: Asked | undefined,
-  isWanted: () => Promise<boolean>,
+  isWanted: IsWanted,
 ): Promise<EarlierAnswer | undefined> {
   if (!question) return undefined
   const isOpen = isProposalOpen(question.token)
-  if (isOpen && !(await isWanted())) return 'no'
+  const wanted = await isWanted()
+  if (wanted === false || (isOpen && !wanted)) return 'no'
   return isOpen && question.isLatest ? 'yes' : 'unclear'
+}
+
+/**
+ * Whether the user's message speaks for the action of a reply, or against it. Small models like to say yes: if one does so
+ * to the opposite, too, it can't tell.
+ */
+async function means(
+  turn: Turn,
+  what: 'isWanted' | 'isRefused',
+  reply: string,
+): Promise<boolean | undefined> {
+  const ask = (which: typeof what) => judge(turn, judgements[which](turn.context.triggeringMessage), reply)
+  if (!(await ask(what))) return false
+  const isContradicted =
+    turn.state.provider?.isLocal && (await ask(what === 'isWanted' ? 'isRefused' : 'isWanted'))
+  return isContradicted ? undefined : true
+}
+
+/** Closes the question before the user's message if that has answered it: “no” leaves nothing to approve. */
+export async function closeAnswered(turn: Turn): Promise<void> {
+  const { conversation, asked, actions, context } = turn
+  const open = [...asked].find(([, { isLatest, token }]) => isLatest && isProposalOpen(token))
+  const question = conversation.messages[conversation.earlier - 1]
+  if (!open || !question) return
+  const [same, { id }] = open
+  const isDone = actions.some(action => action.deed && action.id === id)
+  const isAnswered =
+    (await means(turn, 'isRefused', question.content)) ||
+    (isDone && (await means(turn, 'isWanted', question.content)))
+  if (isAnswered) settleSame(same, context.sessionId)
 }
 
 const judge = (turn: Turn, question: string, reply: string) =>
@@ -319,10 +361,11 @@ function wordsFor(actions: readonly ChiefActionRecord[]): string {
 
 /** Ends the turn with a question to the user. */
 function proposed(
-  { speech, actions }: Turn,
+  { speech, actions, context }: Turn,
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): ChiefTurnResult {
   const { status, params, ...proposal } = outcome
+  settleSame(outcome.sameAs, context.sessionId, outcome.token)
   const told = tell({ type: 'proposal', proposal }, speech.told())
   speech.speak(told.content.slice(told.event.textEnd).trim())
   return { type: 'proposal', ...told, proposal, actions }

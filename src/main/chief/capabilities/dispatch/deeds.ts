@@ -79,11 +79,10 @@ const alreadyDone = (id: string): DispatchOutcome => ({
   already: 'done',
 })
 
-/** The question stands in the conversation as before. */
 export const alreadyAsked = (id: string): DispatchOutcome => ({
   ...refused(
     id,
-    'The user was asked about this, and their latest message doesn’t agree to it. It was not run, and the question still stands above for them. Answer that message.',
+    'The user was asked about this before, and their latest message doesn’t agree to it. It was not run. Answer that message.',
   ),
   already: 'asked',
 })
@@ -138,18 +137,13 @@ export async function whyStillAsk(
   return descriptor.gate === 'none' ? context.unsure : undefined
 }
 
-/**
- * Whether an earlier turn has added or started it: small models repeat their last call with the next message. A fact
- * about the user is only noted.
- */
+/** Whether an earlier turn has added or started it: small models repeat their last call with the next message. */
 const isDoneAgain = (
   descriptor: CapabilityDescriptor,
   same: string,
   { earlierDeeds = [] }: DispatchContext,
 ): boolean =>
-  ['adds', 'starts'].includes(effectOf(descriptor)) &&
-  descriptor.id !== 'profile.update' &&
-  earlierDeeds.includes(same)
+  ['adds', 'starts'].includes(effectOf(descriptor)) && earlierDeeds.some(({ sameAs }) => sameAs === same)
 
 /** Whether the user's message names it and wants it. “Don’t run it again” names it, too. */
 async function isMeant(
@@ -161,7 +155,7 @@ async function isMeant(
   const [thing = ''] = detailsOf(descriptor, params, context)
     .map(({ value }) => value)
     .toSorted((a, b) => b.length - a.length)
-  return isNamedIn(thing, triggeringMessage) && (!isWanted || (await isWanted()))
+  return isNamedIn(thing, triggeringMessage) && (!isWanted || Boolean(await isWanted()))
 }
 
 /**

@@ -63,12 +63,7 @@ async function dispatchDescriptorUnrecorded(
     )
   }
   const asks = gate !== 'none' ? gate : why && 'propose'
-  if (asks && !context.approved) {
-    const proposal = await propose(descriptor, asks, params, context, why)
-    if (proposal.status !== 'proposal') return proposal
-    settleSame(same, context.sessionId, proposal.token)
-    return { ...proposal, sameAs: same }
-  }
+  if (asks && !context.approved) return propose(descriptor, asks, params, context, same, why)
   const deed = deedOf(descriptor, params, context)
   // Before it runs, or the user could approve it a second time meanwhile.
   if (deed) settleSame(same, context.sessionId)

@@ -1,4 +1,4 @@
 export { listAvailable } from './available.ts'
 export { dispatchDescriptor, executeApprovedDescriptor } from './dispatch.ts'
-export { declineDescriptorToken, isProposalOpen } from './openProposals.ts'
+export { declineDescriptorToken, isProposalOpen, settleSame } from './openProposals.ts'
 export type { DispatchOutcome, SettledOutcome } from './outcomes.ts'

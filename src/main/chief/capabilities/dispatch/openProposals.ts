@@ -10,7 +10,7 @@ interface PendingProposal {
   readonly context: DispatchContext
   readonly createdAt: number
   /** Equal for all questions about exactly the same action. */
-  readonly sameAs?: string
+  readonly sameAs: string
 }
 
 const TTL_MS = 15 * 60_000
@@ -24,21 +24,19 @@ function prune(): void {
 }
 
 /** Keeps an action until the user decides, and answers the token that stands for it until then. */
-export function keepProposal(id: string, params: CapabilityParams, context: DispatchContext) {
+export function keepProposal(id: string, params: CapabilityParams, context: DispatchContext, sameAs: string) {
   prune()
   const token = randomUUID()
   const createdAt = Date.now()
-  pending.set(token, { id, params, context, createdAt })
+  pending.set(token, { id, params, context, createdAt, sameAs })
   return { token, expiresAt: new Date(createdAt + TTL_MS).toISOString() }
 }
 
 /**
- * Withdraws earlier questions about the same action, since it is being done or was asked about again. It could otherwise be
- * done twice.
+ * Withdraws the questions about an action, except for the one with the given token: it is being done, was asked about
+ * again or isn't wanted. It could otherwise be done twice.
  */
 export function settleSame(sameAs: string, sessionId: string, token?: string): void {
-  const asked = token && pending.get(token)
-  if (asked) pending.set(token, { ...asked, sameAs })
   for (const [each, { context, ...proposal }] of pending) {
     if (each === token || proposal.sameAs !== sameAs || context.sessionId !== sessionId) continue
     pending.delete(each)

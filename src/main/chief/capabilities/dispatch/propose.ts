@@ -32,6 +32,7 @@ export async function propose(
   gate: 'propose' | 'destructive',
   params: CapabilityParams,
   context: DispatchContext,
+  sameAs: string,
   why?: string,
 ): Promise<DispatchOutcome> {
   const { id, emit, title } = descriptor
@@ -40,7 +41,7 @@ export async function propose(
     details = detailsOf(descriptor, params, context),
     stored = params,
   ): DispatchOutcome => {
-    const kept = keepProposal(id, stored, context)
+    const kept = keepProposal(id, stored, context, sameAs)
     const others = descriptor.params.flatMap(param => detailsOfReference(param, params, context))
     const shown = [...details, ...others, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
     return {
@@ -52,6 +53,7 @@ export async function propose(
       details: shown,
       paramsSummary,
       params: stored,
+      sameAs,
       ...(why && { isDoubtful: true }),
     }
   }
