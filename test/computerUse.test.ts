@@ -201,7 +201,7 @@ for (const system of ['darwin', 'win32'] as const) {
       await main.page.locator('[data-tvk-control^="chief.tab.close."]').first().click()
       await main.control('cuTask.stop').waitFor({ state: 'detached' })
       ollama.next(action('cu.stop'), 'It has stopped.')
-      await say(main, 'Stop it')
+      await say(main, 'That’s enough')
       await talk(main).getByText('Stopped while action approval #2 was pending.').waitFor()
       expect(app.pages().filter(each => each.url().includes('approval.html'))).toEqual([])
     },

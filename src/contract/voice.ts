@@ -137,8 +137,9 @@ export interface VoiceReports {
   'conversation:doorClose': () => void
 }
 
-/** The user has said "Stop!" and nothing else. */
+/** The user has said "Stop!" */
 export interface CallToStop {
+  /** It can say more than that, such as "Stop it now". */
   readonly word: string
   /** What the user has said before that, if it wasn't sent yet. */
   readonly said: string

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { asksToStop, fold, isMentioned, wordsOf } from './words.ts'
+import { asksToStop, fold, isMentioned, isOnlyStop, wordsOf } from './words.ts'
 
 test.each([
   ['Straße', 'STRASSE', true],
@@ -38,16 +38,20 @@ test('words are whole in any script', () => {
 })
 
 test.each([
-  ['Stop!', true],
-  ['Stopp, stopp!', true],
-  ['Kaelo, halt.', true],
-  ['Nein, hör auf!', true],
-  ['Arrête !', true],
-  ['やめて。', true],
-  ['Stop the printer', false],
+  ['Stop!', 'only'],
+  ['Stopp, stopp!', 'only'],
+  ['Kaelo, halt.', 'only'],
+  ['Nein, hör auf!', 'only'],
+  ['Arrête !', 'only'],
+  ['やめて。', 'only'],
+  ['No, stop it now', 'first'],
+  ['Hör auf damit!', 'first'],
+  ['Wait until Ann has answered', false],
+  ['Stop-motion films', false],
   ['Haltestelle', false],
   ['No', false],
   ['', false],
-])('"%s" asks the chief to stop: %s', (text, asks) => {
-  expect(asksToStop(text)).toBe(asks)
+])('"%s" begins with "Stop": %s', (text, asks) => {
+  expect(isOnlyStop(text)).toBe(asks === 'only')
+  expect(asksToStop(text)).toBe(asks !== false)
 })

@@ -49,19 +49,28 @@ export const wordsOf = (text: string): string[] =>
 export const isTelling = (word: string): boolean =>
   word.length >= 4 || /[\p{Script=Han}\p{Script=Katakana}]{2}/u.test(word)
 
-/** What people say to make somebody stop or be silent, folded. */
-const STOPS =
-  'stopp?|halt|warte|moment|hor auf|wait|hold on|arretez?|attends|basta|aspetta|alto|para|espera|стоп|подожди|ストップ|止めて|やめて|待って|停|停止|等等'
-const CALLS = new RegExp(`^(?:(?:${STOPS})(?![\\p{L}\\p{M}])[^\\p{L}]*)+$`, 'u')
+/** What people say to make somebody stop, folded. */
+const STOPS = 'stopp?|hor auf|arretez?|basta|стоп|ストップ|止めて|やめて|停|停止'
+/** These mean the same if they are said alone. They also begin requests: "Wait until Ann has answered". */
+const WAITS = 'halt|warte|moment|wait|hold on|attends|aspetta|alto|para|espera|подожди|待って|等等'
+const CALLS = new RegExp(`^(?:(?:${STOPS}|${WAITS})(?![\\p{L}\\p{M}])[^\\p{L}]*)+$`, 'u')
+const BEGINS_WITH_STOP = new RegExp(`^(?:${STOPS})(?!-?[\\p{L}\\p{M}])`, 'u')
 const BESIDE = /(?<!\p{L})(?:kaelo|please|bitte|okay|ok|no|nein|non)(?!\p{L})/gu
 
-/** Whether a text says only that. "Stop the printer" is a request. */
+const withoutBeside = (text: string): string =>
+  fold(text)
+    .replace(BESIDE, '')
+    .replace(/^[^\p{L}]+/u, '')
+
+/** Whether a text says "Stop!" and nothing else. */
+export const isOnlyStop = (text: string): boolean => CALLS.test(withoutBeside(text))
+
+/**
+ * Whether a text begins with "Stop". "Stop it" and "Stop the printer" can't be told apart, but who says either wants
+ * something to end now, and nothing else to come first.
+ */
 export const asksToStop = (text: string): boolean =>
-  CALLS.test(
-    fold(text)
-      .replace(BESIDE, '')
-      .replace(/^[^\p{L}]+/u, ''),
-  )
+  isOnlyStop(text) || BEGINS_WITH_STOP.test(withoutBeside(text))
 
 /**
  * Whether a folded text contains these words, and not only as a part of others. In scripts other than Latin, a word may

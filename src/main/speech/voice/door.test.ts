@@ -128,6 +128,8 @@ test('what was said before "Stop!" isn’t sent, and isn’t lost', () => {
   for (const event of [...events, said(300), heard('Delete it'), heard('No, stop!')])
     [state, ...effects] = reduce(state, event)
   expect(effects).toEqual([{ kind: 'stop', word: 'No, stop!', said: 'Delete it' }])
+  ;[, ...effects] = reduce({ phase: 'thinking', unread: 1, said: 'Meet me at the bus' }, heard('stop in Fen'))
+  expect(effects).toEqual([{ kind: 'say', text: 'Meet me at the bus stop in Fen' }])
 })
 
 test.each([

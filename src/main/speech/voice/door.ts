@@ -1,5 +1,5 @@
 import type { ConversationPhase } from '../../../contract/index.ts'
-import { asksToStop } from '../../../contract/words.ts'
+import { asksToStop, isOnlyStop } from '../../../contract/words.ts'
 
 /** The detector hears the shortest "no" for as long as this. Anything shorter is a noise. */
 const MIN_UTTERANCE_MS = 190
@@ -39,7 +39,7 @@ export type ConversationEffect =
   | { readonly kind: 'say'; readonly text: string }
   /**
    * The user has said "Stop". `said` is what they had said before and wasn't sent yet; `word` goes to the chief if
-   * there is nothing to stop.
+   * it says more than that, or if there is nothing to stop.
    */
   | { readonly kind: 'stop'; readonly word: string; readonly said: string }
   /**
@@ -92,7 +92,8 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
     case 'transcript': {
       if (unread === 0) return [state]
       const words = event.selfEcho ? '' : event.text.trim()
-      if (asksToStop(words)) {
+      // Within a longer message, "stop" can be any word: the user may have paused before "bus stop".
+      if (said ? isOnlyStop(words) : asksToStop(words)) {
         const next = { phase, isReplyDue, unread: unread - 1 }
         const stop = { kind: 'stop', word: words, said: said ?? '' } as const
         return phase === 'capturing' ? [next, stop] : quiet(next, stop)
@@ -156,7 +157,7 @@ export function isLikelySelfEcho(transcript: string, recentlySpoken: readonly st
   const heard = wordsOf(transcript)
   const [first = ''] = heard
   if (heard.length === 0 || heard.length > ECHO_MAX_WORDS) return false
-  if (asksToStop(transcript) || (heard.length === 1 && NEVER_ECHO.includes(first))) return false
+  if (isOnlyStop(transcript) || (heard.length === 1 && NEVER_ECHO.includes(first))) return false
   const piece = ` ${heard.join(' ')} `
   return recentlySpoken.some(text => ` ${wordsOf(text).join(' ')} `.includes(piece))
 }

@@ -97,7 +97,7 @@ test('what is sent during a reply goes out after it, as one message, and can be 
   expect(drafts.get('c')).toBe('')
 })
 
-test('a lone “Stop!” goes to the chief only while there is nothing to stop', async () => {
+test('“Stop!” ends what is under way, and goes to the chief only if it says more or nothing was to stop', async () => {
   let isUnderWay = true
   const callOff = vi.fn(async () => {
     const what = ['“Add lamps” in Stockroom']
@@ -107,17 +107,22 @@ test('a lone “Stop!” goes to the chief only while there is nothing to stop',
   Object.assign(window.tavik.chief, { callOff })
   answer = async () => ({ response: 'I do nothing.', actions: [] })
   await say('Stop!')
-  expect(shown()).toEqual([[null, 'Stopped: “Add lamps” in Stockroom.']])
+  const stopped = [null, 'Stopped: “Add lamps” in Stockroom.']
+  expect(shown()).toEqual([stopped])
+  await say('Stop it now')
   isUnderWay = false
   await say('Stop!')
-  await say('Stop the printer')
+  await say('Wait until Ann has answered')
   expect(shown()?.slice(1)).toEqual([
+    stopped,
+    ['user', 'Stop it now'],
+    ['chief', 'I do nothing.'],
     ['user', 'Stop!'],
     ['chief', 'I do nothing.'],
-    ['user', 'Stop the printer'],
+    ['user', 'Wait until Ann has answered'],
     ['chief', 'I do nothing.'],
   ])
-  expect(callOff).toHaveBeenCalledTimes(2)
+  expect(callOff).toHaveBeenCalledTimes(3)
 })
 
 test('whatever is not sent yet is kept for the next page, and nothing else', async () => {

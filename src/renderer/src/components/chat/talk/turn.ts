@@ -1,5 +1,5 @@
 import type { CallToStop, ChiefAnswer } from '../../../../../contract/index.ts'
-import { asksToStop } from '../../../../../contract/words.ts'
+import { asksToStop, isOnlyStop } from '../../../../../contract/words.ts'
 import { entryOf, type Said, saidIn } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
@@ -33,7 +33,7 @@ export async function send(id: string): Promise<void> {
   const draft = drafts.get(id) ?? ''
   if (!draft.trim()) return
   drafts.set(id, '')
-  if (!(await isCallToStop(id, draft))) await sendText(id, draft)
+  if (!(await isSettledByStop(id, draft))) await sendText(id, draft)
 }
 
 /** Sends a message, at once or when the reply under way has ended; what is in the field stays there. */
@@ -44,7 +44,7 @@ export async function sendText(id: string, text: string): Promise<void> {
 
 /** Takes what the user has said aloud. */
 export async function hear(id: string, text: string, isUnheard?: boolean): Promise<void> {
-  if (await isCallToStop(id, text)) return
+  if (await isSettledByStop(id, text)) return
   answerAloud(id, isUnheard)
   await sendText(id, text)
 }
@@ -54,13 +54,18 @@ export async function hear(id: string, text: string, isUnheard?: boolean): Promi
  */
 export async function hearStop(id: string, { word, said, wasHeard }: CallToStop): Promise<void> {
   if (said) drafts.set(id, joined(drafts.get(id), said))
-  if ((await callOff(id, wasHeard)) || said) return
+  const hasEnded = await callOff(id, wasHeard)
+  if (said || (hasEnded && isOnlyStop(word))) return
   answerAloud(id)
   await sendText(id, word)
 }
 
-/** "Stop!" is for the chief only while there is nothing to stop. */
-const isCallToStop = async (id: string, text: string): Promise<boolean> => asksToStop(text) && callOff(id)
+/**
+ * Ends what is under way if the user asks for that. "Stop!" alone is settled by that. What says more goes to the chief,
+ * too, and so does each "Stop!" with nothing to stop.
+ */
+const isSettledByStop = async (id: string, text: string): Promise<boolean> =>
+  asksToStop(text) && (await callOff(id)) && isOnlyStop(text)
 
 /**
  * Ends all that is under way, whichever conversation has begun it. What waits to be sent is in the field again. Answers
