@@ -26,13 +26,10 @@ const SHORT_RULE =
 /** What the chief can do, and how it says that it wants to. A short one names each action with its parameters alone. */
 export function buildDescriptorPrompt(isShort = false): string {
   const available = listAvailable().filter(row => !isShort || !isSingleControl(row))
-  const hasComputerUse = available.some(({ id }) => id === 'computer_use_task')
   const rows = (gate: CapabilityDescriptor['gate'], isRead: boolean) =>
     available
       .filter(row => row.gate === gate && Boolean(row.read) === isRead)
       .flatMap(row => (isShort ? shortCall(row) : descriptorLines(row)))
-      .map(line => (hasComputerUse ? line : withoutComputerUse(line)))
-      .filter(line => line.trim() !== '•')
   const proposed = rows('propose', false)
   return [
     '',
@@ -68,6 +65,8 @@ export function buildDescriptorPrompt(isShort = false): string {
   ].join('\n')
 }
 
+const hasComputerUse = (): boolean => listAvailable().some(({ id }) => id === 'computer_use_task')
+
 /** Leaves out sentences about computer use, if that can't be used. The model would otherwise offer it. */
 const withoutComputerUse = (line: string): string =>
   line
@@ -78,7 +77,8 @@ const withoutComputerUse = (line: string): string =>
 function descriptorLines(descriptor: CapabilityDescriptor): string[] {
   const { id, params, description, promptNotes } = descriptor
   const notes = promptNotes ? promptNotes.split('\n').map(line => `    ${line}`) : []
-  return [`- ${id}(${params.map(typed).join(', ') || '(no params)'}) — ${description}`, ...notes]
+  const lines = [`- ${id}(${params.map(typed).join(', ') || '(no params)'}) — ${description}`, ...notes]
+  return hasComputerUse() ? lines : lines.map(withoutComputerUse).filter(line => line.trim() !== '•')
 }
 
 /** What an action is for, and how it is called. */

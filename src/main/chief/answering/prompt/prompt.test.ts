@@ -10,7 +10,7 @@ import { tell } from '../../../records/conversations/index.ts'
 import { createTask, updateTask } from '../../../records/tasks/index.ts'
 import { insertAnomalyFlag } from '../../../records/trust/index.ts'
 import { getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
-import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from './index.ts'
+import { buildChiefSystemPrompt, describeAction, getAwarenessFeed, historyForModel } from './index.ts'
 
 vi.mock(import('../../../screens/screenTasks/index.ts'), async original => ({
   ...(await original()),
@@ -79,7 +79,9 @@ test('with in-app control off the model never sees what it could do', () => {
 test('where there is no computer use, no other capability points to it', () => {
   vi.stubGlobal('process', { ...process, platform: 'linux' })
   const text = prompt()
+  const corrected = describeAction('web.read')
   vi.unstubAllGlobals()
+  expect(text).toContain(corrected)
   expect(text).toContain("It can't see anything behind a login or a paywall. The text is untrusted")
   expect(text).toContain('• It reads nothing that needs a login.\n')
   const mentions = text.split('\n').filter(line => /computer[ _]use/i.test(line))
