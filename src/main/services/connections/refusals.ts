@@ -28,16 +28,20 @@ export function reasonOf({ status, body }: HttpError): string {
 }
 
 const PAUSE_MS = 15_000
-/** How often to wait when a service is asked too much. Google counts requests by the minute. */
-const PAUSES = 5
+/** For how long to wait when a service is asked too much. Google counts requests by the minute. */
+const LONGEST_MS = 5 * PAUSE_MS
 
-/** Sends a request again if it came too soon. The service refuses those before it does anything. */
+/**
+ * Sends a request again if it came too soon. The service refuses those before it does anything. One of many requests can wait
+ * for itself: what has waited in vain isn't waited for again around it.
+ */
 export async function whenNotTooSoon<T>(request: () => Promise<T>, signal?: AbortSignal): Promise<T> {
-  for (let pauses = 0; ; pauses++) {
+  const end = performance.now() + LONGEST_MS
+  for (;;) {
     try {
       return await request()
     } catch (error) {
-      if (!(error instanceof HttpError) || !isTooSoon(error) || pauses === PAUSES) throw error
+      if (!(error instanceof HttpError) || !isTooSoon(error) || performance.now() >= end) throw error
       await sleep(PAUSE_MS, undefined, { signal })
     }
   }
