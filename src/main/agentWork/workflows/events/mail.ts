@@ -73,7 +73,7 @@ const occurrenceOf = (email: EmailEvent): Occurrence => ({
   source: 'gmail',
   subject: email.subject,
   fired: 'Triggered',
-  by: `for email "${email.subject}"`,
+  by: `for mail ${email.id}`,
 })
 
 export const formatEmailContext = (email: EmailEvent): string =>
