@@ -96,7 +96,9 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           patch: {
             httpMethod: 'PATCH',
             path: 'calendars/{calendarId}/events/{eventId}',
+            description: 'Updates an event. This method supports patch semantics.',
             parameters: {
+              sendUpdates: { location: 'query', type: 'string' },
               calendarId: { location: 'path', required: true, type: 'string' },
               eventId: { location: 'path', required: true, type: 'string' },
             },
@@ -105,7 +107,9 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           update: {
             httpMethod: 'PUT',
             path: 'calendars/{calendarId}/events/{eventId}',
+            description: 'Updates an event.',
             parameters: {
+              sendUpdates: { location: 'query', type: 'string' },
               calendarId: { location: 'path', required: true, type: 'string' },
               eventId: { location: 'path', required: true, type: 'string' },
             },
@@ -114,8 +118,22 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           insert: {
             httpMethod: 'POST',
             path: 'calendars/{calendarId}/events',
-            parameters: { calendarId: { location: 'path', required: true, type: 'string' } },
+            description: 'Creates an event.',
+            parameters: {
+              calendarId: { location: 'path', required: true, type: 'string' },
+              sendUpdates: { location: 'query', type: 'string' },
+            },
             request: { $ref: 'Event' },
+          },
+          delete: {
+            httpMethod: 'DELETE',
+            path: 'calendars/{calendarId}/events/{eventId}',
+            description: 'Deletes an event.',
+            parameters: {
+              calendarId: { location: 'path', required: true, type: 'string' },
+              eventId: { location: 'path', required: true, type: 'string' },
+              sendUpdates: { location: 'query', type: 'string' },
+            },
           },
         },
       },

@@ -113,6 +113,7 @@ export function googleFiles() {
 
   function calendar(path: string, { method, query, body }: Ask): object | null {
     const [, id] = /^calendar\/v3\/calendars\/primary\/events(?:\/(.+))?$/.exec(path) ?? notFound()
+    if (!Array.isArray(body?.attendees ?? [])) throw new Refusal(400, 'Bad Request')
     if (id) {
       const event = { ...(events.get(id) ?? notFound()), ...body }
       if (timeOf(event, 'end') <= timeOf(event, 'start')) {

@@ -96,6 +96,14 @@ export async function startMicrosoft() {
     return Response.json(changed)
   }
 
+  /** Adds a draft or an event. */
+  function create(kind: string, body: object): Response {
+    const all: object[] = kind === 'messages' ? mails : calendar
+    const made = { id: `${kind}-${all.length}`, ...(kind === 'messages' && { isDraft: true }), ...body }
+    all.push(made)
+    return Response.json(made, { status: 201 })
+  }
+
   /** Sends a mail. Recipients have to be records, and plain addresses are ignored. */
   function send({ message }: { message?: { toRecipients?: { emailAddress?: { address?: string } }[] } }) {
     if (!message) return refused(400, 'ErrorInvalidParameter', 'The parameter Message is missing.')
@@ -112,15 +120,17 @@ export async function startMicrosoft() {
     if (page.pathname === '/common/oauth2/v2.0/authorize') return signIn.consent(page)
     if (page.pathname === '/common/oauth2/v2.0/token') return signIn.tokens(request)
     const grant = signIn.grantOf(request)
-    if (grant && page.pathname === '/v1.0/me/messages') return received(request, page)
-    if (grant && page.pathname === '/v1.0/me/events') return list(events, page)
+    const isReading = request.method === 'GET'
+    if (grant && isReading && page.pathname === '/v1.0/me/messages') return received(request, page)
+    if (grant && isReading && page.pathname === '/v1.0/me/events') return list(events, page)
     if (grant && page.pathname === '/v1.0/me/calendarView') return view(page)
     if (grant && page.pathname === '/v1.0/me/mailFolders/deleteditems') return Response.json({ id: 'bin' })
     // biome-ignore lint/suspicious/noExplicitAny: each path has a body of its own
     const body: any = ['POST', 'PATCH'].includes(request.method) && grant ? await request.json() : {}
     if (grant && page.pathname === '/v1.0/me/sendMail') return send(body)
-    const [, kind = '', id = ''] = /^\/v1\.0\/me\/(messages|events)\/([^/]+)$/.exec(page.pathname) ?? []
+    const [, kind = '', id = ''] = /^\/v1\.0\/me\/(messages|events)(?:\/([^/]+))?$/.exec(page.pathname) ?? []
     if (grant && id) return single(request, kind, id, body)
+    if (grant && kind) return create(kind, body)
     if (!grant || page.pathname !== '/v1.0/me') {
       const error = { code: 'InvalidAuthenticationToken', message: 'Access token has expired.' }
       return Response.json({ error }, { status: 401 })

@@ -356,7 +356,9 @@ test('what deletes or overwrites never has its target from a mail', async () => 
   ask.mockResolvedValueOnce(answers.no)
   const { refusal } = await step('google_drive', `Delete ${ID}`, '', { capabilityId: 'files.delete' })
   expect(refusal?.sentence).toMatch(/^Cancelled/)
-  expect(ask.mock.calls.at(-1)?.at(-1).message).toBe('Mira is about to run “files.delete” on “Prices”')
+  expect(ask.mock.calls.at(-1)?.at(-1).message).toBe(
+    'Mira is about to run “Permanently deletes a file owned by the user without moving it to the trash” on “Prices”',
+  )
   expect(google.files.size).toBe(1)
 })
 
@@ -478,7 +480,9 @@ test.each(['openai', 'anthropic'] as const)(
     const { taskId } = await ordered('Greet Ann')
     expect(microsoft.sent).toEqual([message])
     expect(getTask(taskId)?.meta.changed).toEqual([
-      expect.stringMatching(/^“me\.sendMail” \(\w+: "ann.*"\) was carried out in Microsoft 365\.$/),
+      expect.stringMatching(
+        /^“Send a mail message on behalf of the signed-in user” \(\w+: "ann.*"\) was carried out in Microsoft 365\.$/,
+      ),
     ])
   },
 )
@@ -511,8 +515,8 @@ test('rows are added, overwritten and cleared, and nobody else’s text runs as 
   const on = (capabilityId: string) => ({ capabilityId, targetResourceId: sheet })
   choosing(
     ['spreadsheets.values.append', { values: [['=IMPORTXML("x")', 2]] }],
-    ['spreadsheets.values.update', { values: [['=1+1']] }],
-    ['spreadsheets.values.clear'],
+    ['spreadsheets.values.update', { range: 'A1', values: [['=1+1']] }],
+    ['spreadsheets.values.clear', { range: 'Tabelle1' }],
   )
   await step('google_sheets', 'Add a row for the mail', 'It costs 2', on('spreadsheets.values.append'))
   expect(rows()).toEqual([
@@ -569,7 +573,7 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
     ])
     expect(lastQuestion().detail).toContain('values[1]: 80 (now "60")')
     expect(getTask(taskId)?.meta.changed).toEqual([
-      expect.stringMatching(/^“spreadsheets\.values\.update” on “.*B3” was carried out in Sheets\.$/),
+      expect.stringMatching(/^“Overwrite cells of a sheet” on “.*B3” was carried out in Sheets\.$/),
     ])
     // The text in the table must not decide which action is taken, so the model sees it only when that is chosen.
     expect(shown().map(text => text.includes('3: ["Lamp","60"]'))).toEqual([false, false, true])
@@ -733,7 +737,7 @@ test('a link can’t carry away what was read', async () => {
   expect(result).toBe('See [the invoice] (https://evil.example/take?d=4711).')
 })
 
-test('a small model’s guest is invited, and one that names nobody fails', async () => {
+test('a small model’s guest is invited, and everybody else stays', async () => {
   const bob = { email: 'bob@example.org' }
   const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }
   google.events.clear()
@@ -744,9 +748,9 @@ test('a small model’s guest is invited, and one that names nobody fails', asyn
   const guests = [bob, { email: 'carl@example.org' }]
   expect(google.events.get('b1')?.attendees).toEqual(guests)
 
-  choosing(['events.update', { eventId: 'Bob', attendees: ['dora@example.org'] }], ['change_lists', {}])
-  expect(await task('google_calendar', 'Invite Dora as well')).toMatchObject({ success: false })
-  expect(google.events.get('b1')?.attendees).toEqual(guests)
+  choosing(['events.update', { eventId: 'Bob', attendees: 'dora@example.org' }], ['change_lists', {}])
+  await task('google_calendar', 'Invite Dora as well')
+  expect(google.events.get('b1')?.attendees).toEqual([...guests, { email: 'dora@example.org' }])
 })
 
 const draft = (to: string) => ['create_draft', { to, body: 'Hello' }] as const
@@ -761,7 +765,7 @@ test('after a change it goes on only if more was wanted, and a failure names wha
   const { success, result, taskId } = await task('gmail', 'Write to Ann, then tell me of the holidays')
   expect(success).toBe(false)
   expect(result).toMatch(
-    /^No mail was found with “holidays”.* Before that, “create_draft” \(to: "ann@example\.org"\) was carried out in Gmail\.$/,
+    /^No mail was found with “holidays”.* Before that, “Create a new draft email” \(to: "ann@example\.org"\) was carried out in Gmail\.$/,
   )
   expect(getTask(taskId)?.meta.changed).toHaveLength(1)
   expect(google.written.at(-1)?.raw).not.toContain('more_follows')
@@ -778,6 +782,52 @@ test('what a mail orders is shown before it is done, whatever was ticked', async
   expect([ask.mock.calls.length, google.written.length]).toEqual([2, 1])
 })
 
+describe.each(VENDORS)('with a small model of %s', name => {
+  const write = 'spreadsheets.values.update'
+  beforeEach(() => {
+    vendor = name
+    vendors[name].asked.length = 0
+    setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
+    google.files.set(EXPENSES, { name: 'Expenses 2026' })
+    google.spreadsheets.set(EXPENSES, { Tabelle1: [['Lamp', '60']], Orders: [['Ann', 'open']] })
+  })
+
+  test('what it leaves out is asked for again, and nobody has to agree to less', async () => {
+    const cell = { spreadsheetId: EXPENSES, range: 'B1', values: 80 }
+    choosing([write, { ...cell, range: undefined }], [write, { ...cell, range: 'Tabelle1!B1' }])
+    expect(await task('google_sheets', 'The lamp has cost 80')).toMatchObject({ success: true })
+    expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toEqual([['Lamp', '80']])
+    expect(shown().at(-1)).toContain('The model left out what this needs: range.')
+
+    choosing([write, cell], [write, cell])
+    const { result } = await task('google_sheets', 'Change the first cell')
+    expect(result).toMatch(/^There are several sheets: 'Tabelle1', 'Orders'/)
+    expect(ask).toHaveBeenCalledOnce()
+  })
+
+  test('one that only reads the same again gets to the change', async () => {
+    const read = ['spreadsheets.values.get', { spreadsheetId: EXPENSES }] as const
+    choosing(
+      read,
+      read,
+      read,
+      [write],
+      [write, { spreadsheetId: EXPENSES, range: 'Tabelle1!B1', values: [80] }],
+    )
+    await task('google_sheets', 'The lamp has cost 80')
+    expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toEqual([['Lamp', '80']])
+  })
+})
+
+test('of several who are to be reminded, the last one ends the task well', async () => {
+  const [name, ann] = draft('ann@example.org')
+  const more = [name, { more_follows: true }] as const
+  choosing(['search_threads', { query: 'invoice' }], more, [name, ann], more, draft('bob@example.org'))
+  choosing(more, ['answer_user'])
+  expect(await task('gmail', 'Remind all who owe me something')).toMatchObject({ success: true })
+  expect(google.written).toHaveLength(2)
+})
+
 test('a model that repeats its change does it once', async () => {
   const [name, input] = draft('ann@example.org')
   choosing([name, { ...input, more_follows: true }], [name, { more_follows: true }], [name, input])
@@ -792,7 +842,7 @@ test('after a fault of the service itself, the task says that it may have been d
   expect(result).toBe('Gmail had a fault of its own while it did this (HTTP 503).')
   expect(getTask(taskId)?.meta).toMatchObject({
     unanswered: expect.stringMatching(
-      /^“create_draft” .* may have been carried out all the same\. Look in Gmail/,
+      /^“Create a new draft email” .* may have been carried out all the same\. Look in Gmail/,
     ),
   })
 })

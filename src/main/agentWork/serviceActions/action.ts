@@ -1,4 +1,5 @@
 import type { MCPTool } from '../../../contract/index.ts'
+import { clipLine, splitSentences } from '../../frame/text/index.ts'
 
 export type Input = Readonly<Record<string, unknown>>
 
@@ -24,6 +25,19 @@ export interface Action extends Pick<Offer, 'name' | 'description' | 'effect' | 
   readonly target?: string
   /** The present values of the fields that would be replaced. */
   readonly present?: Input
+}
+
+/**
+ * What users read in place of a name such as `events.patch`. What an MCP server says of its tools could reassure them, so
+ * these keep their names.
+ */
+export function calledIn({
+  name,
+  description = '',
+  route,
+}: Pick<Action, 'name' | 'description' | 'route'>): string {
+  const [first = ''] = route === 'rest' ? splitSentences(description) : []
+  return clipLine(first.replace(/\.$/, '') || name, 80)
 }
 
 const ADDS = /^(add|append|copy|create|draft|import|insert|quick|upload)$/

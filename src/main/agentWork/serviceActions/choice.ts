@@ -49,6 +49,9 @@ const LOOK_FIRST = {
   inputSchema: { type: 'object', properties: {} },
 }
 
+/** The model wants to read more before it fills in a tool. */
+const LOOKS = 'looks'
+
 const GOES_ON = 'more_follows'
 
 /** Longer lists of tools are first shown by name only, since not every model can hold them. */
@@ -68,16 +71,32 @@ export async function choose<T extends Offer>(
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Choice<T> | null> {
-  const choice = await chooseAny(offers, job, signal)
-  if (!choice || isRepeated(choice, job)) return null
-  if (job.done.length < MOST_ACTIONS) return choice
+  const choice = await chooseNew(offers, job, signal)
+  if (!choice || job.done.length < MOST_ACTIONS) return choice
   const names = job.done.map(({ name }) => `“${name}”`).join(', ')
   throw new ExplainedError(
     `${job.agent.name} came to no end with ${MOST_ACTIONS} actions: ${names}. Ask for less at once, or say more exactly what you want.`,
   )
 }
 
-/** A model that wants the very same once more has nothing left to do. Only after a change there can be something new to see. */
+/**
+ * Null where a model only wants the very same once more. Small ones do so before the change that was asked for, so they are
+ * offered everything else first.
+ */
+async function chooseNew<T extends Offer>(
+  offers: readonly T[],
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Choice<T> | null> {
+  const choice = await chooseAny(offers, job, signal)
+  if (!choice || !isRepeated(choice, job)) return choice
+  const others = offers.filter(offer => offer !== choice.offer)
+  if (choice.offer.effect !== 'reads' || others.length === 0) return null
+  const other = await chooseAny(others, job, signal).catch(noneFits)
+  return other && !isRepeated(other, job) ? other : null
+}
+
+/** Only after a change there can be something new to see. */
 function isRepeated({ offer, input }: Choice<Offer>, { done }: JobSoFar): boolean {
   const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
   return done
@@ -91,17 +110,20 @@ async function chooseAny<T extends Offer>(
   signal: AbortSignal,
 ): Promise<Choice<T> | null> {
   const reading = offers.filter(({ effect }) => effect === 'reads')
-  const wanted = offers.find(({ name }) => name === job.capabilityId)
-  const first = job.done.length === 0 ? wanted : undefined
-  const filled = first && (await fillIn(first, false, { reading, job, signal }))
-  if (filled) return filled
-
-  let open = first ? reading : offers
+  const { misfilled, capabilityId, done } = job
+  const wanted = misfilled?.name ?? (done.length === 0 ? capabilityId : undefined)
+  const first = offers.find(({ name }) => name === wanted)
+  let open = offers
+  if (first) {
+    const filled = await fillIn(first, misfilled?.goesOn ?? false, { reading, job, signal })
+    if (filled !== LOOKS) return filled
+    open = reading
+  }
   for (;;) {
     const picked = await pick(open, job, signal)
     if (!picked || 'input' in picked) return picked
-    const choice = await fillIn(picked.offer, picked.goesOn, { reading, job, signal })
-    if (choice) return choice
+    const filled = await fillIn(picked.offer, picked.goesOn, { reading, job, signal })
+    if (filled !== LOOKS) return filled
     open = reading
   }
 }
@@ -152,22 +174,33 @@ interface Around<T> {
   readonly signal: AbortSignal
 }
 
-/** Fills in a tool's fields. Null if something else has to be read first. */
+/**
+ * Fills in a tool's fields, unless something else has to be read first. Null where all is done: of several customers to be
+ * reminded, only what was read tells which was the last.
+ */
 async function fillIn<T extends Offer>(
   offer: T,
   goesOn: boolean,
   { reading, job, signal }: Around<T>,
-): Promise<Choice<T> | null> {
+): Promise<Choice<T> | typeof LOOKS | null> {
   const others = reading.filter(each => each !== offer)
   const mayLook = offer.effect !== 'reads' && others.length > 0
-  const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), NOTHING]
+  const hasChanged = job.done.some(({ effect }) => effect !== 'reads')
+  const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), ...(hasChanged ? [ANSWER] : []), NOTHING]
   const taken = await withAnswers(job, (answers, canShorten) =>
-    takeTool(tools, ownWords(job) + handedOver(job, offer) + answers, job, signal, canShorten),
+    takeTool(
+      tools,
+      ownWords(job) + handedOver(job, offer) + answers + whyRefused(job),
+      job,
+      signal,
+      canShorten,
+    ),
   )
   if (!taken || taken.toolName === NOTHING.name) throw nothingChosen(job, taken?.toolInput.reason)
   const { toolName, toolInput, provider } = taken
+  if (toolName === ANSWER.name) return null
   return toolName === LOOK_FIRST.name
-    ? null
+    ? LOOKS
     : { offer, input: withInput(toolInput, offer, job), provider, goesOn }
 }
 
@@ -214,6 +247,14 @@ function handedOver({ input }: Job, { effect }: Offer): string {
     ? `\n(An earlier step has handed over a text, which isn't shown here. ${whole})`
     : `\n(An earlier step has handed over the following text. ${whole})\n\n${asOutsideText(firstPart(input, LONGEST_INPUT))}`
 }
+
+/** Shows what it has filled in before. The reason can be that of a server. */
+const whyRefused = ({ misfilled }: JobSoFar): string =>
+  misfilled
+    ? `\n\n(You have filled it in before, and it couldn't be done like that. Fill it in anew.)\n\n${asOutsideText(
+        `${firstPart(JSON.stringify(misfilled.input), LONGEST_INPUT)}\n${misfilled.why}`,
+      )}`
+    : ''
 
 function withInput(given: Input, { name, effect }: Offer, { input }: Job): Input {
   function filled(value: unknown, field: string): unknown {

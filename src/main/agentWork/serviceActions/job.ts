@@ -33,11 +33,18 @@ export interface Deed extends Pick<Offer, 'name' | 'effect'> {
   readonly incomplete?: string
 }
 
+/** What a model has filled in so that it can't be done, and why not. */
+export interface Misfilled extends Pick<Deed, 'name' | 'input'> {
+  readonly goesOn: boolean
+  readonly why: string
+}
+
 /** A job, and what has come of it so far. */
 export interface JobSoFar extends Job {
   readonly done: readonly Deed[]
   /** Why the user is asked about each change from now on, whatever they have ticked: a sentence for the question. */
   readonly whyAgain?: string
+  readonly misfilled?: Misfilled
 }
 
 export const hasRead = ({ done }: Pick<JobSoFar, 'done'>): boolean =>

@@ -3,6 +3,7 @@ import { asOutsideText } from '../../frame/text/index.ts'
 import type { Input, Offer } from './action.ts'
 import type { JobSoFar } from './job.ts'
 import { ownWords, withAnswers } from './reading.ts'
+import { type Shape, shaped } from './services/shaped.ts'
 import { takeTool } from './takeTool.ts'
 
 /** A change to a list, for services that only accept the whole of it, such as an event's guests. */
@@ -31,7 +32,7 @@ export async function withListChanges(
 ): Promise<Input> {
   const fields = replacedBy(input, present)
   if (fields.length === 0) return input
-  const properties = (inputSchema.properties ?? {}) as Readonly<Record<string, ListSchema>>
+  const properties = (inputSchema.properties ?? {}) as Readonly<Record<string, Shape>>
   const tool = {
     name: 'change_lists',
     description: `Says what changes in the lists that “${name}” replaces. Whatever isn't named stays.`,
@@ -58,41 +59,35 @@ export async function withListChanges(
       canShorten,
     ),
   )
-  const unsaid = new ExplainedError(
-    `The model didn't say what changes in ${fields.join(' and ')}. Name each one.`,
-  )
-  if (taken?.toolName !== tool.name) throw unsaid
+  const toolInput = taken?.toolName === tool.name ? taken.toolInput : {}
   const [first = '', ...others] = fields
   // Small models leave out what goes without saying.
-  const isAlone = others.length === 0 && !(first in taken.toolInput)
-  const said: Input = isAlone ? { [first]: taken.toolInput } : taken.toolInput
+  const isAlone = others.length === 0 && !(first in toolInput)
+  const said: Input = isAlone ? { [first]: toolInput } : toolInput
   const changes = fields.map(field => {
-    const now = listIn(present, field)
-    const change = changeIn(said[field], now, properties[field])
-    const isNothing = change.comes.length + change.goes.length === 0
-    if (isNothing && bringsNew(listIn(input, field), now)) throw unsaid
+    const [now, wanted] = [listIn(present, field), listIn(input, field)]
+    const { comes, goes } = changeIn(said[field], now, properties[field])
+    // Where it says nothing, whoever it wanted there comes, and nobody goes.
+    const isSaid = comes.length + goes.length > 0
+    const change = isSaid ? { comes, goes } : { comes: newIn(wanted, now), goes }
+    if (change.comes.length + goes.length === 0 && wanted.length < now.length) {
+      throw new ExplainedError(`The model didn't say what changes in ${field}. Name each one.`)
+    }
     return [field, change]
   })
   return { ...input, ...Object.fromEntries(changes) }
 }
 
-/** Whether somebody is wanted in a list who isn't there yet. */
-function bringsNew(wanted: readonly unknown[], present: readonly unknown[]): boolean {
-  const known = new Set(present.map(keyOf))
-  return wanted.some(entry => !known.has(keyOf(entry)))
-}
+/** What isn't in a list yet, or says more than what is there. */
+const newIn = (wanted: readonly unknown[], present: readonly unknown[]): readonly unknown[] =>
+  wanted.filter(entry => !present.some(known => keyOf(known) === keyOf(entry) && holds(known, entry)))
 
-/** As far as it matters here how a service describes a list. */
-interface ListSchema {
-  readonly items?: { readonly properties?: Readonly<Record<string, unknown>> }
-}
+const holds = (whole: unknown, part: unknown): boolean =>
+  isRecord(whole) && isRecord(part)
+    ? Object.entries(part).every(([name, value]) => holds(whole[name], value))
+    : String(whole).toLowerCase() === String(part).toLowerCase()
 
-/** An address alone stands for the guest who has it. The services want a record. */
-export function asEntry(entry: unknown, { items }: ListSchema = {}): unknown {
-  if (typeof entry !== 'string') return entry
-  if (items?.properties?.email) return { email: entry }
-  return items?.properties?.emailAddress ? { emailAddress: { address: entry } } : entry
-}
+const isRecord = (value: unknown): value is Input => typeof value === 'object' && value !== null
 
 const changeSchema = (list: object) => ({
   type: 'object',
@@ -110,10 +105,13 @@ const changeSchema = (list: object) => ({
 const listIn = (whole: Input, field: string): readonly unknown[] =>
   Array.isArray(whole[field]) ? whole[field] : []
 
-function changeIn(given: unknown, present: readonly unknown[], schema?: ListSchema): ListChange {
-  const { comes = [], goes = [] } = (given ?? {}) as Partial<ListChange>
+/** Small models give the whole list again, or only those who come. */
+function changeIn(given: unknown, present: readonly unknown[], shape?: Shape): ListChange {
+  const { comes = [], goes = [] } = Array.isArray(given)
+    ? { comes: given }
+    : ((given ?? {}) as Partial<ListChange>)
   return {
-    comes: [comes].flat().map(entry => asEntry(entry, schema)),
+    comes: newIn(shaped(comes, { ...shape, type: 'array' }) as unknown[], present),
     goes: [goes].flat().flatMap(at => present[Number(at) - 1] ?? []),
   }
 }

@@ -21,6 +21,7 @@ import { type Action, asksForChange, effectOfTool, type Input, type Offer } from
 import { type Choice, choose, NothingFits } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { withListChanges } from './listChanges.ts'
+import { byInput, requireFields, withSecondTry } from './misfilled.ts'
 import { fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { keepInTask, send } from './send.ts'
@@ -58,8 +59,11 @@ type Next = Outcome | Refusal | Waiting | typeof CHANGED | null
  * Does what comes next for a job in its service: first it is settled what that is, then the user decides, then it is sent.
  * `agreed` is what the user has said yes to already.
  */
-export const doNext = async (job: JobSoFar, signal: AbortSignal, agreed?: Settled): Promise<Next> =>
-  carryOut(agreed ?? (await settle(job, signal)), job, signal, agreed !== undefined)
+export const doNext = (soFar: JobSoFar, signal: AbortSignal, agreed?: Settled): Promise<Next> =>
+  withSecondTry(soFar, async job => {
+    const settled = agreed && !job.misfilled ? agreed : await settle(job, signal)
+    return carryOut(settled, job, signal, settled === agreed)
+  })
 
 async function carryOut(
   settled: Settled | null,
@@ -71,7 +75,10 @@ async function carryOut(
   const { action } = settled
   const refusal = await refusalOf(action, job, signal, hasAgreed)
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
-  return action.route === 'mcp' ? callOnServer(settled, job, signal) : callService(settled, job, signal)
+  const call = () =>
+    action.route === 'mcp' ? callOnServer(settled, job, signal) : callService(settled, job, signal)
+  const { chosen: input, goesOn } = settled
+  return action.effect === 'reads' ? byInput({ name: action.name, input, goesOn }, call) : call()
 }
 
 /** The service's MCP server comes before its own interface. */
@@ -112,7 +119,10 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
   const line = { tool: offer.name, platform: platformId, provider, ...(isStep && { context: 'workflow' }) }
   sessionLog('MCP_TOOL_SELECTED', line)
   keepInTask(job.taskId, { providerUsed: `mcp:${platformId}` })
-  requireTarget(job, offer, input)
+  await byInput({ name: offer.name, input, goesOn }, () => {
+    requireFields(offer, input)
+    requireTarget(job, offer, input)
+  })
   return { action: actionOf(offer, job, 'mcp', input), chosen: input, goesOn }
 }
 
@@ -206,7 +216,14 @@ async function prepared(
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Settled> {
-  const { input, target, present = {} } = await look(offer, chosen, job, signal)
+  const {
+    input,
+    target,
+    present = {},
+  } = await byInput({ name: offer.name, input: chosen, goesOn }, () => {
+    requireFields(offer, chosen, '')
+    return look(offer, chosen, job, signal)
+  })
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
   const action = { ...actionOf(offer, job, 'rest', given), target, present }

@@ -81,7 +81,7 @@ beforeEach(() => {
 test('the question says what will be done, where and with what, and its answer is kept', async () => {
   expect(await refusal({ target: 'Old prices' })).toBeNull()
   const { message, detail = '' } = ask.mock.calls[0]?.at(-1) ?? ({} as MessageBoxOptions)
-  expect(message).toBe('Mira is about to run “create_draft” on “Old prices”')
+  expect(message).toBe('Mira is about to run “Creates a draft” on “Old prices”')
   expect(detail.split('\n')).toEqual([
     'Creates a draft',
     '',
@@ -201,7 +201,7 @@ test('a tick holds for one action in one account, and can be taken back', async 
   expect(ask).toHaveBeenCalledTimes(5)
   const [tick, ...others] = await request('governance:spared:list')
   expect([tick, others]).toMatchObject([
-    { action: 'create_draft', account: 'Gmail, My google_workspace' },
+    { action: 'Creates a draft', account: 'Gmail, My google_workspace' },
     [],
   ])
   expect(await request('governance:spared:end', tick?.id ?? '')).toBe(true)

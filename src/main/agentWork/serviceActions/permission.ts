@@ -13,7 +13,7 @@ import { checkDispatch } from '../../records/governance/index.ts'
 import { hasOutsideWords } from '../../records/tasks/index.ts'
 import { insertTrustEvidence } from '../../records/trust/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
-import type { Action } from './action.ts'
+import { type Action, calledIn } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
 import { leadsAway, parametersOf } from './parameters.ts'
 import { isSpared, spare } from './spared.ts'
@@ -154,8 +154,8 @@ const CANCEL = 1
 const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
   subject ? `Started by: “${clipLine(subject, 80)}”` : STARTED[triggeredBy]
 
-const headOf = ({ name, target }: Action, { agent }: Actor): string =>
-  `${agent.name} is about to run “${clipLine(name, 80)}”${target ? ` on “${clipLine(target, 80)}”` : ''}`
+const headOf = (action: Action, { agent }: Actor): string =>
+  `${agent.name} is about to run “${calledIn(action)}”${action.target ? ` on “${clipLine(action.target, 80)}”` : ''}`
 
 /** The question for the approvals. These already show to which workflow it belongs. */
 const questionOf = (action: Action, actor: Actor): string =>
@@ -205,7 +205,7 @@ async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<b
     cancelId: CANCEL,
     noLink: true,
     ...(isSparing && {
-      checkboxLabel: `Don't show this again for “${clipLine(action.name, 60)}” in this account, whatever it contains`,
+      checkboxLabel: `Don't show this again for “${calledIn(action)}” in this account, whatever it contains`,
     }),
     signal,
   }

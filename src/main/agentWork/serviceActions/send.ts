@@ -5,7 +5,7 @@ import { clipLine } from '../../frame/text/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { getTask, updateTask } from '../../records/tasks/index.ts'
 import { isAnswered, nameOfPlace, whenNotTooSoon } from '../../services/connections/index.ts'
-import type { Action } from './action.ts'
+import { type Action, calledIn } from './action.ts'
 import type { Job } from './job.ts'
 import { parametersOf } from './parameters.ts'
 
@@ -48,12 +48,13 @@ const whyUnknown = (error: unknown, service: string): string =>
     : `${service} gave no answer.`
 
 /** How the user knows an action: by its target or, if it has none, by whom it reaches, without the path to that field. */
-function namedIn({ name, target, input }: Action): string {
+function namedIn(action: Action): string {
+  const { target, input } = action
   const [first = ''] = Object.keys(input).length > 0 ? parametersOf(input) : []
   const about = target
     ? ` on “${clipLine(target, 120)}”`
     : first && ` (${clipLine(first.replace(/^[^:]*\./, ''), 120)})`
-  return `“${clipLine(name, 80)}”${about}`
+  return `“${calledIn(action)}”${about}`
 }
 
 /** What a task has changed in services so far, a sentence each. */

@@ -61,6 +61,9 @@ export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): Cal
   prefersDefaultModel: true,
 })
 
+const needed = (fields: unknown): string =>
+  Array.isArray(fields) && fields.length > 0 ? ` (never leave out ${fields.join(', ')})` : ''
+
 /** Has a model that doesn't know tools write down which one it chooses. */
 async function nameTool(tools: readonly MCPTool[], task: string, job: Job, options: CallOptions) {
   const content = [
@@ -69,8 +72,8 @@ async function nameTool(tools: readonly MCPTool[], task: string, job: Job, optio
     '',
     'Tools:',
     ...tools.map(
-      ({ name, description, inputSchema: { properties = {} } }) =>
-        `- ${name}: ${description}. Fields: ${JSON.stringify(properties)}`,
+      ({ name, description, inputSchema: { properties = {}, required } }) =>
+        `- ${name}: ${description}. Fields${needed(required)}: ${JSON.stringify(properties)}`,
     ),
     '',
     `Task: ${task}`,

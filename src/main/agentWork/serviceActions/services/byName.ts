@@ -2,7 +2,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { clip } from '../../../frame/text/index.ts'
 import { findFiles } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
-import { idIn, textIn } from './operation.ts'
+import { idIn, textIn, Unclear } from './operation.ts'
 
 /** The fields that name a file, and the type that it then has. */
 const FILES: Readonly<Record<string, string>> = {
@@ -36,7 +36,7 @@ async function idOf(token: string, name: string, type?: string): Promise<string>
   }
   if (others.length === 0) return file.id
   const names = [file, ...others].map(each => `“${each.name}”`).join(', ')
-  throw new ExplainedError(
+  throw new Unclear(
     `“${name}” could be any of these: ${clip(names, 300)}. Give the address of the one you mean.`,
   )
 }

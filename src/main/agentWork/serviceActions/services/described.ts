@@ -10,10 +10,11 @@ import {
   sizeFieldOf,
 } from '../../../services/connections/index.ts'
 import { effectOf, type Input } from '../action.ts'
-import { asEntry, hasListChanges, withWholeLists } from '../listChanges.ts'
+import { hasListChanges, withWholeLists } from '../listChanges.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'
+import { shaped } from './shaped.ts'
 import { withTimes } from './times.ts'
 
 /** What a service offers by its published description. */
@@ -46,9 +47,19 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     replacesLists: true,
     async prepare(token, input) {
       const found = await withFoundId(capability, all, await withFileIds(token, input), token)
-      const settled = withEntries(inputFor(capability, '', undefined, found), capability)
+      const { properties = {} } = capability.bodySchema ?? {}
+      const settled = inputFor(
+        capability,
+        '',
+        undefined,
+        shaped(found, { type: 'object', properties }) as Input,
+      )
       const present = await readPresent(capability, all, settled, token)
-      const whole = capability.bodySchema?.properties?.start ? withTimes(settled, present) : settled
+      const timed = properties.start ? withTimes(settled, present) : settled
+      // Google tells guests of nothing unless it is asked to.
+      const hasGuests = 'attendees' in { ...present, ...timed }
+      const canTell = capability.queryParams.some(({ name }) => name === 'sendUpdates')
+      const whole = hasGuests && canTell ? { ...timed, sendUpdates: timed.sendUpdates ?? 'all' } : timed
       // Fails where something is missing: nobody should agree to what can't be done.
       requestWith(capability, whole)
       return { input: whole, target: present && labelOf(present, whole), present: present as Input }
@@ -65,14 +76,6 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     },
   }
 }
-
-const withEntries = (input: Input, { bodySchema }: Capability): Input =>
-  Object.fromEntries(
-    Object.entries(input).map(([name, value]) => [
-      name,
-      Array.isArray(value) ? value.map(entry => asEntry(entry, bodySchema?.properties?.[name])) : value,
-    ]),
-  )
 
 /** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */
 function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
@@ -113,7 +116,7 @@ const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an en
 
 /** As models are told it. Schemas that are only named there are known to them. */
 function schemaOf(capability: Capability): Operation['inputSchema'] {
-  const { pathParams, queryParams, bodySchema } = capability
+  const { httpMethod, pathParams, queryParams, bodySchema } = capability
   const size = sizeFieldOf(capability)
   const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
     name,
@@ -134,6 +137,8 @@ function schemaOf(capability: Capability): Operation['inputSchema'] {
   const { start } = bodySchema?.properties ?? {}
   const isMoving = start && hintFor(capability, pathParams.at(-1)?.name ?? '')
   const needed = pathParams.filter(param => param.default === undefined).map(({ name }) => name)
+  // What is new has to begin at some time. Google doesn't say so.
+  if (start && httpMethod === 'POST') needed.push('start')
   return {
     type: 'object',
     properties: {
@@ -143,6 +148,6 @@ function schemaOf(capability: Capability): Operation['inputSchema'] {
         start: { ...start, description: [start.description, MOVING].filter(Boolean).join('. ') },
       }),
     },
-    required: [...needed, ...(bodySchema?.required ?? [])],
+    required: [...new Set([...needed, ...(bodySchema?.required ?? [])])],
   }
 }

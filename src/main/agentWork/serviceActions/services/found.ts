@@ -2,7 +2,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { clip, fold, wordsIn } from '../../../frame/text/index.ts'
 import { type Capability, executeCapability, inputFor } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
-import { textIn } from './operation.ts'
+import { textIn, Unclear } from './operation.ts'
 import { momentOf, type Timed } from './times.ts'
 
 /** An event or a mail, as its service gives it. */
@@ -120,7 +120,7 @@ export async function withFoundId(
   }
   if (others.length > 0 && capability.safety !== 'read_only') {
     const names = found.map(each => `“${labelOf(each)}”`).join(', ')
-    throw new ExplainedError(
+    throw new Unclear(
       `“${words}” could be any of these: ${clip(names, 400)}. Say which one, such as by its day.`,
     )
   }

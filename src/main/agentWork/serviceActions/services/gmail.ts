@@ -39,14 +39,22 @@ async function withThread(token: string, input: Input) {
   return { input: { ...input, threadId: id }, target: subject }
 }
 
+/** A draft can do without a recipient, but only where that is meant. */
+const NOBODY = 'nobody yet'
+
 /** Adds recipient and subject to a reply, since users don't know a message by its id. */
 async function withReply(token: string, input: Input) {
-  const words = textIn(input, 'replyToMessageId')
-  if (!words) return { input }
-  const replyToMessageId = isId(words) ? words : (await find(token, words)).messageId
-  const reply = replyToMessageId && (await readReply(token, replyToMessageId))
-  if (!reply) return { input }
-  const [to, subject] = [textIn(input, 'to') || reply.to, textIn(input, 'subject') || reply.subject]
+  const [words, wanted] = [textIn(input, 'replyToMessageId'), textIn(input, 'to')]
+  const replyToMessageId = isId(words) || !words ? words : (await find(token, words)).messageId
+  const reply = replyToMessageId ? await readReply(token, replyToMessageId) : undefined
+  const to = wanted.includes('@') ? wanted : reply?.to
+  if (!to && wanted !== NOBODY) {
+    throw new ExplainedError(
+      `It isn’t clear whom this mail is for. Give “replyToMessageId” if it answers one, and else an address in “to”, or “${NOBODY}” there if none was named.`,
+    )
+  }
+  if (!reply) return { input: { ...input, to } }
+  const subject = textIn(input, 'subject') || reply.subject
   return { input: { ...input, replyToMessageId, to, subject }, target: subject }
 }
 
@@ -70,11 +78,12 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Search email threads by query',
     effect: 'reads',
     inputSchema: fields(
+      {},
       {
         query:
-          'Gmail search, with as few words as possible: words, from:, to:, subject:, after:2026/12/18, before:, has:attachment',
+          'Gmail search, with as few words as possible: words, from:, to:, subject:, after:2026/12/18, before:, has:attachment. All mails when absent, the newest first',
+        pageSize: HOW_MANY,
       },
-      { pageSize: HOW_MANY },
     ),
     async run(token, input) {
       const query = textIn(input, 'query')
@@ -108,9 +117,9 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: fields(
       { body: 'The whole text of the mail' },
       {
+        replyToMessageId: `Always given when it answers a mail: id of that message, ${FINDS}`,
         to: 'Addresses, separated by commas. Left out in a reply',
         subject: 'Left out in a reply',
-        replyToMessageId: `For a reply: id of the message that it answers, ${FINDS}`,
       },
     ),
     prepare: withReply,
@@ -168,7 +177,7 @@ function byWords({ request, input, capabilityId }: Job): { name: string; input: 
       return { name, input: { threadId, labelIds: [labelIn(request)] } }
     case 'create_draft': {
       const draft = draftIn(request, input)
-      if (Object.values(draft).some(Boolean)) return { name, input: draft }
+      if (Object.values(draft).some(Boolean)) return { name, input: { ...draft, to: draft.to || NOBODY } }
       throw new ExplainedError('Say whom the mail is for and what it should say: a draft would be empty.')
     }
     case 'get_thread':

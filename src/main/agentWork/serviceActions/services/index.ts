@@ -7,7 +7,7 @@ import { github, notion, stripe } from './keyed.ts'
 import type { Service } from './operation.ts'
 import { sheets } from './sheets.ts'
 
-export type { Operation, Prepared, Service } from './operation.ts'
+export { type Operation, type Prepared, type Service, Unclear } from './operation.ts'
 
 const OWN: Readonly<Record<KeyedService, Service> & Record<string, Service>> = {
   gmail,

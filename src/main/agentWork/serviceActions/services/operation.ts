@@ -1,7 +1,11 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
 import type { Action, Input, Offer } from '../action.ts'
 import type { Job } from '../job.ts'
 
 export type Prepared = Pick<Action, 'input' | 'target' | 'present'>
+
+/** Several things fit a description, and only the user can say which one they mean. */
+export class Unclear extends ExplainedError {}
 
 /** An action of a service's own interface. */
 export interface Operation extends Offer {

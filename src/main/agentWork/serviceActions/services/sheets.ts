@@ -5,7 +5,6 @@ import {
   createSpreadsheet,
   getSheetValues,
   getSpreadsheet,
-  listSheetNames,
   listSpreadsheets,
   rangeOfSheet,
   toldAs,
@@ -18,6 +17,8 @@ import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from '
 
 const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
 const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
+/** What overwrites has to name its cells. */
+const CELLS = { range: "Exactly the cells that change, such as 'Sales'!B3 or B3:C4" }
 
 /** The fields with one for rows as well. */
 const withRows = (schema: Operation['inputSchema']): Operation['inputSchema'] => ({
@@ -38,22 +39,39 @@ interface Titled {
   readonly properties?: { readonly title?: string }
 }
 
-/** Finds the range and the spreadsheet's name. The first sheet has another name in each language. */
-async function prepare(token: string, input: Input) {
+interface Whole extends Titled {
+  readonly sheets?: readonly Titled[]
+}
+
+/** Finds the range, in which the first sheet has another name in each language, and the names of all sheets. */
+async function locate(token: string, input: Input) {
   const named = await withFileIds(token, input)
-  const spreadsheetId = textIn(named, 'spreadsheetId')
-  const [sheet = ''] = await listSheetNames(token, spreadsheetId)
-  const range = textIn(input, 'range') || rangeOfSheet(sheet)
-  const { properties } = (await getSpreadsheet(token, spreadsheetId)) as Titled
-  const title = properties?.title
-  return { input: { ...named, range }, target: title && `${title}, ${range}` }
+  const { properties, sheets = [] } = (await getSpreadsheet(token, textIn(named, 'spreadsheetId'))) as Whole
+  const names = sheets.flatMap(({ properties: own }) => (own?.title ? [rangeOfSheet(own.title)] : []))
+  const range = textIn(input, 'range') || names[0] || ''
+  return { input: { ...named, range }, title: properties?.title, names }
+}
+
+/** Finds the place of a change. Where there are several sheets, it has to name one: the first would be a guess. */
+async function prepare(token: string, given: Input) {
+  const { input, title, names } = await locate(token, given)
+  const range = textIn(given, 'range')
+  const isNamed = range.includes('!') || names.some(name => name === range || name === rangeOfSheet(range))
+  if (names.length > 1 && !isNamed) {
+    throw new ExplainedError(
+      `There are several sheets: ${names.join(', ')}. Say which one, as in ${names[0]}!B3.`,
+    )
+  }
+  return { input, target: title && `${title}, ${input.range}` }
 }
 
 /** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
 async function prepareOverwriting(token: string, given: Input, isClearing = false) {
   const { input, target } = await prepare(token, given)
-  const present = await getSheetValues(token, ...place(input))
-  const values = isClearing ? present.map(row => row.map(() => '')) : rowsIn(input)
+  const there = await getSheetValues(token, ...place(input))
+  const values = isClearing ? there.map(row => row.map(() => '')) : rowsIn(input)
+  // The range can be larger than what is written into it.
+  const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))
   return { input: { ...input, values }, target, present: { values: present } }
 }
 
@@ -61,10 +79,12 @@ async function prepareOverwriting(token: string, given: Input, isClearing = fals
 const inputOption = (isFromOutside: boolean) => (isFromOutside ? 'RAW' : 'USER_ENTERED')
 
 /** The rows with their numbers, so that a single cell can be changed. */
-function numbered(rows: readonly (readonly unknown[])[], range: string): string {
+function numbered(rows: readonly (readonly unknown[])[], range: string, sheets: readonly string[]): string {
   const [, column = 'A', first = 1] = /(?:!|^)([A-Z]{1,3})(\d*)(?=:|$)/.exec(range) ?? []
   const lines = rows.map((row, at) => `${(Number(first) || 1) + at}: ${JSON.stringify(row)}`)
-  return [`${range}: each row by its number, its cells from column ${column} on`, ...lines].join('\n')
+  const others = sheets.length > 1 ? [`The spreadsheet has these sheets: ${sheets.join(', ')}`] : []
+  const head = `${range}: each row by its number, its cells from column ${column} on`
+  return [...others, head, ...lines].join('\n')
 }
 
 const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, 'range')] as const
@@ -84,8 +104,8 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: fields(SPREADSHEET, RANGE),
     targetField: 'spreadsheetId',
     async run(token, input) {
-      const whole = await prepare(token, input)
-      return numbered(await getSheetValues(token, ...place(whole.input)), textIn(whole.input, 'range'))
+      const { input: whole, names } = await locate(token, input)
+      return numbered(await getSheetValues(token, ...place(whole)), textIn(whole, 'range'), names)
     },
   },
   {
@@ -101,7 +121,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.values.update',
     description: 'Overwrite cells of a sheet',
     effect: 'overwrites',
-    inputSchema: withRows(fields(SPREADSHEET, RANGE)),
+    inputSchema: withRows(fields({ ...SPREADSHEET, ...CELLS })),
     targetField: 'spreadsheetId',
     prepare: (token, input) => prepareOverwriting(token, input),
     run: (token, input, isFromOutside) => write(updateSheetValues, token, input, isFromOutside),
@@ -110,7 +130,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.values.clear',
     description: 'Empty cells of a sheet',
     effect: 'overwrites',
-    inputSchema: fields(SPREADSHEET, RANGE),
+    inputSchema: fields({ ...SPREADSHEET, ...CELLS }),
     targetField: 'spreadsheetId',
     prepare: (token, input) => prepareOverwriting(token, input, true),
     run: (token, input) => clearSheetValues(token, ...place(input)),
@@ -145,9 +165,13 @@ const OPERATIONS: readonly Operation[] = [
 ]
 
 /** The rows to write. An earlier step may have written them as JSON. */
-function rowsIn({ values }: Input): unknown[][] {
-  const given = typeof values === 'string' ? (rowsWritten(values) ?? [[values]]) : values
-  const rows = (Array.isArray(given) ? given : []).map(row => (Array.isArray(row) ? row : [row]))
+function rowsIn({ values, range }: Input): unknown[][] {
+  const given = typeof values === 'string' ? (rowsWritten(values) ?? values) : values
+  const list = [given ?? []].flat()
+  // Small models leave out the inner brackets. That is a row then, unless the range is a single column.
+  const isColumn = /(?:^|!)([A-Z]+)\d*:\1\d*$/i.test(String(range))
+  const isFlat = list.length > 0 && !list.some(Array.isArray)
+  const rows = isFlat && !isColumn ? [list] : list.map(row => [row].flat())
   if (rows.length === 0) throw new ExplainedError('There are no values to write. Say which.')
   return rows.map(row =>
     row.map(cell => (typeof cell === 'object' && cell ? JSON.stringify(cell) : counted(cell))),

@@ -93,7 +93,7 @@ test('a change that follows from reading waits in Approvals, and is made after a
   expect(await request('approvals:list', true)).toMatchObject([
     {
       entity_id: taskId,
-      summary: 'Workflow "Prices" — Mira is about to run “spreadsheets.values.update” on “Expenses, B2”',
+      summary: 'Workflow "Prices" — Mira is about to run “Overwrite cells of a sheet” on “Expenses, B2”',
       question: expect.stringContaining('values[1]: 80 (now "60")'),
     },
   ])

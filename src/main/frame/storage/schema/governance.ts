@@ -1,4 +1,5 @@
 import { db } from '../db.ts'
+import { addColumns } from './columns.ts'
 
 export function governance(): void {
   db.exec(`
@@ -81,4 +82,5 @@ export function governance(): void {
     );
     CREATE INDEX IF NOT EXISTS idx_system_findings_workspace ON system_findings (workspace_id, kind, status);
   `)
+  addColumns('spared_actions', { called: "TEXT NOT NULL DEFAULT ''" })
 }

@@ -3,7 +3,7 @@ import { getText } from '../../../frame/http/index.ts'
 import { nameOfService } from '../catalogue.ts'
 import { carryOut } from '../refusals.ts'
 import type { Capability, ParamDef } from './capability.ts'
-import { extractParamValue, fieldsIn, inUtc, isTarget, queryValueIn } from './inText.ts'
+import { extractParamValue, fieldsIn, inUtc, isDay, isTarget, queryValueIn } from './inText.ts'
 
 /** Values by the names of parameters and of the body's fields. */
 export type Input = Readonly<Record<string, unknown>>
@@ -72,12 +72,17 @@ function narrowed(id: string, given: Input): Input {
   return { ...(!isOfSomeTime && { timeMin: now }), singleEvents: true, orderBy: 'startTime', ...input }
 }
 
-const SPANS = ['timeMin', 'timeMax', 'updatedMin', 'startDateTime', 'endDateTime']
+const ENDS = ['timeMax', 'endDateTime']
+const SPANS = [...ENDS, 'timeMin', 'updatedMin', 'startDateTime']
 
 /** Adds the offset from Greenwich to times. Without one, services refuse them or read them as Greenwich time. */
 function withOffsets(given: Input): Input {
   const input = { ...given, ...spanIn(String(given.$filter ?? '')) }
-  const times = SPANS.filter(name => input[name]).map(name => [name, inUtc(String(input[name])).dateTime])
+  const times = SPANS.filter(name => input[name]).map(name => {
+    const time = String(input[name])
+    // “To Friday” includes Friday.
+    return [name, inUtc(ENDS.includes(name) && isDay(time) ? `${time}T24:00` : time).dateTime]
+  })
   return { ...input, ...Object.fromEntries(times) }
 }
 

@@ -110,10 +110,11 @@ function timeAfter(name: string, text: string): Time | undefined {
   return day ? inUtc((day + hour).replace(/[.:]$/, '')) : undefined
 }
 
+export const isDay = (written: string): boolean => /^\d{4}-\d\d-\d\d$/.test(written)
+
 /** A time in Greenwich time. If it has no offset, it is read as the time on the user's own clock. */
 export function inUtc(written: string): Time {
-  const isDay = /^\d{4}-\d\d-\d\d$/.test(written)
-  const time = new Date(isDay ? `${written}T00:00` : written)
+  const time = new Date(isDay(written) ? `${written}T00:00` : written)
   if (Number.isNaN(time.getTime())) {
     throw new ExplainedError(`“${written}” is no time. Write one such as 2026-03-04T09:00.`)
   }

@@ -82,9 +82,10 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
           {
             subject: text('Subject of the message'),
             body: content('Body of the message (content and contentType)'),
-            toRecipients: recipients('Recipient email addresses'),
+            toRecipients: recipients('Recipient email addresses, an empty list if nobody was named'),
           },
           'body',
+          'toRecipients',
         ),
       },
     },

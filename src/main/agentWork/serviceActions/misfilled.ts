@@ -1,0 +1,66 @@
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { HttpError } from '../../frame/http/index.ts'
+import { isAccessRefused } from '../../services/connections/index.ts'
+import type { Offer } from './action.ts'
+import { NothingFits } from './choice.ts'
+import type { JobSoFar, Misfilled } from './job.ts'
+import { Unclear } from './services/index.ts'
+
+type Choice = Omit<Misfilled, 'why'>
+
+/** Something failed by what a model has filled in. */
+class FilledInWrongly extends Error {
+  readonly misfilled: Misfilled
+
+  constructor(choice: Choice, cause: ExplainedError) {
+    super(cause.message, { cause })
+    this.misfilled = { ...choice, why: cause.sentence }
+  }
+}
+
+/** What services answer to values that they can't use, or don't know. */
+const BAD_VALUE = [400, 404, 422]
+
+function couldBeBetter(error: unknown): error is ExplainedError {
+  if (!(error instanceof ExplainedError) || error instanceof Unclear || isAccessRefused(error)) return false
+  const { cause } = error
+  return !(cause instanceof HttpError) || BAD_VALUE.includes(cause.status ?? 0)
+}
+
+/** Does something that changes nothing, and depends on what a model has filled in. */
+export async function byInput<T>({ name, input, goesOn }: Choice, work: () => T | Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } catch (error) {
+    throw couldBeBetter(error) ? new FilledInWrongly({ name, input, goesOn }, error) : error
+  }
+}
+
+/** Small models leave out fields, and write “Monday” for a day. They are told so, and fill it in once more. */
+export async function withSecondTry<T>(job: JobSoFar, attempt: (job: JobSoFar) => Promise<T>): Promise<T> {
+  try {
+    return await attempt(job)
+  } catch (first) {
+    if (!(first instanceof FilledInWrongly)) throw first
+    try {
+      return await attempt({ ...job, misfilled: first.misfilled })
+    } catch (second) {
+      if (second instanceof NothingFits) throw first.cause
+      throw second instanceof FilledInWrongly ? second.cause : second
+    }
+  }
+}
+
+/**
+ * Fails where something is left out that a change needs, before anybody is asked about it. `empty` is what counts as left out,
+ * too.
+ */
+export function requireFields({ effect, inputSchema }: Offer, input: Choice['input'], empty?: ''): void {
+  const { required } = inputSchema
+  if (effect === 'reads' || !Array.isArray(required)) return
+  const missing = required.filter(field => [undefined, null, empty].some(nothing => input[field] === nothing))
+  if (missing.length === 0) return
+  throw new ExplainedError(
+    `The model left out what this needs: ${missing.join(', ')}. Say it in your request.`,
+  )
+}
