@@ -32,6 +32,19 @@ export function marked(agents: string, text: string): string {
   return text.replaceAll(CLOSE, '').replace(/.+/g, line => begin + line + CLOSE)
 }
 
+/** How a file says it, which people read, too: from here to its end, the line is the work of these agents. */
+const IN_FILE = new RegExp(`<!-- work of ([\\w* -]+?) -->([^${CLOSE}\\n]*)`, 'g')
+
+/** As `marked`, for a line that is kept in a file. */
+export function markedInFile(agents: string, text: string): string {
+  const ids = new Set(agents.split(' ').map(id => id.slice(0, ENOUGH)))
+  return agents ? `<!-- work of ${[...ids].join(' ')} -->${text}` : text
+}
+
+/** The text of a file with the marks that are used everywhere else. One around the whole text ends where these begin. */
+export const withMarks = (text: string): string =>
+  text.replace(IN_FILE, (_noted, agents: string, words: string) => CLOSE + marked(agents, words))
+
 const MARKED = new RegExp(
   `${OPEN}([^${WORDS}\\n]*)(?:${WORDS}([^${CLOSE}\\n\\r\\u2028\\u2029]*))?${CLOSE}?`,
   'g',
@@ -42,8 +55,9 @@ const MARKED = new RegExp(
  * several lines in a row.
  */
 export function withoutMarks(text: string, hidden: readonly string[] = [], instead = ''): string {
-  return text
+  return withMarks(text)
     .replace(MARKED, (_marked, agents: string, words = '') => (isKept(agents, hidden) ? instead : words))
+    .replaceAll(CLOSE, '')
     .split('\n')
     .filter((line, index, lines) => line !== instead || line !== lines[index - 1] || instead === '')
     .join('\n')
@@ -54,6 +68,14 @@ export const isKept = (agents: string, hidden: readonly string[]): boolean =>
   hidden.length > 0 &&
   agents.split(' ').some(mark => mark === ANYBODY || hidden.some(id => id.startsWith(mark)))
 
+/** The words in a text that are the work of some agents. */
+export const workIn = (text: string, agents: readonly string[]): string[] =>
+  [...withMarks(text).matchAll(MARKED)].flatMap(([, by = '', words = '']) =>
+    isKept(by, agents) ? words : [],
+  )
+
 /** Whose work somebody has read in a text from whom the work of some is kept. What they write then may quote it. */
 export const readIn = (text: string, hidden: readonly string[]): string[] =>
-  [...text.matchAll(MARKED)].flatMap(([, agents = '']) => (isKept(agents, hidden) ? [] : agents.split(' ')))
+  [...withMarks(text).matchAll(MARKED)].flatMap(([, agents = '']) =>
+    isKept(agents, hidden) ? [] : agents.split(' '),
+  )

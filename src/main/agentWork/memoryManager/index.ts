@@ -10,7 +10,7 @@ import { processAllStagingNotes } from '../memory/index.ts'
 import { auditAgent } from './audit.ts'
 import { synthesise } from './synthesis.ts'
 
-export { globalMemoryFor } from './synthesis.ts'
+export { globalMemory } from './synthesis.ts'
 
 const TICK_MS = 60 * 60_000
 

@@ -3,6 +3,7 @@ import '../../frame/storage/testing.ts'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
+import { withoutMarks } from '../../../contract/workOf.ts'
 import { saveMemoryManagerConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, setAppPref } from '../../frame/storage/index.ts'
 import { addProviders, setProviders } from '../../models/asking/testing.ts'
@@ -19,7 +20,7 @@ import { listFindings, registerFindingHandlers } from '../../records/governance/
 import { createTask, updateTask } from '../../records/tasks/index.ts'
 import { listAnomalyFlags } from '../../records/trust/index.ts'
 import { rememberTask } from '../memory/index.ts'
-import { globalMemoryFor, startAgentMemoryManager } from './index.ts'
+import { globalMemory, startAgentMemoryManager } from './index.ts'
 
 const vendors = await startVendors()
 const { ollama, openai } = vendors
@@ -98,8 +99,8 @@ test('agents without a provider in common are summed up apart, and nobody twice'
   await expect(tick()).rejects.toThrow('500')
   expect(readGlobalMemory()).toMatch(/Summed up Task: "Count"$/)
   await tick()
-  expect(readGlobalMemory()).toMatch(/Summed up Task: "Count"\n\nSummed up Task: "Paint"$/)
-  const withoutCleo = globalMemoryFor(id => id !== cleo)
+  expect(readGlobalMemory()).toMatch(/Summed up Task: "Paint"\n\nSummed up Task: "Count"$/)
+  const withoutCleo = withoutMarks(globalMemory(), [cleo ?? ''])
   expect(withoutCleo).toContain('Paint')
   expect(withoutCleo).not.toContain('Count')
   expect(prompts().map(isAudit)).toEqual([true, false])

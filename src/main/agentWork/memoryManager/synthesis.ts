@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { Agent } from '../../../contract/index.ts'
+import { ANYBODY, KEPT_FROM_MODEL, marked, withoutMarks } from '../../../contract/workOf.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { asOutsideText, clip } from '../../frame/text/index.ts'
-import { isLimited, mayRead, resolveProvider, shownTogether } from '../../models/asking/index.ts'
+import { keptFromSome, shownTogether } from '../../models/asking/index.ts'
 import { readGlobalMemory, writeGlobalMemory } from '../../records/agents/index.ts'
 import { listAnomalyFlags } from '../../records/trust/index.ts'
 import { askModel, CALLER } from './ask.ts'
@@ -20,8 +21,8 @@ const PARTS = 'memory_synthesised'
 
 interface Part {
   readonly text: string
-  /** The agents in this part who may not use every provider. */
-  readonly limited: readonly string[]
+  /** The agents in this part. Earlier versions haven't stored them. */
+  readonly workOf?: string
 }
 
 interface Log {
@@ -43,20 +44,20 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
   const parts: Record<string, Part> = {}
   const failures: unknown[] = []
   for (const shows of groupsOf(logs.map(({ agent }) => agent))) {
-    const material = logs
-      .filter(({ agent }) => shows.includes(agent))
-      .map(({ text }) => text)
-      .join('\n\n')
+    const told = logs.filter(({ agent }) => shows.includes(agent)).map(({ text }) => text)
+    // What the chief has noted can quote agents who have a part of their own.
+    const others = keptFromSome().filter(id => !shows.some(agent => agent.id === id))
+    const material = withoutMarks(told.join('\n\n'), others, KEPT_FROM_MODEL)
     const source = createHash('sha256').update(material).digest('hex')
-    const limited = shows.filter(isLimited).map(({ id }) => id)
+    const workOf = shows.map(({ id }) => id).join(' ')
     try {
       const text =
         known[source]?.text ?? (await askModel(synthesisPrompt(material), 2000, { agent: null, shows }))
-      parts[source] = { text, limited }
+      parts[source] = { text, workOf }
     } catch (error) {
       failures.push(error)
       // If no model answers, the earlier summary of these agents stays.
-      const former = Object.entries(known).find(([, part]) => part.limited.join() === limited.join())
+      const former = Object.entries(known).find(([, part]) => part.workOf === workOf)
       if (former) parts[former[0]] = former[1]
     }
   }
@@ -71,12 +72,12 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
 }
 
 /**
- * Puts agents into groups that are summed up together. Those whose work the chief's provider may not read are kept
- * apart, so that the chief can still read about the others.
+ * Puts agents into groups that are summed up together. Those whose work some provider may not read are kept apart, so
+ * that the chief can still read about the others.
  */
 function groupsOf(agents: readonly Agent[]): (readonly Agent[])[] {
-  const reader = resolveProvider('tools', { caller: CALLER, agent: null })?.config.id ?? ''
-  const { told = [], kept = [] } = Object.groupBy(agents, agent => (mayRead(reader, agent) ? 'told' : 'kept'))
+  const hidden = keptFromSome()
+  const { told = [], kept = [] } = Object.groupBy(agents, ({ id }) => (hidden.includes(id) ? 'kept' : 'told'))
   return [told, kept].flatMap(group => (group.length > 0 ? shownTogether(CALLER, group) : []))
 }
 
@@ -89,11 +90,12 @@ function knownParts(): Readonly<Record<string, Part>> {
   return stored.startsWith('{') ? JSON.parse(stored) : {}
 }
 
-/** The summary without the parts about agents whose work may not be told. */
-export function globalMemoryFor(mayTell: (agentId: string) => boolean): string {
-  const hidden = Object.values(knownParts()).filter(({ limited }) => !limited.every(mayTell))
-  return hidden.reduce((memory, { text }) => memory.replace(text, () => ''), readGlobalMemory())
-}
+/** The summary, in which each part is marked as the work of its agents. */
+export const globalMemory = (): string =>
+  Object.values(knownParts()).reduce(
+    (memory, { text, workOf = ANYBODY }) => memory.replace(text, () => marked(workOf, text)),
+    readGlobalMemory(),
+  )
 
 /** The newest entries of all agents together, in blocks by agent. */
 function newestEntries(agents: readonly Agent[]): Log[] {

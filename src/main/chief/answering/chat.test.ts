@@ -6,7 +6,7 @@ import type { ChiefAnswer } from '../../../contract/index.ts'
 import { marked } from '../../../contract/workOf.ts'
 import { setAppPref } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
-import { appendToAgentFile, createAgent } from '../../records/agents/index.ts'
+import { appendToAgentFile, createAgent, deleteAgent } from '../../records/agents/index.ts'
 import { insertChiefMessage } from '../../records/conversations/index.ts'
 import { createTask, updateTask } from '../../records/tasks/index.ts'
 import { endInterruptedActions, registerChiefHandlers } from './index.ts'
@@ -455,47 +455,50 @@ test('whoever agrees to a paid provider agrees for the whole answer', async () =
   setProviders(local)
 })
 
-test('whoever takes over reads nothing of the work that an agent keeps from it', async () => {
+test('whoever takes over reads what was said, but nothing of the work that an agent keeps from it', async () => {
   watchQuestions(() => report('provider:consentResponse', { approved: true }))
   const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
   const [here] = setProviders(local, { vendor: 'openai', baseUrl: openai.baseUrl })
   const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }
   const mira = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '', aiPermissions })
-  const { id } = createTask({ ...TASK, agentId: mira.id, text: 'Find the Rosewater key' })
+  const { id } = createTask({ ...TASK, agentId: mira.id, agentName: 'Mira', text: 'Find the Rosewater key' })
   updateTask(id, { status: 'done' })
-  ollama.next({ ending: 'break' })
-  openai.next('Good morning.')
-  expect(await say('Good morning')).toMatchObject({ response: 'Good morning.' })
-  expect(asked()[0]?.content).toContain('Rosewater')
-  const elsewhere = openai.asked.at(-1)?.body.messages[0].content
-  expect(elsewhere).toContain(id.slice(0, 8))
-  expect(elsewhere).not.toContain('Rosewater')
-
-  // The prompt tells of that work, too, so whatever is written from it is kept with it.
-  ollama.next(`Mira has looked for the Rosewater key. ${learn('Seeks a key')}`)
-  const { capabilityProposal } = (await say('What has Mira done?')) as Extract<
-    ChiefAnswer,
-    { response: string }
-  >
-  await request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
-  ollama.next({ ending: 'break' })
-  openai.next('I can’t tell.')
-  await say('Tell me again')
-  const afterwards = openai.asked.at(-1)?.body.messages.slice(1)
-  expect(JSON.stringify(afterwards)).toContain('profile.update DONE')
-  expect(JSON.stringify(afterwards)).not.toMatch(/Rosewater|Seeks/)
-
-  const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat.')
-  const actions = [{ id: 'task.read', status: 'done', readExcerpt }] as const
-  insertChiefMessage(SESSION, 'assistant', 'I have looked.', 'text', actions)
-  ollama.next('Under the Rosewater mat.', { ending: 'break' })
-  await say('Where is the key?')
-  openai.next('I can’t tell.')
-  await say('Once more, please')
-  expect(JSON.stringify(asked())).toContain('Under the Rosewater mat.')
-  const told = JSON.stringify(openai.asked.at(-1)?.body.messages)
-  expect(told).toContain('Good morning.')
+  const elsewhere = () => JSON.stringify(openai.asked.at(-1)?.body.messages)
+  const takeOver = async (message: string) => {
+    ollama.next({ ending: 'break' })
+    openai.next('I see.')
+    await say(message)
+    return elsewhere()
+  }
+  ollama.next('Paris is the capital of France.')
+  await say('What is the capital of France?')
+  const told = await takeOver('And how many live there?')
+  expect(told).toContain('Paris is the capital')
+  expect(told).toMatch(new RegExp(`${id.slice(0, 8)}: \\(left out here.*?\\) \\(Mira, done\\)`))
   expect(told).not.toContain('Rosewater')
+
+  const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat, and the door has the code 4711.')
+  const read = [{ id: 'task.read', status: 'done', readExcerpt }] as const
+  insertChiefMessage(SESSION, 'assistant', 'I have looked.', 'text', read)
+  ollama.next(`Under the Rosewater mat. ${learn('Has a door with the code 4711')}`, 'It is noted.')
+  await say('Tell me where the key is')
+  ollama.next(learn('Lives in Bremen'), 'It is noted.')
+  await say('I live in Bremen')
+  expect(JSON.stringify(asked())).toContain('Under the Rosewater mat.')
+  const afterwards = await takeOver('What do you know of me?')
+  expect(afterwards).toContain('Lives in Bremen (noted')
+  expect(afterwards).toContain('profile.update DONE')
+  expect(afterwards).not.toMatch(/Rosewater|4711/)
+
+  // The user decides what others get of it.
+  ollama.next(action('agent.curate', { agentName: 'Kaelo', content: 'The code of the door is 4711.' }))
+  expect(await say('Make a note for later')).toMatchObject({
+    capabilityProposal: {
+      details: expect.arrayContaining([expect.objectContaining({ label: 'Why I ask' })]),
+    },
+  })
+  deleteAgent(mira.id)
+  expect(await takeOver('Once more, please')).not.toMatch(/Rosewater|4711/)
   setProviders(local)
 })
 

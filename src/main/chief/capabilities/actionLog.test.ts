@@ -1,5 +1,6 @@
 import '../../frame/storage/testing.ts'
 import { expect, test } from 'vitest'
+import { withoutMarks } from '../../../contract/workOf.ts'
 import { createChiefAgent, readAgentFile } from '../../records/agents/index.ts'
 import { actionLogSection, formatActionEntry, recordChiefAction } from './actionLog.ts'
 import { getDescriptor } from './catalogue/index.ts'
@@ -36,8 +37,10 @@ test('only what the chief changed is recorded, and what it left to the user says
   recordChiefAction(id, getDescriptor('browser.interact'), typed, 'done')
   expect(log()).toMatch(/: ref=1; action=type; expect=Password\n$/)
   const request = { request: 'Find the Rosewater key', agent: 'Mira' }
-  recordChiefAction(id, getDescriptor('task.dispatch'), request, 'done', true)
-  expect(log()).toMatch(/: agent=Mira\n$/)
+  recordChiefAction(id, getDescriptor('task.dispatch'), request, 'done', 'mira-12345')
+  const told = (hidden: readonly string[]) => withoutMarks(log(), hidden, '…')
+  expect(told([])).toMatch(/: agent=Mira; request=Find the Rosewater key\n$/)
+  expect(told(['mira-12345'])).toMatch(/: agent=Mira; …\n$/)
 })
 
 test('the chief reads its last thirty actions, and none of the notes between them', () => {

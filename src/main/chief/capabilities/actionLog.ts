@@ -1,5 +1,7 @@
-import { clip, localMinute } from '../../frame/text/index.ts'
-import { appendToAgentFile } from '../../records/agents/index.ts'
+import { markedInFile } from '../../../contract/workOf.ts'
+import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
+import { clip, fold, localMinute } from '../../frame/text/index.ts'
+import { appendToAgentFile, listAgents } from '../../records/agents/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from './catalogue/index.ts'
 import type { DispatchOutcome } from './dispatch/index.ts'
 
@@ -8,6 +10,8 @@ const SHOWN = 30
 const SHOWN_SHORT = 10
 const MAX_VALUE = 80
 const SECRET_NAME = /key|token|secret|password|passphrase|credential/i
+/** So much of an id is enough. */
+const ID_LIKE = 8
 const ENTRY = /^- \d{4}-\d\d-\d\d \d\d:\d\d — /
 
 /** These only propose something or read a page, so they aren't logged. */
@@ -16,13 +20,16 @@ const UNLOGGED: readonly (EmitKind | undefined)[] = ['cuTask', 'browserPage']
 /** What these have typed into the user's pages and applications belongs to the user, and isn't logged. */
 const TYPING: readonly (EmitKind | undefined)[] = ['browserInteract', 'nativeInteract']
 
-/** Notes in the chief's own memory what it has done, so that it knows in later conversations. */
+/**
+ * Notes in the chief's own memory what it has done, so that it knows in later conversations. `workOf` are agents whose work
+ * the call may quote.
+ */
 export function recordChiefAction(
   chiefAgentId: string,
   descriptor: CapabilityDescriptor | undefined,
   params: CapabilityParams,
   status: DispatchOutcome['status'],
-  quotesKept = false,
+  workOf = '',
 ): void {
   if (!descriptor || status !== 'done') return
   const { id, title, steps } = descriptor
@@ -31,27 +38,37 @@ export function recordChiefAction(
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
   try {
     const told = TYPING.includes(descriptor.emit) ? { ...params, text: undefined } : params
-    // Every model reads the log, whichever provider it is from.
-    const shown = quotesKept ? agentsIn(descriptor, told) : told
-    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, shown))
+    // What an agent was given is its work, too.
+    const authors = [workOf, agentGiven(told)].filter(Boolean).join(' ')
+    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, told, authors))
   } catch (error) {
     console.warn(`[Chief:memory] could not record ${id}:`, error)
   }
 }
 
-const agentsIn = (descriptor: CapabilityDescriptor, params: CapabilityParams): CapabilityParams =>
-  Object.fromEntries(
-    descriptor.params.flatMap(({ name, type }) => (type === 'agentRef' ? [[name, params[name]]] : [])),
-  )
+/** The id of the agent that gets what a call says, if there is one. */
+export function agentGiven({ agent, agentName = agent }: CapabilityParams): string | undefined {
+  const given = fold(String(agentName ?? ''))
+  return listAgents(DEFAULT_WS_ID).find(
+    ({ id, name }) => given === fold(name) || (given.length >= ID_LIKE && id.startsWith(given)),
+  )?.id
+}
 
-export function formatActionEntry(time: Date, title: string, params: CapabilityParams): string {
-  const shown = Object.entries(params)
-    .filter(
-      ([name, value]) => !name.startsWith('__') && value !== undefined && value !== null && value !== '',
-    )
-    .map(([name, value]) => `${name}=${SECRET_NAME.test(name) ? '[withheld]' : oneLine(value)}`)
-  const details = shown.length > 0 ? `: ${shown.join('; ')}` : ''
-  return `- ${localMinute(time)} — ${title}${details}`
+/** One line of the log. Where it may quote the work of agents, only the name of the one who got it is for everybody. */
+export function formatActionEntry(time: Date, title: string, params: CapabilityParams, workOf = ''): string {
+  const shown = Object.entries(params).filter(
+    ([name, value]) => !name.startsWith('__') && value !== undefined && value !== null && value !== '',
+  )
+  const isOpen = ([name]: [string, unknown]) => !workOf || name === 'agent' || name === 'agentName'
+  const inWords = (entries: typeof shown) =>
+    entries
+      .map(([name, value]) => `${name}=${SECRET_NAME.test(name) ? '[withheld]' : oneLine(value)}`)
+      .join('; ')
+  const quoting = inWords(shown.filter(entry => !isOpen(entry)))
+  const details = [inWords(shown.filter(isOpen)), quoting && markedInFile(workOf, quoting)]
+    .filter(Boolean)
+    .join('; ')
+  return `- ${localMinute(time)} — ${title}${details && `: ${details}`}`
 }
 
 function oneLine(value: unknown): string {

@@ -20,10 +20,8 @@ export interface DispatchContext {
   readonly deeds?: Deed[]
   /** What was changed earlier in the conversation. */
   readonly earlierDeeds?: readonly Pick<Deed, 'id' | 'sameAs'>[]
-  /** The agents whose work the model has read. Whatever it writes may quote that. */
+  /** The agents whose work the call may quote, since the model has read it. */
   readonly workOf?: string
-  /** Set if the call may quote the work of an agent, and not every provider may read that work. */
-  readonly quotesKept?: boolean
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */
   readonly signal?: AbortSignal
 }

@@ -1,4 +1,4 @@
-export { actionLogSection } from './actionLog.ts'
+export { actionLogSection, agentGiven } from './actionLog.ts'
 export {
   type CapabilityDescriptor,
   type CapabilityParams,
@@ -7,7 +7,7 @@ export {
   getDescriptor,
   isSingleControl,
 } from './catalogue/index.ts'
-export { isByStrangers } from './consent/index.ts'
+export { handsOn, isByStrangers, isUsersOwn } from './consent/index.ts'
 export type { DispatchContext, EarlierAnswer, Heard } from './context.ts'
 export {
   type DispatchOutcome,

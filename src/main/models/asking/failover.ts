@@ -4,13 +4,7 @@ import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { isPassing } from './adapters/failures.ts'
-import {
-  type ChatMessage,
-  type ChatRequest,
-  isTooLong,
-  type ProviderAdapter,
-  type ToolSelection,
-} from './adapters/index.ts'
+import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import {
@@ -76,8 +70,10 @@ export async function* chatWith(
   request: ModelRequest,
   options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal'>,
 ): AsyncGenerator<string, void, undefined> {
-  const systemPrompt = options.promptFor?.(adapter) ?? request.systemPrompt
-  const messages = readableBy(adapter, request.messages)
+  const readable = readableBy(adapter)
+  const prompt = options.promptFor?.(adapter) ?? request.systemPrompt
+  const systemPrompt = prompt && readable(prompt)
+  const messages = request.messages.map(message => ({ ...message, content: readable(message.content) }))
   const ask = () => adapter.chat({ ...request, messages, systemPrompt, model }, options.signal)
   try {
     yield* request.needsText ? unlessSilent(adapter.name, ask) : ask()
@@ -105,15 +101,12 @@ async function* unlessSilent(
 }
 
 /**
- * The messages as a provider may read them. If it may not do an agent's work, it doesn't get to read that either, even
- * where others quote it.
+ * Text as a provider may read it. If it may not do an agent's work, it doesn't get to read that either, even where others
+ * quote it.
  */
-function readableBy({ id }: ProviderAdapter, messages: readonly ChatMessage[]): readonly ChatMessage[] {
+function readableBy({ id }: ProviderAdapter): (text: string) => string {
   const hidden = keptFrom(id)
-  return messages.map(message => ({
-    ...message,
-    content: withoutMarks(message.content, hidden, KEPT_FROM_MODEL),
-  }))
+  return text => withoutMarks(text, hidden, KEPT_FROM_MODEL)
 }
 
 /** The tool that a model takes for a task, and with what input; null when it takes none. Nothing is done with it yet. */

@@ -1,7 +1,7 @@
 import type { Agent, ProviderConfig, ProviderVendor } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
-import { listAgents } from '../../records/agents/index.ts'
+import { listAuthors } from '../../records/agents/index.ts'
 import { getApiKey } from '../keys/index.ts'
 import { getProvider, isRefusing, listProviders, listRemovedProviders } from '../providers/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
@@ -164,9 +164,14 @@ export const mayRead = (providerId: string, worker: Worker): boolean =>
   !isLimited(worker) || isAllowed(worker, providerId)
 
 /** The agents whose work a provider may not read. */
-export const keptFrom = (providerId: string): string[] =>
-  listAgents(DEFAULT_WS_ID)
-    .filter(agent => !mayRead(providerId, agent))
+export const keptFrom = (providerId: string): string[] => keptFromSome([providerId])
+
+/** The agents whose work some provider may not read: of these, or of all that are switched on. */
+export const keptFromSome = (
+  providerIds = listProviders().flatMap(({ id, enabled }) => (enabled ? id : [])),
+): string[] =>
+  listAuthors(DEFAULT_WS_ID)
+    .filter(author => providerIds.some(id => !mayRead(id, author)))
     .map(({ id }) => id)
 
 /** Of all whose work is involved, those who may not use every provider. */

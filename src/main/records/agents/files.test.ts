@@ -153,7 +153,7 @@ test('of what was said at once, only the sentence that is no longer true goes', 
     expect(userProfile(id, 1000)).toContain(`- ${topic}: My editor is Dr. Lamp. (noted`)
     replaceUserFact(id, `${topic}: The otter book comes out in April.`, `It comes out in May (${topic})`)
   }
-  expect(listUserFacts(id)).toEqual([
+  expect(listUserFacts(id).map(({ fact }) => fact)).toEqual([
     'It comes out in May (Priorities)',
     'Priorities: My editor is Dr. Lamp.',
     'Priorities: Call me Rhea.',
@@ -172,7 +172,7 @@ test('only a noted fact is replaced or removed, wherever it stands', () => {
   expect(replaceUserFact(id, 'Lives in Hamburg', 'Lives in  Bremen')).toBe('Lives in Bremen')
   expect(replaceUserFact(id, 'Likes tea')).toBeUndefined()
   expect(() => replaceUserFact(id, 'Likes tea', 'Likes milk')).toThrow('no longer recorded')
-  expect(listUserFacts(id)).toEqual(['Lives in Bremen', 'Has a cat'])
+  expect(listUserFacts(id).map(({ fact }) => fact)).toEqual(['Lives in Bremen', 'Has a cat'])
   const file = readAgentFile(id, 'User.md')
   expect(file.split(own)).toHaveLength(3)
   expect(file.replaceAll('\r\n', '')).not.toContain('\n')

@@ -16,12 +16,15 @@ export { withNewestEntries } from './newestEntries.ts'
 export { contentBeyondScaffold } from './ownContent.ts'
 export { scaffoldAgentFolder } from './scaffold.ts'
 export {
+  type Author,
   addTokensUsed,
   createAgent,
   deleteAgent,
   getAgent,
+  getAuthor,
   incrementAgentTaskCount,
   listAgents,
+  listAuthors,
   updateAgent,
   updateAgentStatus,
 } from './store.ts'

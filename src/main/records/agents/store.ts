@@ -108,11 +108,33 @@ export function updateAgentStatus(id: string, status: string): void {
 export function deleteAgent(id: string): boolean {
   refuseSystemAgent(id, 'delete')
   return db.transaction(() => {
-    const { totalTokensUsed = 0, answersNotCounted = 0 } = getAgent(id)?.meta ?? {}
+    const agent = getAgent(id)
+    const { totalTokensUsed = 0, answersNotCounted = 0 } = agent?.meta ?? {}
     noteOthersUse({ totalTokensUsed, answersNotCounted })
+    if (agent?.aiPermissions.allowedProviderIds.length) {
+      const { name, aiPermissions } = agent
+      setAppPref(DELETED, JSON.stringify([...deletedAuthors(), { id, name, aiPermissions }]))
+    }
     return agents.remove(id)
   })
 }
+
+/** What decides who may read an agent's work. */
+export type Author = Pick<Agent, 'id' | 'name' | 'aiPermissions'>
+
+/** Preference with the deleted agents that could only use some providers. Their work is still there. */
+const DELETED = 'deleted_limited_agents'
+
+const deletedAuthors = (): Author[] => JSON.parse(getAppPref(DELETED) ?? '[]')
+
+/** All agents whose work there may be, deleted ones included. */
+export const listAuthors = (workspaceId: string): Author[] => [
+  ...listAgents(workspaceId),
+  ...deletedAuthors(),
+]
+
+export const getAuthor = (id: string): Author | null =>
+  getAgent(id) ?? deletedAuthors().find(author => author.id === id) ?? null
 
 /** Counts a finished task. */
 export const incrementAgentTaskCount = (id: string): void =>

@@ -1,3 +1,4 @@
+import { markedInFile, readIn, withMarks, withoutMarks } from '../../../contract/workOf.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { normalizeLineEndings } from '../../frame/storage/index.ts'
 import { firstPart, splitSentences } from '../../frame/text/index.ts'
@@ -11,20 +12,24 @@ const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
 /** The beginning of an answer that says what all its sentences are about, such as "How the user works: ". */
 const TOPIC = /^[^.!?:]{1,50}: /
 
-/** Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. */
-export function appendUserFact(agentId: string, said: string): string {
+/**
+ * Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. `workOf`
+ * are agents whose work it may quote.
+ */
+export function appendUserFact(agentId: string, said: string, workOf = ''): string {
   const facts = eachAlone(requireText(said)).map(shortened)
-  const lines = facts.map(asLine).join('\n\n')
+  const lines = facts.map(fact => asLine(fact, workOf)).join('\n\n')
   const hasHeading = readAgentFileIfThere(agentId, USER_FILE).includes(HEADING)
   appendToAgentFile(agentId, USER_FILE, hasHeading ? lines : `${HEADING}\n${lines}`)
   return facts.join(' ')
 }
 
 /** The facts that `appendUserFact` has noted. The rest of the file is the user's and the chief's own. */
-export const listUserFacts = (agentId: string): string[] =>
-  [...partsOf(readAgentFileIfThere(agentId, USER_FILE)).facts.matchAll(RECORDED)].flatMap(
-    ([, fact]) => fact ?? [],
-  )
+export const listUserFacts = (agentId: string): { readonly fact: string; readonly workOf: string }[] =>
+  [...partsOf(readAgentFileIfThere(agentId, USER_FILE)).facts.matchAll(RECORDED)].map(([, noted = '']) => ({
+    fact: withoutMarks(noted),
+    workOf: readIn(noted, []).join(' '),
+  }))
 
 /**
  * What the chief reads of the file: nothing of its template, and of the noted facts the newest that fit in so many bytes,
@@ -45,17 +50,22 @@ export function userProfile(agentId: string, room: number): string {
   const others = facts.replace(RECORDED, '').trim()
   const recorded = [HEADING, others, ...newest].filter(Boolean).join('\n')
   const own = [before.replace(HEADING, ''), newest.length > 0 || others ? recorded : '', after]
-  return withoutTemplate(own.join('\n\n'))
+  return withoutTemplate(withMarks(own.join('\n\n')))
 }
 
 /** Replaces a noted fact, or removes it if no other is given. */
-export function replaceUserFact(agentId: string, old: string, fact?: string): string | undefined {
+export function replaceUserFact(
+  agentId: string,
+  old: string,
+  fact?: string,
+  workOf = '',
+): string | undefined {
   const kept = fact === undefined ? undefined : shortened(requireText(fact))
   const text = readAgentFileIfThere(agentId, USER_FILE)
   const { before, facts, after } = partsOf(text)
-  let next = kept === undefined ? '' : `\n${asLine(kept)}`
+  let next = kept === undefined ? '' : `\n${asLine(kept, workOf)}`
   const changed = facts.replace(RECORDED, (entry, noted) => {
-    if (noted !== old) return entry
+    if (withoutMarks(noted) !== old) return entry
     const place = next && entry.replace(/\n- .*$/, next)
     next = ''
     return place
@@ -90,7 +100,8 @@ function requireText(said: string): string {
 
 const shortened = (text: string) => (text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text)
 
-const asLine = (fact: string) => `- ${fact} (noted ${new Date().toISOString().slice(0, 10)})`
+const asLine = (fact: string, workOf: string) =>
+  `- ${markedInFile(workOf, fact)} (noted ${new Date().toISOString().slice(0, 10)})`
 
 /** Makes each sentence a fact of its own. Otherwise the correction of one would remove the others. */
 function eachAlone(said: string): string[] {

@@ -1,5 +1,5 @@
 import type { AwarenessFeed } from '../../../../contract/index.ts'
-import { KEPT_FROM_MODEL } from '../../../../contract/workOf.ts'
+import { marked } from '../../../../contract/workOf.ts'
 import { db } from '../../../frame/storage/index.ts'
 import { firstPart, firstWords } from '../../../frame/text/index.ts'
 import { listAnomalyFlags } from '../../../records/trust/index.ts'
@@ -40,10 +40,7 @@ function parsed(payload: string): Event['payload'] {
   }
 }
 
-export function awarenessSection(
-  { workflowEvents, anomalyFlags }: AwarenessFeed,
-  mayTell: (agentId: string) => boolean,
-): string[] {
+export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed): string[] {
   // The reason of a failure is left out, since it can contain the words of a service. In the list of events, the chief
   // reads it marked as such.
   const events = workflowEvents
@@ -53,9 +50,7 @@ export function awarenessSection(
         `[${timestamp.slice(0, 19)}] ${type}: ${firstPart(JSON.stringify(payload), 120)}`,
     )
   const flags = anomalyFlags.slice(0, SHOWN).map(({ id, targetAgentId, flaggedEntry, reason }) => {
-    const told = mayTell(targetAgentId)
-      ? `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`
-      : KEPT_FROM_MODEL
+    const told = marked(targetAgentId, `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`)
     return `- Agent ${targetAgentId}: ${told} — id ${id.slice(0, 8)}`
   })
   return [

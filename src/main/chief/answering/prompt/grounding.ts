@@ -1,5 +1,5 @@
 import { requestOf, type Task } from '../../../../contract/tasks.ts'
-import { KEPT_FROM_MODEL } from '../../../../contract/workOf.ts'
+import { marked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import { getWorkflowRun, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
 import {
@@ -26,7 +26,6 @@ const shortId = (id: string) => id.slice(0, 8)
 /** Who reads the text. That decides what is in it. */
 interface Reader {
   readonly workspaceId: string
-  readonly mayTell: (agentId: string) => boolean
   /** A model with little room. */
   readonly isShort: boolean
 }
@@ -151,22 +150,24 @@ function skills({ isShort }: Reader): readonly string[] {
   return lines.length > 0 ? ['### Installed skills', ...lines] : []
 }
 
-function asked(task: Task, mayTell: Reader['mayTell']): string {
-  if (!mayTell(task.agentId)) return KEPT_FROM_MODEL
+function asked(task: Task): string {
   const { step } = task.meta
   return step?.study
     ? `${step.study.learner} studies “${step.workflowName}”`
-    : firstWords(requestOf(task), 80)
+    : marked(task.agentId, firstWords(requestOf(task), 80))
 }
 
-function runningTasks({ workspaceId, mayTell }: Reader): readonly string[] {
+/** Who does a task, for a model that may not read its words. */
+const by = ({ agentName, meta }: Task) => (meta.step?.study ? '' : ` (${agentName})`)
+
+function runningTasks({ workspaceId }: Reader): readonly string[] {
   const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
-    task => `- ${shortId(task.id)}: ${asked(task, mayTell)}`,
+    task => `- ${shortId(task.id)}: ${asked(task)}${by(task)}`,
   )
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
 }
 
-function waitingTasks({ workspaceId, mayTell }: Reader): readonly string[] {
+function waitingTasks({ workspaceId }: Reader): readonly string[] {
   const waiting = (['paused_approval', 'paused_decision'] as const).flatMap(status =>
     listTasks(workspaceId, { status, limit: SHOWN_TASKS }),
   )
@@ -176,7 +177,7 @@ function waitingTasks({ workspaceId, mayTell }: Reader): readonly string[] {
     const run = getWorkflowRun(task.workflowRunId ?? '')
     const came = run ? `, came ${localMinute(new Date(run.startedAt))}` : ''
     const id = isOneOfMany(task) ? '' : `${shortId(task.id)}: `
-    return `- ${id}${asked(task, mayTell)} (${task.agentName}${came})`
+    return `- ${id}${asked(task)} (${task.agentName}${came})`
   })
   if (lines.length === 0) return []
   return [
@@ -194,14 +195,14 @@ const BY_SUBJECT =
   'Those without an id wait at the same step, each for a mail or event of its own. Name one by the user’s words for what it is about: it is found by its subject.'
 
 /** The tasks that have ended last, since users ask about a result as soon as it is there. */
-function endedTasks({ workspaceId, mayTell }: Reader): readonly string[] {
+function endedTasks({ workspaceId }: Reader): readonly string[] {
   const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
     // Studies are left out. They are listed while they last, and their end is an event.
     .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
     .slice(0, SHOWN_TASKS)
     .map(
       task =>
-        `- ${shortId(task.id)}: ${asked(task, mayTell)} (${task.status === 'done' ? 'done' : 'failed'})`,
+        `- ${shortId(task.id)}: ${asked(task)} (${task.agentName}, ${task.status === 'done' ? 'done' : 'failed'})`,
     )
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }

@@ -1,6 +1,7 @@
 import '../../../frame/storage/testing.ts'
 import { expect, test, vi } from 'vitest'
 import type { TaskStatus } from '../../../../contract/index.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
 import { addEvent } from '../../../frame/events/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
@@ -19,17 +20,18 @@ vi.mock(import('../../../screens/screenTasks/index.ts'), async original => ({
 
 const workspaceId = DEFAULT_WS_ID
 const prompt = (inAppControl = true) =>
-  buildChiefSystemPrompt({
-    agentName: 'Kaelo',
-    personality: 'warm',
-    globalMemory: '',
-    awareness: getAwarenessFeed(workspaceId),
-    userProfile: '',
-    inAppControl,
-    ownMemory: '',
-    isShort: false,
-    mayTell: () => true,
-  })
+  withoutMarks(
+    buildChiefSystemPrompt({
+      agentName: 'Kaelo',
+      personality: 'warm',
+      globalMemory: '',
+      awareness: getAwarenessFeed(workspaceId),
+      userProfile: '',
+      inAppControl,
+      ownMemory: '',
+      isShort: false,
+    }),
+  )
 
 /** Everything between two headings. */
 const part = (text: string, heading: string) => text.split(`${heading}\n`)[1]?.split('\n#')[0]?.trim()

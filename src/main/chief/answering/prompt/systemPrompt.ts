@@ -29,13 +29,12 @@ export interface PromptParts {
   readonly ownMemory: string
   /** For models that can't hold it all. */
   readonly isShort: boolean
-  /** Whether the provider may read of an agent's work. */
-  readonly mayTell: (agentId: string) => boolean
 }
 
 /**
  * Who the chief is and what it can do, then what is true in the workspace at this moment. What changes most often comes
- * last: a server on this computer reads anew whatever follows the first letter that differs.
+ * last: a server on this computer reads anew whatever follows the first letter that differs. Agents' work is marked as
+ * theirs.
  */
 export const buildChiefSystemPrompt = ({
   agentName,
@@ -46,7 +45,6 @@ export const buildChiefSystemPrompt = ({
   inAppControl,
   ownMemory,
   isShort,
-  mayTell,
 }: PromptParts): string =>
   [
     `You are ${agentName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
@@ -59,13 +57,13 @@ export const buildChiefSystemPrompt = ({
     '',
     ...[
       ...aboutUser(userProfile),
-      buildGroundingContext({ workspaceId: DEFAULT_WS_ID, mayTell, isShort }),
+      buildGroundingContext({ workspaceId: DEFAULT_WS_ID, isShort }),
       '',
       ...globalMemory(memoryOfAll),
       '',
       actionLogSection(ownMemory, isShort),
       '',
-      ...awarenessSection(awareness, mayTell),
+      ...awarenessSection(awareness),
     ].map(asData),
     '',
     ...environment(),

@@ -1,9 +1,9 @@
 import type { ChiefConfig, ChiefMessage } from '../../../../contract/index.ts'
-import { withoutMarks } from '../../../../contract/workOf.ts'
-import { globalMemoryFor } from '../../../agentWork/memoryManager/index.ts'
+import { readIn, withoutMarks } from '../../../../contract/workOf.ts'
+import { globalMemory } from '../../../agentWork/memoryManager/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
-import { type ChatMessage, keptFrom } from '../../../models/asking/index.ts'
+import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
 import { asData } from '../screening/index.ts'
@@ -17,6 +17,12 @@ const SHORT_PROFILE = 2500
 /** How earlier versions noted what was no reply at all. */
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 
+/**
+ * Stands for work that some provider may not read. The prompt has it for no model: each reply would have to be kept from
+ * those providers then, whatever it is about, and one that takes over couldn't follow the conversation.
+ */
+const NOT_HERE = '(left out here, since not every model may read it; look it up if the user asks about it)'
+
 const UNHEARD =
   '\n[The user was still speaking when your last reply came, and has heard nothing of it. Answer what they said before that reply together with this, in one reply. What you have done already isn’t done again.]'
 
@@ -28,7 +34,7 @@ export interface Asked {
   readonly isLatest: boolean
 }
 
-/** A prompt, and the agents of whose work it tells. */
+/** A prompt, and the agents of whose work it tells. Every provider may read it. */
 export interface Prompt {
   readonly text: string
   readonly workOf: readonly string[]
@@ -52,36 +58,38 @@ export function prepareTurn(
   })
   const inAppControl = config.inAppControl && !isOnlyTalk
   const awareness = getAwarenessFeed(DEFAULT_WS_ID)
-  /** Built once for all that read the same: a server on this computer reads anew what has changed. */
+  /** Built once while the same may be told: a server on this computer reads anew what has changed. */
   const prompts = new Map<string, Prompt>()
-  const promptFor = (providerId: string | null, isShort = false): Prompt => {
-    const hidden = providerId === null ? [] : keptFrom(providerId)
+  const promptNow = (isShort = false): Prompt => {
+    const hidden = keptFromSome()
     const key = [isShort, ...hidden].join()
     const known = prompts.get(key)
     if (known) return known
     const told = new Set<string>()
-    const mayTell = (agentId: string) => !hidden.includes(agentId) && Boolean(told.add(agentId))
+    const forAll = (text: string) => {
+      for (const id of readIn(text, hidden)) told.add(id)
+      return withoutMarks(text, hidden, NOT_HERE)
+    }
     const text = buildChiefSystemPrompt({
       agentName,
       personality,
-      globalMemory: orElse(() => globalMemoryFor(mayTell), ''),
+      globalMemory: orElse(() => forAll(globalMemory()), ''),
       awareness,
       userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
       inAppControl,
       ownMemory,
       isShort,
-      mayTell,
     })
-    const prompt = { text, workOf: [...told].filter(Boolean) }
+    const prompt = { text: forAll(text), workOf: [...told] }
     prompts.set(key, prompt)
     return prompt
   }
   const messages = conversation(userMessage, history, isUnheard)
   return {
-    promptFor,
+    promptNow,
     inAppControl,
     messages,
-    given: [promptFor(null).text, userMessage],
+    given: [promptNow().text, userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
     asked: askedIn(history),

@@ -4,26 +4,26 @@ import type {
   CuTaskProposal,
   SkillAcquisitionResult,
 } from '../../../../contract/index.ts'
-import { isKept, marked, readIn, withoutMarks } from '../../../../contract/workOf.ts'
-import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
-import { fold } from '../../../frame/text/index.ts'
+import { marked, readIn, withoutMarks, workIn } from '../../../../contract/workOf.ts'
 import {
   type ChatMessage,
-  isLimited,
   keptFrom,
+  keptFromSome,
   type ModelRequest,
   type ProviderAdapter,
 } from '../../../models/asking/index.ts'
-import { listAgents } from '../../../records/agents/index.ts'
 import { tell } from '../../../records/conversations/index.ts'
 import {
+  agentGiven,
   type CapabilityParams,
   type DispatchContext,
   type DispatchOutcome,
   type EarlierAnswer,
   effectOf,
   getDescriptor,
+  handsOn,
   isProposalOpen,
+  isUsersOwn,
   type SettledOutcome,
   settleSame,
 } from '../../capabilities/index.ts'
@@ -55,6 +55,7 @@ const CONTROL_OFF = 'Nothing was done: in-app control is off. You can turn it on
 const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do something.'
 
 const QUOTED = 'I am not sure that this is your own wish.'
+const KEPT = 'I have read work that only some models may read, and this may hand it on to others.'
 const QUESTION = 'You asked a question. Shall I do this?'
 const UNASKED = 'Your message doesn’t seem to ask for this. Shall I do it?'
 const CORRECTED = 'I spoke of it as if it were done, and it wasn’t. Shall I do it?'
@@ -77,8 +78,7 @@ export interface Conversation {
 }
 
 export interface Turn {
-  /** The prompt for a provider. It leaves out the work of agents that may not use that provider. */
-  readonly promptFor: (providerId: string, isShort?: boolean) => Prompt
+  readonly promptNow: (isShort?: boolean) => Prompt
   readonly conversation: Conversation
   readonly inAppControl: boolean
   readonly context: DispatchContext
@@ -180,10 +180,11 @@ async function carryOut(
   const isWanted = () => (wanted ??= means(turn, 'isWanted', reply))
   const unsure = await whyUnsure(turn, id, isWanted)
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
-  const quotesKept = mayQuoteKept(turn, params)
-  const workOf = [...turn.workOf].join(' ')
-  const doubt = doubtOf(turn, id)
-  const asked = { ...context, doubt, unsure, answerFor, isWanted, workOf, quotesKept, signal }
+  const descriptor = getDescriptor(id)
+  const isOwn = descriptor && isUsersOwn(descriptor, params, context.heard?.fromUser ?? [])
+  const workOf = isOwn ? '' : [...turn.workOf].join(' ')
+  const doubt = doubtOf(turn, id, params)
+  const asked = { ...context, doubt, unsure, answerFor, isWanted, workOf, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
     const isAnswerDue = unsure === QUESTION || unsure === UNASKED
@@ -206,10 +207,19 @@ async function carryOut(
   return { result: result + hear(turn.heard, record, read) }
 }
 
-/** Whether a text may have called for an action, and not the model. */
-function doubtOf({ givenBefore, given }: Turn, id: string): string | undefined {
-  const isCalled = !getDescriptor(id)?.read && isCalledIn([...givenBefore, ...given], id)
-  return isCalled ? QUOTED : undefined
+/** Why the user decides: a text may have called for the action, and not the model, or it hands on what is kept. */
+function doubtOf(turn: Turn, id: string, params: CapabilityParams): string | undefined {
+  const { givenBefore, given, conversation, heard } = turn
+  const descriptor = getDescriptor(id)
+  if (!descriptor?.read && isCalledIn([...givenBefore, ...given], id)) return QUOTED
+  // An agent may have its own work.
+  const hidden = keptFromSome().filter(agent => agent !== agentGiven(params))
+  const [before, now] = [
+    conversation.messages.slice(0, conversation.earlier),
+    conversation.messages.slice(conversation.earlier),
+  ].map(messages => messages.flatMap(({ content }) => workIn(content, hidden)))
+  const kept = { fromUser: heard.fromUser, before: before ?? [], now: now ?? [] }
+  return descriptor && handsOn(descriptor, params, kept) ? KEPT : undefined
 }
 
 /** Why a small model's change is put to the user, whatever its own rule says. */
@@ -279,26 +289,10 @@ const judge = (turn: Turn, question: string, reply: string) =>
 const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
   Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
 
-/**
- * Whether a call may quote an agent whose work only some providers may read: the model has read such work, or gives the
- * agent more of it.
- */
-function mayQuoteKept({ conversation, state }: Turn, params: CapabilityParams): boolean {
-  const hidden = keptFrom(state.provider?.id ?? '')
-  const confiding = listAgents(DEFAULT_WS_ID).filter(agent => isLimited(agent) && !hidden.includes(agent.id))
-  const ids = confiding.map(({ id }) => id)
-  const given = Object.values(params).map(value => fold(String(value)))
-  // The prompt tells only the beginnings of tasks. If these counted, the log would never name anything.
-  const read = conversation.messages.flatMap(({ role, content }) =>
-    role === 'user' ? readIn(content, hidden) : [],
-  )
-  return read.some(mark => isKept(mark, ids)) || confiding.some(({ name }) => given.includes(fold(name)))
-}
-
 const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   const { isShort, unseen, messages } = turn.conversation
   const hidden = keptFrom(provider.id)
-  const { text, workOf } = turn.promptFor(provider.id, isShort)
+  const { text, workOf } = turn.promptNow(isShort)
   const read = [...workOf, ...messages.flatMap(({ content }) => readIn(content, hidden))]
   turn.workOf = new Set([...turn.workOf, ...read])
   change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local', read } })

@@ -1,7 +1,7 @@
 import { getWorkflowSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { noteOutsideWords } from '../../../records/tasks/index.ts'
 import { isSpellable, leadsInside, sitesChosen, strayAddresses } from '../../../services/links/index.ts'
-import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import type { CapabilityDescriptor, CapabilityParams, EmitKind, ParamType } from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
 import { INSTEAD, riskOf } from './risks.ts'
 import { isTakenFrom } from './strangers.ts'
@@ -68,6 +68,38 @@ function isDoubtful(
   if (id !== 'task.dispatch') return isTaken
   if (isTaken) noteOutsideWords(String(params.request))
   return false
+}
+
+/** What nobody's words can stand in. */
+const WORDLESS: readonly ParamType[] = ['number', 'boolean', 'time', 'agentRef']
+
+/** Whether a call says nothing that the user hasn't said in this conversation. */
+export const isUsersOwn = (
+  { params: declared }: CapabilityDescriptor,
+  params: CapabilityParams,
+  fromUser: readonly string[],
+): boolean =>
+  declared.every(
+    ({ name, type, enum: values }) =>
+      values || WORDLESS.includes(type) || isSaidIn(writtenOut(params[name] ?? ''), fromUser),
+  )
+
+/** Searches, whose words go to a service. */
+const SEARCHES: readonly (EmitKind | undefined)[] = ['webSearch', 'skillAcquisition']
+
+/**
+ * Whether a call gives to others what the chief has from an agent's work: everything it says if the chief has read that
+ * in this turn, and later only what it has taken from there.
+ */
+export function handsOn(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  { fromUser, now, before }: Heard,
+): boolean {
+  const stays = riskOf(descriptor) === 'none' && !SEARCHES.includes(descriptor.emit)
+  // Each entry about the user says whose work it may quote.
+  if (stays || descriptor.id === 'profile.update' || isUsersOwn(descriptor, params, fromUser)) return false
+  return now.length > 0 || isTakenFrom(before, textIn(params), fromUser)
 }
 
 const textIn = (params: CapabilityParams) => Object.values(params).map(String).join('\n')

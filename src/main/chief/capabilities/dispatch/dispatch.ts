@@ -23,7 +23,7 @@ export async function dispatchDescriptor(
   const descriptor = getDescriptor(id)
   if (context.chiefAgentId && descriptor) {
     const told = ownWordsOf(descriptor, stripRefs(raw), context)
-    recordChiefAction(context.chiefAgentId, descriptor, told, outcome.status, context.quotesKept)
+    recordChiefAction(context.chiefAgentId, descriptor, told, outcome.status, context.workOf)
   }
   return outcome
 }

@@ -195,7 +195,8 @@ function oneThatWaits(called: string, none: string, list: List<Told>): Resolver 
 }
 
 function factsAboutUser({ chiefAgentId }: DispatchContext) {
-  return [...new Set(listUserFacts(chiefAgentId))].map(fact => ({ id: fact, name: fact }))
+  const facts = new Map(listUserFacts(chiefAgentId).map(noted => [noted.fact, noted]))
+  return [...facts.values()].map(({ fact, workOf }) => ({ id: fact, name: fact, workOf }))
 }
 
 /** When a record was made. The table has the time in Greenwich, but doesn't say so. */

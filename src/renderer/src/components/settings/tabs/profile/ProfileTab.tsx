@@ -1,3 +1,4 @@
+import { readIn, withoutMarks } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import styles from './Profile.module.css'
@@ -27,7 +28,14 @@ export function ProfileTab() {
       {!profile.value ? (
         !profile.error && <p className="empty">Loading…</p>
       ) : content.trim() ? (
-        <pre className={styles.content}>{content}</pre>
+        <pre className={styles.content}>
+          {content.split('\n').map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the lines never change places
+            <span key={index} data-tvk-work-of={readIn(line, []).join(' ') || undefined}>
+              {`${withoutMarks(line)}\n`}
+            </span>
+          ))}
+        </pre>
       ) : (
         <p className={`empty ${styles.none}`}>
           No profile yet — Chief writes this file as it gets to know you.
