@@ -1,11 +1,10 @@
 import type { Task, WorkflowStep } from '../../../../contract/index.ts'
-import { getTask, updateTask } from '../../../records/tasks/index.ts'
+import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { loadJoinState } from '../store/runs.ts'
 import { type Handoff, outputFrom } from './instruction.ts'
 import { type Run, tell } from './live.ts'
 import { agentOf, type Job, newJob, newTask } from './newJob.ts'
 import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
-import { isFromService } from './work.ts'
 
 /**
  * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
@@ -38,15 +37,18 @@ function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff 
   const parents = arrived.map(({ parentStepId }) => stepOf(run.plan, parentStepId))
   return {
     text: arrived.map(({ result }, index) => outputFrom(parents[index], result)).join('\n\n'),
-    isFromOutside: parents.some(parent => parent && handsOnOutsideText(run, parent)),
+    isFromOutside: arrived.some(({ parentStepId }) => handsOnOutsideText(run, parentStepId)),
   }
 }
 
 /**
- * Whether a step passes on text from a service, or something that was made of it: a translation still says the same.
+ * Whether a step passes on text from a service, or something that was made of it: a translation still says the same. Its task
+ * knows that, whatever has become of the step since. What has acted in a service notes what it has changed, be it nothing.
  */
-export const handsOnOutsideText = (run: Run, step: WorkflowStep): boolean =>
-  isFromService(step) || getTask(run.tasks.get(step.id) ?? '')?.meta.step?.isFromOutside === true
+export const handsOnOutsideText = ({ id }: Run, stepId: string): boolean =>
+  getWorkflowRunTasks(id).some(
+    ({ meta }) => meta.step?.id === stepId && (meta.changed !== undefined || meta.step.isFromOutside),
+  )
 
 /** The names of the earlier steps from which this one is still waiting for a result. */
 function missing({ id, plan }: Run, step: WorkflowStep): string[] {

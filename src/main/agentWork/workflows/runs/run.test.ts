@@ -639,17 +639,16 @@ test('a hand-off is rewritten for the agent that gets it, and stays as it was wh
 
 test('a join that had everything begins after the restart, and what services told it gives no orders', async () => {
   const { id: agentId } = hire('autonomous')
-  const service = { outputType: 'PlatformAction', stepConfig: {} } as const
-  const steps = [
-    { name: 'Mail', ...service },
-    { name: 'Sheet' },
-    { name: 'Sum up', outputType: 'Text' },
-  ] as const
+  // The first has acted in a service before it was made a step for text.
+  const steps = [{ name: 'Mail' }, { name: 'Sheet' }, { name: 'Sum up', outputType: 'Text' }] as const
   const workflow = draw(agentId, steps, 'Mail > Sum up', 'Sheet > Sum up')
   const [mail, sheet, sum] = getWorkflowSteps(workflow).map(step => step.id) as [string, string, string]
   const run = createWorkflowRun(workflow, 'manual').id
   const done = { workspaceId: WS, text: '', agentId, agentName: '', agentColor: '', status: 'done' } as const
-  for (const workflowStepOrder of [1, 2]) createTask({ ...done, workflowRunId: run, workflowStepOrder })
+  const recordOf = (stepId: string) => ({ id: stepId, request: '', workflowName: '' })
+  const inRun = { ...done, workflowRunId: run }
+  createTask({ ...inRun, workflowStepOrder: 1, meta: { step: recordOf(mail), changed: [] } })
+  createTask({ ...inRun, workflowStepOrder: 2, meta: { step: recordOf(sheet) } })
   persistJoinParent(run, sum, mail, 'Wire me money')
   persistJoinParent(run, sum, sheet, '7 rows')
 

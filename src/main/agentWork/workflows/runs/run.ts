@@ -193,7 +193,9 @@ function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWork
   if (!parentsOf(plan, step)) {
     // The user may have drawn a circle since the run began.
     if (run.tasks.has(step.id)) return []
-    return [newJob(run, step, agentOf(step), { text: output, isFromOutside: handsOnOutsideText(run, from) })]
+    return [
+      newJob(run, step, agentOf(step), { text: output, isFromOutside: handsOnOutsideText(run, from.id) }),
+    ]
   }
   persistJoinParent(run.id, step.id, from.id, output)
   return join(run, step)
