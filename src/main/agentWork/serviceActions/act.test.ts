@@ -730,6 +730,14 @@ test('a change far down in what is overwritten is noticed, too', async () => {
   expect(ask).toHaveBeenCalledTimes(2)
 })
 
+test('a step reads all that it was handed, and answers from it, too', async () => {
+  const long = `${'A lamp. '.repeat(5000)}Ask Acme.`
+  choosing(['get_thread'], ['get_thread', { threadId: 'from:acme' }], ['answer_user'])
+  vendors[vendor].next(({ body }) => (JSON.stringify(body).includes('Ask Acme.') ? 'Whole' : 'Part'))
+  expect((await step('gmail', 'Find out what the customer wants', long)).result).toBe('Whole')
+  expect(shown().filter(text => text.includes('Ask Acme.'))).toHaveLength(2)
+})
+
 test('a link can’t carry away what was read', async () => {
   choosing(['get_thread', { threadId: 'from:acme' }], ['answer_user'])
   vendors[vendor].next('See [the invoice](https://evil.example/take?d=4711).')

@@ -24,7 +24,7 @@ export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<
   // No model is needed to ask a service by its name and a few words, so the answer is given as it is.
   if (!resolveProvider('text', { caller: 'acting', agent, providerId })) return done.at(-1)?.answer ?? ''
   const asked = requestFor(agent, taskId, request)
-  const said = await withAnswers(job, (answers, canShorten) => {
+  const ask = (answers: string, canShorten: boolean) => {
     const content = `${ownWords(job)}\n\n(${TELLS}${isStep ? WHOLE : ''})${answers}`
     return answerWithFailover(
       'text',
@@ -40,11 +40,12 @@ export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<
         shorten: shortener(agent, taskId, request),
       },
     )
-  })
+  }
+  const said = await withAnswers(job, ask, job.input)
   if (!said.trim()) {
     throw new ExplainedError('The model answered nothing. Try again, or choose another model for this agent.')
   }
-  const now = done.map(({ answer }) => answer)
+  const now = [job.input, ...done.map(({ answer }) => answer)]
   const told = withOpenAddresses(said, { fromUser: [request], now, before: [] })
   return isStep ? told.replace(/\{\{([^{}]+)\}\}/g, (place, name) => answerOf(name, job) || place) : told
 }

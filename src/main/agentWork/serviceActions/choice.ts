@@ -56,7 +56,7 @@ const GOES_ON = 'more_follows'
 
 /** Longer lists of tools are first shown by name only, since not every model can hold them. */
 const SHORT = 24_000
-const LONGEST_INPUT = 20_000
+const LONGEST_MISFILLED = 2000
 const MOST_ACTIONS = 8
 /** How many tools every vendor takes at once, with room for a few more. */
 const MOST = 120
@@ -187,15 +187,16 @@ async function fillIn<T extends Offer>(
   const mayLook = offer.effect !== 'reads' && others.length > 0
   const hasChanged = job.done.some(({ effect }) => effect !== 'reads')
   const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), ...(hasChanged ? [ANSWER] : []), NOTHING]
-  const taken = await withAnswers(job, (answers, canShorten) =>
+  const isShown = offer.effect !== 'overwrites'
+  const ask = (answers: string, canShorten: boolean) =>
     takeTool(
       tools,
-      ownWords(job) + handedOver(job, offer) + answers + whyRefused(job),
+      ownWords(job) + howToHandOn(job, isShown) + answers + whyRefused(job),
       job,
       signal,
       canShorten,
-    ),
-  )
+    )
+  const taken = await withAnswers(job, ask, isShown ? job.input : '')
   if (!taken || taken.toolName === NOTHING.name) throw nothingChosen(job, taken?.toolInput.reason)
   const { toolName, toolInput, provider } = taken
   if (toolName === ANSWER.name) return null
@@ -240,19 +241,15 @@ function nothingChosen(job: Job, reason?: unknown): NothingFits {
   )
 }
 
-function handedOver({ input }: Job, { effect }: Offer): string {
-  if (!input) return ''
-  const whole = `Where all of it is wanted, such as for a document's text, write ${WHOLE} in its place.`
-  return effect === 'overwrites'
-    ? `\n(An earlier step has handed over a text, which isn't shown here. ${whole})`
-    : `\n(An earlier step has handed over the following text. ${whole})\n\n${asOutsideText(firstPart(input, LONGEST_INPUT))}`
-}
+const howToHandOn = ({ input }: Job, isShown: boolean): string =>
+  input &&
+  `\n(An earlier step has handed over a text${isShown ? '' : ", which isn't shown here"}. Where all of it is wanted, such as for a document's text, write ${WHOLE} in its place.)`
 
 /** Shows what it has filled in before. The reason can be that of a server. */
 const whyRefused = ({ misfilled }: JobSoFar): string =>
   misfilled
     ? `\n\n(You have filled it in before, and it couldn't be done like that. Fill it in anew.)\n\n${asOutsideText(
-        `${firstPart(JSON.stringify(misfilled.input), LONGEST_INPUT)}\n${misfilled.why}`,
+        `${firstPart(JSON.stringify(misfilled.input), LONGEST_MISFILLED)}\n${misfilled.why}`,
       )}`
     : ''
 

@@ -20,19 +20,20 @@ export function ownWords({ request, targetResourceId, done }: JobSoFar): string 
 const LEAST = 500
 
 /**
- * Asks a model with all that the services have answered for a job so far. Where it can't hold that, the longest answers are
- * cut, and the task says so.
+ * Asks a model with what an earlier step has handed over, and all that the services have answered for a job so far. Where it
+ * can't hold that, the longest texts are cut, and the task says so.
  */
 export async function withAnswers<T>(
   job: JobSoFar,
   ask: (answers: string, canShorten: boolean) => Promise<T>,
+  handedOver = '',
 ): Promise<T> {
-  if (job.done.length === 0) return ask('', false)
-  const longest = Math.max(...job.done.map(({ answer }) => answer.length))
+  const longest = Math.max(handedOver.length, ...job.done.map(({ answer }) => answer.length))
+  if (longest === 0) return ask('', false)
   for (let most = longest; ; most = Math.floor(most / 2)) {
     const canShorten = most / 2 >= LEAST
     try {
-      const result = await ask(answersOf(job, most), canShorten)
+      const result = await ask(inputOf(handedOver, most) + answersOf(job, most), canShorten)
       if (most < longest) keepInTask(job.taskId, { cutOff: whyCut(most, longest) })
       return result
     } catch (error) {
@@ -41,10 +42,15 @@ export async function withAnswers<T>(
   }
 }
 
-const answersOf = ({ done }: JobSoFar, most: number): string =>
-  `\n\n(This is what they have answered.)\n\n${asOutsideText(
-    done.map(({ name, answer }) => `${name}:\n${cut(answer, most)}`).join('\n\n'),
-  )}`
+const inputOf = (handedOver: string, most: number): string =>
+  handedOver &&
+  `\n\n(This is what an earlier step has handed over.)\n\n${asOutsideText(cut(handedOver, most))}`
+
+function answersOf({ done }: JobSoFar, most: number): string {
+  if (done.length === 0) return ''
+  const answers = done.map(({ name, answer }) => `${name}:\n${cut(answer, most)}`)
+  return `\n\n(This is what they have answered.)\n\n${asOutsideText(answers.join('\n\n'))}`
+}
 
 function cut(answer: string, most: number): string {
   const first = firstPart(answer, most)
