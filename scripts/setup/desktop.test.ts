@@ -33,14 +33,20 @@ test.each([
 
 // Windows starts no script under the name of a program.
 test.skipIf(process.platform === 'win32').each([
-  { outcome: 'is signed as this application', codesign: 'exit 0', id: 'app.duvevov' },
-  { outcome: 'stays as it came where it can’t be signed', codesign: 'exit 1', id: 'com.electron' },
+  { outcome: 'is signed as this application', codesign: 'exit 0', id: 'app.duvevov', signatures: 1 },
+  {
+    outcome: 'stays as it came where it can’t be signed',
+    codesign: 'exit 1',
+    id: 'com.electron',
+    signatures: 1,
+  },
   {
     outcome: 'is signed by the next start, when one was ended before the signature',
     codesign: 'test -e ended || { touch ended; kill -INT $PPID; }',
     id: 'app.duvevov',
+    signatures: 2,
   },
-])('on a Mac, Electron $outcome', ({ codesign, id }) => {
+])('on a Mac, Electron $outcome', ({ codesign, id, signatures }) => {
   const folder = mkdtempSync(join(tmpdir(), 'duvevov-electron-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const write = (name: string, content: string) => {
@@ -64,8 +70,8 @@ test.skipIf(process.platform === 'win32').each([
       cwd: folder,
       env: { PATH: `${join(folder, 'bin')}:${process.env.PATH}` },
     })
-  const isEnded = start().signal === 'SIGINT'
+  start()
   start()
   expect(readFileSync(join(folder, list), 'utf8')).toBe(id)
-  expect(readFileSync(join(folder, 'signatures'), 'utf8')).toBe('signs\n'.repeat(isEnded ? 2 : 1))
+  expect(readFileSync(join(folder, 'signatures'), 'utf8')).toBe('signs\n'.repeat(signatures))
 })
