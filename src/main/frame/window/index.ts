@@ -1,5 +1,6 @@
 export { askUser } from './askUser.ts'
 export { markPendingClose } from './closeReasons.ts'
+export { watchDeveloperKeys } from './developerKeys.ts'
 export { attachWindowDiagnostics } from './diagnostics.ts'
 export { endWithMessage } from './endWithMessage.ts'
 export { openFloatingWindow } from './floatingWindow.ts'
@@ -7,6 +8,5 @@ export { createWindow, getMainWindow, openMainWindow, reviveOnce, setMainWindow 
 export { openAddress } from './openAddress.ts'
 export { OWN_TITLE_BAR, openPageWindow } from './pageWindow.ts'
 export { attachRendererLogForwarder } from './rendererLogs.ts'
-export { watchWindowShortcuts } from './shortcuts.ts'
 export { keepTextSize, setMenu } from './textSize.ts'
 export { attachWindowControlEvents, registerWindowControlHandlers } from './windowControls.ts'

@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, globalShortcut } from 'electron'
+import { app, type BrowserWindow } from 'electron'
 import type { VoiceConfig, VoiceMode } from '../../../contract/index.ts'
 import { REFUSALS } from '../../../contract/voice.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
@@ -20,16 +20,9 @@ import {
   speakWhole,
   startStream,
 } from './replies.ts'
+import { talkKeys } from './talkShortcut.ts'
 import { transcribe, transcriberKey } from './transcription.ts'
 import { setWakeArmed } from './wake.ts'
-
-export const PUSH_TO_TALK = 'CommandOrControl+Shift+Space'
-
-/** The shortcut for talking, as this system writes it; null where it couldn't be had. */
-export function talkKeys(): string | null {
-  if (!globalShortcut.isRegistered(PUSH_TO_TALK)) return null
-  return process.platform === 'darwin' ? '⌘⇧Space' : 'Ctrl+Shift+Space'
-}
 
 /** Stops the recognition under way. Each cancellation puts a new one in its place. */
 let wanted = new AbortController()

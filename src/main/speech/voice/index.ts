@@ -5,9 +5,10 @@ import { isSpeaking } from './replies.ts'
 import { setWakeArmed } from './wake.ts'
 
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../../frame/orb/index.ts'
-export { PUSH_TO_TALK, registerVoiceHandlers, talkKeys } from './channels.ts'
+export { registerVoiceHandlers } from './channels.ts'
 export { hearMeeting } from './conversation.ts'
 export { followSound, hasJustBegun, isSpeaking, silence, speakWhole } from './replies.ts'
+export { registerTalkShortcut, talkKeys } from './talkShortcut.ts'
 
 /** Whether the chief can speak to the user. */
 export const hasVoice = (): boolean => getVoiceConfig().voiceEnabled

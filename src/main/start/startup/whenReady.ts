@@ -8,20 +8,18 @@ import {
   systemPreferences,
 } from 'electron'
 import { startVaultMirror } from '../../agentWork/vault/index.ts'
-import { holdShortcut, registerDisplayChangeListener } from '../../frame/desktopAccess/index.ts'
+import { registerDisplayChangeListener } from '../../frame/desktopAccess/index.ts'
 import { messageOf } from '../../frame/errors/index.ts'
 import { findWayOut } from '../../frame/http/index.ts'
-import { push } from '../../frame/messages/index.ts'
 import { createOverlayWindow, followFocus } from '../../frame/orb/index.ts'
 import { activeRoot, DB_PATH, logToDisk, storageFailure, WORKSPACE_DIR } from '../../frame/storage/index.ts'
 import { startUpdater } from '../../frame/updates/index.ts'
 import {
   createWindow,
-  getMainWindow,
   openMainWindow,
   registerWindowControlHandlers,
   setMenu,
-  watchWindowShortcuts,
+  watchDeveloperKeys,
 } from '../../frame/window/index.ts'
 import { askBeforeTheEnd } from '../../frame/work/index.ts'
 import { registerOnboardingIpc } from '../../keeping/onboarding/index.ts'
@@ -30,7 +28,7 @@ import { countProviders } from '../../models/providers/index.ts'
 import { serveTavikFiles } from '../../records/workspaceFiles/index.ts'
 import { checkTasks, initTopologyGuard } from '../../screens/screenTasks/index.ts'
 import { disconnectAll } from '../../services/connections/index.ts'
-import { PUSH_TO_TALK } from '../../speech/voice/index.ts'
+import { registerTalkShortcut } from '../../speech/voice/index.ts'
 import { registerHandlers } from '../ipc/index.ts'
 import { registerBootIpc, reportBootCheck, reportBootComplete } from './bootChecks.ts'
 import { reportLostProcesses } from './crashHooks.ts'
@@ -54,8 +52,8 @@ export const whenReady: readonly Step[] = [
   },
   { name: 'menu', run: setMenu },
   {
-    name: 'window shortcuts',
-    run: () => app.on('browser-window-created', (_event, window) => watchWindowShortcuts(window)),
+    name: 'developer keys',
+    run: () => app.on('browser-window-created', (_event, window) => watchDeveloperKeys(window)),
   },
   { name: 'question before the end', run: askBeforeTheEnd },
   { name: 'lost processes', run: reportLostProcesses },
@@ -92,7 +90,7 @@ export const whenReady: readonly Step[] = [
     name: 'shortcuts end with the application',
     run: () => app.on('will-quit', () => globalShortcut.unregisterAll()),
   },
-  { name: 'push-to-talk shortcut', run: () => void setTimeout(registerPushToTalk, 2000) },
+  { name: 'push-to-talk shortcut', run: () => void setTimeout(registerTalkShortcut, 2000) },
   { name: 'focus of the orb window', run: followFocus },
   { name: 'notes-vault mirror', run: startVaultMirror },
   { name: 'heap watch', run: startHeapWatch },
@@ -193,10 +191,6 @@ function refuseRemoteDebugging(): void {
       'DuvevOV does not start with remote debugging switched on. Start it without that option.',
     )
   }
-}
-
-function registerPushToTalk(): void {
-  holdShortcut(PUSH_TO_TALK, () => push(getMainWindow(), 'chief:pttTrigger'))
 }
 
 function startHeapWatch(): void {
