@@ -17,7 +17,8 @@ import {
 } from '../../models/asking/index.ts'
 import { isRefusing } from '../../models/providers/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
-import { getTask, isEndWritten } from '../../records/tasks/index.ts'
+import { getTask, hasOutsideWords, isEndWritten } from '../../records/tasks/index.ts'
+import { withOpenAddresses } from '../../services/links/index.ts'
 import { atWork } from './atWork.ts'
 import {
   NOT_STORED,
@@ -98,6 +99,9 @@ async function run(
       broadcastStreamChunk(taskId, piece, false)
     }
     signal.throwIfAborted()
+    if (hasOutsideWords(work.text)) {
+      result = withOpenAddresses(result, { fromUser: [], now: [work.text], before: [] })
+    }
     recordResult(answering, result, cutOff)
     return { success: true, result }
   } catch (error) {

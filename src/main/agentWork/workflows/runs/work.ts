@@ -9,6 +9,7 @@ import {
   type ModelRequest,
   type ProviderAdapter,
 } from '../../../models/asking/index.ts'
+import { withOpenAddresses } from '../../../services/links/index.ts'
 import {
   broadcastStreamChunk,
   keepWritten,
@@ -118,6 +119,9 @@ async function executeTextStep(
     startAnew()
     const said = { role: 'assistant', content: result } as const
     result = await ask([...request.messages, said, { role: 'user', content: onlyOneOf(labels) }])
+  }
+  if (task.meta.step?.isFromOutside) {
+    result = withOpenAddresses(result, { fromUser: [text], now: [inputOf(task)], before: [] })
   }
   // Storing takes a while, and many steps can end at the same time. Other requests are answered in between.
   await inLine('ended steps', () => setImmediate())
