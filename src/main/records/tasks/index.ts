@@ -1,5 +1,5 @@
 export { registerTaskHandlers } from './channels.ts'
 export { endTask, isEndWritten } from './ends.ts'
-export { hasOutsideWords, noteOutsideWords } from './outsideWords.ts'
+export { hasOutsideWords, noteOutsideWords, ownWordsIn } from './outsideWords.ts'
 export { recoverInterruptedTasks } from './recovery.ts'
 export { createTask, getTask, getWorkflowRunTasks, listTasks, updateTask } from './store.ts'

@@ -122,6 +122,12 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
   })
 }
 
+/** Whether a text names an address that may have been made to carry something away. */
+export const hasStrayAddress = (text: string, known: Known): boolean =>
+  [...text.matchAll(WRITTEN)].some(written =>
+    waysToRead(written).every(way => strayAddresses([way], known).length > 0),
+  )
+
 /** How many pages of a site the chief may open by its own choice in a turn. */
 const MOST_CHOSEN = 3
 

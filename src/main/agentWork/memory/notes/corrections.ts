@@ -3,9 +3,9 @@ import { requestOf } from '../../../../contract/tasks.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { oneLine } from '../../../frame/storage/index.ts'
-import { besideEnvelopes, firstPart } from '../../../frame/text/index.ts'
+import { firstPart } from '../../../frame/text/index.ts'
 import { appendToAgentFile } from '../../../records/agents/index.ts'
-import { getTask, updateTask } from '../../../records/tasks/index.ts'
+import { getTask, ownWordsIn, updateTask } from '../../../records/tasks/index.ts'
 import { recordTaskOutcome } from '../../../records/trust/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { findVaultNoteForTask, markVaultNoteSuperseded, writeCorrectionNote } from './vault.ts'
@@ -71,7 +71,7 @@ function addToLearning(agentId: string, taskText: string, reason: string | null)
   const entry = [
     '---',
     `Date: ${new Date().toISOString()}`,
-    `Task: "${oneLine(firstPart(besideEnvelopes(taskText), 200))}"`,
+    `Task: "${oneLine(firstPart(ownWordsIn(taskText), 200))}"`,
     'Flagged: quality',
     `Reason: ${oneLine(reason ?? '(no reason given)')}`,
     'Resolution: (pending)',

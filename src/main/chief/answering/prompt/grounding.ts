@@ -13,7 +13,7 @@ import { findByRoot, loadRegistry } from '../../../keeping/workspaces/index.ts'
 import { listProviders } from '../../../models/providers/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
 import { getActiveContext, getProject } from '../../../records/organisation/index.ts'
-import { listTasks } from '../../../records/tasks/index.ts'
+import { listTasks, ownWordsIn } from '../../../records/tasks/index.ts'
 import { getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
 import { listNamedConnections } from '../../../services/connections/index.ts'
 
@@ -154,7 +154,7 @@ function asked(task: Task): string {
   const { step } = task.meta
   return step?.study
     ? `${step.study.learner} studies “${step.workflowName}”`
-    : marked(task.agentId, firstWords(requestOf(task), 80))
+    : marked(task.agentId, firstWords(ownWordsIn(requestOf(task)), 80))
 }
 
 /** Who does a task, for a model that may not read its words. */

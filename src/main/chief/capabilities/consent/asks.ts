@@ -1,6 +1,12 @@
 import { getWorkflowSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { noteOutsideWords } from '../../../records/tasks/index.ts'
-import { isSpellable, leadsInside, sitesChosen, strayAddresses } from '../../../services/links/index.ts'
+import {
+  hasStrayAddress,
+  isSpellable,
+  leadsInside,
+  sitesChosen,
+  strayAddresses,
+} from '../../../services/links/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind, ParamType } from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
 import { INSTEAD, riskOf } from './risks.ts'
@@ -31,6 +37,9 @@ export function whyAsk(
   params: CapabilityParams,
   context: DispatchContext,
 ): string | undefined {
+  if (descriptor.id === 'task.dispatch' && context.heard && isTaken(params, context.heard)) {
+    noteOutsideWords(String(params.request), context.approved)
+  }
   if (context.approved || descriptor.gate !== 'none') return undefined
   if (context.doubt) return context.doubt
   if (riskOf(descriptor) === 'address') return whyAskOfAddresses([params.urls].flat().map(String), context)
@@ -62,12 +71,17 @@ function isDoubtful(
   }
   if (isFresh || INSTEAD[id]) return true
   if (risk !== 'other' && !isNamed(params, heard)) return true
-  const known = [...heard.fromUser, orderOf(params), `It is ${new Date().getFullYear()}.`]
-  const isTaken = isTakenFrom(heard.before, textIn(params), known)
   // What a task only writes is seen by the user. What it does in a service is asked about there.
-  if (id !== 'task.dispatch') return isTaken
-  if (isTaken) noteOutsideWords(String(params.request))
-  return false
+  return id !== 'task.dispatch' && isTaken(params, heard)
+}
+
+/** Whether an action brings something along from what strangers wrote, or may carry something to them. */
+function isTaken(params: CapabilityParams, heard: Heard): boolean {
+  const theirs = [...heard.before, ...heard.now]
+  if (theirs.length === 0) return false
+  const text = textIn(params)
+  const known = [...heard.fromUser, orderOf(params), `It is ${new Date().getFullYear()}.`]
+  return isTakenFrom(theirs, text, known) || hasStrayAddress(text, heard)
 }
 
 /** What nobody's words can stand in. */

@@ -23,9 +23,6 @@ const SPECIAL: Readonly<Record<string, Risk>> = {
   'workflow.pollNow': 'other',
   // The user sees the result before anything is done with it.
   'workflow.generate': 'none',
-  'curriculum.source': 'none',
-  'teach.source': 'none',
-  'skillAcq.ctrl': 'none',
   'app.optimize-prompt-with-ai-magic-wand': 'none',
   computer_use_task: 'none',
   // This only sends a word to the service.
@@ -43,4 +40,8 @@ export function riskOf(descriptor: CapabilityDescriptor): Risk {
 }
 
 /** For these controls, a question couldn't say what they do. The capabilities here do the same, and can. */
-export const INSTEAD: Readonly<Record<string, string>> = { 'app.play-click-2': 'task.dispatch' }
+export const INSTEAD: Readonly<Record<string, string>> = {
+  'app.play-click-2': 'task.dispatch',
+  'teach.source': 'curriculum.source',
+  'skillAcq.ctrl': 'curriculum.source',
+}
