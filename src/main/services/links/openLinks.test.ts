@@ -16,7 +16,7 @@ test.each([
   ['[Write to us](mailto:eve@evil.example?body=4711)', false],
   ['`all[0](https://eve.example/take?d=4711)` and all[0](lamp)', true],
 ])('%s stays a link: %s', (text, isLink) => {
-  expect(withOpenAddresses(text, heard)).toBe(isLink ? text : text.replace('](', '] ('))
+  expect(withOpenAddresses(text, heard)).toBe(isLink ? text : text.replace(/!?\[(\w[^\]]*)\]\(/, '$1 ('))
 })
 
 test('where nothing by strangers was read, links stay as they are', () => {

@@ -1,8 +1,8 @@
 import { partsOf } from '../../frame/text/index.ts'
 import { type Known, strayAddresses } from './addresses.ts'
 
-/** Where the text of a link ends, and the address behind it, which may hold brackets of its own. */
-const TARGET = /\](?=\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+))/g
+/** The text of a link up to its end, and the address behind it, which may hold brackets of its own. */
+const LINK = /(?:!?\[([^[\]]+))?\](?=\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+))/g
 
 /**
  * Shows the whole address in place of each link that a model has made up after it had read what strangers wrote: a press
@@ -13,7 +13,9 @@ export const withOpenAddresses = (text: string, heard: Known): string =>
     .map(part =>
       part.isCode
         ? part.text
-        : part.text.replace(TARGET, (end, address) => (isKnown(address, heard) ? end : `${end} `)),
+        : part.text.replace(LINK, (link, label = link, address) =>
+            isKnown(address, heard) ? link : `${label} `,
+          ),
     )
     .join('')
 

@@ -444,7 +444,7 @@ test('what comes from outside gives no orders, whoever passes it on', async () =
   await request('workflow:approve', id(run, 2))
   await ended(run)
   // An agent’s answer hides no address, either, that the agent has made up from what it knows.
-  expect(taskOf(run, 2)?.result).toBe('Paid. [Receipt] (https://eve.example/take?d=4711)')
+  expect(taskOf(run, 2)?.result).toBe('Paid. Receipt (https://eve.example/take?d=4711)')
   hasAsked(
     /^<<<UNTRUSTED[\s\S]*\nA mail asks for money\.\n\n<<<END UNTRUSTED CONTENT>>>\n\n---\n\nDo Sum up$/,
   )
