@@ -202,6 +202,22 @@ test('a question that was turned down in words can’t be approved any more, wha
   }
 })
 
+test('a question that is put off leaves the one before it open', async () => {
+  const ask = async (id: string) => {
+    ollama.next(action(id))
+    const { capabilityProposal } = (await say('Do it')) as Extract<ChiefAnswer, { response: string }>
+    return () => request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+  }
+  const start = await ask('meeting.start')
+  const read = await ask('browser.readPage')
+  await read()
+  ollama.agree(() => true)
+  ollama.next(action('meeting.start'), 'It is about lamps.')
+  expect(await say('What does it say? And start')).toEqual({ response: 'It is about lamps.', actions: [] })
+  // There is no window here in which it could succeed.
+  expect(await start()).toMatchObject({ id: 'meeting.start', status: 'failed' })
+})
+
 test('a word is no approval of what only the button may approve', async () => {
   ollama.agree(() => true)
   const read = action('browser.readPage')
@@ -251,6 +267,10 @@ test('a model that can’t write actions as it should still gets them done, and 
     ['plums', `<|python_tag|>${bare}`],
     ['figs', `<tool_call>${bare.replace('plums', 'figs')}</tool_call>`],
     ['pears', bare.replace('plums', 'pears').replace('name', 'action')],
+    ['kiwis', '{"action":"profile.update","fact":"Likes kiwis"}'],
+    ['limes', '<function=profile.update>{"fact":"Likes limes"}</function>'],
+    ['dates', '<function=profile.update>\n<parameter=fact>\nLikes dates\n</parameter>\n</function>'],
+    ['melons', '[profile.update(fact="Likes melons")]'],
   ] as const) {
     ollama.next(call, call, call, call)
     expect(await say(`Note that I like ${fruit}`)).toMatchObject({

@@ -6,8 +6,9 @@ export {
   effectOf,
   getDescriptor,
   isSingleControl,
+  listDescriptors,
 } from './catalogue/index.ts'
-export { handsOn, isByStrangers, isUsersOwn } from './consent/index.ts'
+export { handsOn, isActionNamedIn, isByStrangers, isUsersOwn } from './consent/index.ts'
 export type { DispatchContext, EarlierAnswer, Heard } from './context.ts'
 export {
   type DispatchOutcome,

@@ -1,4 +1,5 @@
 import { partsOf } from '../../../frame/text/index.ts'
+import { listDescriptors } from '../../capabilities/index.ts'
 
 export const ACTION_TAG = 'capability_action'
 
@@ -30,20 +31,29 @@ export const CALL = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
 const [OPENING, CLOSING] = [`<${ACTION_TAG}>`, `</${ACTION_TAG}>`]
 const ANY_ACTION_TAG = new RegExp(`</?${ACTION_TAG}${NAME_END}`, 'i')
 
+const IDS = listDescriptors().map(({ id }) => id)
+const KNOWN = IDS.join('|').replaceAll('.', '\\.')
+
 /** Calls without the right tags. Small models forget these or use a format of their own, and the user would read it. */
-const OWN_SIGNS = /<\|python_tag\|>|\[TOOL_CALLS\]/
+const OWN_SIGNS = /<\|python_tag\|>|\[TOOL_CALLS\]|<function=/
+/** The beginning of a record that may be a call, up to the quotation mark of its id. */
+const RECORD = /(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?"\w+"\s*:\s*"/
 const BARE_ACTION = new RegExp(
-  `${OWN_SIGNS.source}|(?<=^|>)[ \\t]*(?:\\[\\s*)?\\{\\s*(?:"type"\\s*:\\s*"function"\\s*,\\s*)?"\\w+"\\s*:\\s*"(?:[a-z]+\\.[\\w.-]+|computer_use_task|search_skills)"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:`,
+  `${OWN_SIGNS.source}|(?<=^|>)[ \\t]*(?:[[<]?(?:${KNOWN})[(>]|${RECORD.source}(?:(?:${KNOWN})"\\s*[,}]|[a-z]+\\.[\\w.-]+"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:))`,
   'im',
 )
 /** What may become one: a sign, or the first two fields of a record that begins a line or follows a tag. */
 const BARE_BEGINNING =
   /(?:<\|\w*\|?|\[[A-Z_]{0,10}|(?<=^|\n|>)[ \t]*(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"\w{0,20}(?:"\s*(?::\s*(?:"[\w.-]{0,60}(?:"\s*(?:,\s*(?:"\w{0,10}"?\s*)?)?)?)?)?)?)?)$/
+const FIRST_WORD = /(?<=^|\n|>)[ \t]*[[<]?([\w.-]+)$/
 
 /** Where a text ends in something that may become a call without tags. If it doesn't, the text's length. */
 export function bareBeginning(text: string): number {
   const from = Math.max(0, text.length - 200)
-  const found = text.slice(from).search(BARE_BEGINNING)
+  const tail = text.slice(from)
+  const first = FIRST_WORD.exec(tail)
+  if (first && IDS.some(id => id.startsWith(String(first[1])))) return from + first.index
+  const found = tail.search(BARE_BEGINNING)
   return found < 0 ? text.length : from + found
 }
 
@@ -76,20 +86,39 @@ function startOfBare(reply: string): number {
 export const findBareAction = (reply: string): { readonly error: string } | null =>
   startOfBare(reply) < 0 ? null : { error: HOW }
 
-/** Puts the right tags around a call without them. If it isn't complete, the reply stays as it is. */
+/** Puts the right tags around a call without them. If it can't be read, the reply stays as it is. */
 export function withBareAsBlock(reply: string): string {
   const start = startOfBare(reply)
-  const from = reply.indexOf('{', start)
-  const end = start < 0 || from < 0 ? 0 : endOfRecord(reply.slice(from))
-  if (end === 0) return reply
+  if (start < 0) return reply
   try {
-    const fields = Object.values<unknown>(JSON.parse(reply.slice(from, from + end)))
-    const [id, given] = fields.filter(value => value !== 'function')
-    const call = { id, params: typeof given === 'string' ? JSON.parse(given) : given }
-    return `${reply.slice(0, start)}${OPENING}${JSON.stringify(call)}${CLOSING}`
+    return `${reply.slice(0, start)}${OPENING}${JSON.stringify(readBare(reply.slice(start)))}${CLOSING}`
   } catch {
     return reply
   }
+}
+
+const NAMED = /^\s*(?:<function=|[[<])?([\w.-]+)[>(]\s*/
+const VALUE =
+  /[\s,]*(?:<parameter=(\w+)>\s*([^<]*?)\s*<\/parameter>|(\w+)\s*=\s*("(?:[^"\\]|\\.)*"|'[^']*'|[^\s,)]+))/gy
+
+/** The id and the parameters of a call, which are a record or stand one by one. */
+function readBare(text: string): { id: unknown; params: unknown } {
+  const [named = '', id] = NAMED.exec(text) ?? []
+  const rest = text.slice(named.length)
+  if (id && !rest.startsWith('{')) {
+    const values = [...rest.matchAll(VALUE)].map(([, tag, inTag, name, value = '']) =>
+      tag ? [tag, inTag] : [name, value.startsWith('"') ? JSON.parse(value) : value.replace(/^'|'$/g, '')],
+    )
+    return { id, params: Object.fromEntries(values) }
+  }
+  const record = rest.slice(rest.indexOf('{'))
+  const fields: Record<string, unknown> = JSON.parse(record.slice(0, endOfRecord(record)))
+  if (id) return { id, params: fields }
+  const [[, first] = [], ...others] = Object.entries(fields).filter(([, value]) => value !== 'function')
+  const given = others
+    .map(([, value]) => (/^\s*\{/.test(String(value)) ? JSON.parse(String(value)) : value))
+    .find(value => typeof value === 'object' && !Array.isArray(value))
+  return { id: first, params: given ?? Object.fromEntries(others) }
 }
 
 /**

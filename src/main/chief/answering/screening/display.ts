@@ -47,7 +47,9 @@ export function createScreen() {
       }
       const last = LAST_NAME.exec(text)
       const end =
-        last && beginsCall(String(last[1])) ? last.index : bareBeginning(before + text) - before.length
+        last && beginsCall(String(last[1]))
+          ? last.index
+          : Math.max(0, bareBeginning(before + text) - before.length)
       const known = text.slice(0, end).trimEnd()
       const call = (before + known).search(FIRST_CALL) - before.length
       isOver = call >= 0

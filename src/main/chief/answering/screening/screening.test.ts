@@ -30,6 +30,12 @@ test.each([
   ['Sure!\n{"name": "project.create", "parameters": {"name": "X"}}', true],
   ['[{"name":"project.create","arguments":{}}]', true],
   ['<|python_tag|>{"name":"x"}', true],
+  ['<function=project.create>{"name":"X"}</function>', true],
+  ['<project.create>{"name":"X"}</project.create>', true],
+  ['[project.create(name="X")]', true],
+  ['{"action":"project.create","name":"X"}', true],
+  ['console.log("X")', false],
+  ['project.create makes a project.', false],
   ['```json\n{"name":"get_weather","arguments":{"city":"Oslo"}}\n```', false],
   ['{"name":"Ada","params":1}', false],
 ])('a call in a format of the model’s own: %j', (reply, isCall) =>

@@ -24,6 +24,10 @@ const REPLIES: readonly (readonly [reply: string, shown: string])[] = [
   ['{"type":"function","name":"project.create","arguments":{"name":"hidden"}}', ''],
   ['<|python_tag|>{"name":"hidden"}', ''],
   ['Sure. <|python_tag|>project.create("hidden")', 'Sure.'],
+  ['Sure.\n<function=project.create>\n<parameter=name>hidden</parameter>', 'Sure.'],
+  ['Sure.\n[project.create(name="hidden")]', 'Sure.'],
+  ['Sure.\n<project.create>{"name":"hidden"}</project.create>', 'Sure.'],
+  ['project by project, task.', 'project by project, task.'],
   ['I would send {"id":"a.b","params":{}}.', 'I would send {"id":"a.b","params":{}}.'],
   ['{"name": "Ada", "age": 36}\n{ "a": [1] }', '{"name": "Ada", "age": 36}\n{ "a": [1] }'],
 ]

@@ -22,6 +22,7 @@ import {
   effectOf,
   getDescriptor,
   handsOn,
+  isActionNamedIn,
   isProposalOpen,
   isUsersOwn,
   type SettledOutcome,
@@ -178,7 +179,7 @@ async function carryOut(
   if (isChiefPaused()) return said(turn, PAUSED)
   let wanted: ReturnType<IsWanted> | undefined
   const isWanted = () => (wanted ??= means(turn, 'isWanted', reply))
-  const unsure = await whyUnsure(turn, id, isWanted)
+  const unsure = await whyUnsure(turn, id, params, isWanted)
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
   const descriptor = getDescriptor(id)
   const isOwn = descriptor && isUsersOwn(descriptor, params, context.heard?.fromUser ?? [])
@@ -223,18 +224,23 @@ function doubtOf(turn: Turn, id: string, params: CapabilityParams): string | und
 }
 
 /** Why a small model's change is put to the user, whatever its own rule says. */
-async function whyUnsure(turn: Turn, id: string, isWanted: IsWanted): Promise<string | undefined> {
+async function whyUnsure(
+  turn: Turn,
+  id: string,
+  params: CapabilityParams,
+  isWanted: IsWanted,
+): Promise<string | undefined> {
   const descriptor = getDescriptor(id)
   if (!descriptor || descriptor.read) return undefined
   if (!turn.state.provider?.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor)))
     return undefined
   if (turn.state.hasClaimed) return CORRECTED
-  if (/[?？؟]/.test(turn.context.triggeringMessage)) return QUESTION
+  const { triggeringMessage, earlierDeeds = [] } = turn.context
+  if (/[?？؟]/.test(triggeringMessage)) return QUESTION
   // It may be the last one in other words, which the user wanted once, or not at all.
-  const isRepeated = [...(turn.context.earlierDeeds ?? []), ...turn.asked.values()].some(
-    earlier => earlier.id === id,
-  )
-  return isRepeated && !(await isWanted()) ? UNASKED : undefined
+  const isRepeated = [...earlierDeeds, ...turn.asked.values()].some(earlier => earlier.id === id)
+  if (!isRepeated || isActionNamedIn(Object.values(params).map(String), triggeringMessage)) return undefined
+  return (await isWanted()) ? undefined : UNASKED
 }
 
 /** Whether the user's message wants something; undefined if the model can't tell. */

@@ -44,7 +44,8 @@ export function startSpeech(
 
   /** Whether a corrected reply says something new. Models often repeat the whole answer, and shorter. */
   const isNews = (text: string) =>
-    !kept || (!kept.includes(text) && (text.length <= REMARK || text.length > kept.length))
+    !standing.includes(text) &&
+    (!kept || (!kept.includes(text) && (text.length <= REMARK || text.length > kept.length)))
 
   function speak(text: string): void {
     if (!text) return
@@ -67,7 +68,6 @@ export function startSpeech(
     /** Answers everything that the user has read. */
     told,
     speak,
-    isNews: (words: string) => isNews(sanitizeForDisplay(words)),
     /** Shows the next piece of a reply. */
     write(text: string): void {
       const isShown = draft !== '' && seen === draft

@@ -1,4 +1,4 @@
 export { handsOn, isUsersOwn, ownWordsOf, whyAsk } from './asks.ts'
 export { INSTEAD } from './risks.ts'
 export { isByStrangers } from './strangers.ts'
-export { isNamedIn } from './words.ts'
+export { isActionNamedIn, isNamedIn } from './words.ts'

@@ -46,6 +46,12 @@ export function isSaidIn(text: string, said: readonly string[]): boolean {
   return tellingIn(text).every(word => words.has(word))
 }
 
+/** Whether a text speaks of an action with these parameters. The longest says the most. */
+export function isActionNamedIn(values: readonly string[], said: string): boolean {
+  const [longest = ''] = values.toSorted((a, b) => b.length - a.length)
+  return isNamedIn(longest, said)
+}
+
 /**
  * Whether a text speaks of something. Of a longer name, some of its words are enough, since hardly anybody repeats all
  * of it.

@@ -7,7 +7,7 @@ import {
   type CapabilityParams,
   effectOf,
 } from '../catalogue/index.ts'
-import { isNamedIn } from '../consent/index.ts'
+import { isActionNamedIn } from '../consent/index.ts'
 import type { Deed, DispatchContext, EarlierAnswer } from '../context.ts'
 import { workQuoted } from '../parameters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
@@ -152,10 +152,8 @@ async function isMeant(
   context: DispatchContext,
 ): Promise<boolean> {
   const { triggeringMessage, isWanted } = context
-  const [thing = ''] = detailsOf(descriptor, params, context)
-    .map(({ value }) => value)
-    .toSorted((a, b) => b.length - a.length)
-  return isNamedIn(thing, triggeringMessage) && (!isWanted || Boolean(await isWanted()))
+  const values = detailsOf(descriptor, params, context).map(({ value }) => value)
+  return isActionNamedIn(values, triggeringMessage) && (!isWanted || Boolean(await isWanted()))
 }
 
 /**
