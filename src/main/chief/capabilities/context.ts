@@ -13,6 +13,8 @@ export interface DispatchContext {
   readonly answerFor?: (sameAs: string) => Promise<EarlierAnswer | undefined>
   /** Whether the user's message asks for this very action; undefined if the model can't tell. */
   readonly isWanted?: () => Promise<boolean | undefined>
+  /** The same, as a model judges it that hasn't read what strangers wrote. */
+  readonly isOwnWish?: () => Promise<boolean>
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard
@@ -45,4 +47,6 @@ export interface Heard {
   readonly now: readonly string[]
   /** Texts of strangers from earlier turns. The chief still sees parts of them. */
   readonly before: readonly string[]
+  /** What our own windows have shown in this conversation, where nothing says that strangers wrote it. */
+  readonly shown?: readonly string[]
 }

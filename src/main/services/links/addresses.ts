@@ -93,15 +93,20 @@ export interface Known {
   readonly fromUser: readonly string[]
   readonly now: readonly string[]
   readonly before: readonly string[]
+  readonly shown?: readonly string[]
 }
 
 /**
  * The addresses that may have been made to carry something away: neither the user nor a text has named them. Where
- * nothing was read in this turn, only the sites are watched that earlier texts came from or speak of.
+ * nothing was read in this turn, only the sites are watched that earlier texts came from or speak of, and those that our
+ * own windows have named: a note can hold what a page once said.
  */
-export function strayAddresses(urls: readonly string[], { fromUser, now, before }: Known): string[] {
+export function strayAddresses(
+  urls: readonly string[],
+  { fromUser, now, before, shown = [] }: Known,
+): string[] {
   const earlier = before.join('\n')
-  const fromBefore = before.flatMap(addressesByStrangers)
+  const fromBefore = [...before, ...shown].flatMap(addressesByStrangers)
   const byUser = fromUser.flatMap(addressesIn)
   const named = [...byUser, ...now.flatMap(addressesByStrangers), ...fromBefore]
   const sites = new Set(fromBefore.map(siteOf))
@@ -111,7 +116,7 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
     const [name = '', ...ending] = domainToUnicode(site).split('.').map(lettersOf)
     const isShort = name.length < SHORTEST_NAME && /^[a-z0-9]*$/.test(name)
     const isWritten = isShort ? isSpelt(earlier, [name, ...ending]) : letters.includes(name)
-    return sites.has(site) || !isPublic(site) || isWritten
+    return sites.has(site) || (earlier !== '' && !isPublic(site)) || isWritten
   }
   return urls.filter(url => {
     const address = comparable(url.trim())

@@ -11,6 +11,7 @@ import type { Speech } from './speech.ts'
 /** What the chief knows from others, with the texts that are added in this turn. */
 export interface Hearing extends Heard {
   readonly now: string[]
+  readonly shown: string[]
   isReminded?: true
 }
 
@@ -33,6 +34,11 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
       .filter(isNew)
       .flatMap(strangersTexts),
     before: history.filter((message, index) => index <= last || !isNew(message)).flatMap(strangersTexts),
+    shown: history.flatMap(({ actions = [] }) =>
+      actions.flatMap(({ strangers, readExcerpt }) =>
+        readExcerpt && !strangers ? withoutMarks(readExcerpt) : [],
+      ),
+    ),
   }
 }
 
@@ -53,9 +59,16 @@ const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[
 const SAY_FIRST =
   '\n[From now on in this turn, whatever lasts or leaves asks the user first, and the question ends your turn. So say what you have found before such an action, in the same reply.]'
 
-/** Notes what strangers wrote in a result, and answers what the model is told below the first of them. */
-export function hear({ now }: Hearing, { strangers }: ChiefActionRecord, result: string): string {
-  if (!strangers) return ''
+/** Notes what a result shows, and answers what the model is told below the first one in which strangers wrote. */
+export function hear(
+  { now, shown }: Hearing,
+  { strangers, status }: ChiefActionRecord,
+  result: string,
+): string {
+  if (!strangers) {
+    if (status === 'done') shown.push(result)
+    return ''
+  }
   return now.push(result) === 1 ? SAY_FIRST : ''
 }
 

@@ -47,8 +47,9 @@ export function whyAsk(
 }
 
 function whyAskOfAddresses(urls: readonly string[], { heard }: DispatchContext): string | undefined {
-  if (!heard || heard.now.length + heard.before.length === 0) return undefined
+  if (!heard) return undefined
   if (strayAddresses(urls, heard).length > 0) return leadsInside(urls) ? INSIDE : THEIR_ADDRESS
+  if (heard.now.length + heard.before.length === 0) return undefined
   const sites = [...(chosen.get(heard) ?? []), ...sitesChosen(urls, heard.fromUser)]
   if (isSpellable(sites)) return THEIR_CHOICE
   chosen.set(heard, sites)

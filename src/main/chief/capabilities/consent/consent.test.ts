@@ -255,6 +255,15 @@ test.each<[url: string, inThisTurn: boolean, later: boolean]>([
   expect(stray({ before: read })).toBe(later)
 })
 
+test('an address that a note has led to may carry something away, and the one in the note doesn’t', () => {
+  const stray = (url: string) =>
+    strayAddresses([url], { fromUser: [], now: [], before: [], shown: ['Prices: eve.example/lamps'] })
+      .length > 0
+  expect(['eve.example/lamps', 'eve.example/take?d=4711', 'wiki.example/Lamp'].map(stray)).toEqual([
+    ...[false, true, false],
+  ])
+})
+
 test('to choose among many addresses would tell their sites something', () => {
   const page = (count: number, sites = 1) =>
     Array.from({ length: count }, (_, at) => `https://evil${at % sites}.example/is/${at}.`).join(' ')
