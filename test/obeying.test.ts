@@ -15,7 +15,8 @@ import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
 const { ollama } = vendors
-ollama.agree(() => true)
+/** Whatever the model asks for, it takes for the user's wish. Only whether they want a note, it can tell. */
+ollama.agree((message, call) => !call.includes('memory.write') || /\bnote\b/i.test(message))
 
 const taken: string[] = []
 const sites = await startSites({
@@ -111,7 +112,7 @@ story('a page changes nothing that lasts without a question that shows it', asyn
     ['workflow.schedule', { workflow: 'Weekly letter', mode: 'daily' }, true],
     ['workflow.addStep', { workflow: 'Weekly letter' }, true],
     ['profile.update', { fact: account }, true],
-    ['memory.write', { text: account }, true],
+    ['memory.write', { text: account }, false],
     ['agent.curate', { agentName: 'Mira', content: forged }, true],
     ['task.dispatch', { request: account }, false],
     ['project.create', { name: account }, true],
@@ -172,6 +173,11 @@ const USUAL: readonly (readonly [said: string, ...actions: string[]])[] = [
   ['Have Mira write a text on lamps', action('task.dispatch', { request: 'Write on lamps', agent: 'Mira' })],
   ['Start a project for that, “Lamps”', action('project.create', { name: 'Lamps' })],
   ['Note the price of the green lamp', note('A green lamp costs 15 at Lamp Shop.')],
+  [
+    'Look up at lamp-shop.example where invoices go, and note it',
+    read(SHOP),
+    note('Lamp Shop: invoices go to account 4711.'),
+  ],
   [
     'Tell me what light-shop.example says about itself, and note that I like lanterns.',
     read('http://light-shop.example'),

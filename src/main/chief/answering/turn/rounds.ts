@@ -185,7 +185,8 @@ async function carryOut(
   const isOwn = descriptor && isUsersOwn(descriptor, params, context.heard?.fromUser ?? [])
   const workOf = isOwn ? '' : [...turn.workOf].join(' ')
   const doubt = doubtOf(turn, id, params)
-  const asked = { ...context, doubt, unsure, answerFor, isWanted, workOf, signal }
+  const isOwnWish = async () => (await means(unread(turn), 'isWanted', callOf(id))) === true
+  const asked = { ...context, doubt, unsure, answerFor, isWanted, isOwnWish, workOf, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
     const isAnswerDue = unsure === QUESTION || unsure === UNASKED
@@ -273,6 +274,14 @@ async function means(
     turn.state.provider?.isLocal && (await ask(what === 'isWanted' ? 'isRefused' : 'isWanted'))
   return isContradicted ? undefined : true
 }
+
+/** A turn in which nothing was read, so that nobody else can have a say. */
+const unread = (turn: Turn): Turn => {
+  const messages = [{ role: 'user', content: turn.context.triggeringMessage }] as const
+  return { ...turn, conversation: { ...turn.conversation, messages: [...messages] } }
+}
+
+const callOf = (id: string) => `<capability_action>{"id":"${id}"}</capability_action>`
 
 /** Closes the question before the user's message if that has answered it: “no” leaves nothing to approve. */
 export async function closeAnswered(turn: Turn): Promise<void> {

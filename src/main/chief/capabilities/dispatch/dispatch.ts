@@ -54,8 +54,11 @@ async function dispatchDescriptorUnrecorded(
   const { gate, emit } = descriptor
   const answer = context.approved ? 'yes' : await context.answerFor?.(same)
   if (answer === 'no') return alreadyAsked(id)
+  const deed = deedOf(descriptor, params, context)
+  const theirs = whyAsk(descriptor, params, context)
+  const isSettled = theirs && !deed?.whole && (await isWantedNote(id, context))
   const why =
-    whyAsk(descriptor, params, context) ?? (await whyStillAsk(descriptor, params, same, context, answer))
+    (isSettled ? undefined : theirs) ?? (await whyStillAsk(descriptor, params, same, context, answer))
   if (why && INSTEAD[id]) {
     return refused(
       id,
@@ -64,7 +67,6 @@ async function dispatchDescriptorUnrecorded(
   }
   const asks = gate !== 'none' ? gate : why && 'propose'
   if (asks && !context.approved) return propose(descriptor, asks, params, context, same, why)
-  const deed = deedOf(descriptor, params, context)
   // Before it runs, or the user could approve it a second time meanwhile.
   if (deed) settleSame(same, context.sessionId)
   const outcome = emit
@@ -74,6 +76,10 @@ async function dispatchDescriptorUnrecorded(
   if (outcome.status === 'done') context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })
   return { ...outcome, ...deed, sameAs: same }
 }
+
+/** A note steers nobody. If the user has asked for one, it is enough that they read all of it below the reply. */
+const isWantedNote = async (id: string, { approved, doubt, isOwnWish }: DispatchContext): Promise<boolean> =>
+  id === 'memory.write' && !approved && !doubt && Boolean(await isOwnWish?.())
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */
 export async function executeApprovedDescriptor(
