@@ -2,6 +2,7 @@ import '../../frame/storage/testing.ts'
 
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
+import { refuseWork } from '../../frame/work/underWay.ts'
 import { registerWorkflowHandlers } from './channels.ts'
 import { computeNextRunAt, startScheduler, tick } from './schedule.ts'
 import { listWorkflowRuns } from './store/runs.ts'
@@ -96,6 +97,18 @@ test('times that passed while the application was closed make one run, at the fi
   expect(getWorkflow(missed ?? '')?.nextRunAt).toBe(new Date('2026-03-06T09:00').toISOString())
   expect(getWorkflow(broken ?? '')?.nextRunAt).toBeNull()
   vi.useRealTimers()
+})
+
+test('a time that comes while nothing can begin makes its run afterwards', () => {
+  const { id } = createWorkflow({ name: 'Report' })
+  updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt: '2026-03-02T08:00' })
+  refuseWork('A restore is under way.')
+  tick()
+  refuseWork(undefined)
+  expect(listWorkflowRuns(id)).toEqual([])
+  tick()
+  tick()
+  expect(listWorkflowRuns(id)).toHaveLength(1)
 })
 
 test.each([

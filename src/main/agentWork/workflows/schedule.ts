@@ -44,7 +44,7 @@ export function startScheduler(): void {
   console.log('[Scheduler] Started — checking every 60s')
 }
 
-/** Starts each workflow whose time has come. Its next time is stored first, so that none runs twice for the same one. */
+/** Starts each workflow whose time has come. Its next time is stored with the run: none is left out or made twice. */
 export function tick(): void {
   bringBack()
   for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
@@ -52,8 +52,7 @@ export function tick(): void {
     if (whatLacks(id)) continue
     try {
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
-      updateWorkflow(id, { nextRunAt })
-      const { ok } = triggerWorkflow(id, 'scheduled')
+      const { ok } = triggerWorkflow(id, 'scheduled', null, () => updateWorkflow(id, { nextRunAt }))
       if (ok) console.log(`[Scheduler] Fired workflow ${id} → next: ${nextRunAt ?? 'none'}`)
     } catch (error) {
       console.error(`[Scheduler] Failed to trigger workflow ${id}:`, error)

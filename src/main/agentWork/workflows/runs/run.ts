@@ -55,39 +55,51 @@ export function triggerWorkflow(
   context: string | null = null,
   record: (runId: string) => void = () => {},
   projectId = triggeredBy === 'manual' ? getActiveContext().projectId : null,
-  rounds: Rounds = new Map(),
 ): OkResult<{ runId: string }> {
   try {
-    expectWork()
-    const workflow = getWorkflow(workflowId)
-    if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
-    if (workflow.status === 'draft') {
-      throw new ExplainedError('This workflow is still a draft. Press SAVE WORKFLOW, then run it.')
-    }
-    const lack = whatLacks(workflowId)
-    if (lack) throw new ExplainedError(lack)
     const stored = db.transaction(() => {
-      const run = createWorkflowRun(workflowId, triggeredBy, context)
+      const run = storeRun(workflowId, triggeredBy, context)
       record(run.id)
       return run
     })
-    const run = goLive(stored, projectId, rounds)
-    const { id: runId, plan } = run
-    const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
-    tell(run, { type: 'runStarted' })
-    const cycle = detectCycles(plan)
-    const endless = comeRound(rounds, workflowId)
-    const roots = plan.steps.filter(step => isRoot(plan, step))
-    const idle = roots.find(({ instructionTemplate }) => !context && !instructionTemplate.trim())
-    if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
-    else if (endless) endRun(run, { error: endless })
-    else if (idle)
-      endRun(run, { error: `“${nameOf(idle)}” has no instruction: say what its agent is to do.` })
-    else goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
-    return { ok: true, runId }
+    begin(stored, projectId)
+    return { ok: true, runId: stored.id }
   } catch (error) {
     return { ok: false, error: forUser(error, 'workflow:run') }
   }
+}
+
+/** Fails if the workflow can't start now. */
+function storeRun(
+  workflowId: string,
+  triggeredBy: WorkflowRun['triggeredBy'],
+  context: string | null,
+): WorkflowRun {
+  expectWork()
+  const workflow = getWorkflow(workflowId)
+  if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
+  if (workflow.status === 'draft') {
+    throw new ExplainedError('This workflow is still a draft. Press SAVE WORKFLOW, then run it.')
+  }
+  const lack = whatLacks(workflowId)
+  if (lack) throw new ExplainedError(lack)
+  return createWorkflowRun(workflowId, triggeredBy, context)
+}
+
+function begin(stored: WorkflowRun, projectId: string | null, rounds: Rounds = new Map()): void {
+  const { workflowId, triggeredBy, triggerContext: context } = stored
+  const run = goLive(stored, projectId, rounds)
+  const { plan } = run
+  const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
+  tell(run, { type: 'runStarted' })
+  const cycle = detectCycles(plan)
+  const endless = comeRound(rounds, workflowId)
+  const roots = plan.steps.filter(step => isRoot(plan, step))
+  const idle = roots.find(({ instructionTemplate }) => !context && !instructionTemplate.trim())
+  if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
+  else if (endless) endRun(run, { error: endless })
+  else if (idle) endRun(run, { error: `“${nameOf(idle)}” has no instruction: say what its agent is to do.` })
+  else goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
 }
 
 /**
@@ -153,30 +165,35 @@ function fail(run: Run, taskId: string, reason: unknown, done?: TaskPatch): void
   endRun(run, isCancelled ? CANCELLED : { error, taskId: done ? null : taskId })
 }
 
-/** Stores what has come of a step together with the jobs that follow from it, so that no crash can part them. */
+/** Stores what has come of a step together with all that follows from it, so that no crash can part them. */
 function conclude(run: Run, job: Job, outcome: Outcome): void {
   const { step, task } = job
   const { patch, output, edges } = outcome
-  const next = db.transaction(() => {
+  const { next, others } = db.transaction(() => {
     // While it waited, the user may have given the step to another agent.
     const { agentId } = updateTask(task.id, patch) ?? task
     if (patch.status === 'done') incrementAgentTaskCount(agentId)
-    return run.hasEnded ? [] : edges.flatMap(edge => follow(run, step, output, edge))
+    const followed = run.hasEnded ? [] : edges
+    return {
+      next: followed.flatMap(edge => follow(run, step, output, edge)),
+      others: followed.flatMap(({ toWorkflowId }) => (toWorkflowId ? storeOther(toWorkflowId) : [])),
+    }
   })
   if (run.hasEnded) return
   tellEnd(run, job, outcome)
-  for (const { toWorkflowId } of edges) {
-    if (toWorkflowId) startOther(toWorkflowId, run)
-  }
-  for (const job of next) void start(run, job)
+  for (const other of others) begin(other, run.projectId, run.rounds)
+  for (const each of next) void start(run, each)
 }
 
-/** Starts another workflow. If that can't start, it is noted in the event log, since nobody may be there to read it. */
-function startOther(workflowId: string, { projectId, rounds }: Run): void {
-  const started = triggerWorkflow(workflowId, 'workflow', null, undefined, projectId, rounds)
-  if (started.ok) return
-  const payload = { workflow: getWorkflow(workflowId)?.name, error: started.error }
-  addEvent({ workspaceId: DEFAULT_WS_ID, type: 'runFailed', payload })
+/** A run of another workflow. If that can't start, it is noted in the event log, since nobody may be there to read it. */
+function storeOther(workflowId: string): WorkflowRun[] {
+  try {
+    return [storeRun(workflowId, 'workflow', null)]
+  } catch (error) {
+    const payload = { workflow: getWorkflow(workflowId)?.name, error: forUser(error, 'workflow:run') }
+    addEvent({ workspaceId: DEFAULT_WS_ID, type: 'runFailed', payload })
+    return []
+  }
 }
 
 function tellEnd(run: Run, { step, task }: Job, { patch }: Outcome): void {
