@@ -6,16 +6,23 @@ let refusal: string | undefined
 
 /**
  * Work with the whole workspace: its backup, restore, move and deletion. `name` is what the user reads while it keeps
- * them from doing another, such as "A backup of the workspace".
+ * them from doing another, such as "A backup of the workspace". Where `losesOthers`, no other work of any kind can begin
+ * meanwhile, since it would be lost.
  */
-export async function doAlone<T>(name: string, run: () => Promise<T>): Promise<T> {
+export async function doAlone<T>(name: string, run: () => Promise<T>, losesOthers = false): Promise<T> {
   expectAlone()
   const own = `${name} is under way. Try again once it has ended.`
   refusal = own
   try {
-    return await doWork({ name }, run)
+    return await doWork({ name }, () => {
+      if (losesOthers) refuseWork(own)
+      return run()
+    })
   } finally {
-    if (refusal === own) refusal = undefined
+    if (refusal === own) {
+      refusal = undefined
+      refuseWork(undefined)
+    }
   }
 }
 

@@ -4,7 +4,7 @@ import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { workOnFiles } from '../../frame/fileWork/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { WORKSPACE_DIR, withPatience } from '../../frame/storage/index.ts'
-import { doAlone, expectAlone, standStill, workHere, workUnderWay } from '../../frame/work/index.ts'
+import { doAlone, expectAlone, standStill, workUnderWay } from '../../frame/work/index.ts'
 import { planRestore, restoredFolder } from '../arrival/index.ts'
 import { createSafetyBackup, type OnProgress } from '../backup/index.ts'
 import { expectNoneInside } from '../workspaces/index.ts'
@@ -19,7 +19,7 @@ export const restoredWorkspace = (): RestoredWorkspace | null => restored
 /** Readies a backup to take the place of this workspace at the next start. */
 export async function restoreBackup(archive: string, onProgress: OnProgress): Promise<RestoreResult> {
   expectQuiet()
-  return doAlone('The restore of a backup', async () => {
+  const run = async (): Promise<RestoreResult> => {
     const tell = (
       phase: 'scanning' | 'archiving' | 'verifying',
       current: number,
@@ -42,8 +42,6 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
     const folder = restoredFolder(WORKSPACE_DIR, name)
     try {
       await workOnFiles('unpackBackup', { archive, folder, fileCount }, onProgress).catch(explainUnpacking)
-      // A workflow may have begun by its schedule meanwhile.
-      expectNoWork()
       tell('verifying', 0, 1, 'Swapping workspace…')
       planRestore(WORKSPACE_DIR, name)
     } catch (error) {
@@ -55,7 +53,9 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
     broadcastToRenderer('workspace:restored', restored)
     tell('verifying', 1, 1, 'Restore complete.')
     return { ok: true, ...known }
-  })
+  }
+  // The safety backup wouldn't have what others did after it was made, and neither would the restored workspace.
+  return doAlone('The restore of a backup', run, true)
 }
 
 function explainUnpacking(error: unknown): never {
@@ -67,12 +67,7 @@ function explainUnpacking(error: unknown): never {
 export function expectQuiet(): void {
   expectAlone()
   expectNoneInside(WORKSPACE_DIR)
-  expectNoWork()
-}
-
-function expectNoWork(): void {
-  const own = workHere()
-  const work = workUnderWay().find(each => each !== own)
+  const [work] = workUnderWay()
   if (!work) return
   throw new ExplainedError(
     `Nothing can be restored while DuvevOV is at work: its results would be lost. This is under way: ${work.name}. ` +

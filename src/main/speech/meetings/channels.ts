@@ -14,6 +14,7 @@ import { getMeetingConfig, setMeetingConfig } from '../../frame/settings/index.t
 import { oneLine, patiently } from '../../frame/storage/index.ts'
 import { localMinute } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
+import { expectWork } from '../../frame/work/index.ts'
 import { resolveProvider } from '../../models/asking/index.ts'
 import { openPermissionSettings } from '../../records/governance/index.ts'
 import { approveActionItems } from './actionItems.ts'
@@ -125,6 +126,7 @@ function start({
   const name = oneLine(title).trim() || `Meeting ${localMinute(now)}`
   let files: MeetingFiles
   try {
+    expectWork()
     files = createMeetingFiles(now, name)
   } catch (error) {
     return refused('MEETING_FILES_FAILED', error)

@@ -9,6 +9,7 @@ import type {
 import { inputOf, requestOf } from '../../../../contract/tasks.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
+import { expectWork } from '../../../frame/work/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { getTask, getWorkflowRunTasks } from '../../../records/tasks/index.ts'
 import { insertTrustEvidence } from '../../../records/trust/index.ts'
@@ -105,6 +106,8 @@ export function approve(taskId: string, corrected?: number): boolean {
 
 /** Notes what the user has decided, and has the run go on with it. Answers whether the task waited for that. */
 export function answer(taskId: string, resolution: ApprovalResolution): boolean {
+  // If nothing can begin now, the step would fail. So it goes on waiting.
+  expectWork()
   const { kind, ...details } = resolution
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,
