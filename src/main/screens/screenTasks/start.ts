@@ -6,7 +6,6 @@ import { getCuIterationCap, getCuModelId } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { chooseProvider } from '../../models/asking/index.ts'
-import { getApiKey } from '../../models/keys/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
 import { noteTaskStart } from '../../records/conversations/index.ts'
 import { checkComputerUseDispatch, isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
@@ -82,8 +81,10 @@ function modelFor(agentId: string): AnthropicCUAdapter {
   if (!cuModelSpec(modelId)) {
     throw new ExplainedError(`Selected computer-use model '${modelId}' is not CU-capable.`)
   }
-  const { config } = chooseProvider('computer-use', { caller: 'cu:start', agent: getAgent(agentId) })
-  return new AnthropicCUAdapter(getApiKey(config.id) ?? '', modelId, config.id)
+  return new AnthropicCUAdapter(
+    modelId,
+    () => chooseProvider('computer-use', { caller: 'cu:start', agent: getAgent(agentId) }).config.id,
+  )
 }
 
 interface Target

@@ -7,7 +7,13 @@ import type { CuObservation } from '../types.ts'
 const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 afterAll(vendors.stop)
+await import('../../../frame/storage/testing.ts')
+const { request } = await import('../../../../../test/request.ts')
 const { AnthropicCUAdapter } = await import('./adapter.ts')
+const { addProviders, setProviders } = await import('../../../models/asking/testing.ts')
+const { listProviders } = await import('../../../models/providers/index.ts')
+const { registerProviderHandlers } = await import('../../../models/asking/index.ts')
+registerProviderHandlers()
 
 const { anthropic } = vendors
 const AX = { frontmost: 'stockroom', keyWindowTitle: 'Articles', modalPresent: false, focusedRole: null }
@@ -19,11 +25,10 @@ const SEEN: CuObservation = {
 const press = (text: string) => computer('key', { text })
 const click = computer('left_click', { coordinate: [640, 400] })
 
-/** Each task has a provider of its own. After a refusal, later tasks of the same one would have to wait. */
-let providers = 0
-
 function start(modelId = 'claude-sonnet-5') {
-  const adapter = new AnthropicCUAdapter('key', modelId, `provider-${++providers}`)
+  // Each task has a provider of its own. After a refusal, later tasks of the same one would have to wait.
+  setProviders({ vendor: 'anthropic' })
+  const adapter = new AnthropicCUAdapter(modelId, () => listProviders()[0]?.id ?? '')
   adapter.startTask('Add the lamp', 'Target application: stockroom.')
   return adapter
 }
@@ -200,4 +205,17 @@ test('whoever stops the task ends its request', async () => {
   setTimeout(() => stop.abort(new Error('STOP')), 100)
   await expect(turn).rejects.toThrow('STOP')
   await expect.poll(() => anthropic.asked.at(-1)?.leftAt).toBeDefined()
+})
+
+test('a task goes on with the next provider once the one for which it waits is removed', async () => {
+  const adapter = start()
+  const [busy] = listProviders()
+  addProviders({ vendor: 'anthropic', key: 'another key' })
+  anthropic.nextOnScreen({ status: 429 }, { acts: [click] })
+  const waits = Promise.withResolvers<string>()
+  const turn = adapter.nextAction(SEEN, why => why && waits.resolve(why))
+  expect(await waits.promise).toMatch(/takes no more requests/)
+  await request('provider:remove', busy?.id ?? '')
+  expect(await turn).toMatchObject({ actions: [{ type: 'left_click' }] })
+  expect(anthropic.asked.slice(-2).map(({ headers }) => headers['x-api-key'])).toEqual(['key', 'another key'])
 })

@@ -9,11 +9,14 @@ import { clipLine, localMinute } from '../../../frame/text/index.ts'
 import {
   explained,
   failureIn,
+  GoneMeanwhile,
+  isGone,
   isPassing,
   type Patience,
   VendorFailure,
   wholeOnceTaken,
 } from '../../../models/asking/index.ts'
+import { getApiKey } from '../../../models/keys/index.ts'
 import { CU_LIMITS } from '../limits.ts'
 import { CU_CAPABLE_MODELS, cuModelSpec } from '../models.ts'
 import type {
@@ -61,8 +64,8 @@ const ELEMENT_TOOL: Anthropic.Beta.BetaTool = {
 
 /** Has one of Anthropic's models look at the screen and say what to do next. */
 export class AnthropicCUAdapter implements CuModelAdapter {
-  readonly #key: string
-  readonly #providerId: string
+  readonly #choose: () => string
+  #providerId: string
   readonly #conversation = new Conversation()
   readonly #usage = { tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
   #model: (typeof CU_CAPABLE_MODELS)[number]
@@ -71,11 +74,12 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   /** What the user has to know, such as a change of the model. It stands before the next answer. */
   #news = ''
 
-  constructor(apiKey: string, modelId: string, providerId: string) {
+  /** `choose` answers the id of the user's provider that does the task. */
+  constructor(modelId: string, choose: () => string) {
     const model = cuModelSpec(modelId)
     if (!model) throw new ExplainedError(`'${modelId}' is not a computer-use-capable model.`)
-    this.#key = apiKey.trim()
-    this.#providerId = providerId
+    this.#choose = choose
+    this.#providerId = choose()
     this.#model = model
   }
 
@@ -178,11 +182,23 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     }
   }
 
-  /** Sends a request. If the vendor is busy, it waits in the same line as all other requests to that provider. */
+  /** Sends a request. If the user removes the provider or switches it off, the next one goes on with the task. */
   async #request(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
+    for (;;) {
+      if (isGone(this.#providerId)) this.#providerId = this.#choose()
+      try {
+        return await this.#onceTaken(size, patience)
+      } catch (error) {
+        if (!(error instanceof GoneMeanwhile)) throw error
+      }
+    }
+  }
+
+  /** If the vendor is busy, the request waits in the same line as all others to that provider. */
+  async #onceTaken(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
     const name = this.#vendor()
     const vendor = { id: this.#providerId, name, type: 'cloud' } as const
-    const asking = { patience, signal: this.#signal, passes: canPass }
+    const asking = { patience, providerId: this.#providerId, signal: this.#signal, passes: canPass }
     const send = () =>
       this.#send(size).catch(error => {
         // Without an answer from the vendor, the error has its sentence for the user already.
@@ -212,7 +228,8 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     return getJson<Answer>(`${address('anthropic')}/v1/messages`, {
       service: this.#vendor(),
       headers: {
-        ...{ 'x-api-key': this.#key, 'anthropic-version': '2023-06-01', 'anthropic-beta': beta },
+        'x-api-key': getApiKey(this.#providerId)?.trim() ?? '',
+        ...{ 'anthropic-version': '2023-06-01', 'anthropic-beta': beta },
         'content-type': 'application/json',
       },
       body: withPictures(body),
