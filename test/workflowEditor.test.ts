@@ -3,6 +3,7 @@ import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
+import { draw, run } from './workflow.ts'
 
 const vendors = await startVendors()
 const story = storyWith(() => ({ addresses: vendors.addresses }))
@@ -186,3 +187,24 @@ story(
     expect(asked).toContain('Order 10 rolls')
   },
 )
+
+story('what followed a deleted step still waits for the approval before it', async ({ app }) => {
+  await hire(await app.window(), { Juno: 'supervised', Otto: 'autonomous' })
+  const main = await app.window()
+  const steps = [
+    { name: 'Check', agent: 'Juno' },
+    ...['Translate', 'Send', 'File'].map(name => ({ name, agent: 'Otto' })),
+  ]
+  const workflow = await draw(main, 'Offer', steps, 'Check > Translate', 'Translate > Send', 'Send > File')
+  await main.show('workflows')
+  await main.click(`workflows.selected.${workflow}`)
+  const id = await run(main, workflow)
+  await node(main, 'Translate').click()
+  await main.click('workflows.delete')
+  await node(main, 'Translate').waitFor({ state: 'detached' })
+  await main.click('workflows.run-approve')
+  const done = () =>
+    app.home.query("SELECT text FROM tasks WHERE workflow_run_id = ? AND status = 'done' ORDER BY rowid", id)
+  await expect.poll(done).toHaveLength(3)
+  expect(done().map(({ text }) => String(text).split('\n').at(-1))).toEqual(['Check', 'Send', 'File'])
+})

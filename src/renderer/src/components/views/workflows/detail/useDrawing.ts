@@ -21,6 +21,8 @@ export interface NewStep extends Place {
 export type Outcome<T = unknown> =
   { readonly ok: true; readonly answer?: T } | { readonly ok: false; readonly error: string }
 
+const WAY = ['fromStepId', 'toStepId', 'toWorkflowId', 'branchLabel'] as const
+
 const GONE = 'The step could not be changed: it is no longer there.'
 
 /**
@@ -125,17 +127,29 @@ export function useDrawing(workflowId: string) {
     return changeSteps(new Map(other.map(({ id }) => [id, { joinMode: is.has(id) ? 'any' : 'all' }])))
   }
 
-  /** Deletes a step with its connections. The branch of a decision stays, and ends there. */
+  /**
+   * Deletes a step. What followed it then follows what came before it, or a mail could go out before the approval that
+   * was drawn in front of it. If nothing followed it, the branch of a decision stays, and ends there.
+   */
   const deleteStep = (id: string) =>
     attempt(async () => {
       const { workflows } = window.tavik
       const before = drawn.current.edges
-      const lost = before.filter(edge => edge.toStepId === id && !edge.branchLabel)
+      const into = before.filter(edge => edge.toStepId === id)
+      const next = before.filter(edge => edge.fromStepId === id && (edge.toStepId || edge.toWorkflowId))
+      const bridges = into.flatMap(({ fromStepId, branchLabel }) =>
+        next.map(({ toStepId, toWorkflowId }) => ({ fromStepId, toStepId, toWorkflowId, branchLabel })),
+      )
+      const isDrawn = (way: NewEdgeInput) =>
+        before.some(edge => WAY.every(field => edge[field] === way[field]))
+      const added = await Promise.all(bridges.filter(way => !isDrawn(way)).map(workflows.addEdge))
+      const lost = into.filter(edge => !edge.branchLabel || next.length > 0)
       show(({ steps, edges }) => ({
         steps: steps.filter(step => step.id !== id),
         edges: edges
           .filter(edge => edge.fromStepId !== id && !lost.includes(edge))
-          .map(edge => (edge.toStepId === id ? { ...edge, toStepId: null } : edge)),
+          .map(edge => (edge.toStepId === id ? { ...edge, toStepId: null } : edge))
+          .concat(added),
       }))
       const deleted = await Promise.all([
         ...lost.map(edge => workflows.deleteEdge(edge.id)),
