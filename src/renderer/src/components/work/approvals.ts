@@ -1,11 +1,12 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { useLatest, useRequest } from '../../../shared/index.ts'
-import { useWork, WAITING } from './work.ts'
+import { oneAtATime, useWork, WAITING } from './work.ts'
 
 /** Calls `again` when something new waits for the user's decision, or something was decided. */
-export function useApprovalChanges(again: () => unknown): void {
+export function useApprovalChanges(again: () => Promise<unknown>): void {
   const latest = useLatest(again)
-  useEffect(() => window.tavik.approvals.onChanged(() => latest.current()), [latest])
+  const readAgain = useMemo(() => oneAtATime(() => latest.current()), [latest])
+  useEffect(() => window.tavik.approvals.onChanged(readAgain), [readAgain])
 
   const { tasks } = useWork()
   const steps = tasks
@@ -15,8 +16,8 @@ export function useApprovalChanges(again: () => unknown): void {
   useEffect(() => {
     if (known.current === steps) return
     known.current = steps
-    latest.current()
-  }, [steps, latest])
+    void readAgain()
+  }, [steps, readAgain])
 }
 
 /** How many things wait for the user's decision. */

@@ -1,5 +1,5 @@
-import { createContext, useContext, useEffect, useMemo } from 'react'
-import type { Task, TaskStatus } from '../../../../contract/index.ts'
+import { createContext, useContext, useEffect, useMemo, useRef } from 'react'
+import type { Task, TaskFilter, TaskStatus } from '../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { useLatest, useRequest } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
@@ -23,37 +23,63 @@ export const LOOK_AGAIN_MS = 1000
 
 const IDLE: Work = { since: null, waits: false }
 
-/** Reads tasks that have changed. There is only one request at a time, and it is repeated if it fails. */
+/** Reads again whenever that is wanted, but never twice at once. What is wanted meanwhile follows in one piece. */
+export function oneAtATime(read: () => Promise<unknown>): () => Promise<void> {
+  let isReading = false
+  let isWanted = false
+  return async () => {
+    isWanted = true
+    if (isReading) return
+    isReading = true
+    while (isWanted) {
+      isWanted = false
+      await read()
+    }
+    isReading = false
+  }
+}
+
+/** Reads tasks that have changed. If that fails, it is repeated. */
 export function useTaskChanges(read: (ids: readonly string[]) => Promise<void>): void {
   const latestRead = useLatest(read)
   useEffect(() => {
-    let isReading = false
     const changed = new Set<string>()
-    return window.tavik.tasks.onChanged(async ids => {
-      for (const id of ids) changed.add(id)
-      if (isReading) return
-      isReading = true
-      while (changed.size > 0) {
-        const next = [...changed]
-        changed.clear()
-        try {
-          await latestRead.current(next)
-        } catch {
-          for (const id of next) changed.add(id)
-          await sleep(LOOK_AGAIN_MS)
-        }
+    const readChanged = oneAtATime(async () => {
+      const next = [...changed]
+      changed.clear()
+      try {
+        await latestRead.current(next)
+      } catch {
+        for (const id of next) changed.add(id)
+        await sleep(LOOK_AGAIN_MS)
+        void readChanged()
       }
-      isReading = false
+    })
+    return window.tavik.tasks.onChanged(ids => {
+      for (const id of ids) changed.add(id)
+      void readChanged()
     })
   }, [latestRead])
 }
 
-/** The tasks that aren't finished. They are read again whenever a task changes. */
+const list = (filter: TaskFilter) => window.tavik.tasks.list(DEFAULT_WS_ID, { ...filter, brief: true })
+
+/** The tasks that aren't finished. Hundreds can wait, so that after a change only the changed ones are read. */
 export function useTasksAtWork() {
-  const { value, error, underWay, again } = useRequest(() =>
-    Promise.all(UNSETTLED.map(status => window.tavik.tasks.list(DEFAULT_WS_ID, { status, brief: true }))),
-  )
-  useTaskChanges(again)
+  const known = useRef<readonly Task[]>(null)
+  const { value, error, underWay, again, replace } = useRequest(async () => {
+    known.current = (await Promise.all(UNSETTLED.map(status => list({ status })))).flat()
+    return known.current
+  })
+  useTaskChanges(async ids => {
+    const changed = known.current && (await list({ ids }).catch(() => null))
+    if (!known.current || !changed) return again()
+    known.current = [
+      ...changed.filter(({ status }) => UNSETTLED.includes(status)),
+      ...known.current.filter(({ id }) => !ids.includes(id)),
+    ]
+    replace(known.current)
+  })
   useEffect(() => {
     if (underWay || !error) return
     const timer = setTimeout(again, LOOK_AGAIN_MS)
@@ -61,7 +87,7 @@ export function useTasksAtWork() {
   }, [underWay, error, again])
 
   return useMemo(() => {
-    const tasks = value?.flat() ?? []
+    const tasks = value ?? []
     const byAgent = workByAgent(tasks)
     return {
       tasks,
