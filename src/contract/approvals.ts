@@ -17,6 +17,7 @@ export interface ApprovalItem {
   readonly question?: string
   /** What has started the run of a step, such as the subject of a mail. */
   readonly subject?: string
+  readonly sender?: string
   /** How often the step was corrected while it waited. An approval only counts for what the user has seen. */
   readonly corrected?: number
   /** 0 if the entry is lost when the application ends, else 1. */

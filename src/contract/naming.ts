@@ -6,7 +6,11 @@ const ROW = /^New Sheets row .*\nRow \d+: (.+)/
 const MAIL = /^New email received:\n[\s\S]*?\nSubject: (.*)/
 const ITEM = /^New .+ event:\n\{[\s\S]*?\n {2}"(?:subject|title|name|summary)": ("(?:[^"\\]|\\.)+")/
 
+const MAIL_SENDER = /^New email received:\nFrom: (.*)/
+const ITEM_SENDER = /^New .+ event:\n\{[\s\S]*?\n {2}"from": ("(?:[^"\\]|\\.)+"|\{[\s\S]*?\n {2}\})/
+
 const LONGEST = 120
+const inShort = (text: string): string => text.replace(/\s+/g, ' ').trim().slice(0, LONGEST)
 
 /**
  * Something short that tells runs apart by what has started them: a mail's subject, the first cells of a row, or the
@@ -16,8 +20,21 @@ export function subjectOf(context: string): string {
   const cells = ROW.exec(context)?.[1]?.split(' | ').slice(0, 3).join(', ')
   const title = ITEM.exec(context)?.[1]
   const subject = cells ?? MAIL.exec(context)?.[1] ?? (title ? String(JSON.parse(title)) : '')
-  return subject.replace(/\s+/g, ' ').trim().slice(0, LONGEST)
+  return inShort(subject)
 }
+
+/** Who has written the mail that has started a run, as it says itself: several can have the same subject. */
+export function senderOf(context: string): string {
+  const from = ITEM_SENDER.exec(context)?.[1]
+  return inShort(from ? textsIn(JSON.parse(from)).join(' ') : (MAIL_SENDER.exec(context)?.[1] ?? ''))
+}
+
+const textsIn = (value: unknown): string[] =>
+  typeof value === 'string' ? [value] : Object.values(Object(value)).flatMap(textsIn)
+
+/** What has started a run, for people. It is in quotes, since a stranger can have written it. */
+export const nameOfOrigin = ({ subject, sender }: { subject?: string; sender?: string }): string =>
+  [subject && `“${subject}”`, sender && `from “${sender}”`].filter(Boolean).join(' ')
 
 /** A workflow's name for people. Studies are workflows with technical names. */
 export const workflowTitle = ({ name, study }: Pick<Workflow, 'name' | 'study'>): string =>

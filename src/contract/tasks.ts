@@ -24,6 +24,7 @@ export interface TaskStep {
   readonly isFromOutside?: boolean
   /** What has started the run, in a few words. These can be anybody's. */
   readonly subject?: string
+  readonly sender?: string
   /** How often the user has corrected the step while it waited for their approval. */
   readonly corrected?: number
   /** The branch that the agent of a decision has chosen. */

@@ -138,6 +138,8 @@ export interface WorkflowRun {
 export interface RunOrigin extends Pick<WorkflowRun, 'triggeredBy' | 'startedAt'> {
   /** What has started the run, in the words of that, such as a mail's subject; empty if it was nothing from outside. */
   readonly subject: string
+  /** Who has written the mail that has started it; empty if it was none. */
+  readonly sender: string
 }
 
 /** What a workflow's runs have done while nobody was looking. */

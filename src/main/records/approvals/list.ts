@@ -56,7 +56,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     listTasks(DEFAULT_WS_ID, { status, brief: true }),
   )
   return waiting.map(task => {
-    const { study, subject = '', corrected = 0 } = task.meta.step ?? {}
+    const { study, subject, sender, corrected = 0 } = task.meta.step ?? {}
     const input = inputOf(task).trim()
     return {
       // A step can wait twice: before it begins, and later with a question of its own. These are two entries.
@@ -72,6 +72,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
       // The parts of a study hand long texts to each other, which only its agents need.
       input: study ? undefined : clip(input, LONGEST_INPUT),
       subject: subject || undefined,
+      sender: sender || undefined,
       corrected,
       durable: 0,
       created_at: task.createdAt,

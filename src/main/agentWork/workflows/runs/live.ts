@@ -5,7 +5,7 @@ import type {
   WorkflowMoment,
   WorkflowRun,
 } from '../../../../contract/index.ts'
-import { subjectOf } from '../../../../contract/naming.ts'
+import { senderOf, subjectOf } from '../../../../contract/naming.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { followWaits, waitOf } from '../../../frame/work/index.ts'
 import type { CallOptions } from '../../../models/asking/index.ts'
@@ -61,12 +61,13 @@ export const liveRuns = new Map<string, Run>()
 
 export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Rounds = new Map()): Run {
   const { id, workflowId, workflowName, triggeredBy, startedAt, triggerContext } = stored
+  const context = triggerContext ?? ''
   const run: Run = {
     id,
     workflowId,
     workflowName,
     learner: getWorkflow(workflowId)?.study?.learner,
-    origin: { triggeredBy, startedAt, subject: subjectOf(triggerContext ?? '') },
+    origin: { triggeredBy, startedAt, subject: subjectOf(context), sender: senderOf(context) },
     projectId,
     rounds,
     get plan() {
@@ -94,8 +95,8 @@ export function tell({ id: runId, workflowId }: Run, moment: WorkflowMoment): vo
 
 followWaits(taskId => {
   for (const run of liveRuns.values()) {
-    const [stepId = ''] = [...run.tasks].find(([, id]) => id === taskId) ?? []
-    const step = stepOf(run.plan, stepId)
+    const [stepId] = [...run.tasks].find(([, id]) => id === taskId) ?? []
+    const step = stepId && stepOf(run.plan, stepId)
     if (!step) continue
     tell(run, { type: 'stepWaitsFor', taskId, stepOrder: step.stepOrder, waitsFor: waitOf(taskId) ?? null })
   }

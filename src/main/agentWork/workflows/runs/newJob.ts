@@ -77,7 +77,7 @@ export const renew = (
 
 /** What a task remembers of its step. */
 const recordOf = (
-  { workflowName, projectId, learner, origin: { subject } }: Run,
+  { workflowName, projectId, learner, origin: { subject, sender } }: Run,
   { id, name, instructionTemplate }: WorkflowStep,
   isFromOutside: boolean,
 ): TaskStep => ({
@@ -87,6 +87,7 @@ const recordOf = (
   projectId,
   isFromOutside,
   subject,
+  sender,
   ...(learner !== undefined && { study: { learner, part: partOfStudy(name) } }),
 })
 

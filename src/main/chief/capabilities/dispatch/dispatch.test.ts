@@ -214,7 +214,7 @@ test('a proposal holds for 15 minutes, for one decision', async () => {
   expect(await executeApprovedDescriptor(late)).toEqual(expired)
 })
 
-test('of mails that wait at the same step the one is meant whose subject the user knows', async () => {
+test('of mails that wait at the same step the one is meant whose subject or sender the user knows', async () => {
   registerWorkflowHandlers()
   const { id: agentId } = createAgent({
     workspaceId: DEFAULT_WS_ID,
@@ -225,11 +225,16 @@ test('of mails that wait at the same step the one is meant whose subject the use
   const { id: workflowId } = createWorkflow({ name: 'Mail' })
   const answer = { workflowId, agentId, stepOrder: 1, name: 'Answer', outputType: 'Text' } as const
   const step = addWorkflowStep({ ...answer, instructionTemplate: 'Answer it' })
-  for (const subject of ['The bakery’s new prices', 'Ferry timetable', 'Ferry to Bergen']) {
+  const mails = [
+    ['Eve', 'The bakery’s new prices'],
+    ['Eve', 'Ferry timetable'],
+    ['Carl <carl@harbour.example>', 'Ferry to Bergen'],
+  ] as const
+  for (const [sender, subject] of mails) {
     triggerWorkflow(
       workflowId,
       'external_event',
-      `New email received:\nFrom: Eve\nSubject: ${subject}\n\nHello`,
+      `New email received:\nFrom: ${sender}\nSubject: ${subject}\n\nHello`,
     )
   }
   const approve = (wanted: string) => act('workflow.approveStep', { workflow: 'Mail', step: wanted })
@@ -238,7 +243,7 @@ test('of mails that wait at the same step the one is meant whose subject the use
     if (refusal.status !== 'error') throw new Error(refusal.status)
     // The message must not contain words of others, since the user reads it as ours.
     expect(refusal.message).not.toMatch(/ferry to/i)
-    return refusal.quoted?.match(/(?<=“).+(?=”)/g)
+    return refusal.quoted?.match(/(?<=, “).+?(?=”)/g)
   }
   expect(await told('')).toHaveLength(3)
   expect(await told('answer')).toHaveLength(3)
@@ -249,9 +254,16 @@ test('of mails that wait at the same step the one is meant whose subject the use
   if (asked.status !== 'proposal') throw new Error(asked.message)
   expect(asked.details.slice(1)).toEqual([
     { label: 'Step', value: expect.stringMatching(/^Answer — Answer it \(/) },
-    { label: 'About', value: '“Ferry timetable”' },
+    { label: 'About', value: '“Ferry timetable” from “Eve”' },
   ])
   expect(asked.paramsSummary).not.toContain('timetable')
+  expect(await approve('from carl')).toMatchObject({ status: 'error' })
+  expect(await approve('Carl')).toMatchObject({
+    status: 'proposal',
+    details: expect.arrayContaining([
+      { label: 'About', value: '“Ferry to Bergen” from “Carl <carl@harbour.example>”' },
+    ]),
+  })
   await request('workflow:updateStep', step.id, { instructionTemplate: 'Answer no' })
   expect(await executeApprovedDescriptor(asked.token)).toMatchObject({
     status: 'error',

@@ -1,5 +1,5 @@
 import type { ProposalDetail, TaskStatus } from '../../../../contract/index.ts'
-import { workflowTitle } from '../../../../contract/naming.ts'
+import { nameOfOrigin, workflowTitle } from '../../../../contract/naming.ts'
 import { marked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import {
@@ -230,10 +230,10 @@ const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {
 }
 
 function detailsOf(step: WaitingStep): ProposalDetail[] {
-  const { subject } = step.origin
+  const startedBy = nameOfOrigin(step.origin)
   const question = step.kind === 'approval' ? step.question : undefined
   return [
-    ...(subject ? [{ label: 'About', value: `“${subject}”` }] : []),
+    ...(startedBy ? [{ label: 'About', value: startedBy }] : []),
     ...(question ? [{ label: 'What it does', value: question }] : []),
   ]
 }
@@ -242,7 +242,7 @@ const cameAt = ({ startedAt }: WaitingStep['origin']) => `came ${localMinute(new
 
 /**
  * Finds a step that waits. If none is named, it is the only one. If several wait at the same step, the user knows them
- * by their subjects.
+ * by their subjects and senders.
  */
 function findWaiting(
   value: string,
@@ -272,7 +272,7 @@ function findWaiting(
 const MOST_TOLD = 20
 
 const inALine = ({ taskId, agentId, name, request, origin }: WaitingStep): string =>
-  `${taskId.slice(0, 8)}: ${marked(agentId, `${name} — ${clip(request, 80)} (${cameAt(origin)}${origin.subject && `, “${origin.subject}”`})`)}`
+  `${taskId.slice(0, 8)}: ${marked(agentId, `${name} — ${clip(request, 80)} (${[cameAt(origin), nameOfOrigin(origin)].filter(Boolean).join(', ')})`)}`
 
 function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly WaitingStep[] {
   const ids = idsFrom(
@@ -289,7 +289,8 @@ function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly W
   return waiting.filter(({ name, request, origin }) => {
     const subject = wordsOf(fold(origin.subject))
     // The user may say more than the subject, as in "the one about the ferry".
-    return isWithin(words, [...wordsOf(fold(`${name} ${request}`)), ...subject]) || isWithin(subject, words)
+    const all = wordsOf(fold([name, request, origin.subject, origin.sender].join(' ')))
+    return isWithin(words, all) || isWithin(subject, words)
   })
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { Task, WorkflowEvent } from '../../../../contract/index.ts'
-import { titleOf, workflowTitle } from '../../../../contract/naming.ts'
+import { nameOfOrigin, titleOf, workflowTitle } from '../../../../contract/naming.ts'
 import { useRequest } from '../../../shared/index.ts'
 import { Announcements, announce } from '../../../shared/spoken/Announcements.tsx'
 import { shortTitle } from '../../lib/wording.ts'
@@ -44,7 +44,7 @@ type Waiting = Extract<WorkflowEvent, { type: 'pendingApproval' | 'pendingDecisi
 
 function whatWaits(event: Waiting): string {
   const { agentName, workflowName, origin } = event
-  const where = `workflow “${workflowName}”${origin.subject && `, “${origin.subject}”`}.`
+  const where = `${[`workflow “${workflowName}”`, nameOfOrigin(origin)].filter(Boolean).join(', ')}.`
   return event.type === 'pendingApproval'
     ? `A step waits for you in Approvals: ${agentName}, ${where}`
     : `A decision waits for you in Approvals: ${agentName} has chosen “${event.agentBranch}”, ${where}`

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ApprovalItem } from '../../../../../contract/index.ts'
+import { nameOfOrigin } from '../../../../../contract/naming.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { hasSlippedUnder, RegButton, useAction } from '../../../../shared/index.ts'
@@ -37,6 +38,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
   const isDecision = kind === 'workflow-decision'
   const isStep = kind === 'workflow-step' || isDecision
   const isSkills = kind === 'skill-acquisition'
+  const startedBy = nameOfOrigin(entry)
   const Teaching = TEACHING[kind]
   const dismiss = useAction(async () => {
     await window.tavik.approvals.dismissAcquisition(entityId)
@@ -84,9 +86,9 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           </RegButton>
         )}
       </div>
-      {entry.subject && (
+      {startedBy && (
         <p className={`second ${styles.detail}`} dir="auto" data-tvk-work-of={entry.agentId}>
-          “{entry.subject}”
+          {startedBy}
         </p>
       )}
       {isResolved && entry.outcome && (
