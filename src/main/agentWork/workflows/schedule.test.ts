@@ -2,7 +2,7 @@ import '../../frame/storage/testing.ts'
 
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import { refuseWork } from '../../frame/work/underWay.ts'
+import { doAlone } from '../../frame/work/index.ts'
 import { registerWorkflowHandlers } from './channels.ts'
 import { computeNextRunAt, startScheduler, tick } from './schedule.ts'
 import { listWorkflowRuns } from './store/runs.ts'
@@ -99,12 +99,10 @@ test('times that passed while the application was closed make one run, at the fi
   vi.useRealTimers()
 })
 
-test('a time that comes while nothing can begin makes its run afterwards', () => {
+test('a time that comes while nothing can begin makes its run afterwards', async () => {
   const { id } = createWorkflow({ name: 'Report' })
   updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt: '2026-03-02T08:00' })
-  refuseWork('A restore is under way.')
-  tick()
-  refuseWork(undefined)
+  await doAlone('A restore', async () => tick(), true)
   expect(listWorkflowRuns(id)).toEqual([])
   tick()
   tick()
