@@ -30,7 +30,7 @@ const QUARTERS = [
 
 /** The parts of storage that open no workspace when they load. */
 const WITHOUT_WORKSPACE =
-  'src/main/frame/storage/(databaseFailure|firstBytes|patiently|pointer|program|replaceFile|sqlite).ts'
+  'src/main/frame/storage/(databaseFailure|firstBytes|patiently|pointer|realPathInside|replaceFile|sqlite).ts'
 
 const RULES: readonly Rule[] = [
   {

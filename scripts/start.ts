@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { constants } from 'node:os'
 import { createInterface } from 'node:readline/promises'
+import { activeRoot } from '../src/main/frame/storage/pointer.ts'
+import { partFromProgram } from '../src/main/start/startup/partFromProgram.ts'
 import { headless } from '../src/shell/browser/start.ts'
 import { provideBrowser } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
@@ -12,6 +14,9 @@ const WITHOUT_ELECTRON = `DuvevOV can open in a browser window instead. Keys and
 read there, nor the other way round: their cards then ask for them again. Nothing else is lost.`
 
 await orExplain(async () => {
+  // The application would refuse this as well, but only after minutes of installing.
+  const refusal = partFromProgram(activeRoot(), process.cwd())
+  if (refusal) throw new Error(refusal)
   await installPackages()
   const desktop = (await findElectron()) ?? (await inBrowser())
   await buildIfChanged()

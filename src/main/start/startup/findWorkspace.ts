@@ -40,7 +40,7 @@ interface Obstacle {
 export async function findWorkspace(goOn: () => Promise<void>): Promise<void> {
   if (!(await isOvercome(arrive))) return
   const root = resolveWorkspaceDir()
-  const refusal = partFromProgram(root)
+  const refusal = partFromProgram(root, app.getAppPath())
   if (refusal) throw new ExplainedError(refusal)
   if (!(await isOvercome(() => finishRestore(root)))) return
   await goOn()

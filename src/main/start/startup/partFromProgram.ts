@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { app } from 'electron'
 import { ARRIVAL, DATABASE_FILE } from '../../frame/fileWork/index.ts'
-import { holdsProgram, isInProgram } from '../../frame/storage/program.ts'
+import { isInside } from '../../frame/storage/realPathInside.ts'
 
 const KEPT = ['workspace', 'memory', 'config', ARRIVAL]
 
@@ -10,10 +9,9 @@ const KEPT = ['workspace', 'memory', 'config', ARRIVAL]
  * How to part the program from the user's work, where one lies in the other. On macOS and Windows, a program in
  * “duvevov” does: letter case doesn't tell folders apart there.
  */
-export function partFromProgram(root: string): string | undefined {
-  const [isAround, isWithin] = [holdsProgram(root), isInProgram(root)]
+export function partFromProgram(root: string, program: string): string | undefined {
+  const [isAround, isWithin] = [isInside(program, root), isInside(root, program)]
   if (!isAround && !isWithin) return undefined
-  const program = app.getAppPath()
   const apart = `${root}-program`
   const start = `Then start DuvevOV in ${apart}.`
   if (!isWithin) {
