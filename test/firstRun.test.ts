@@ -46,6 +46,10 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
       return document.elementFromPoint(left + 40, bottom - 4) === line
     })
     expect(isInSight).toBe(true)
+    // A server of the user's own needs no key, and must not get the one that was meant for a vendor.
+    await main.invoke('onboarding.vendor', 'custom')
+    expect(await main.control('onboarding.api-key').inputValue()).toBe('')
+    await main.invoke('onboarding.vendor', 'anthropic')
     await main.type('onboarding.api-key', KEY)
     await main.page.keyboard.press('Enter')
   },

@@ -11,7 +11,10 @@ interface FieldProps {
   onChange(draft: ProviderDraft): void
 }
 
-/** The choice of a vendor. Its default model is then filled in, and everything else stays. */
+/**
+ * The choice of a vendor. Its default model is then filled in, and what has been entered stays. Only a server whose
+ * address the user names, and that needs no key, doesn't get one that was meant for a vendor.
+ */
 export function VendorField({
   regId,
   surface,
@@ -22,7 +25,8 @@ export function VendorField({
   const choose = (id: string) => {
     const vendor = vendors.find(each => each.id === id)
     if (!vendor) throw new Error(`The vendors to choose from are ${vendors.map(each => each.id).join(', ')}.`)
-    onChange({ ...draft, vendor, model: draftFor(vendor).model })
+    const apiKey = vendor.address ? draft.apiKey : ''
+    onChange({ ...draft, vendor, model: draftFor(vendor).model, apiKey })
   }
   return (
     <Captioned caption="Provider">
