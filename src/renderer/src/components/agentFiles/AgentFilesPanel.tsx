@@ -51,7 +51,7 @@ export function AgentFilesPanel({
     if (!current?.parentElement?.contains(document.activeElement)) return
     current.querySelector('textarea')?.focus({ preventScroll: true })
   }, [agent.id])
-  const warning = { color: C.amber ?? '#f59e0b' }
+  const warning = { color: C.amber ?? 'var(--amber)' }
   return (
     <section
       ref={panel}

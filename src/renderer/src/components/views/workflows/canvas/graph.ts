@@ -1,6 +1,7 @@
 import { type Edge, MarkerType, type Node } from '@xyflow/react'
 import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
 import { partOfStudy } from '../../../../../../contract/naming.ts'
+import { C } from '../../../../palette.ts'
 import { idEnd, type LiveStep, type PendingItem } from '../runs/live.ts'
 import { freePlace, type Place, placeOf, rootsOf, TRIGGER_PLACE } from './layout.ts'
 
@@ -113,7 +114,6 @@ const NONE: readonly string[] = []
 
 const TRIGGER = '#00e5ff88'
 const ACTION = '#6366f1'
-const DECISION = '#f59e0b'
 const OTHER = '#8491a1'
 
 /**
@@ -137,7 +137,7 @@ export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 
     const target = toStepId ?? (toWorkflowId && crossId(toWorkflowId))
     if (!target) return []
     const colours = toStepId
-      ? look(branchLabel ? DECISION : `${ACTION}99`, ACTION)
+      ? look(branchLabel ? C.amber : `${ACTION}99`, ACTION)
       : look(OTHER, OTHER, { strokeDasharray: '4 3' })
     const to = toStepId ? names.get(toStepId) : 'another workflow'
     const label = branchLabel ? { label: branchLabel } : {}
