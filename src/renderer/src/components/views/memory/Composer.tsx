@@ -5,7 +5,6 @@ import { isMac } from '../../../lib/platform.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { OperatorName } from '../../signIn/operatorName.ts'
-import rows from '../rows.module.css'
 import { changeDraft, type Draft, endDraft, isBlank } from './drafts.ts'
 import styles from './MemoryView.module.css'
 
@@ -78,7 +77,7 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
       <p className="second">
         Kaelo finds notes when searching. What an agent must know belongs in its Knowledge.
       </p>
-      <ErrorLine className={rows.error}>{error === EMPTY && !isBlank(draft) ? null : error}</ErrorLine>
+      <ErrorLine>{error === EMPTY && !isBlank(draft) ? null : error}</ErrorLine>
       <div className={styles.buttons}>
         <RegButton
           regId="app.note-cancel"
