@@ -23,25 +23,25 @@ afterEach(() => {
   consentResponse.mockClear()
 })
 
-const question = (from: string, to: string): ConsentRequired => ({
+const question = (from: string, to: string, caller = 'chief'): ConsentRequired => ({
   from: { id: from, name: from, vendor: 'ollama', type: 'local' },
   to: { id: to, name: to, vendor: 'openai', type: 'cloud' },
   reason: 'local-to-paid',
-  caller: 'chief',
+  caller,
 })
-const ask = (from: string, to: string) => act(async () => require(question(from, to)))
+const ask = (...asked: Parameters<typeof question>) => act(async () => require(question(...asked)))
 /** A dialog that is being closed is still on the page, but inert. */
 const isAsked = () => document.querySelector('[data-layer]:not([inert])') !== null
 
 test('a question that comes during a gate is asked behind it, and all questions are answered at once', async () => {
   const { page, rerender } = await render(<ProviderConsent held />)
   await ask('Ollama', 'OpenAI')
-  await ask('LM Studio', 'OpenAI')
+  await ask('LM Studio', 'OpenAI', 'acting')
   expect(isAsked()).toBe(false)
 
   await rerender(<ProviderConsent held={false} />)
   expect(page.textContent).toContain('Ollama and LM Studio stopped answering. OpenAI can take over')
-  expect(page.textContent).toContain('needed for your chief’s reply.')
+  expect(page.textContent).toContain('needed for your chief’s reply and an agent’s work.')
   await act(async () => getControl('consent.approve')?.invoke())
   expect(consentResponse.mock.calls).toEqual([[true]])
 })

@@ -11,4 +11,5 @@ const WORK: Readonly<Record<string, string>> = {
 }
 
 /** What a caller is doing, in words. Callers of workflows also have an agent's name, after a colon. */
-export const workOf = (caller: string): string => WORK[caller] ?? WORK[caller.split(':')[0] ?? ''] ?? caller
+export const workOf = (caller: string): string =>
+  WORK[caller] ?? WORK[caller.split(':')[0] ?? ''] ?? 'an agent’s work'
