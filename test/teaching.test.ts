@@ -133,6 +133,10 @@ story(
     await page.getByText('Until HR has written the skill, Ada works as before.').waitFor()
     await main.click('teach.author-skill')
     await page.getByText("Ada's tasks on this subject follow the skill").waitFor()
+    // A page that was studied may have had its say in it.
+    await page.locator('pre', { hasText: 'Ask for the room first' }).waitFor()
+    await main.picture('skill-written', { width: 1280, height: 800 })
+    await main.picture('skill-written-small', { width: 960, height: 600 })
 
     await main.show('approvals')
     await page.getByText('This holds for all that Ada does.').waitFor()

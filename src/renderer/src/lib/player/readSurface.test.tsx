@@ -35,6 +35,7 @@ test('a screen is read as a person sees it, without what is hidden or secret', a
       <input type="hidden" value="hidden" />
       <p hidden>hidden</p>
       <p aria-hidden="true">hidden</p>
+      <p data-tvk-unread>A skill, which the chief reads as others' words</p>
       <div style={{ display: 'none' }}>
         <p>hidden</p>
       </div>

@@ -5,6 +5,8 @@ import { readWhole } from './reading.ts'
 export const MAX_CHARS = 20_000
 
 const SURFACE = 'data-tvk-read-surface'
+/** Around what the chief reads in another way, which says that strangers may have had a say in it. */
+const UNREAD = 'data-tvk-unread'
 
 /** A piece of the page's text, and where it stands. */
 interface Piece {
@@ -95,7 +97,7 @@ function* piecesOf(
     if (text) yield { ...at, text }
     return
   }
-  if (!(node instanceof Element) || isHidden(node) || node.matches('script, style')) return
+  if (!(node instanceof Element) || isHidden(node) || node.matches(`script, style, [${UNREAD}]`)) return
   const workOf = [at.workOf, node.getAttribute(WORK_OF)].filter(Boolean).join(' ')
   const here = { workOf, row: at.row ?? (node.matches('li') ? node : null) }
   const text = ownText(node)

@@ -3,6 +3,7 @@ import type { Curriculum, EducationWork, GraduationBriefing } from '../../../../
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
+import { InstalledText } from '../../chat/skills/InstalledText.tsx'
 import { Module } from './Module.tsx'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
@@ -23,14 +24,14 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
       education.defectRate(curriculumId),
       education.get(curriculumId),
     ])
-    return { briefing, defects, modules: withTitles(briefing, curriculum) }
+    return { briefing, defects, agentId: curriculum?.agent_id, modules: withTitles(briefing, curriculum) }
   }, [curriculumId])
   useTeachingChanges(read.again)
   const writing = useAction(() => begun(education.authorGraduationSkill(curriculumId)))
   const [shown, setShown] = useState<number | null>(null)
 
   if (!read.value) return <ErrorLine className={styles.detail}>{read.error}</ErrorLine>
-  const { briefing, defects, modules } = read.value
+  const { briefing, defects, agentId, modules } = read.value
   const { scope, authoredSkill } = briefing
   const isAtWork = work?.error === null
   return (
@@ -70,6 +71,11 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
               ? `${learner}'s tasks on this subject follow the skill that HR has written.`
               : `Until HR has written the skill, ${learner} works as before.`}
           </p>
+        )}
+        {authoredSkill && agentId && !work && (
+          <div data-tvk-unread>
+            <InstalledText agentId={agentId} skillId={authoredSkill.skill_id} height={180} />
+          </div>
         )}
         <div className={styles.acts}>
           <RegButton

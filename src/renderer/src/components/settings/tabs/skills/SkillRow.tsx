@@ -1,7 +1,7 @@
 import type { InstalledSkill } from '../../../../../../contract/index.ts'
-import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { RegButton } from '../../../../../shared/index.ts'
 import { Audits, mayDiffer } from '../../../chat/skills/Audits.tsx'
-import { SkillText } from '../../../chat/skills/SkillText.tsx'
+import { InstalledText } from '../../../chat/skills/InstalledText.tsx'
 import { Facts } from '../../../controls/Facts.tsx'
 import styles from './Skills.module.css'
 
@@ -53,12 +53,7 @@ export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: Sk
           UNINSTALL
         </RegButton>
       </div>
-      {isViewed && <Content skill={skill} />}
+      {isViewed && <InstalledText agentId={skill.agentId} skillId={skillId} height={260} />}
     </li>
   )
-}
-
-function Content({ skill: { agentId, skillId } }: Pick<SkillRowProps, 'skill'>) {
-  const text = useRequest(() => window.tavik.skillsLib.readFile(agentId, skillId, 'SKILL.md'))
-  return <SkillText text={text.value} error={text.error && `Failed to read: ${text.error}`} height={260} />
 }
