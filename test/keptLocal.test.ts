@@ -189,21 +189,22 @@ story(
       const params = rows.find(row => row.id === id)?.params.map(({ name }) => [name, named[name]]) ?? []
       return id ? action(id, Object.fromEntries(params)) : 'There it is.'
     })
-    const endings = await main.page.evaluate(
-      async ids => {
+    const open = (ids: readonly string[]) =>
+      main.page.evaluate(async all => {
         const { chief } = window.tavik
         const session = await chief.newSession()
         const opened: string[] = []
-        for (const id of ids) {
+        for (const id of all) {
           const answer = await chief.chat(session, `Open ${id}`)
           const [done] = 'actions' in answer ? (answer.actions ?? []) : []
           if (done?.status !== 'done') opened.push(`${id}: ${JSON.stringify(answer)}`)
         }
         return opened
-      },
-      rows.map(({ id }) => id),
-    )
-    expect(endings).toEqual([])
+      }, ids)
+    expect(await open(rows.map(({ id }) => id))).toEqual([])
+    // What a deleted agent has done is still there, and still kept.
+    await main.page.evaluate(id => window.tavik.agents.delete(id), ada ?? '')
+    expect(await open(['telemetry.view', 'memory.view', 'events.view', 'workflow.read'])).toEqual([])
     const told = openai.asked.slice(asked).flatMap(({ body }) => (body ? JSON.stringify(body.messages) : []))
     expect(told.length).toBeGreaterThan(rows.length)
     expect(told.at(-1)).toContain('text kept from you')

@@ -219,6 +219,8 @@ export interface ChiefTurnText {
   readonly sessionId: string
   readonly turnId: string
   readonly text: string
+  /** The agents whose work it may quote. */
+  readonly workOf?: string
 }
 
 export type ChiefActivity =

@@ -23,6 +23,8 @@ export interface FlowStepResult {
   /** How the step has ended. If it was stopped it may have had an effect all the same, and a note then says so. */
   readonly status: 'done' | 'error' | 'handoff' | 'not-found-timeout' | 'stopped'
   readonly readStateAfter: unknown
+  /** The agents whose work the control shows. */
+  readonly workOf?: string
   readonly note?: string
   /** Set if something was started that is still being prepared. If that fails, the page reports it later. */
   readonly isHandedOver?: true

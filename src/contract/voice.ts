@@ -76,7 +76,7 @@ export interface VoiceRequests {
     { streamId: string },
     { error: 'VOICE_DISABLED' | 'NO_TTS_PROVIDER' }
   >
-  'voice:speakStreamText': (streamId: string, text: string, telling?: Telling) => void
+  'voice:speakStreamText': (streamId: string, text: string, telling?: Telling, workOf?: string) => void
   /** Answers why nothing could be spoken, if that is so. */
   'voice:speakStreamEnd': (streamId: string) => string | undefined
   'voice:speakStreamCancel': (streamId: string) => void

@@ -32,6 +32,10 @@ export function marked(agents: string, text: string): string {
   return text.replaceAll(CLOSE, '').replace(/.+/g, line => begin + line + CLOSE)
 }
 
+/** A sentence of ours. What stands in quotation marks there can be a name out of anybody's work. */
+export const withQuotesMarked = (sentence: string): string =>
+  sentence.replace(/“[^”]+”/g, quoted => marked(ANYBODY, quoted))
+
 /** How a file says it, which people read, too: from here to its end, the line is the work of these agents. */
 const IN_FILE = new RegExp(`<!-- work of ([\\w* -]+?) -->([^${CLOSE}\\n]*)`, 'g')
 
@@ -66,7 +70,10 @@ export function withoutMarks(text: string, hidden: readonly string[] = [], inste
 /** Whether a text by or about these agents may say something about the work of those that are hidden. */
 export const isKept = (agents: string, hidden: readonly string[]): boolean =>
   hidden.length > 0 &&
-  agents.split(' ').some(mark => mark === ANYBODY || hidden.some(id => id.startsWith(mark)))
+  agents
+    .split(' ')
+    .filter(Boolean)
+    .some(mark => mark === ANYBODY || hidden.some(id => id.startsWith(mark)))
 
 /** The words in a text that are the work of some agents. */
 export const workIn = (text: string, agents: readonly string[]): string[] =>

@@ -133,6 +133,9 @@ export const listAuthors = (workspaceId: string): Author[] => [
   ...deletedAuthors(),
 ]
 
+export const getAuthor = (id: string): Author | null =>
+  getAgent(id) ?? deletedAuthors().find(author => author.id === id) ?? null
+
 /** Counts a finished task. */
 export const incrementAgentTaskCount = (id: string): void =>
   noteWork(id, ({ tasksCompleted }) => ({ tasksCompleted: tasksCompleted + 1 }))

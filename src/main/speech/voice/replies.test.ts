@@ -15,6 +15,7 @@ vi.mock(import('../../frame/orb/index.ts'), async original => ({
 const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 await import('../../frame/storage/testing.ts')
+const { createAgent } = await import('../../records/agents/index.ts')
 const { setMainWindow } = await import('../../frame/window/index.ts')
 const { registerVoiceHandlers } = await import('./index.ts')
 const { playbackEnded } = await import('./replies.ts')
@@ -70,6 +71,22 @@ test('a reply is spoken sentence by sentence while it is written, and a correcte
   expect(played).not.toContain('done')
   playbackEnded(seq)
   expect(played.at(-1)).toBe('done')
+})
+
+test('a voice that may not read an agent’s work isn’t given what may quote it', async () => {
+  const aiPermissions = { allowedTools: [], allowedProviderIds: ['here'], maxTokensPerTask: 1000 }
+  const { id: mira } = createAgent({
+    workspaceId: 'ws-default',
+    name: 'Mira',
+    icon: '',
+    color: '',
+    aiPermissions,
+  })
+  const id = await start()
+  await request('voice:speakStreamText', id, 'Let me look. ', undefined, 'somebody')
+  await request('voice:speakStreamText', id, 'The code is 4711.', undefined, `somebody ${mira}`)
+  expect(await request('voice:speakStreamEnd', id)).toContain('only some providers may read')
+  expect(said()).toEqual(['Let me look.'])
 })
 
 test('a silenced reply says nothing more, also when it was written to its end', async () => {

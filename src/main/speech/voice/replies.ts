@@ -1,10 +1,12 @@
 import type { Telling, TtsAudioChunk } from '../../../contract/index.ts'
+import { isKept } from '../../../contract/workOf.ts'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../../frame/orb/index.ts'
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { splitSentences } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
+import { keptFrom } from '../../models/asking/index.ts'
 import { buildTTSProviders, SpeechRefused, speakSentence } from './provider.ts'
 import { cutAsWritten, cutWhole, sanitizeForSpeech } from './sentences.ts'
 
@@ -33,6 +35,8 @@ interface Reply {
   /** Whether the player has all of its sound. */
   isWhole: boolean
   isRefused: boolean
+  /** Whether it tells of work that whoever speaks may not read. */
+  isKept: boolean
   /** Why a sentence couldn't be spoken: the first failure of the reply. */
   failure?: string
 }
@@ -145,6 +149,7 @@ function begin(): Reply {
     isAudible: false,
     isWhole: false,
     isRefused: false,
+    isKept: false,
   }
   current = reply
   broadcastChiefState('speaking', { intensity: 0.9, context: 'voice' })
@@ -187,13 +192,17 @@ async function speak(reply: Reply, sentence: string): Promise<void> {
   }
 }
 
-/** Answers why nothing of it could be spoken, if that is so. */
+const KEPT =
+  'It may tell of an agent’s work that only some providers may read, and the one that speaks isn’t among them. A new conversation is read aloud again.'
+
+/** Answers why nothing of it could be spoken, or not all, if that is so. */
 async function end(reply: Reply): Promise<string | undefined> {
   await reply.work
   if (reply !== current) return undefined
   reply.isWhole = true
   play({ audioB64: '', last: true, seq: reply.seq })
   armWatchdog(reply)
+  if (reply.isKept) return KEPT
   return reply.isAudible ? undefined : reply.failure
 }
 
@@ -238,9 +247,16 @@ const replyOf = (streamId: string) => (current && `${current.seq}` === streamId 
  * Takes the next piece of a reply. With "anew", it replaces all that was written so far. With "aside", it is a complete
  * text beside the reply, of which sentences may have been spoken already.
  */
-export async function addToStream(streamId: string, text: string, telling?: Telling): Promise<void> {
+export async function addToStream(
+  streamId: string,
+  text: string,
+  telling?: Telling,
+  workOf = '',
+): Promise<void> {
   const reply = replyOf(streamId)
   if (!reply) return
+  reply.isKept ||= isKept(workOf, keptFrom(getVoiceConfig().voiceApiKeyId))
+  if (reply.isKept) return
   if (telling === 'aside') {
     const written = new Map<string, number>()
     for (const sentence of cutWhole(text)) queue(reply, sentence, written)

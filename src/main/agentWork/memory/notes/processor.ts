@@ -5,7 +5,7 @@ import { sessionLog } from '../../../frame/storage/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { answerWithFailover, isLimited, objectIn, resolveProvider } from '../../../models/asking/index.ts'
 import { getProvider, listProviders, PROVIDER_DISPLAY_NAMES } from '../../../models/providers/index.ts'
-import { getAgent } from '../../../records/agents/index.ts'
+import { getAuthor } from '../../../records/agents/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { digestPrompt } from './prompt.ts'
@@ -71,7 +71,7 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
 async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
   // Results of a local model are only shown to local models, even if none is running yet.
-  const whose = { agent: getAgent(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
+  const whose = { agent: getAuthor(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
   const titles = titlesOf(scope, earlier => whose.staysLocal || mayBeNamed(earlier, agentId))
   const answer = await answerWithFailover(
     'text',
@@ -100,7 +100,7 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
 function mayBeNamed(taskId: string, agentId: string): boolean {
   const task = getTask(taskId)
   if (!task) return true
-  const by = getAgent(task.agentId)
+  const by = getAuthor(task.agentId)
   const isFree = task.agentId === agentId || (by !== null && !isLimited(by))
   return isFree && getProvider(String(task.meta.askedProviderId))?.type !== 'local'
 }

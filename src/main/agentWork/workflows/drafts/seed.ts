@@ -1,8 +1,8 @@
-import type { Agent, StepEdge, WorkflowStep } from '../../../../contract/index.ts'
+import type { StepEdge, WorkflowStep } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { firstPart, fold } from '../../../frame/text/index.ts'
-import { getAgent, listAgents } from '../../../records/agents/index.ts'
+import { type Author, getAuthor, listAuthors } from '../../../records/agents/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
@@ -25,7 +25,7 @@ export function serializeWorkflowSeed(workflowId: string): string {
     'Steps:',
     ...steps.flatMap((step, index) => {
       const { agentId, instructionTemplate: instruction, nodeType } = step
-      const agent = getAgent(agentId)?.name ?? `(agent ${agentId})`
+      const agent = getAuthor(agentId)?.name ?? `(agent ${agentId})`
       return [
         `${index + 1}. ${step.name} [${nodeType}] — Agent: ${agent}`,
         `   Instruction: ${firstPart(instruction, SHOWN)}${instruction.length > SHOWN ? '…' : ''}`,
@@ -59,9 +59,9 @@ function waysFrom(
 }
 
 /** Those whose steps a text for a model shows. */
-export const agentsIn = (text: string): Agent[] => {
+export const agentsIn = (text: string): Author[] => {
   const names = [...text.matchAll(/^\d+\. .* \[\w+\] — Agent: (.+)$/gm)].map(([, name]) => name)
-  return names.length > 0 ? listAgents(DEFAULT_WS_ID).filter(({ name }) => names.includes(name)) : []
+  return names.length > 0 ? listAuthors(DEFAULT_WS_ID).filter(({ name }) => names.includes(name)) : []
 }
 
 export const isSeed = (brief: string): boolean => brief.startsWith(TITLE)

@@ -1,5 +1,5 @@
 import type { CapabilityOutcome, ChiefActionRecord, ChiefFact } from '../../../../contract/index.ts'
-import { withoutMarks } from '../../../../contract/workOf.ts'
+import { readIn, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { insertChiefMessage, listBegun, noteDecision, tell } from '../../../records/conversations/index.ts'
 import {
@@ -19,12 +19,15 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
       if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
       const { id, ending } = outcome
-      const detail = outcome.status === 'done' ? outcome.evidence : withoutMarks(outcome.message)
+      const told = outcome.status === 'done' ? outcome.evidence : outcome.message
+      const detail = withoutMarks(told)
       // The record has what the action has read, so that the chief's next turn knows it. If the question had expired,
       // nothing was done.
       const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
-      if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions)
-      return outcome
+      // The report can repeat what was typed for the action.
+      const workOf = [actions[0]?.workOf, ...readIn(told, [])].filter(Boolean).join(' ')
+      if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions, workOf)
+      return { ...outcome, ...(outcome.status === 'done' ? { evidence: detail } : { message: detail }) }
     } finally {
       keep(() => noteDecision(sessionId, token))
     }
@@ -64,10 +67,14 @@ export function decline(token: string, sessionId: string): { declined: boolean }
   return { declined }
 }
 
-function note(sessionId: string, fact: ChiefFact, actions: readonly ChiefActionRecord[] = []): void {
+/** Stores a fact in the conversation. `workOf` are the agents whose work it may quote. */
+function note(
+  sessionId: string,
+  fact: ChiefFact,
+  actions: readonly ChiefActionRecord[] = [],
+  workOf?: string,
+): void {
   const { content, event } = tell(fact)
-  // The report of an action can repeat what was typed for it.
-  const [{ workOf } = {}] = actions
   keep(() => insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, { workOf }))
 }
 

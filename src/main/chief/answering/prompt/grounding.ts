@@ -1,5 +1,5 @@
 import { requestOf, type Task } from '../../../../contract/tasks.ts'
-import { marked } from '../../../../contract/workOf.ts'
+import { marked, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import { getWorkflowRun, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
 import {
@@ -127,7 +127,7 @@ function workflows(): readonly string[] {
     .slice(0, SHOWN_WORKFLOWS)
     .map(workflow => {
       const { name, status, triggerType, id } = workflow
-      const stopped = whyStopped(workflow)
+      const stopped = withQuotesMarked(whyStopped(workflow) ?? '')
       return `- "${name}" — ${status}${stopped ? `, but can't start: ${stopped}` : ''}, trigger ${triggerType}, id ${shortId(id)}`
     })
   return ['### Workflows', ...orElse(lines, '(none)')]

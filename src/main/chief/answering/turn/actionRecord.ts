@@ -39,7 +39,7 @@ const withExcerpt = (
   }),
   ...('progress' in outcome && { progress: outcome.progress }),
   message: withoutMarks(outcome.message),
-  ...('evidence' in outcome && { evidence: outcome.evidence }),
+  ...('evidence' in outcome && { evidence: withoutMarks(outcome.evidence) }),
   ...(content && { readExcerpt: excerpt(content, length) }),
   ...strangersIn(outcome),
 })

@@ -64,7 +64,13 @@ export async function chiefChatFull(
       },
       actions: [],
       workOf: new Set(),
-      speech: startSpeech(sessionId, turnId, live, text => withOpenAddresses(text, prepared.heard)),
+      speech: startSpeech(
+        sessionId,
+        turnId,
+        live,
+        text => withOpenAddresses(text, prepared.heard),
+        () => workRead(turn),
+      ),
       live,
       signal,
       isOnlyTalk,
@@ -79,11 +85,11 @@ export async function chiefChatFull(
     settleOrbAfterTurn()
     // If the user stops this, the answer stands all the same.
     await closeAnswered(turn).catch(error => console.warn('[Chief] a question may be left open:', error))
-    return { ...result, workOf: [...turn.workOf].join(' ') }
+    return { ...result, workOf: workRead(turn) }
   } catch (error) {
     rest()
     const { actions } = turn
-    const workOf = [...turn.workOf].join(' ')
+    const workOf = workRead(turn)
     const said = sanitizeForDisplay(turn.speech.told())
     const undone = undoneIn(turn)
     if (signal?.aborted) {
@@ -94,6 +100,9 @@ export async function chiefChatFull(
     return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions, undone, workOf }
   }
 }
+
+/** The agents whose work the turn's replies may quote. */
+const workRead = ({ workOf }: Turn): string => [...workOf].join(' ')
 
 /**
  * The action as something that isn't done twice. If it has failed, was stopped or was left to the user, it may be asked

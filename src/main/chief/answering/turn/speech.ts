@@ -9,13 +9,15 @@ const REMARK = 300
 
 /**
  * What a turn says: to every window as it is written, and again as prose once it stands. Nothing that the user may be
- * reading is taken away, unless there is more in its place. `screen` has the last word on what stands.
+ * reading is taken away, unless there is more in its place. `screen` has the last word on what stands, and `whose` names
+ * the agents whose work it may quote.
  */
 export function startSpeech(
   sessionId: string,
   turnId: string,
   live: Pick<ChiefLive, 'text'>,
   screen = (text: string) => text,
+  whose = () => '',
 ) {
   const standing: string[] = []
   /** The text of the reply that is shown now. */
@@ -28,7 +30,8 @@ export function startSpeech(
   let enough = 0
 
   function send(text: string, reset?: true): void {
-    broadcastToRenderer('chief:delta', { sessionId, turnId, text, ...(reset && { reset }) })
+    const workOf = whose()
+    broadcastToRenderer('chief:delta', { sessionId, turnId, text, workOf, ...(reset && { reset }) })
   }
 
   const told = () => [...standing, seen].filter(Boolean).join('\n\n')
@@ -49,7 +52,7 @@ export function startSpeech(
 
   function speak(text: string): void {
     if (!text) return
-    broadcastToRenderer('chief:prose', { sessionId, turnId, text })
+    broadcastToRenderer('chief:prose', { sessionId, turnId, text, workOf: whose() })
   }
 
   function add(words: string): string {

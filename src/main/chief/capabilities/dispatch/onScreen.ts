@@ -1,4 +1,5 @@
 import type { Flow } from '../../../../contract/index.ts'
+import { marked, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { clip, envelope } from '../../../frame/text/index.ts'
@@ -70,10 +71,12 @@ const doneIn = ({ flowRun }: PlayerRunResult) => flowRun.steps.filter(step => st
 function evidenceFrom(run: PlayerRunResult, isRead = false): string {
   const { steps, status } = run.flowRun
   const last = steps.at(-1)
-  const state = last ? JSON.stringify(last.readStateAfter ?? null).slice(0, 160) : 'n/a'
+  const state = last
+    ? marked(last.workOf ?? '', JSON.stringify(last.readStateAfter ?? null).slice(0, 160))
+    : 'n/a'
   const shown = isRead ? '' : `last readState=${state}; `
   const isTold = last?.status === 'error' || last?.status === 'stopped' || last?.isHandedOver
-  const told = isTold && last.note ? `; the step said: ${clip(last.note, 300)}` : ''
+  const told = isTold && last.note ? `; the step said: ${withQuotesMarked(clip(last.note, 300))}` : ''
   return (
     `interface performed ${doneIn(run)}/${steps.length} steps (${status}); ${shown}` +
     `${run.screenshots.length} rendered-screen shots captured${told}`

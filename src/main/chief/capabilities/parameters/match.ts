@@ -48,13 +48,14 @@ export function matchByIdOrName(value: string, rows: readonly Named[], kind: str
   if (called.length > 1) return { error: severalNames(value, called, kind) }
   if (called[0]) return { id: called[0].id }
   if (first !== undefined && ids.length === 1) return { id: first }
-  if (ids.length > 1) return { error: severalIds(value, ids, kind) }
+  if (ids.length > 1) return { error: severalIds(value, rows, kind) }
 
   const known =
     rows
       .filter(({ name }) => name)
       .slice(0, MOST_NAMED)
-      .map(row => asNamed(row))
+      // A model that may not read the name still has the id.
+      .map(row => (row.workOf ? offered([row]) : asNamed(row)))
       .join(', ') || '(none exist)'
   return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
 }
@@ -62,8 +63,10 @@ export function matchByIdOrName(value: string, rows: readonly Named[], kind: str
 export const idsFrom = (beginning: string, ids: readonly string[]): readonly string[] =>
   beginning ? [...new Set(ids)].filter(id => id.startsWith(beginning)) : []
 
-export const severalIds = (value: string, ids: readonly string[], kind: string): string =>
-  `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
+export function severalIds(value: string, rows: readonly Named[], kind: string): string {
+  const ids = rows.filter(({ id }) => id.startsWith(value.trim())).map(idOf)
+  return `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
+}
 
 const MOST_OFFERED = 5
 
@@ -73,8 +76,13 @@ export const severalNames = (value: string, rows: readonly Named[], kind: string
 export const offered = (rows: readonly Named[]): string =>
   rows
     .slice(0, MOST_OFFERED)
-    .map(row => `${row.id} “${asNamed(row, 80)}”${row.about ? ` (${row.about})` : ''}`)
+    .map(row => `${idOf(row)} “${asNamed(row, 80)}”${row.about ? ` (${row.about})` : ''}`)
     .join(', ')
+
+const WORDLESS = /^[\da-f-]{36}$/
+
+/** A record's id for the model. Some are made of the record's words. */
+const idOf = ({ id, workOf }: Named): string => (workOf && !WORDLESS.test(id) ? marked(workOf, id) : id)
 
 /**
  * A record's name for the model. It is marked if it quotes an agent's work, since the model's provider may not be

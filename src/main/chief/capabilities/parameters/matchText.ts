@@ -22,7 +22,7 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
   const [first] = ids
   if (ids.includes(wanted)) return { id: wanted }
   if (first !== undefined && ids.length === 1) return { id: first }
-  if (ids.length > 1) return { error: severalIds(value, ids, kind) }
+  if (ids.length > 1) return { error: severalIds(value, rows, kind) }
 
   const plain = withoutArticle(wanted)
   const known = rows.map(row => ({ row, name: withoutArticle(row.name), text: fold(row.text ?? '') }))

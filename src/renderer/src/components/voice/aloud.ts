@@ -71,12 +71,12 @@ async function wantsToHear(wasSpoken: boolean): Promise<boolean> {
   return voiceEnabled && (wasSpoken || speakAllReplies)
 }
 
-function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
+function tell({ turnId, text, workOf }: ChiefTurnText, telling?: Telling): void {
   const reading = readings.get(turnId)
   if (!reading || reading.isOver || (!reading.stream && !text.trim())) return
   reading.stream ??= begin(reading)
   void reading.stream.then(stream =>
-    stream === null ? undefined : window.tavik.voice.speakStreamText(stream, text, telling),
+    stream === null ? undefined : window.tavik.voice.speakStreamText(stream, text, telling, workOf),
   )
 }
 

@@ -1,4 +1,5 @@
 import type { FlowStep, FlowStepResult } from '../../../../contract/index.ts'
+import { WORK_OF } from '../../../../contract/workOf.ts'
 import { asText, getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
 import { handOver, keepKeyboard, whileWritingInView } from '../keyboard.ts'
@@ -48,6 +49,7 @@ export async function playStep(
   const control = await reach(controlId, signal)
   if (signal?.aborted) return result('stopped', null)
   if (!control) return result('not-found-timeout', null)
+  const workOf = workShownBy(control.getEl())
   if (handoff) {
     mark(control)
     if (!hasReducedMotion()) handOver(control.getEl())
@@ -83,7 +85,14 @@ export async function playStep(
   } catch (error) {
     return result('error', null, messageOf(error))
   }
-  return result('done', control.readState())
+  return { ...result('done', control.readState()), ...(workOf && { workOf }) }
+}
+
+/** The agents whose work an element shows, since it stands in that or has it in itself. */
+function workShownBy(element: Element | null): string {
+  const inside = [...(element?.querySelectorAll(`[${WORK_OF}]`) ?? [])]
+  const around = element?.closest(`[${WORK_OF}]`)
+  return [around, ...inside].flatMap(each => each?.getAttribute(WORK_OF) ?? []).join(' ')
 }
 
 /**

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import type { WorkflowNews } from '../../../../../contract/index.ts'
+import { ANYBODY } from '../../../../../contract/workOf.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { createValue } from '../../../lib/value.ts'
@@ -60,7 +61,11 @@ export function Stopped({ workflowId, explained, className = '' }: StoppedProps)
         <Icon name="warning" size={12} />
         Stopped
       </span>
-      {explained && <span className="second">{reason}</span>}
+      {explained && (
+        <span className="second" data-tvk-work-of={ANYBODY}>
+          {reason}
+        </span>
+      )}
     </span>
   )
 }
