@@ -155,8 +155,10 @@ test('what the user was asked about is done once they agree, in words or by the 
     ollama.next(create, ...more)
     return (await say(message)) as Extract<ChiefAnswer, { response: string }>
   }
-  ollama.agree(message => message === 'yes')
+  ollama.agree(message => message.startsWith('yes'))
   expect(await ask('Could you create Harbour?')).toHaveProperty('capabilityProposal')
+  // Small models take a question for an order.
+  expect(await ask('yes, but what for?', 'For ships.')).toMatchObject({ actions: [] })
   // The question still stands there, so it isn't asked again.
   const refusal = await ask('No, leave it', 'I leave it.')
   expect(refusal).toEqual({ response: 'Sure.\n\nI leave it.', actions: [] })
@@ -278,6 +280,8 @@ test('a model that can’t write actions as it should still gets them done, and 
       actions: [{ deed: `${LEARN}: Likes ${fruit}` }],
     })
   }
+  ollama.next(bare, learn('Likes plums and figs'), 'Noted.')
+  expect(await say('I like both')).toMatchObject({ response: 'Noted.', actions: [{ status: 'done' }] })
   // Shown as an example, it is none.
   const example = `It looks so:\n\n\`\`\`json\n${bare}\n\`\`\``
   ollama.next(example)

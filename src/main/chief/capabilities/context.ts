@@ -8,7 +8,7 @@ export interface DispatchContext {
   /** Why the user has to be asked, even if the action itself doesn't need that. */
   readonly doubt?: string
   /** The same where nobody else can stand behind it: their word is enough, also a typed one. */
-  readonly unsure?: string
+  readonly whyUnsure?: () => Promise<string | undefined>
   /** What the user's message means for an action about which they were asked before. */
   readonly answerFor?: (sameAs: string) => Promise<EarlierAnswer | undefined>
   /** Whether the user's message asks for this very action; undefined if the model can't tell. */

@@ -89,7 +89,7 @@ export const findBareAction = (reply: string): { readonly error: string } | null
 /** Puts the right tags around a call without them. If it can't be read, the reply stays as it is. */
 export function withBareAsBlock(reply: string): string {
   const start = startOfBare(reply)
-  if (start < 0) return reply
+  if (start < 0 || reply.includes(OPENING)) return reply
   try {
     return `${reply.slice(0, start)}${OPENING}${JSON.stringify(readBare(reply.slice(start)))}${CLOSING}`
   } catch {

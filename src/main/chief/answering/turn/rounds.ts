@@ -65,6 +65,7 @@ const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.
 const NOTHING_TO_ADD = 'I have nothing to add.'
 const RESULTS = 'This is what came of it:'
 const NOTHING_WORKED = 'That did not work. Please ask me again in other words.'
+const LEFT = 'I leave it as it is.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
 
 /** What the model is given of a conversation. `shorten` leaves out parts of it. */
@@ -179,17 +180,21 @@ async function carryOut(
   if (isChiefPaused()) return said(turn, PAUSED)
   let wanted: ReturnType<IsWanted> | undefined
   const isWanted = () => (wanted ??= means(turn, 'isWanted', reply))
-  const unsure = await whyUnsure(turn, id, params, isWanted)
+  let doubted: string | undefined
+  const whyUnsure = async () => {
+    doubted = await doubtOfSmall(turn, id, params, isWanted)
+    return doubted
+  }
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
   const descriptor = getDescriptor(id)
   const isOwn = descriptor && isUsersOwn(descriptor, params, context.heard?.fromUser ?? [])
   const workOf = isOwn ? '' : [...turn.workOf].join(' ')
   const doubt = doubtOf(turn, id, params)
   const isOwnWish = async () => (await means(unread(turn), 'isWanted', callOf(id))) === true
-  const asked = { ...context, doubt, unsure, answerFor, isWanted, isOwnWish, workOf, signal }
+  const asked = { ...context, doubt, whyUnsure, answerFor, isWanted, isOwnWish, workOf, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
-    const isAnswerDue = unsure === QUESTION || unsure === UNASKED
+    const isAnswerDue = doubted === QUESTION || doubted === UNASKED
     return askedTooSoon(turn, isAnswerDue, outcome) ?? proposed(turn, outcome)
   }
   const ending = handedOver(turn, outcome)
@@ -225,7 +230,7 @@ function doubtOf(turn: Turn, id: string, params: CapabilityParams): string | und
 }
 
 /** Why a small model's change is put to the user, whatever its own rule says. */
-async function whyUnsure(
+async function doubtOfSmall(
   turn: Turn,
   id: string,
   params: CapabilityParams,
@@ -236,13 +241,15 @@ async function whyUnsure(
   if (!turn.state.provider?.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor)))
     return undefined
   if (turn.state.hasClaimed) return CORRECTED
+  if (isQuestion(turn)) return QUESTION
   const { triggeringMessage, earlierDeeds = [] } = turn.context
-  if (/[?？؟]/.test(triggeringMessage)) return QUESTION
   // It may be the last one in other words, which the user wanted once, or not at all.
   const isRepeated = [...earlierDeeds, ...turn.asked.values()].some(earlier => earlier.id === id)
   if (!isRepeated || isActionNamedIn(Object.values(params).map(String), triggeringMessage)) return undefined
   return (await isWanted()) ? undefined : UNASKED
 }
+
+const isQuestion = ({ context }: Turn) => /[?？؟]/.test(context.triggeringMessage)
 
 /** Whether the user's message wants something; undefined if the model can't tell. */
 type IsWanted = () => Promise<boolean | undefined>
@@ -261,18 +268,18 @@ async function earlierAnswer(
 
 /**
  * Whether the user's message speaks for the action of a reply, or against it. Small models like to say yes: if one does so
- * to the opposite, too, it can't tell.
+ * to the opposite, too, it can't tell. Nor does it know a mere question from an order.
  */
 async function means(
   turn: Turn,
   what: 'isWanted' | 'isRefused',
   reply: string,
 ): Promise<boolean | undefined> {
+  const isSmall = turn.state.provider?.isLocal
+  if (isSmall && isQuestion(turn)) return undefined
   const ask = (which: typeof what) => judge(turn, judgements[which](turn.context.triggeringMessage), reply)
   if (!(await ask(what))) return false
-  const isContradicted =
-    turn.state.provider?.isLocal && (await ask(what === 'isWanted' ? 'isRefused' : 'isWanted'))
-  return isContradicted ? undefined : true
+  return isSmall && (await ask(what === 'isWanted' ? 'isRefused' : 'isWanted')) ? undefined : true
 }
 
 /** A turn in which nothing was read, so that nobody else can have a say. */
@@ -350,7 +357,7 @@ function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
 function said(turn: Turn, ...words: readonly string[]) {
   const { speech, actions } = turn
   for (const part of words) speech.say(part)
-  if (!speech.told()) speech.say(wordsFor(actions))
+  if (!speech.told()) speech.say(wordsFor(turn))
   return { type: 'text', content: speech.told(), actions, undone: undoneIn(turn) } as const
 }
 
@@ -362,8 +369,9 @@ export function undoneIn({ state, actions, inAppControl, isOnlyTalk }: Turn): st
 }
 
 /** The text above the list of actions, if the model has said nothing. */
-function wordsFor(actions: readonly ChiefActionRecord[]): string {
-  if (actions.length === 0) return NOTHING_SAID
+function wordsFor({ actions, state }: Turn): string {
+  // Without any action, only one can have been repeated that the user doesn't want.
+  if (actions.length === 0) return state.repeats > 0 ? LEFT : NOTHING_SAID
   if (actions.some(({ deed }) => deed)) return RESULTS
   return actions.every(({ status }) => status === 'error') ? NOTHING_WORKED : NOTHING_TO_ADD
 }

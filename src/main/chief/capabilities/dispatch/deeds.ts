@@ -134,7 +134,7 @@ export async function whyStillAsk(
     if (await isMeant(descriptor, params, context)) return undefined
     return isAgain ? DONE_BEFORE : ASKED_BEFORE
   }
-  return descriptor.gate === 'none' ? context.unsure : undefined
+  return descriptor.gate === 'none' ? context.whyUnsure?.() : undefined
 }
 
 /** Whether an earlier turn has added or started it: small models repeat their last call with the next message. */

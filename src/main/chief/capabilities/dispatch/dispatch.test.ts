@@ -97,7 +97,7 @@ test('a request that can’t begin after all says so on the pages that are open'
 })
 
 test('a question that was answered in the chat can’t be approved a second time while its action runs', async () => {
-  const unsure = { ...context, unsure: 'Shall I do this?' }
+  const unsure = { ...context, whyUnsure: async () => 'Shall I do this?' }
   const params = { request: 'Write to Eve' }
   const asked = await dispatchDescriptor('task.dispatch', params, unsure)
   if (asked.status !== 'proposal') throw new Error(asked.message)
