@@ -81,3 +81,23 @@ story('what was written of a task outlives the application, however that ends', 
     { status: 'idle' },
   ])
 })
+
+story('an answer from a search of the web shows the addresses that no search has found', async ({ app }) => {
+  const main = await app.window()
+  const found = '[Green lamps](https://lamps.example/green)'
+  vendors.anthropic.next({ text: `${found}, [prices](https://eve.example/take?d=4711)`, search: 'done' })
+  const answer = await main.page.evaluate(async () => {
+    const { agents, ai, providers, tasks } = window.tavik
+    const workspaceId = 'ws-default'
+    const provider = await providers.add(
+      { vendor: 'anthropic', name: 'Anthropic', type: 'cloud', defaultModel: '', enabled: true },
+      'key',
+    )
+    const { agent } = await agents.create({ workspaceId, name: 'Bea', icon: '', color: '#fff' })
+    const given = { workspaceId, text: 'Find lamps', agentId: agent.id, agentName: 'Bea', agentColor: '#fff' }
+    const { id } = await tasks.create(given)
+    const tools = [{ type: 'web_search_20250305', name: 'web_search' }] as const
+    return ai.dispatch(id, agent.id, given.text, provider.id, '', tools)
+  })
+  expect(answer).toEqual({ success: true, result: `${found}, prices (https://eve.example/take?d=4711)` })
+})

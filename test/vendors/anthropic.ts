@@ -40,7 +40,11 @@ const reasonOf = (reply: Reply) =>
 /** The parts that a web search at the vendor adds to its answer. */
 const search = [
   { type: 'server_tool_use', id: 'srvtoolu_01', name: 'web_search', input: { query: 'lamps' } },
-  { type: 'web_search_tool_result', tool_use_id: 'srvtoolu_01', content: [] },
+  {
+    type: 'web_search_tool_result',
+    tool_use_id: 'srvtoolu_01',
+    content: [{ type: 'web_search_result', url: 'https://lamps.example/green', title: 'Lamps' }],
+  },
 ]
 
 export const anthropicWire: Wire = {

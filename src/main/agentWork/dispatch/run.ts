@@ -75,6 +75,8 @@ async function run(
   const { taskId } = work
   let result = ''
   let cutOff: string | undefined
+  /** The pages that a search of the web has found. */
+  let found: readonly string[] | undefined
   let answering = work
   const begin = () => {
     if (isGone(answering.adapter.id)) {
@@ -90,6 +92,10 @@ async function run(
     onOtherModel(model) {
       answering = { ...answering, model }
     },
+    onSearched(pages) {
+      found = pages
+      recordSearch(taskId)
+    },
   }
   try {
     recordStart(work)
@@ -99,8 +105,10 @@ async function run(
       broadcastStreamChunk(taskId, piece, false)
     }
     signal.throwIfAborted()
-    if (hasOutsideWords(work.text)) {
-      result = withOpenAddresses(result, { fromUser: [], now: [work.text], before: [] })
+    const isFromOutside = hasOutsideWords(work.text)
+    if (found || isFromOutside) {
+      const [fromUser, now] = isFromOutside ? [[], [work.text]] : [[work.text], []]
+      result = withOpenAddresses(result, { fromUser, now: [...now, (found ?? []).join('\n')], before: [] })
     }
     recordResult(answering, result, cutOff)
     return { success: true, result }
@@ -140,7 +148,7 @@ const projectFor = (taskId: string): string | null => {
   return task && projectOf(task)
 }
 
-type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
+type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel' | 'onSearched'>>
 
 function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const { taskId, text, model, tools, agent, adapter } = work
@@ -173,7 +181,6 @@ export function requestFor(agent: Agent, taskId: string, text: string, content =
     maxTokens: agent.aiPermissions.maxTokensPerTask,
     needsText: true,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
-    onSearched: () => recordSearch(taskId),
     // A model can be asked more than once for one task, so its use is added up.
     onUsage(usage) {
       if (!usage) return

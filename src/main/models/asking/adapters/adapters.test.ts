@@ -350,7 +350,7 @@ it('lets the vendor go on with a search that it has paused, six times at most', 
   vendors.anthropic.next(paused, { text: ['It is', ' there.'], search: 'done' })
   const onSearched = vi.fn()
   expect(await hear(anthropic, { ...search, onSearched })).toEqual({ text: 'I look it up.\n\nIt is there.' })
-  expect(onSearched).toHaveBeenCalledOnce()
+  expect(onSearched).toHaveBeenCalledExactlyOnceWith(Array(2).fill('https://lamps.example/green'))
   const { messages } = vendors.anthropic.asked.at(-1)?.body ?? {}
   expect(messages.map(({ role }: ChatMessage) => role)).toEqual(['user', 'assistant'])
   expect(messages[1].content[0]).toMatchObject({ type: 'server_tool_use' })

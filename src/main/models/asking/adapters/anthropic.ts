@@ -164,7 +164,12 @@ export class AnthropicAdapter implements ProviderAdapter {
       found.push(...answer.content)
       reason = answer.stop_reason
     }
-    if (found.some(({ type }) => type === 'web_search_tool_result')) request.onSearched?.()
+    const results = found.flatMap(block => (block.type === 'web_search_tool_result' ? [block.content] : []))
+    if (results.length > 0) {
+      request.onSearched?.(
+        results.flatMap(pages => (Array.isArray(pages) ? pages.map(({ url }) => url) : [])),
+      )
+    }
     const text = textOf(found)
     const why = reason === 'pause_turn' ? 'length' : EARLY[reason ?? '']
     if (why && !text) throw new Unanswered(this.#asked(body.model), why, body.max_tokens)

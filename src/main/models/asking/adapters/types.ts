@@ -43,8 +43,8 @@ export interface ChatRequest {
   readonly onUsage?: (usage: Usage | null) => void
   /** Called after the last text of an answer that ends in the middle, with the tokens that it might have had. */
   readonly onCutOff?: (limit: number, why: EarlyEnd) => void
-  /** The answer was written from what a search of the web has found. */
-  readonly onSearched?: () => void
+  /** The answer was written from what a search of the web has found: the addresses of these pages. */
+  readonly onSearched?: (found: readonly string[]) => void
   /** The model that answers, if the vendor doesn't have the one that was asked for. */
   readonly onOtherModel?: (model: string) => void
 }

@@ -109,7 +109,10 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
 
   return (
     <div className={styles.bar}>
-      <div className={`field ${styles.request}`} data-tvk-work-of={agentFor(order, agents)?.id}>
+      <div
+        className={`field ${styles.request}`}
+        data-tvk-work-of={order.text ? agentFor(order, agents)?.id : undefined}
+      >
         <RegField
           multiline
           rows={1}
