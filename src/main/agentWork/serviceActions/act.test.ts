@@ -165,7 +165,7 @@ google.mails.push({
 test('a mail is found and read, and the task tells what was found', async () => {
   choosing(['search_threads', { query: 'invoice after:2026/12/18' }])
   const { result, taskId } = await task('gmail', "Find Friday's invoice in my mail")
-  expect(result).toMatch(/Invoice 4711[\s\S]*The invoice & its copy/)
+  expect(result).toMatch(/Invoice 4711[\s\S]*It comes to 20 euros/)
   expect(getTask(taskId)).toMatchObject({ status: 'done', meta: { providerUsed: 'platform:gmail' } })
   expect(listEvents(workspaceId)[0]).toMatchObject({ type: 'TaskCompleted', payload: { platform: 'gmail' } })
   choosing(['get_thread', { threadId: '18c2f3a4b5c6d7e80' }])

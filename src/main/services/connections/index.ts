@@ -15,8 +15,8 @@ export {
   createGmailDraft,
   findGmailThreads,
   listGmailLabels,
-  readGmailHead,
   readGmailThread,
+  readNewest,
   readReply,
 } from './gmail/client.ts'
 export type { EmailEvent } from './gmail/read.ts'

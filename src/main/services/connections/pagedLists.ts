@@ -1,3 +1,5 @@
+import { firstPart } from '../../frame/text/index.ts'
+
 /** The part of a list that was read. */
 export interface Listed<T> {
   readonly entries: readonly T[]
@@ -25,6 +27,20 @@ export async function readPages<T>(
   return { entries: entries.slice(0, most), hasMore: next !== undefined || entries.length > most }
 }
 
+/** How many characters of text a list has in all, about, and how many of each of its texts at least. */
+const [LONGEST_LIST, LEAST_TEXT] = [30_000, 500]
+
+/** Entries of which each one can be read: a few long mails would leave no room for the others. */
+function withShortTexts<T>(entries: readonly T[]): readonly T[] {
+  const most = Math.max(LEAST_TEXT, Math.floor(LONGEST_LIST / entries.length))
+  return JSON.parse(JSON.stringify(entries), (_, value) => {
+    if (typeof value !== 'string' || value.length <= most) return value
+    const first = firstPart(value, most)
+    const more = (value.length - first.length).toLocaleString('en')
+    return `${first} [… and ${more} more characters. Read this one alone to see them.]`
+  })
+}
+
 /**
  * A list as models and users read it. If something is missing that is said first, so that it isn't lost when the text
  * is shortened.
@@ -34,5 +50,5 @@ export const toldAs = <T>(
   { entries, hasMore }: Listed<T>,
 ): Readonly<Record<string, unknown>> => ({
   ...(hasMore && { incomplete: `These are only the first ${entries.length}. There are more.` }),
-  [name]: entries,
+  [name]: withShortTexts(entries),
 })

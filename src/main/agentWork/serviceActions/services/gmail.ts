@@ -4,8 +4,8 @@ import {
   createGmailDraft,
   findGmailThreads,
   listGmailLabels,
-  readGmailHead,
   readGmailThread,
+  readNewest,
   readReply,
   toldAs,
 } from '../../../services/connections/index.ts'
@@ -35,7 +35,7 @@ async function find(token: string, words: string) {
 
 async function withThread(token: string, input: Input) {
   const words = textIn(input, 'threadId')
-  const { id, subject } = await (isId(words) ? readGmailHead(token, words) : find(token, words))
+  const { id, subject } = await (isId(words) ? readNewest(token, words) : find(token, words))
   return { input: { ...input, threadId: id }, target: subject }
 }
 
@@ -75,7 +75,7 @@ const labelling = (name: string, description: string, isAdding: boolean): Operat
 const OPERATIONS: readonly Operation[] = [
   {
     name: 'search_threads',
-    description: 'Search email threads by query',
+    description: 'Search email threads by query. Tells the newest mail of each',
     effect: 'reads',
     inputSchema: fields(
       {},
@@ -88,7 +88,8 @@ const OPERATIONS: readonly Operation[] = [
     async run(token, input) {
       const query = textIn(input, 'query')
       const isOfSpan = /\b(after|before|newer|older|newer_than|older_than):/.test(query)
-      return toldAs('threads', await findGmailThreads(token, query, mostIn(input, 'pageSize', isOfSpan)))
+      const most = mostIn(input, 'pageSize', isOfSpan)
+      return toldAs('threads', await findGmailThreads(token, query, most, 'full'))
     },
   },
   {

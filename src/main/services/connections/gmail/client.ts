@@ -181,16 +181,21 @@ interface FoundThread {
   readonly subject?: string
   readonly from?: string
   readonly date?: string
-  readonly snippet?: string
+  /** The beginning of the message, or all of it where threads are read in full. */
+  readonly text?: string
+  readonly earlierMessages?: number
 }
+
+type Format = 'metadata' | 'full'
 
 const ASKED_AT_ONCE = 5
 
-/** The threads that a search finds, up to `most`, each with the headers of its newest message. */
+/** The threads that a search finds, up to `most`, each with its newest message. */
 export async function findGmailThreads(
   token: string,
   query: string,
   most: number,
+  format?: Format,
 ): Promise<Listed<FoundThread>> {
   const listed = await readPages(most, async from => {
     const { threads = [], nextPageToken: next } = await searchGmailThreads(token, query, most, from)
@@ -198,23 +203,28 @@ export async function findGmailThreads(
   })
   const entries: FoundThread[] = []
   for (let at = 0; at < listed.entries.length; at += ASKED_AT_ONCE) {
-    const some = listed.entries.slice(at, at + ASKED_AT_ONCE).map(({ id }) => readGmailHead(token, id))
+    const some = listed.entries.slice(at, at + ASKED_AT_ONCE).map(({ id }) => readNewest(token, id, format))
     entries.push(...(await Promise.all(some)))
   }
   return { ...listed, entries }
 }
 
-/** The headers of a thread's newest message. */
-export async function readGmailHead(token: string, id: string): Promise<FoundThread> {
-  const { messages = [] } = await getGmailThread(token, id)
+/** The newest message of a thread. */
+export async function readNewest(token: string, id: string, format?: Format): Promise<FoundThread> {
+  const { messages = [] } = await getGmailThread(token, id, format)
   const newest = messages.at(-1)
   if (!newest) return { id }
   const { eventOf } = await import('./read.ts')
-  const { subject, from, date, snippet } = eventOf(newest)
-  return { subject, from, date, snippet, id, messageId: newest.id }
+  const { subject, from, date, body: text } = eventOf(newest)
+  const earlierMessages = messages.length - 1 || undefined
+  return { subject, from, date, text, earlierMessages, id, messageId: newest.id }
 }
 
-export const getGmailThread = (token: string, threadId: string, format = 'metadata'): Promise<Thread> =>
+export const getGmailThread = (
+  token: string,
+  threadId: string,
+  format: Format = 'metadata',
+): Promise<Thread> =>
   carryOut(
     'getGmailThread',
     whenNotTooSoon(() => ask(token, mailbox(['threads', threadId], { format }))),

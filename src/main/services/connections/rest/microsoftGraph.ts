@@ -215,8 +215,8 @@ export function getMicrosoftGraphCapabilities(): readonly Capability[] {
       `${address('microsoft-graph')}/v1.0`,
     ).map(capability => ({
       ...capability,
-      // Without this, a mail gets another id when it is moved to another folder.
-      headers: { prefer: 'IdType="ImmutableId"' },
+      // Without the first, a mail gets another id when it is moved to another folder. Without the second, most of it is markup.
+      headers: { prefer: 'IdType="ImmutableId", outlook.body-content-type="text"' },
     }))
     console.log(`[MicrosoftGraph] Parsed ${capabilities.length} capabilities from curated spec`)
   }
