@@ -398,7 +398,6 @@ story(
     )
     await run(main, workflowId)
     await main.show('approvals')
-    await main.page.getByRole('button', { name: 'Approve' }).click()
     await main.page.getByText('values[1]: 80 (now "60")').waitFor()
     await main.picture('acting-waits', { width: 1280, height: 800 })
     await main.picture('acting-waits-small', { width: 960, height: 600 })

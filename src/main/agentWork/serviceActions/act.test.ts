@@ -27,6 +27,7 @@ const { setProviders } = await import('../../models/asking/testing.ts')
 const { db, DEFAULT_WS_ID: workspaceId } = await import('../../frame/storage/index.ts')
 const { createTask, getTask } = await import('../../records/tasks/index.ts')
 const { cancelTask } = await import('../../frame/work/index.ts')
+const { setTrustMode } = await import('../../records/trust/index.ts')
 registerActingHandlers()
 registerConnectionHandlers()
 afterAll(async () => {
@@ -84,6 +85,7 @@ const hub = await connect('github', { apiKey: 'ghp_key' })
 const shop = await connect('stripe', { apiKey: 'sk_key' })
 
 const mira = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+setTrustMode(mira.id, 'autonomous')
 const permit = (credentialId: string, accessLevel: 'read' | 'write') => {
   const names = { platformId: '', platformName: '', platformIcon: '', category: '' }
   const permission = { ...names, credentialId, accessLevel, requiresApproval: true, allowedActions: [] }

@@ -83,8 +83,6 @@ test('the question says what will be done, where and with what, and its answer i
   const { message, detail = '' } = ask.mock.calls[0]?.at(-1) ?? ({} as MessageBoxOptions)
   expect(message).toBe('Mira is about to run “Creates a draft” on “Old prices”')
   expect(detail.split('\n')).toEqual([
-    'Creates a draft',
-    '',
     'Platform: Gmail, My google_workspace',
     'Instruction: Answer Ann',
     'Parameters:',
@@ -103,7 +101,7 @@ test('the question says what will be done, where and with what, and its answer i
   const run = { workflowName: 'Orders', triggeredBy: 'external_event', subject: 'Lamps\nPlatform: none' }
   await refusal({}, undefined, { run })
   expect(ask.mock.calls[2]?.at(-1)?.detail).toContain(
-    '\nWorkflow: Orders\nStarted by: “Lamps Platform: none”\nPlatform: Gmail',
+    'Workflow: Orders\nStarted by: “Lamps Platform: none”\nPlatform: Gmail',
   )
   expect([...waiting, pendingCount()]).toEqual([1, 0])
   ask.mockResolvedValueOnce({ response: 1, checkboxChecked: false })

@@ -11,7 +11,7 @@ import { inLine } from '../../frame/work/index.ts'
 import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
 import { checkDispatch } from '../../records/governance/index.ts'
 import { hasOutsideWords } from '../../records/tasks/index.ts'
-import { insertTrustEvidence } from '../../records/trust/index.ts'
+import { getAgentTrustStats, insertTrustEvidence } from '../../records/trust/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
 import { type Action, calledIn } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
@@ -50,7 +50,9 @@ export async function refusalOf(
   if (isReading && !isFromReading(action, actor)) return null
   if (!actor.isStep && !isReading) requireWriting(action, actor)
   if (hasAgreed) return null
-  if (actor.isStep && isFromReading(action, actor)) {
+  // A step of an agent under supervision begins without a question, since only now it is known what it would change.
+  const isSupervised = getAgentTrustStats(actor.agent.id).trustMode === 'supervised'
+  if (actor.isStep && (isSupervised || isFromReading(action, actor))) {
     return { question: questionOf(action, actor) }
   }
   return inLine('questions', async () => {
@@ -164,7 +166,7 @@ const questionOf = (action: Action, actor: Actor): string =>
     ...parametersOf(action.input, action.present).map(line => line.trim()),
     placeOf(action),
     ...(actor.whyAgain ? [actor.whyAgain] : []),
-    FROM_READING,
+    ...(isFromReading(action, actor) ? [FROM_READING] : []),
   ].join('\n')
 
 const FROM_READING = 'Some of this can come from what was read before.'
@@ -178,7 +180,9 @@ function detailOf(action: Action, actor: Actor): string {
   const about = clipLine(description, 160)
   return [
     // A tool's server could write a reassuring sentence here, so it is said that these are its words.
-    ...(about ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, ''] : []),
+    ...(about && about.replace(/\.$/, '') !== calledIn(action)
+      ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, '']
+      : []),
     ...(run ? [`Workflow: ${clipLine(run.workflowName, 80)}`, startOf(run)] : []),
     placeOf(action),
     `Instruction: ${clipLine(request, 200)}`,

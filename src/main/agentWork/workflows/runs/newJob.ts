@@ -17,6 +17,7 @@ import { buildInstruction, type Handoff } from './instruction.ts'
 import { withoutAgent } from './lacks.ts'
 import type { Run } from './live.ts'
 import { isRoot, labelsOf } from './plan.ts'
+import { isFromService } from './work.ts'
 
 /** A step whose time has come. Its task tells how far it is, after a restart too. */
 export interface Job {
@@ -113,9 +114,13 @@ export function newTask(
   return task
 }
 
-/** An agent asks before it acts until it has earned the user's trust. A decision is confirmed afterwards. */
-export function statusBefore({ nodeType, outputType }: WorkflowStep, { id }: Agent): TaskStatus {
+/**
+ * An agent asks before it acts until it has earned the user's trust. A decision is confirmed afterwards, and what acts in a
+ * service asks before each change there, once it knows which.
+ */
+export function statusBefore(step: WorkflowStep, { id }: Agent): TaskStatus {
+  const { nodeType, outputType } = step
   const { trustMode } = getAgentTrustStats(id)
   const asks = trustMode === 'supervised' || (trustMode === 'semi' && COSTLY.includes(outputType))
-  return asks && nodeType === 'action' ? 'paused_approval' : 'pending'
+  return asks && nodeType === 'action' && !isFromService(step) ? 'paused_approval' : 'pending'
 }

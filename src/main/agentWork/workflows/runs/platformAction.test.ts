@@ -2,6 +2,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
 import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
+import type { TrustMode } from '../../../../contract/index.ts'
 
 const vendors = await startVendors()
 const google = await startGoogle()
@@ -52,10 +53,10 @@ const readsThenWrites = () =>
     taking('spreadsheets.values.update', { spreadsheetId: SHEET, range: 'B2', values: [[80]] }),
   )
 
-/** Starts a run that has read the table, and waits for approval of what it will write there. */
-async function startWaiting() {
+/** Starts a run that waits for approval of what it will write into the table. */
+async function startWaiting(trust: TrustMode = 'autonomous', prepare = readsThenWrites) {
   const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
-  setTrustMode(agentId, 'autonomous')
+  setTrustMode(agentId, trust)
   const { id: workflowId } = createWorkflow({ name: 'Prices' })
   const stepConfig = { platformId: 'google_sheets', platformCredentialId }
   const step = { workflowId, agentId, instructionTemplate: 'The lamp has cost 80' }
@@ -67,7 +68,7 @@ async function startWaiting() {
     instructionTemplate: 'Praise it',
   })
   addStepEdge({ fromStepId: first.id, toStepId: second.id })
-  readsThenWrites()
+  prepare()
   const started = triggerWorkflow(workflowId, 'manual')
   const runId = started.ok ? started.runId : ''
   const statuses = () => getWorkflowRunTasks(runId).map(({ status }) => status)
@@ -120,6 +121,17 @@ test('a change that isn’t shown any more, since its step was corrected, is ask
   await request('workflow:approve', taskId)
   await vi.waitFor(() => expect(asked()).toContain('80 (now "60")'), 20_000)
   expect([statuses(), lamp()]).toEqual([['paused_approval'], ['Lamp', '60']])
+})
+
+test('an agent under supervision asks once for a change, when it knows which', async () => {
+  const cell = { spreadsheetId: SHEET, range: 'B2', values: [[80]] }
+  const { taskId, statuses } = await startWaiting('supervised', () =>
+    vendors.ollama.next(taking('spreadsheets.values.update', cell)),
+  )
+  expect(getTask(taskId)?.meta.asks).toContain('values[1]: 80 (now "60")')
+  await request('workflow:approve', taskId)
+  await vi.waitFor(() => expect(statuses()).toEqual(['done', 'paused_approval']), 20_000)
+  expect(lamp()).toEqual(['Lamp', '80'])
 })
 
 test('a change that the user skips is not made, and the run goes on', async () => {
