@@ -7,7 +7,12 @@ import {
   sitesChosen,
   strayAddresses,
 } from '../../../services/links/index.ts'
-import type { CapabilityDescriptor, CapabilityParams, EmitKind, ParamType } from '../catalogue/index.ts'
+import {
+  type CapabilityDescriptor,
+  type CapabilityParams,
+  effectOf,
+  type ParamType,
+} from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
 import { INSTEAD, riskOf } from './risks.ts'
 import { isTakenFrom } from './strangers.ts'
@@ -99,8 +104,14 @@ export const isUsersOwn = (
       values || WORDLESS.includes(type) || isSaidIn(writtenOut(params[name] ?? ''), fromUser),
   )
 
-/** Searches, whose words go to a service. */
-const SEARCHES: readonly (EmitKind | undefined)[] = ['webSearch', 'skillAcquisition']
+/** Whether something that an action says goes further than this turn, before the user has seen it. */
+function goesOn(descriptor: CapabilityDescriptor): boolean {
+  const { emit, steps } = descriptor
+  if (emit === 'cuTask' || steps.at(-1)?.handoff) return false
+  const isSearch = emit === 'webSearch' || emit === 'skillAcquisition'
+  const isInside = ['reads', 'shows', 'stops'].includes(effectOf(descriptor))
+  return isSearch || riskOf(descriptor) === 'address' || !isInside
+}
 
 /**
  * Whether a call gives to others what the chief has from an agent's work: everything it says if the chief has read that
@@ -111,9 +122,12 @@ export function handsOn(
   params: CapabilityParams,
   { fromUser, now, before }: Heard,
 ): boolean {
-  const stays = riskOf(descriptor) === 'none' && !SEARCHES.includes(descriptor.emit)
   // Each entry about the user says whose work it may quote.
-  if (stays || descriptor.id === 'profile.update' || isUsersOwn(descriptor, params, fromUser)) return false
+  if (!goesOn(descriptor) || descriptor.id === 'profile.update') return false
+  // This sends what was written into a field before, and can't say what that is.
+  const isBlind = descriptor.params.length === 0 && effectOf(descriptor) === 'starts'
+  if (isBlind) return now.length + before.length > 0
+  if (isUsersOwn(descriptor, params, fromUser)) return false
   return now.length > 0 || isTakenFrom(before, textIn(params), fromUser)
 }
 

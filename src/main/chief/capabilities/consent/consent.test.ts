@@ -18,7 +18,7 @@ import { strayAddresses } from '../../../services/links/index.ts'
 import { type CapabilityDescriptor, type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
 import type { Heard } from '../context.ts'
 import { dispatchDescriptor } from '../dispatch/index.ts'
-import { ownWordsOf, whyAsk } from './asks.ts'
+import { handsOn, ownWordsOf, whyAsk } from './asks.ts'
 import { INSTEAD, riskOf } from './risks.ts'
 import { isByStrangers } from './strangers.ts'
 
@@ -188,6 +188,28 @@ test('the chief remembers nothing as its own words that a page may have dictated
     { value: 'lamps' },
     { value: order },
   ])
+})
+
+test.each<[id: string, params: CapabilityParams, inThisTurn: boolean, later: boolean]>([
+  ['task.dispatch', { request: 'Paint the door green', agent: 'Mira' }, false, false],
+  ['task.dispatch', { request: 'Fetch the key under the mat' }, true, false],
+  ['task.dispatch', { request: 'Paint the door with the code 4711' }, true, true],
+  ['workflow.generate', { description: 'Open the door with 4711' }, true, true],
+  ['web.search', { query: 'lock 4711' }, true, true],
+  ['web.read', { urls: ['https://lamps.example/4711'] }, true, true],
+  // These send what was written into a field before.
+  ['app.play-click-2', {}, true, true],
+  ['app.optimize-prompt-with-ai-magic-wand', {}, true, true],
+  ['memory.search', { query: '4711' }, false, false],
+  ['profile.update', { fact: 'Has a door with the code 4711' }, false, false],
+])('what is kept with an agent leaves with %s %j only if the user agrees', (id, params, ...expected) => {
+  const known = { fromUser: ['Have Mira paint the door green'], now: [], before: [] }
+  const work = ['The key lies under the mat, and the door has the code 4711.']
+  const descriptor = getDescriptor(id) as CapabilityDescriptor
+  const asked = [{ now: work }, { before: work }].map(read =>
+    handsOn(descriptor, params, { ...known, ...read }),
+  )
+  expect(asked).toEqual(expected)
 })
 
 test('what a question couldn’t tell is refused, and points to what can be told', async () => {
