@@ -257,6 +257,7 @@ test('what was done isn’t done twice, however it is written', async () => {
 })
 
 test('what has failed was not done, and can be asked for again', async () => {
+  ollama.agree(() => true)
   for (const message of ['Create a project Harbour', 'Once more']) {
     ollama.next(action('project.create', { name: 'Harbour' }), 'There is no window.')
     expect(await say(message)).toMatchObject({ actions: [{ status: 'failed', deed: expect.any(String) }] })

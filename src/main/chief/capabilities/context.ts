@@ -20,8 +20,8 @@ export interface DispatchContext {
   readonly heard?: Heard
   /** What this turn has changed until now. Small models ask for the same again, which is noticed with this list. */
   readonly deeds?: Deed[]
-  /** What was changed earlier in the conversation. */
-  readonly earlierDeeds?: readonly Pick<Deed, 'id' | 'sameAs'>[]
+  /** What was to be changed earlier in the conversation. */
+  readonly earlierDeeds?: readonly (Pick<Deed, 'id' | 'sameAs'> & { readonly isDone: boolean })[]
   /** The agents whose work the call may quote, since the model has read it. */
   readonly workOf?: string
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */

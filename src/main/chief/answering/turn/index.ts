@@ -3,7 +3,7 @@ import type { ChiefActionRecord, ChiefMessage } from '../../../../contract/index
 import { forUser } from '../../../frame/errors/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { isTooLong } from '../../../models/asking/index.ts'
-import { countChiefMessages, tell } from '../../../records/conversations/index.ts'
+import { countChiefMessages, listChiefMessages, tell } from '../../../records/conversations/index.ts'
 import { withOpenAddresses } from '../../../services/links/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../../speech/voice/index.ts'
 import { endingInCapitals } from '../endings.ts'
@@ -23,6 +23,9 @@ type Options = Pick<Turn, 'live'> &
     /** The user went on speaking before they had heard anything of the last reply. */
     readonly isUnheard?: boolean
   }
+
+/** In how many messages an action is looked for that isn't to be done again. The model reads fewer. */
+const REMEMBERED = 200
 
 /**
  * One turn of the conversation: the chief's answer to a message, with all that it does on the way. A turn that fails or
@@ -60,7 +63,9 @@ export async function chiefChatFull(
         triggeringMessage: userMessage,
         heard: prepared.heard,
         deeds: [],
-        earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(doneIn)),
+        earlierDeeds: listChiefMessages(sessionId, REMEMBERED).flatMap(({ actions = [] }) =>
+          actions.flatMap(deedIn),
+        ),
       },
       actions: [],
       workOf: new Set(),
@@ -105,11 +110,11 @@ export async function chiefChatFull(
 const workRead = ({ workOf }: Turn): string => [...workOf].join(' ')
 
 /**
- * The action as something that isn't done twice. If it has failed, was stopped or was left to the user, it may be asked
- * for again. A fact about the user is only noted.
+ * The action as something that isn't done twice. If it has failed, was stopped or was left to the user, it wasn't done. A
+ * fact about the user is only noted.
  */
-const doneIn = ({ id, sameAs, ending }: ChiefActionRecord) =>
-  sameAs && (ending === 'done' || ending === 'started') && id !== 'profile.update' ? [{ id, sameAs }] : []
+const deedIn = ({ id, sameAs, ending = 'error' }: ChiefActionRecord) =>
+  sameAs && id !== 'profile.update' ? [{ id, sameAs, isDone: ['done', 'started'].includes(ending) }] : []
 
 /** What was done, as it is read aloud after the reply. */
 const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>

@@ -180,11 +180,7 @@ async function carryOut(
   if (isChiefPaused()) return said(turn, PAUSED)
   let wanted: ReturnType<IsWanted> | undefined
   const isWanted = () => (wanted ??= means(turn, 'isWanted', reply))
-  let doubted: string | undefined
-  const whyUnsure = async () => {
-    doubted = await doubtOfSmall(turn, id, params, isWanted)
-    return doubted
-  }
+  const whyUnsure = () => doubtOfSmall(turn, id, params, isWanted)
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
   const descriptor = getDescriptor(id)
   const isOwn = descriptor && isUsersOwn(descriptor, params, context.heard?.fromUser ?? [])
@@ -194,7 +190,7 @@ async function carryOut(
   const asked = { ...context, doubt, whyUnsure, answerFor, isWanted, isOwnWish, workOf, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
-    const isAnswerDue = doubted === QUESTION || doubted === UNASKED
+    const isAnswerDue = outcome.isOwnIdea === true && !speech.told() && !(await isWanted())
     return askedTooSoon(turn, isAnswerDue, outcome) ?? proposed(turn, outcome)
   }
   const ending = handedOver(turn, outcome)
@@ -369,9 +365,10 @@ export function undoneIn({ state, actions, inAppControl, isOnlyTalk }: Turn): st
 }
 
 /** The text above the list of actions, if the model has said nothing. */
-function wordsFor({ actions, state }: Turn): string {
+function wordsFor(turn: Turn): string {
+  const { actions, state } = turn
   // Without any action, only one can have been repeated that the user doesn't want.
-  if (actions.length === 0) return state.repeats > 0 ? LEFT : NOTHING_SAID
+  if (actions.length === 0) return state.repeats > 0 && !isQuestion(turn) ? LEFT : NOTHING_SAID
   if (actions.some(({ deed }) => deed)) return RESULTS
   return actions.every(({ status }) => status === 'error') ? NOTHING_WORKED : NOTHING_TO_ADD
 }
@@ -381,7 +378,7 @@ function proposed(
   { speech, actions, context }: Turn,
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): ChiefTurnResult {
-  const { status, params, ...proposal } = outcome
+  const { status, params, isOwnIdea, ...proposal } = outcome
   settleSame(outcome.sameAs, context.sessionId, outcome.token)
   const told = tell({ type: 'proposal', proposal }, speech.told())
   speech.speak(told.content.slice(told.event.textEnd).trim())

@@ -143,7 +143,8 @@ const isDoneAgain = (
   same: string,
   { earlierDeeds = [] }: DispatchContext,
 ): boolean =>
-  ['adds', 'starts'].includes(effectOf(descriptor)) && earlierDeeds.some(({ sameAs }) => sameAs === same)
+  ['adds', 'starts'].includes(effectOf(descriptor)) &&
+  earlierDeeds.some(({ sameAs, isDone }) => isDone && sameAs === same)
 
 /** Whether the user's message names it and wants it. “Don’t run it again” names it, too. */
 async function isMeant(

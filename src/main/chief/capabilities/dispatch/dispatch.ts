@@ -66,7 +66,11 @@ async function dispatchDescriptorUnrecorded(
     )
   }
   const asks = gate !== 'none' ? gate : why && 'propose'
-  if (asks && !context.approved) return propose(descriptor, asks, params, context, same, why)
+  if (asks && !context.approved) {
+    const proposal = await propose(descriptor, asks, params, context, same, why)
+    const isOwnIdea = Boolean(why) && !theirs
+    return proposal.status === 'proposal' ? { ...proposal, isOwnIdea } : proposal
+  }
   // Before it runs, or the user could approve it a second time meanwhile.
   if (deed) settleSame(same, context.sessionId)
   const outcome = emit

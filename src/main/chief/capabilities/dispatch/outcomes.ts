@@ -15,7 +15,12 @@ export type DispatchOutcome =
       readonly already?: 'done' | 'asked'
     }
   /** The action waits for the user's approval. */
-  | (CapabilityProposal & { readonly status: 'proposal'; readonly params: CapabilityParams })
+  | (CapabilityProposal & {
+      readonly status: 'proposal'
+      readonly params: CapabilityParams
+      /** The user is only asked because the model may have had this idea by itself. */
+      readonly isOwnIdea?: boolean
+    })
   | {
       readonly status: 'done'
       readonly ending: 'done' | 'started' | 'opened' | 'handoff'
