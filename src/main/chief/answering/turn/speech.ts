@@ -22,8 +22,9 @@ export function startSpeech(
   const standing: string[] = []
   /** The text of the reply that is shown now. */
   let seen = ''
-  /** The reply that is being written. */
+  /** The reply that is being written, and the same as it may be shown. */
   let draft = ''
+  let screened = ''
   /** The answer that stays, although the model was asked to correct it. */
   let kept = ''
   /** How much has to be written before it replaces the text that is shown. */
@@ -59,6 +60,7 @@ export function startSpeech(
     const text = screen(sanitizeForDisplay(words))
     seen = ''
     draft = ''
+    screened = ''
     if (text && isNews(text)) {
       standing.push(text)
       speak(text)
@@ -73,11 +75,14 @@ export function startSpeech(
     speak,
     /** Shows the next piece of a reply. */
     write(text: string): void {
-      const isShown = draft !== '' && seen === draft
+      const isShown = draft !== '' && seen === screened
       draft += text
+      // Nobody can press a link before its end, and from then on it may hide nothing.
+      const endsLink = text.includes(')') && draft.includes('](')
+      screened = endsLink ? screen(draft) : screened + text
       if (draft.length <= enough) return
-      seen = draft
-      if (!isShown) {
+      seen = screened
+      if (!isShown || endsLink) {
         show()
         return
       }
@@ -88,6 +93,7 @@ export function startSpeech(
     startAgain(): void {
       enough = Math.max(enough, seen.length)
       draft = ''
+      screened = ''
     },
     /** Adds text before an action, or at the end of the turn. */
     say(words: string): void {
