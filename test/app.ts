@@ -7,6 +7,9 @@ import { freePort, type RunningProcess, startProcess } from './process.ts'
 import { signIn } from './signIn.ts'
 import { type AppWindow, drive } from './window.ts'
 
+// The windows are driven through an address of this computer, which no company's proxy reaches.
+process.env.no_proxy = ['127.0.0.1', process.env.no_proxy || process.env.NO_PROXY].join()
+
 export interface Options {
   /** The home folder. If absent, a new one is created. */
   readonly home?: Home
