@@ -1,3 +1,4 @@
+import { isSupportedHere } from '../../../frame/desktopAccess/index.ts'
 import {
   type CapabilityDescriptor,
   type DescriptorParam,
@@ -65,7 +66,7 @@ export function buildDescriptorPrompt(isShort = false): string {
   ].join('\n')
 }
 
-const hasComputerUse = (): boolean => listAvailable().some(({ id }) => id === 'computer_use_task')
+export const hasComputerUse = (): boolean => isSupportedHere(getDescriptor('computer_use_task')?.platforms)
 
 /** Leaves out sentences about computer use, if that can't be used. The model would otherwise offer it. */
 const withoutComputerUse = (line: string): string =>

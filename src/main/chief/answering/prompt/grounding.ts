@@ -16,6 +16,7 @@ import { getActiveContext, getProject } from '../../../records/organisation/inde
 import { listTasks, ownWordsIn } from '../../../records/tasks/index.ts'
 import { getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
 import { listNamedConnections } from '../../../services/connections/index.ts'
+import { hasComputerUse } from './capabilities.ts'
 
 const SHOWN_WORKFLOWS = 15
 const SHOWN_TASKS = 5
@@ -221,7 +222,7 @@ function consent(): readonly string[] {
   const state = (isOn: boolean) => (isOn ? 'ON' : 'OFF')
   return [
     '### Consent state',
-    `- Computer Use master toggle: ${state(getComputerUseEnabled())}`,
+    `- Computer Use master toggle: ${hasComputerUse() ? state(getComputerUseEnabled()) : 'changes nothing, since this needs macOS or Windows'}`,
     `- In-app control: ${state(getChiefConfig().inAppControl)}`,
   ]
 }

@@ -88,6 +88,7 @@ test('where there is no computer use, no other capability points to it', () => {
   expect(text).toContain('• It reads nothing that needs a login.\n')
   const mentions = text.split('\n').filter(line => /computer[ _]use/i.test(line))
   expect(mentions.filter(line => !line.includes('master toggle'))).toEqual([])
+  expect(text).toContain('- Computer Use master toggle: changes nothing')
 })
 
 test('the chief knows which steps wait for the user, and who writes the notes', () => {
