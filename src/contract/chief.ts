@@ -50,6 +50,8 @@ export interface ChiefActionRecord {
   /** Equal for two actions that do exactly the same, even if they are written differently. */
   readonly sameAs?: string
   readonly progress?: ActionProgress
+  /** Why it has failed, in a sentence for the user. */
+  readonly reason?: string
   readonly message?: string
   readonly evidence?: string
   readonly readExcerpt?: string

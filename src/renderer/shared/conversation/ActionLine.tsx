@@ -21,9 +21,13 @@ const HOW_IT_ENDED: Partial<Record<ActionEnding, string>> = {
 }
 
 /** What was done, as the user reads and hears it. */
-export function deedInWords({ deed, ending = 'done' }: Pick<ChiefActionRecord, 'deed' | 'ending'>): string {
+export function deedInWords({
+  deed,
+  ending = 'done',
+  reason,
+}: Pick<ChiefActionRecord, 'deed' | 'ending' | 'reason'>): string {
   const how = HOW_IT_ENDED[ending]
-  return [deed, how].filter(Boolean).join(' – ')
+  return [deed, reason ? `${how}: ${reason}` : how].filter(Boolean).join(' – ')
 }
 
 /** One thing that the chief is doing, or has read or opened. */

@@ -38,6 +38,7 @@ const withExcerpt = (
     sameAs: outcome.sameAs,
   }),
   ...('progress' in outcome && { progress: outcome.progress }),
+  ...('reason' in outcome && { reason: outcome.reason }),
   message: withoutMarks(outcome.message),
   ...('evidence' in outcome && { evidence: withoutMarks(outcome.evidence) }),
   ...(content && { readExcerpt: excerpt(content, length) }),
@@ -62,13 +63,14 @@ export const stored = ({
   workOf,
   whole,
   sameAs,
+  reason,
   readExcerpt,
   strangers,
 }: ChiefActionRecord): ChiefActionRecord => ({
   id,
   status,
   ending,
-  ...(deed !== undefined && { deed, workOf, whole, sameAs }),
+  ...(deed !== undefined && { deed, workOf, whole, sameAs, reason }),
   ...(readExcerpt !== undefined && { readExcerpt }),
   ...(strangers && { strangers }),
 })

@@ -84,6 +84,15 @@ test('an action that the user stops says so, and not that it has failed', async 
   expect(await reading).toMatchObject({ status: 'failed', ending: 'stopped', evidence: 'nothing was read' })
 })
 
+test('what a control refuses is told with its own sentence', async () => {
+  const refusal = { controlId: 'x', status: 'error', note: 'It runs already.', readStateAfter: null } as const
+  play = async ({ id }) => ({
+    flowRun: { flowId: id, steps: [{ ...refusal, tookMs: 1 }], status: 'failed', stoppedAt: 'x' },
+    screenshots: [],
+  })
+  expect(await act('project.create', { name: 'Lamps' })).toMatchObject({ reason: 'It runs already.' })
+})
+
 test('a request that can’t begin after all says so on the pages that are open', async () => {
   const window = openWindow()
   play = async ({ id }, _folder, { onUnbegun } = {}) => {

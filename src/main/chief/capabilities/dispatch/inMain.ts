@@ -31,7 +31,8 @@ export async function runInMain(
       return { status: 'failed', ending: 'stopped', id, message, evidence }
     }
     if (!(error instanceof MaybeDoneError)) return refused(id, forUser(error, title))
-    return { status: 'failed', ending: 'failed', id, message: error.sentence, evidence: '' }
+    const { sentence } = error
+    return { status: 'failed', ending: 'failed', id, message: sentence, reason: sentence, evidence: '' }
   }
 }
 

@@ -43,7 +43,9 @@ export async function playOnScreen(
   const evidence = evidenceFrom(run, flow.read)
   if (status === 'failed') {
     const message = `'${id}' stopped at '${stoppedAt}' on screen — treating as NOT done.`
-    return { status: 'failed', ending: 'failed', id, message, evidence }
+    const last = run.flowRun.steps.at(-1)
+    const reason = last?.status === 'error' && last.note ? clip(last.note, 300) : undefined
+    return { status: 'failed', ending: 'failed', id, message, evidence, reason }
   }
   if (status === 'stopped') {
     const progress = { steps: doneIn(run), of: flow.steps.length }

@@ -39,6 +39,7 @@ export type DispatchOutcome =
       readonly ending: 'failed' | 'stopped'
       /** How far it came, if it was stopped. */
       readonly progress?: ActionProgress
+      readonly reason?: string
       readonly id: string
       readonly deed?: string
       readonly workOf?: string

@@ -26,7 +26,7 @@ export interface Doing {
 }
 
 const BEGUN =
-  'The user has begun to write something else there, and it is theirs. Tell them, or do it without that field.'
+  'The user has begun to write something else there, and it is theirs. That has to be finished or cleared first.'
 
 const HANDED_OVER =
   'It is being handed over, which takes longer while the model is busy. Nobody has to ask for it again: should it not begin, this conversation says so.'
