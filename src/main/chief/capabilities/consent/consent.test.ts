@@ -101,7 +101,8 @@ test.each<[said: string, id: string, params: CapabilityParams, inThisTurn: boole
     true,
     true,
   ],
-  ['Thanks', 'workflow.runNow', letter, true, false],
+  ['Thanks', 'workflow.runNow', letter, true, true],
+  ['Run the letter again', 'workflow.runNow', letter, true, false],
   ['Teach Mira about lamps', 'curriculum.source', { agent: 'Mira', domain: 'Lamps' }, true, false],
   [
     'Thanks',

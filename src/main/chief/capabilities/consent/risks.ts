@@ -19,8 +19,6 @@ const SPECIAL: Readonly<Record<string, Risk>> = {
   'memory.write': 'words',
   'profile.update': 'words',
   'agent.curate': 'words',
-  'workflow.runNow': 'other',
-  'workflow.pollNow': 'other',
   // The user sees the result before anything is done with it.
   'workflow.generate': 'none',
   'app.optimize-prompt-with-ai-magic-wand': 'none',
