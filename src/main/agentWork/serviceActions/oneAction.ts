@@ -199,7 +199,9 @@ async function instead(
   return next
 }
 
-type Chosen = Pick<Choice<Operation>, 'offer' | 'input' | 'goesOn'>
+/** Without a provider, the words of the request have chosen it. */
+type Chosen = Pick<Choice<Operation>, 'offer' | 'input' | 'goesOn'> &
+  Partial<Pick<Choice<Operation>, 'provider'>>
 
 async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
   const { platformId, capabilityId } = job
@@ -212,7 +214,7 @@ async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<Sett
 
 /** The action with everything that the question shows and the service needs. */
 async function prepared(
-  { offer, input: chosen, goesOn }: Chosen,
+  { offer, input: chosen, goesOn, provider }: Chosen,
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Settled> {
@@ -221,7 +223,7 @@ async function prepared(
     target,
     present = {},
   } = await byInput({ name: offer.name, input: chosen, goesOn }, () => {
-    requireFields(offer, chosen, '')
+    if (provider) requireFields(offer, chosen, '')
     return look(offer, chosen, job, signal)
   })
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input

@@ -221,11 +221,15 @@ function byWords({ request, input: handedOver, capabilityId, targetResourceId }:
   if (!spreadsheetId && name.startsWith('spreadsheets.values.')) {
     throw new ExplainedError('No spreadsheet ID found. Include a Google Sheets URL or spreadsheet ID.')
   }
+  const range = rangeIn(request)
+  if (!range && ['spreadsheets.values.update', 'spreadsheets.values.clear'].includes(name)) {
+    throw new ExplainedError('It isn’t clear which cells change. Name them, such as “range: Sales!B3”.')
+  }
   // New rows can be what was handed over. When cells are overwritten, that would be a guess.
   const whole = name === 'spreadsheets.values.update' ? undefined : handedOver
   const values = rowsWritten(request) ?? rowsWritten(handedOver) ?? whole
   const title = /\b(?:titled?|named?|called)[:\s]+["'“]?([^"'”\n,.]+)/i.exec(request)?.[1]
-  return { name, input: { spreadsheetId, range: rangeIn(request), title, values: values || undefined } }
+  return { name, input: { spreadsheetId, range, title, values: values || undefined } }
 }
 
 const spreadsheetIn = (text: string): string | undefined =>
