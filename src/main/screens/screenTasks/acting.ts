@@ -1,4 +1,4 @@
-import { globalShortcut } from 'electron'
+import { BrowserWindow, globalShortcut } from 'electron'
 import { captureForModel } from '../../frame/desktopAccess/index.ts'
 import { getControlConfig } from '../../frame/settings/index.ts'
 import { openMainWindow } from '../../frame/window/index.ts'
@@ -27,9 +27,17 @@ export function act(task: ActiveCuTask): void {
       clearInterval(film)
     }
     acting = { taskId, end }
+    keepOutOfPictures(true)
     broadcast('cu:acting', { taskId, isActing: true, endsWithEscape: hasEscape() })
   }
   showActingLine({ targetName, endsWithEscape: hasEscape() }, window)
+}
+
+/**
+ * Our own windows may stand beside the other application's, and not every provider may read what agents have done there.
+ */
+function keepOutOfPictures(areKeptOut: boolean): void {
+  for (const window of BrowserWindow.getAllWindows()) window.setContentProtection(areKeptOut)
 }
 
 /** Whether Escape ends the task. Another application may have taken the key. */
@@ -40,6 +48,7 @@ function pause(): void {
   const { taskId, end } = acting
   acting = null
   end()
+  keepOutOfPictures(false)
   hideActingLine()
   broadcast('cu:acting', { taskId, isActing: false, endsWithEscape: false })
 }
