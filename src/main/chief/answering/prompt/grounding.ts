@@ -8,7 +8,7 @@ import {
   getMemoryManagerConfig,
 } from '../../../frame/settings/index.ts'
 import { activeRoot } from '../../../frame/storage/index.ts'
-import { firstWords, localMinute } from '../../../frame/text/index.ts'
+import { firstWords, fold, localMinute } from '../../../frame/text/index.ts'
 import { findByRoot, loadRegistry } from '../../../keeping/workspaces/index.ts'
 import { listProviders } from '../../../models/providers/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
@@ -122,15 +122,17 @@ function providers(): readonly string[] {
   return ['### Providers', ...orElse(lines, '(none configured)')]
 }
 
+/** Workflows that look the same are listed without their ids. If the model had these, it would just take any of them. */
 function workflows(): readonly string[] {
-  const lines = listWorkflows()
-    .filter(({ study }) => !study)
-    .slice(0, SHOWN_WORKFLOWS)
-    .map(workflow => {
-      const { name, status, triggerType, id } = workflow
-      const stopped = withQuotesMarked(whyStopped(workflow) ?? '')
-      return `- "${name}" — ${status}${stopped ? `, but can't start: ${stopped}` : ''}, trigger ${triggerType}, id ${shortId(id)}`
-    })
+  const all = listWorkflows().filter(({ study }) => !study)
+  const named = Map.groupBy(all, ({ name }) => fold(name))
+  const lines = all.slice(0, SHOWN_WORKFLOWS).map(workflow => {
+    const { name, status, triggerType, id, createdAt } = workflow
+    const stopped = withQuotesMarked(whyStopped(workflow) ?? '')
+    const isAlone = named.get(fold(name))?.length === 1
+    const which = isAlone ? `id ${shortId(id)}` : `made ${localMinute(new Date(createdAt))}`
+    return `- "${name}" — ${status}${stopped ? `, but can't start: ${stopped}` : ''}, trigger ${triggerType}, ${which}`
+  })
   return ['### Workflows', ...orElse(lines, '(none)')]
 }
 

@@ -70,8 +70,13 @@ export function severalIds(value: string, rows: readonly Named[], kind: string):
 
 const MOST_OFFERED = 5
 
-export const severalNames = (value: string, rows: readonly Named[], kind: string): string =>
-  `'${quoted(value)}' fits more than one ${kind}: ${offered(rows)}. Give the id of the one that is meant.`
+/** Without the second half, small models take the first that is offered. */
+export const WHICH = 'Give the id of the one that the user means; if their words don’t tell, ask them.'
+
+export function severalNames(value: string, rows: readonly Named[], kind: string): string {
+  const others = rows.length > MOST_OFFERED ? ` and ${rows.length - MOST_OFFERED} more` : ''
+  return `'${quoted(value)}' fits more than one ${kind}: ${offered(rows)}${others}. ${WHICH}`
+}
 
 export const offered = (rows: readonly Named[]): string =>
   rows

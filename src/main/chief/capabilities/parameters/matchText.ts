@@ -1,4 +1,4 @@
-import { fold, wordsOf } from '../../../frame/text/index.ts'
+import { fold, isMentioned, wordsOf } from '../../../frame/text/index.ts'
 import { idsFrom, type Named, offered, quoted, type Resolution, severalIds, severalNames } from './match.ts'
 
 /** A record that people know by what it says, not by a name. */
@@ -31,7 +31,7 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
     if (fitting.length === 1) return { id: String(fitting[0]?.id) }
     if (fitting.length > 1) return { error: severalNames(value, fitting, kind) }
   }
-  const near = offered(nearest(wordsOf(plain), known)) || '(none exist)'
+  const near = offered(nearest(plain, known)) || '(none exist)'
   return {
     error: `No ${kind} with id '${quoted(value)}' exists, nor one with that text. The nearest: ${near}.`,
   }
@@ -47,14 +47,19 @@ interface Known {
 
 const FITS: readonly ((known: Known, wanted: string) => boolean)[] = [
   ({ name }, wanted) => name === wanted,
+  // “Shop 7” isn't “Shop 70”.
+  ({ name }, wanted) => isMentioned(wanted, name),
   ({ name }, wanted) => name.includes(wanted),
   ({ text }, wanted) => text.includes(wanted),
 ]
 
-/** The records that share most words with the value. */
-function nearest(words: readonly string[], known: readonly Known[]): Told[] {
+/** The records that share most words and numbers with the value. */
+function nearest(wanted: string, known: readonly Known[]): Told[] {
+  const numbers = wanted.match(/\d+/g) ?? []
+  const words = wordsOf(wanted)
   const shared = ({ name, text }: Known) =>
-    words.filter(word => name.includes(word) || text.includes(word)).length
+    words.filter(word => name.includes(word) || text.includes(word)).length +
+    numbers.filter(number => isMentioned(number, name)).length
   return known
     .map(each => ({ row: each.row, score: shared(each) }))
     .toSorted((a, b) => b.score - a.score)
