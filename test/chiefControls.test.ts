@@ -122,6 +122,7 @@ story(
 
     const idOf = (table: string, name: string) =>
       String(app.home.query(`SELECT id FROM ${table} WHERE name = ?`, name)[0]?.id)
+    const install = String(app.home.query('SELECT id FROM installed_skills')[0]?.id)
     const records = {
       agent: idOf('agents', 'Mira'),
       project: idOf('projects', 'Lights'),
@@ -135,7 +136,7 @@ story(
         note,
         flag,
         conversation: 'talk',
-        skill,
+        skill: row.id === 'skill.uninstall' ? install : skill,
         acquisition: String(acquisition),
         task: deleted.id,
         workspace: workspaces.at(-1)?.id ?? '',

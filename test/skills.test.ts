@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect } from 'vitest'
-import { action, meetKaelo, say, talk } from './chief.ts'
+import { action, button, meetKaelo, say, talk } from './chief.ts'
 import { hire } from './hire.ts'
 import { startSkills } from './services/skills.ts'
 import { storyWith } from './story.ts'
@@ -90,8 +90,8 @@ story('an agent follows the skill that its user has read and installed', async (
   await main.click('settings.skills')
   await main.click('skillLib.view.fernway/shop-skills/alt-texts')
   await main.page.getByRole('dialog').getByText(ALT_TEXTS).waitFor()
-  await main.click('skillLib.uninstall.fernway/shop-skills/alt-texts')
-  await main.click('skillLib.uninstall.fernway/shop-skills/alt-texts.confirm')
+  await button(main, 'skillLib.uninstall').click()
+  await main.page.getByRole('button', { name: 'Uninstall', exact: true }).click()
   await main.page.getByText('No skills installed yet.').waitFor()
   expect(await promptFor(main, 'Write the texts for our photos')).not.toContain('alt-texts')
 })

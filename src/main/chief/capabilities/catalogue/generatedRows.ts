@@ -95,7 +95,7 @@ const SURFACES: readonly Surface[] = [
     opener('app.finder-3', 'Open the folder of the notes'),
     field('app.search-notes', 'Search the notes'),
   ]),
-  view('workspace', [opener('app.open-in-finder-2', 'Open the folder of the results')]),
+  view('workspace', [opener('app.open-in-finder-2', 'Open the folder of the workspace')]),
   view('dashboard', [opener('app.open-console', 'Open the list of the providers’ consoles')]),
   view('workflows', [
     opener('workflows.generate-a-workflow-from-descripti', 'Open the form that generates a workflow'),

@@ -27,6 +27,7 @@ export type ReferenceType =
   | 'workspaceRef'
   | 'curriculumRef'
   | 'skillRef'
+  | 'installRef'
   | 'acquisitionRef'
   | 'factRef'
   | 'proposedCurriculumRef'

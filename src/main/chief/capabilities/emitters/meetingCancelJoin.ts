@@ -1,7 +1,7 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { fold } from '../../../frame/text/index.ts'
 import {
   checkJoins,
-  findArmedByEvent,
   getArmedJoin,
   listArmedJoins,
   updateArmedJoinStatus,
@@ -9,13 +9,15 @@ import {
 import type { CapabilityParams } from '../catalogue/index.ts'
 
 export function meetingCancelJoin(params: CapabilityParams) {
-  const eventId = String(params.eventId)
-  const armed = findArmedByEvent(eventId).find(({ status }) => status === 'armed')
+  const named = String(params.eventId)
+  const all = listArmedJoins('armed')
+  const byTitle = all.filter(({ title }) => fold(title) === fold(named))
+  const armed = all.find(join => join.eventId === named) ?? (byTitle.length === 1 ? byTitle[0] : undefined)
   if (!armed) {
-    const others = listArmedJoins('armed').map(join => `'${join.eventId}' (${join.title})`)
-    throw new ExplainedError(`No armed join for event '${eventId}'. Armed: ${others.join(', ') || '(none)'}.`)
+    const others = all.map(join => `'${join.eventId}' (${join.title})`)
+    throw new ExplainedError(`No armed join for event '${named}'. Armed: ${others.join(', ') || '(none)'}.`)
   }
-  const { id } = armed
+  const { id, eventId } = armed
   updateArmedJoinStatus(id, 'cancelled')
   if (getArmedJoin(id)?.status !== 'cancelled') {
     throw new ExplainedError(

@@ -20,7 +20,7 @@ import { listClients, listProjects } from '../../../records/organisation/index.t
 import { listNamedConnections } from '../../../services/connections/index.ts'
 import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { idsFrom, matchByIdOrName, type Named, offered, quoted, type Resolution } from './match.ts'
+import { idsFrom, matchByIdOrName, type Named, offered, quoted, type Resolution, WHICH } from './match.ts'
 import { matchByText, type Told } from './matchText.ts'
 import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
 
@@ -122,6 +122,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
       ]),
     ).values(),
   ]),
+  installRef: { find: findInstall, list: installs },
   acquisitionRef: byName('skill acquisition', () =>
     listOpenSets().map(({ id, query, created_at }) => ({
       id,
@@ -187,7 +188,7 @@ function oneThatWaits(called: string, none: string, list: List<Told>): Resolver 
       if (value) return matchByText(value, waiting, called)
       if (waiting.length === 1) return { id: first.id }
       return {
-        error: `More than one ${called} waits: ${offered(waiting)}. Give the id of the one that is meant.`,
+        error: `More than one ${called} waits: ${offered(waiting)}. ${WHICH}`,
       }
     },
     list,
@@ -222,6 +223,20 @@ function findConnection(
     [alias, platformName].some(name => fold(name) === fold(value)),
   )
   return matchByIdOrName(shown.length === 1 ? (shown[0]?.id ?? value) : value, connections, 'connection')
+}
+
+/** The skills of all agents. Each of them can be taken away from one agent alone. */
+function installs(): Named[] {
+  return listInstalledSkills().map(({ id, slug, agentId, sourceName }) => ({
+    id,
+    name: slug,
+    about: `of ${getAgent(agentId)?.name ?? 'a deleted agent'}, from ${sourceName}`,
+  }))
+}
+
+function findInstall(value: string): Resolution {
+  const slug = listInstalledSkills().find(({ skillId }) => skillId === value.trim())?.slug
+  return matchByIdOrName(slug ?? value, installs(), 'installed skill')
 }
 
 const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {
@@ -264,7 +279,7 @@ function findWaiting(
   if (first && fitting.length === 1) return { id: first.taskId }
   const what = first ? 'Several steps that wait fit' : 'No step that waits fits'
   return {
-    error: `${what} “${quoted(value)}”. Nothing was done. Give the id of the one that the user means; if their words don’t tell, ask them.`,
+    error: `${what} “${quoted(value)}”. Nothing was done. ${WHICH}`,
     quoted: (first ? fitting : waiting).slice(0, MOST_TOLD).map(inALine).join('\n'),
   }
 }

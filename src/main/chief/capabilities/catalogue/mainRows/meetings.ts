@@ -55,7 +55,9 @@ export const MEETING_ROWS: readonly CapabilityDescriptor[] = [
     gate: 'none',
     effect: 'stops',
     emit: 'meetingCancelJoin',
-    params: [param('eventId', 'string', 'the calendar event whose armed join is cancelled')],
+    params: [
+      param('eventId', 'string', 'the calendar event whose armed join is cancelled, by its id or title'),
+    ],
     steps: [],
   },
   {

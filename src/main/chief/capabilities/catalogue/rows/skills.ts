@@ -61,7 +61,13 @@ export const SKILL_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens Settings → Skills and stops at the skill's uninstall button; the user confirms by pressing it.",
     gate: 'destructive',
-    params: [skill],
+    params: [
+      param(
+        'skill',
+        'installRef',
+        'the installed skill, by its name or skill id; agents can have the same one',
+      ),
+    ],
     steps: [
       press('app.openSettings', 'settings'),
       press('settings.skills', 'skills'),

@@ -45,7 +45,7 @@ export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: Sk
           VIEW CONTENT
         </RegButton>
         <RegButton
-          regId={`skillLib.uninstall.${skillId}`}
+          regId={`skillLib.uninstall.${skill.id}`}
           surface="settings:skills"
           className="button small destructive bare"
           onClick={onUninstall}

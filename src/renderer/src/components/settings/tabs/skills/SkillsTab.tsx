@@ -56,7 +56,7 @@ export function SkillsTab() {
       {createPortal(
         <Confirmation
           open={leaving !== null}
-          regId={`skillLib.uninstall.${leaving?.skillId}`}
+          regId={`skillLib.uninstall.${leaving?.id}`}
           title={`Uninstall '${leaving?.slug}' from ${leaving && (nameOf(leaving.agentId) ?? leaving.agentId)}?`}
           action="Uninstall"
           onConfirm={uninstall}
