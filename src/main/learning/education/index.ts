@@ -1,3 +1,3 @@
 export { registerEducationHandlers } from './channels.ts'
 export { listCurricula, listProposed } from './curricula.ts'
-export { listExhausted } from './moduleRuns.ts'
+export { graduationPreconditions, listExhausted, listRuns } from './moduleRuns.ts'

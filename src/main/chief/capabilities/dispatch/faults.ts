@@ -4,7 +4,7 @@ import { forUser } from '../../../frame/errors/index.ts'
 import { activeRoot } from '../../../frame/storage/index.ts'
 import { fold } from '../../../frame/text/index.ts'
 import { findByRoot } from '../../../keeping/workspaces/index.ts'
-import { listCurricula } from '../../../learning/education/index.ts'
+import { graduationPreconditions, listCurricula, listRuns } from '../../../learning/education/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { classifyArtifactKind } from '../../../records/artifacts/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
@@ -23,8 +23,8 @@ const FAULTS: Readonly<Record<string, Fault>> = {
   'curriculum.runModule': studyFault,
   'curriculum.runScenarios': studyFault,
   'curriculum.runRemediation': studyFault,
-  'curriculum.declareModuleNotRun': studyFault,
-  'curriculum.graduate': studyFault,
+  'curriculum.declareModuleNotRun': params => studyFault(params) ?? unbegunFault(params),
+  'curriculum.graduate': params => studyFault(params) ?? unsettledFault(params),
   'curriculum.authorSkill': params =>
     standingOf(params)?.startsWith('graduated')
       ? undefined
@@ -101,6 +101,18 @@ function studyFault(params: CapabilityParams): string | undefined {
   return status === 'rejected'
     ? 'That curriculum was rejected, so nobody studies it. Nothing was done.'
     : 'The agent has graduated from that curriculum already. Nothing was done.'
+}
+
+const unbegunFault = ({ curriculum }: CapabilityParams) =>
+  listRuns(String(curriculum)).length > 0
+    ? undefined
+    : 'No module of that curriculum was studied yet. One has to be, before another can be declared not run. Nothing was done.'
+
+function unsettledFault({ curriculum }: CapabilityParams): string | undefined {
+  const open = graduationPreconditions(String(curriculum)).blocking.map(({ title }) => `“${title}”`)
+  return open.length > 0
+    ? `Not settled yet: ${open.join(', ')}. The agent graduates once each module is passed, declared not run, or settled by the user’s choice. Nothing was done.`
+    : undefined
 }
 
 function stopFault(): string | undefined {
