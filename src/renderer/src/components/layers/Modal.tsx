@@ -17,6 +17,8 @@ interface ModalProps {
   opener?: string
   /** To close it is a decision, so only the user may do that. */
   isDecision?: boolean
+  /** What is half written in it is still there when it is opened again. */
+  keepsTexts?: boolean
   /** The control id of the darkened page, where that closes the layer for the chief too. */
   backdropId?: string
   /** What a press beside a dialog does; without it, nothing. */
@@ -41,6 +43,7 @@ function OpenModal({
   readSurface,
   opener,
   isDecision,
+  keepsTexts,
   backdropId,
   onPressBeside,
   onClose,
@@ -62,6 +65,7 @@ function OpenModal({
       }
       data-opener={opener}
       data-decision={isDecision || undefined}
+      data-keeps-texts={keepsTexts || undefined}
       inert={!present}
     >
       <m.div

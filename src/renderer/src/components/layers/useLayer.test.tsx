@@ -27,7 +27,7 @@ function Layer({ onClose, children }: { onClose(): void; children: React.ReactNo
   const ref = useRef<HTMLDivElement>(null)
   useLayer(ref, { onClose })
   return (
-    <div ref={ref} tabIndex={-1} data-layer>
+    <div ref={ref} tabIndex={-1} data-layer role="dialog" aria-label="Lamps">
       {children}
     </div>
   )
@@ -84,15 +84,30 @@ test('Tab goes round inside the open layer', async () => {
   expect(focused()).toBe('page-inner')
 })
 
+const reach = (id: string) => act(async () => uncover(document.getElementById(id) as Element))
+
 test('what lies over a control is closed for the chief, but no decision of the user’s', async () => {
   await render(<Opener name="page" depth={2} />)
   for (const id of ['page', 'page-inner', 'page-inner-inner']) await click(id)
-  const reach = (id: string) => act(async () => uncover(document.getElementById(id) as Element))
-  await reach('page-inner-inner')
+  expect(await reach('page-inner-inner')).toBeUndefined()
   expect(layers()).toBe(2)
 
   const [outer] = document.querySelectorAll<HTMLElement>('[data-layer]')
   if (outer) outer.dataset.decision = 'true'
-  await reach('page')
+  expect(await reach('page')).toBe('Lamps')
   expect(layers()).toBe(1)
+})
+
+test('what would be lost of the user’s words stays open for the chief, and what keeps them doesn’t', async () => {
+  await render(<Opener name="page" depth={0} />)
+  await click('page')
+  const [layer] = document.querySelectorAll<HTMLElement>('[data-layer]')
+  const field = Object.assign(document.createElement('input'), { value: 'Half a name' })
+  layer?.append(field)
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  expect(await reach('page')).toBe('Lamps')
+
+  if (layer) layer.dataset.keepsTexts = 'true'
+  expect(await reach('page')).toBeUndefined()
+  expect(layers()).toBe(0)
 })

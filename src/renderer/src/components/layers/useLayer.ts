@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import { useLatest } from '../../../shared/index.ts'
+import { holdsBegun } from '../../lib/begun.ts'
 import { isKeyboardKept, takesText } from '../../lib/keyboard.ts'
 import { fieldBeneath } from './beside.ts'
 
@@ -63,15 +64,18 @@ export function useLayer(
 
 /**
  * Closes what lies over a control that the chief is about to use, so that the user sees it, and can press it
- * themselves. A layer stays open if closing it would decide something for the user, if they are writing in it, or if
- * this control is its opener.
+ * themselves. A layer stays open if closing it would decide something for the user, if they have begun to write in it, or
+ * if this control is its opener. Answers the name of the one that still covers the control, if any.
  */
-export function uncover(control: Element): void {
-  for (const { element, close } of layers.toReversed()) {
-    const { opener, decision } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
+export function uncover(control: Element): string | undefined {
+  for (const { element, holdsFocus, close } of layers.toReversed()) {
+    if (element.contains(control)) return
+    const { opener, decision, keepsTexts } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
     const { activeElement: focused } = document
     const isWrittenIn = takesText(focused) && element.contains(focused)
-    if (element.contains(control) || decision || isWrittenIn) return
+    if (decision || isWrittenIn || (holdsFocus && !keepsTexts && holdsBegun(element))) {
+      return (holdsFocus && element.getAttribute('aria-label')) || undefined
+    }
     if (opener && opener === control.getAttribute('data-tvk-control')) return
     close()
   }

@@ -62,6 +62,7 @@ export function MeetingStart() {
       layer="dialog"
       width={480}
       opener="chief.meeting-start"
+      keepsTexts
       onPressBeside={close}
       onClose={close}
     >

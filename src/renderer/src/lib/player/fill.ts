@@ -1,4 +1,5 @@
 import { getControl, isDriven, type RegisteredControl } from '../../../shared/index.ts'
+import { holdsBegun, noteText } from '../begun.ts'
 import { takesText } from '../keyboard.ts'
 
 const WRITING_MS = 5000
@@ -11,42 +12,15 @@ document.addEventListener(
     if (isDriven()) return
     written = target
     writtenAt = performance.now()
-    if (takesText(target)) byUser.set(idOf(target), target.value)
   },
   true,
 )
-
-/**
- * By control id: the text that the user has last written in each field. The field itself is another element after each
- * look at another view.
- */
-const byUser = new Map<string, string>()
-
-const idOf = (field: Element) => field.getAttribute('data-tvk-control') ?? ''
-
-// After the user has sent a form its texts are finished, even if it shows them again.
-document.addEventListener(
-  'submit',
-  ({ target }) => {
-    if (target instanceof HTMLFormElement) for (const field of target.elements) byUser.delete(idOf(field))
-  },
-  true,
-)
-
-/** The text that the user has begun in a field and that wasn't used yet, as far as the page can tell. */
-export function begunIn({ id, getEl }: RegisteredControl): string {
-  const field = getEl()
-  return takesText(field) && field.value === byUser.get(id) ? field.value : ''
-}
 
 /** Whether pressing a button would send a text that the user has only begun. */
 export function sendsBegun({ getEl }: RegisteredControl): boolean {
   const button = getEl()
   if (!(button instanceof HTMLButtonElement) || button.type !== 'submit' || !button.form) return false
-  return [...button.form.elements].some(field => {
-    const control = getControl(idOf(field))
-    return control && begunIn(control) !== ''
-  })
+  return holdsBegun(button.form)
 }
 
 /** Puts the user's unfinished text back into a field that a flow has needed, if that has left it empty. */
@@ -55,7 +29,7 @@ export async function giveBack(id: string, text: string, isDone: boolean): Promi
   const field = control?.getEl()
   if (!control || !takesText(field) || (isDone && field.value !== '')) return
   await control.invoke(text)
-  byUser.set(id, text)
+  noteText(id, text)
 }
 
 /** Uses a control. If it is a field in which the user is writing, nothing is done, so that their words stay. */
@@ -63,7 +37,7 @@ export async function invokeUnlessWriting(control: RegisteredControl, input: unk
   refuseWhileWriting(control)
   await control.invoke(input)
   // Whatever stands there now isn't the user's, even if they once wrote the same.
-  byUser.delete(control.id)
+  noteText(control.id)
 }
 
 export function refuseWhileWriting({ getEl }: RegisteredControl): void {

@@ -2,9 +2,10 @@ import type { FlowStep, FlowStepResult } from '../../../../contract/index.ts'
 import { WORK_OF } from '../../../../contract/workOf.ts'
 import { asText, getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
+import { begunIn } from '../begun.ts'
 import { handOver, keepKeyboard, whileWritingInView } from '../keyboard.ts'
 import { sleep } from '../sleep.ts'
-import { begunIn, invokeUnlessWriting, refuseWhileWriting, sendsBegun } from './fill.ts'
+import { invokeUnlessWriting, refuseWhileWriting, sendsBegun } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
 import { mark } from './mark.ts'
@@ -28,6 +29,13 @@ export interface Doing {
 const BEGUN =
   'The user has begun to write something else there, and it is theirs. That has to be finished or cleared first.'
 
+const whyCovered = (above: string) =>
+  `“${above}” is open above it, and only the user can finish or close that. Tell them, and try again afterwards.`
+
+/** Whether a control has opened something that waits for the user. It would throw away what stands there. */
+const hasOpenedDecision = (id: string) =>
+  document.querySelector(`[data-decision][data-opener=${JSON.stringify(id)}]`) !== null
+
 const HANDED_OVER =
   'It is being handed over, which takes longer while the model is busy. Nobody has to ask for it again: should it not begin, this conversation says so.'
 
@@ -49,7 +57,10 @@ export async function playStep(
   const control = await reach(controlId, signal)
   if (signal?.aborted) return result('stopped', null)
   if (!control) return result('not-found-timeout', null)
-  const workOf = workShownBy(control.getEl())
+  const element = control.getEl()
+  const above = element && uncover(element)
+  if (above && (handoff || hasOpenedDecision(controlId))) return result('error', null, whyCovered(above))
+  const workOf = workShownBy(element)
   if (handoff) {
     mark(control)
     if (!hasReducedMotion()) handOver(control.getEl())
@@ -62,7 +73,7 @@ export async function playStep(
   try {
     await keepFilled(filled)
     refuseWhileWriting(control)
-    const begun = control.kind === 'field' && !filled.has(controlId) && begunIn(control)
+    const begun = control.kind === 'field' && !filled.has(controlId) && begunIn(control.getEl())
     if (begun && doing.isLeft) throw new Error(BEGUN)
     if (begun) doing.begun.set(controlId, begun)
     if (sendsBegun(control)) throw new Error(BEGUN)

@@ -116,7 +116,8 @@ export function Wizard({ opening, onSaved, onClose }: WizardProps) {
       layer="dialog"
       width={560}
       opener={enhanced ? 'workflows.enhance' : 'workflows.generate-a-workflow-from-descripti'}
-      isDecision={stage.at !== 'form' || stage.questions.length > 0}
+      isDecision={stage.at !== 'error' && (stage.at !== 'form' || stage.questions.length > 0)}
+      keepsTexts
       onClose={onClose}
     >
       <header className={styles.head}>

@@ -1,0 +1,41 @@
+import { isDriven } from '../../shared/index.ts'
+import { takesText } from './keyboard.ts'
+
+/**
+ * By control id: the text that the user has last written in each field. The field itself is another element after each
+ * look at another view.
+ */
+const byUser = new Map<string, string>()
+
+const idOf = (field: Element) => field.getAttribute('data-tvk-control') ?? ''
+
+document.addEventListener(
+  'input',
+  ({ target }) => {
+    if (!isDriven() && takesText(target)) byUser.set(idOf(target), target.value)
+  },
+  true,
+)
+
+// After the user has sent a form its texts are finished, even if it shows them again.
+document.addEventListener(
+  'submit',
+  ({ target }) => {
+    if (target instanceof HTMLFormElement) for (const field of target.elements) byUser.delete(idOf(field))
+  },
+  true,
+)
+
+/** The text that the user has begun in a field and that wasn't used yet, as far as the page can tell. */
+export const begunIn = (field: unknown): string =>
+  takesText(field) && field.value === byUser.get(idOf(field)) ? field.value : ''
+
+/** Whether the user has begun to write in any field of a part of the page. */
+export const holdsBegun = (part: Element): boolean =>
+  [...part.querySelectorAll('input, textarea')].some(field => begunIn(field) !== '')
+
+/** Says whose the text of a field is that was just filled in by the chief. */
+export function noteText(id: string, usersOwn?: string): void {
+  if (usersOwn === undefined) byUser.delete(id)
+  else byUser.set(id, usersOwn)
+}
