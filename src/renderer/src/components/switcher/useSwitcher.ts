@@ -13,7 +13,13 @@ export interface SwitcherProps {
 const NAMELESS = { ok: false, error: 'Enter a name first.' } as const
 const BUSY = { ok: false, error: 'Another change is still being stored. Try again in a moment.' } as const
 
-const NO_NAME = { newName: '', isChiefs: false }
+/** The user's name for a new entry, and the one that the chief has filled in meanwhile. */
+interface Names {
+  readonly users: string
+  readonly chiefs: string | null
+}
+const NO_NAMES: Names = { users: '', chiefs: null }
+const withoutChiefs = ({ users }: Names): Names => ({ users, chiefs: null })
 
 export type Switcher = ReturnType<typeof useSwitcher>
 
@@ -33,12 +39,17 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
   const [showNewClient, setShowNewClient] = useState(false)
   /** The form for a new project is open: "personal", or the id of the client who gets the project. */
   const [showNewProject, setShowNewProject] = useState<string | null>(null)
-  const [{ newName, isChiefs }, setDraft] = useState(NO_NAME)
+  const [names, setNames] = useState(NO_NAMES)
   const [editing, setEditing] = useState<{ readonly id: string; readonly name: string } | null>(null)
   const [showArchived, setShowArchived] = useState(false)
   const active = useLatest(activeProjectId)
 
-  const setNewName = (typed: string) => setDraft({ newName: typed, isChiefs: isDriven() })
+  const newName = names.chiefs ?? names.users
+  const setNewName = (typed: string) => {
+    const isChiefs = isDriven()
+    setNames(({ users }) => (isChiefs ? { users, chiefs: typed } : { users: typed, chiefs: null }))
+  }
+  const endName = () => setNames(last => (last.chiefs === null ? NO_NAMES : withoutChiefs(last)))
 
   /** Opens or closes the list. Its forms are closed with it. */
   function setOpen(isOpen: boolean) {
@@ -47,7 +58,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
     setShowNewClient(false)
     setShowNewProject(null)
     setEditing(null)
-    if (isChiefs) setDraft(NO_NAME)
+    setNames(withoutChiefs)
   }
 
   async function choose(projectId: string | null) {
@@ -68,7 +79,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
     if (organisation.underWay) return BUSY
     const answer = await organisation.createClient(name)
     if (answer.ok) {
-      setDraft(NO_NAME)
+      endName()
       setShowNewClient(false)
     }
     return answer
@@ -80,7 +91,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
     if (organisation.underWay) return BUSY
     const answer = await organisation.createProject(name, clientId)
     if (!answer.ok) return answer
-    setDraft(NO_NAME)
+    endName()
     setShowNewProject(null)
     return answer.project ? choose(answer.project.id) : answer
   }

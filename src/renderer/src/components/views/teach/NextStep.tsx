@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import type { EducationWork, ModuleStanding } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
+import { createValue } from '../../../lib/value.ts'
 import { counted } from '../../../lib/wording.ts'
 import { useTaskChanges } from '../../work/work.ts'
 import { Practice } from './Practice.tsx'
@@ -128,6 +128,9 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
   )
 }
 
+/** By module: why it can't be run, as far as the user has written that. */
+const reasons = createValue<Readonly<Record<string, string>>>({})
+
 interface NotRunProps {
   curriculumId: string
   current: ModuleStanding | undefined
@@ -136,7 +139,9 @@ interface NotRunProps {
 
 /** Lets the user say why a module can't be run. It then counts as finished. */
 function NotRun({ curriculumId, current, disabled }: NotRunProps) {
-  const [reason, setReason] = useState('')
+  const place = `${curriculumId} ${current?.order}`
+  const reason = reasons.useValue()[place] ?? ''
+  const setReason = (text: string) => reasons.set({ ...reasons.get(), [place]: text })
   const declaring = useAction(async () => {
     if (!current) return { ok: false, error: 'Choose a module of this path.' }
     if (!reason.trim()) return { ok: false, error: 'Write why the module can’t be run.' }
