@@ -1,0 +1,3 @@
+import { perform } from './perform.ts'
+
+await perform('learning')
