@@ -189,7 +189,8 @@ test('a question that was turned down in words can’t be approved any more, wha
   }
   const approve = await ask()
   ollama.refuse(message => message === 'No')
-  ollama.next('Fine.')
+  ollama.next('She sells them.', 'Fine.')
+  await say('What for?')
   expect(await say('No')).toEqual({ response: 'Fine.', actions: [] })
   expect(await approve()).toMatchObject({ status: 'error' })
 

@@ -30,8 +30,8 @@ const UNHEARD =
 export interface Asked {
   readonly id: string
   readonly token: string
-  /** Nothing has been said since. */
-  readonly isLatest: boolean
+  /** How many messages have come since. */
+  readonly since: number
 }
 
 /** A prompt, and the agents of whose work it tells. Every provider may read it. */
@@ -123,7 +123,9 @@ function askedIn(history: readonly ChiefMessage[]): ReadonlyMap<string, Asked> {
     }
     if (event?.type !== 'proposal') continue
     const { id, token = '', sameAs = '' } = event.proposal
-    asked.set(sameAs, { id, token, isLatest: index === history.length - 1 })
+    // The latest question stands last.
+    asked.delete(sameAs)
+    asked.set(sameAs, { id, token, since: history.length - 1 - index })
   }
   return asked
 }

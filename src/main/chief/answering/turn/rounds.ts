@@ -259,7 +259,7 @@ async function earlierAnswer(
   const isOpen = isProposalOpen(question.token)
   const wanted = await isWanted()
   if (wanted === false || (isOpen && !wanted)) return 'no'
-  return isOpen && question.isLatest ? 'yes' : 'unclear'
+  return isOpen && question.since === 0 ? 'yes' : 'unclear'
 }
 
 /**
@@ -286,18 +286,18 @@ const unread = (turn: Turn): Turn => {
 
 const callOf = (id: string) => `<capability_action>{"id":"${id}"}</capability_action>`
 
-/** Closes the question before the user's message if that has answered it: “no” leaves nothing to approve. */
+/** So many messages may lie between a question and its answer, such as when the user first asks what it means. */
+const NEAR = 2
+
+/** Closes the last question if the user's message has answered it: “no” leaves nothing to approve. */
 export async function closeAnswered(turn: Turn): Promise<void> {
-  const { conversation, asked, actions, context } = turn
-  const open = [...asked].find(([, { isLatest, token }]) => isLatest && isProposalOpen(token))
-  const question = conversation.messages[conversation.earlier - 1]
-  if (!open || !question) return
+  const open = [...turn.asked].findLast(([, { since, token }]) => since <= NEAR && isProposalOpen(token))
+  if (!open) return
   const [same, { id }] = open
-  const isDone = actions.some(action => action.deed && action.id === id)
+  const isDone = turn.actions.some(action => action.deed && action.id === id)
   const isAnswered =
-    (await means(turn, 'isRefused', question.content)) ||
-    (isDone && (await means(turn, 'isWanted', question.content)))
-  if (isAnswered) settleSame(same, context.sessionId)
+    (await means(turn, 'isRefused', callOf(id))) || (isDone && (await means(turn, 'isWanted', callOf(id))))
+  if (isAnswered) settleSame(same, turn.context.sessionId)
 }
 
 const judge = (turn: Turn, question: string, reply: string) =>
