@@ -11,7 +11,6 @@ import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
 import { fields, type Operation, type Service, textIn } from './operation.ts'
 
-const UNNAMED = 'DuvevOV Document'
 const DOCUMENT = { documentId: 'Title of the document, its address or its id' }
 
 interface Paragraph {
@@ -45,7 +44,7 @@ const OPERATIONS: readonly Operation[] = [
     laterAs: 'documents.batchUpdate',
     inputSchema: fields({ title: 'Title of the document' }, { text: 'Text of the document' }),
     async run(token, input) {
-      const title = textIn(input, 'title') || UNNAMED
+      const title = textIn(input, 'title') || 'DuvevOV Document'
       const document = await createDocument(token, title)
       const text = textIn(input, 'text')
       if (text) await appendTextToDocument(token, document.id, text)
@@ -104,10 +103,7 @@ function byWords({ request, input: handedOver, capabilityId, targetResourceId }:
   }
 
   if (name === 'documents.create' || (name === 'documents.batchUpdate' && !documentId)) {
-    return {
-      name: 'documents.create',
-      input: { title: titleIn(request) ?? UNNAMED, text: handedOver.trim() },
-    }
+    return { name: 'documents.create', input: { title: titleIn(request), text: handedOver.trim() } }
   }
   if (!documentId) {
     throw new ExplainedError(
