@@ -364,6 +364,15 @@ test('what deletes or overwrites never has its target from a mail', async () => 
   expect(google.files.size).toBe(1)
 })
 
+test('before a document is replaced, the question shows what stands there', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Report' })
+  google.documents.set(ID, { title: 'Report', text: 'The lamp costs 60.' })
+  choosing(['documents.batchUpdate.replace', { documentId: 'Report', text: 'It costs 80.' }])
+  await task('google_docs', 'Write into Report that it costs 80')
+  expect(lastQuestion().detail).toContain('text: "It costs 80." (now "The lamp costs 60.")')
+})
+
 test('files go by their names, as far as only one is called so', async () => {
   google.files.clear()
   google.files.set(ID, { name: 'Ann’s prices' })
@@ -832,7 +841,8 @@ describe.each(VENDORS)('with a small model of %s', name => {
 test('of several who are to be reminded, the last one ends the task well', async () => {
   const [name, ann] = draft('ann@example.org')
   const more = [name, { more_follows: true }] as const
-  choosing(['search_threads', { query: 'invoice' }], more, [name, ann], more, draft('bob@example.org'))
+  choosing(['search_threads', { query: 'invoice' }], more, [name, ann], more, [name, ann])
+  choosing(draft('bob@example.org'))
   choosing(more, ['answer_user'])
   expect(await task('gmail', 'Remind all who owe me something')).toMatchObject({ success: true })
   expect(google.written).toHaveLength(2)

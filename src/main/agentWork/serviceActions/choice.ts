@@ -81,7 +81,7 @@ export async function choose<T extends Offer>(
 
 /**
  * Null where a model only wants the very same once more. Small ones do so before the change that was asked for, so they are
- * offered everything else first.
+ * offered everything else first, and before they come to the next of several customers, so they are told.
  */
 async function chooseNew<T extends Offer>(
   offers: readonly T[],
@@ -90,11 +90,16 @@ async function chooseNew<T extends Offer>(
 ): Promise<Choice<T> | null> {
   const choice = await chooseAny(offers, job, signal)
   if (!choice || !isRepeated(choice, job)) return choice
-  const others = offers.filter(offer => offer !== choice.offer)
-  if (choice.offer.effect !== 'reads' || others.length === 0) return null
-  const other = await chooseAny(others, job, signal).catch(noneFits)
+  const { offer, input, goesOn } = choice
+  const isReading = offer.effect === 'reads'
+  const others = isReading ? offers.filter(each => each !== offer) : offers
+  if (others.length === 0) return null
+  const misfilled = isReading ? undefined : { name: offer.name, input, goesOn, why: DONE_ALREADY }
+  const other = await chooseAny(others, { ...job, misfilled }, signal).catch(noneFits)
   return other && !isRepeated(other, job) ? other : null
 }
+
+const DONE_ALREADY = 'That was done already. Fill in what is still missing, or say that all is done.'
 
 /** Only after a change there can be something new to see. */
 function isRepeated({ offer, input }: Choice<Offer>, { done }: JobSoFar): boolean {

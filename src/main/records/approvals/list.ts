@@ -15,7 +15,8 @@ const ephemerals = new Map<string, Ephemeral>()
 
 export function registerEphemeral(id: string, kind: string, summary: string): void {
   ephemerals.set(id, { id, kind, summary, createdAt: new Date().toISOString() })
-  console.log(`[Approvals] ephemeral registered: ${kind} — ${summary.slice(0, 60)}`)
+  // Not the summary, which can name a mail by its subject.
+  console.log(`[Approvals] ephemeral registered: ${kind}`)
   approvalsChanged()
 }
 

@@ -33,7 +33,13 @@ const made = (id: string) => ({ id, url: `${address('google-editors')}/document/
 
 async function prepare(token: string, input: Input) {
   const whole = await withFileIds(token, input)
-  return { input: whole, target: (await read(token, textIn(whole, 'documentId'))).title }
+  const { title: target, text } = await read(token, textIn(whole, 'documentId'))
+  return { input: whole, target, present: { text } }
+}
+
+async function prepareAdding(token: string, input: Input) {
+  const { present: _, ...prepared } = await prepare(token, input)
+  return prepared
 }
 
 const OPERATIONS: readonly Operation[] = [
@@ -67,7 +73,7 @@ const OPERATIONS: readonly Operation[] = [
     effect: 'adds',
     inputSchema: fields({ ...DOCUMENT, text: 'The text to be added' }),
     targetField: 'documentId',
-    prepare,
+    prepare: prepareAdding,
     async run(token, input) {
       const id = textIn(input, 'documentId')
       await appendTextToDocument(token, id, textIn(input, 'text'))

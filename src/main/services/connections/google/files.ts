@@ -7,10 +7,13 @@ interface NamedFile {
 
 const ask = googleApi('google-apis')
 
+/** A condition in the form in which Drive searches. */
+export const nameContains = (words: string): string => `name contains '${words.replace(/[\\']/g, '\\$&')}'`
+
 /** The files in the user's Drive with these words in their names: of one type, such as "document", or of any. */
 export async function findFiles(token: string, words: string, type = ''): Promise<readonly NamedFile[]> {
   const q = [
-    `name contains '${words.replace(/[\\']/g, '\\$&')}'`,
+    nameContains(words),
     'trashed=false',
     ...(type ? [`mimeType='application/vnd.google-apps.${type}'`] : []),
   ].join(' and ')

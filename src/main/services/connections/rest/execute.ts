@@ -1,6 +1,7 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getText } from '../../../frame/http/index.ts'
 import { nameOfService } from '../catalogue.ts'
+import { nameContains } from '../google/files.ts'
 import { carryOut } from '../refusals.ts'
 import type { Capability, ParamDef } from './capability.ts'
 import { extractParamValue, fieldsIn, inUtc, isDay, isTarget, queryValueIn } from './inText.ts'
@@ -58,7 +59,7 @@ function narrowed(id: string, given: Input): Input {
   const input = withOffsets(given)
   const { q } = input
   if (id === 'files.list' && !/\btrashed\b/.test(String(q))) {
-    return { ...input, q: q ? `(${q}) and trashed=false` : 'trashed=false' }
+    return { ...input, q: q ? `(${fileQuery(String(q))}) and trashed=false` : 'trashed=false' }
   }
   const now = new Date().toISOString()
   if (id === 'me.events.list') {
@@ -74,6 +75,10 @@ function narrowed(id: string, given: Input): Input {
 
 const ENDS = ['timeMax', 'endDateTime']
 const SPANS = [...ENDS, 'timeMin', 'updatedMin', 'startDateTime']
+
+/** Google's Drive refuses mere words, which models write as they do in every other search. */
+const fileQuery = (words: string): string =>
+  /[=<>]|\bcontains '|' in \w|\bhas \{|\bsharedWithMe\b/.test(words) ? words : nameContains(words)
 
 /** Adds the offset from Greenwich to times. Without one, services refuse them or read them as Greenwich time. */
 function withOffsets(given: Input): Input {

@@ -60,6 +60,12 @@ test.each<[string, string, string, string, string?]>([
     "q: name contains 'FAQ 1', corpora: user",
     "desc&q=(name contains 'FAQ 1') and trashed=false&corpora=user",
   ],
+  [
+    'google_drive',
+    'files.list',
+    "q: Ann's lamps",
+    "desc&q=(name contains 'Ann\\'s lamps') and trashed=false",
+  ],
   ['google_drive', 'files.delete', 'Delete the file id: "1AbC-xyz".', 'DELETE /drive/v3/files/1AbC-xyz'],
   [
     'google_slides',
@@ -68,6 +74,12 @@ test.each<[string, string, string, string, string?]>([
     'GET /slides/v1/presentations/1AbC/pages/p1',
   ],
   ['google_calendar', 'events.get', 'Read it', 'GET /calendar/v3/calendars/primary/events/target', 'target'],
+  [
+    'google_calendar',
+    'events.list',
+    'timeMin: 2020-01-01, timeMax: 2020-01-01',
+    `timeMax=${new Date('2020-01-02T00:00').toISOString()}&timeMin=${new Date('2020-01-01T00:00').toISOString()}`,
+  ],
   [
     'google_calendar',
     'events.list',
