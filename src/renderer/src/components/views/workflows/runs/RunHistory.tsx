@@ -20,10 +20,13 @@ interface RunHistoryProps {
   waiting: readonly PendingItem[]
   /** The ids of the workflow's agents. */
   team: string
+  /** The run about which the user is asked whether to repeat it. */
+  asked: PastRun | null
+  ask(run: PastRun | null): void
 }
 
 /** The runs of a workflow with their results, the newest first. */
-export function RunHistory({ workflowId, live, waiting, team }: RunHistoryProps) {
+export function RunHistory({ workflowId, live, waiting, team, asked, ask }: RunHistoryProps) {
   const [most, setMost] = useState(PIECE)
   const {
     value: runs,
@@ -42,7 +45,6 @@ export function RunHistory({ workflowId, live, waiting, team }: RunHistoryProps)
     return run && run.sent.length > 0 ? ask(run) : window.tavik.workflows.runAgain(id)
   })
   const cancelling = useAction(window.tavik.workflows.cancelRun)
-  const [asked, ask] = useState<PastRun | null>(null)
   return (
     <>
       <h3 className={`caption ${styles.caption}`}>Run history</h3>

@@ -1,4 +1,5 @@
-import type { WorkflowStep } from '../../../../../../contract/index.ts'
+import { useState } from 'react'
+import type { PastRun, WorkflowStep } from '../../../../../../contract/index.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'
@@ -24,6 +25,10 @@ interface RunPanelProps {
  */
 const ownRuns = new Set<string>()
 
+/** Whether a run has ended half-way after it had sent something, which the next one would send again. */
+const hasBrokenOff = ({ status, triggeredBy, repeatedBy, sent }: PastRun): boolean =>
+  status === 'failed' && triggeredBy !== 'external_event' && !repeatedBy && sent.length > 0
+
 /** Starts runs, shows what waits in them, and says how the last ones have ended. */
 export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunPanelProps) {
   const underWay = live.runs.filter(run => !run.hasFailed)
@@ -35,11 +40,20 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
       return { ok: false, error } as const
     }
     say(null)
+    const [last] = await window.tavik.workflows.listRuns(workflowId, 1)
+    if (last && hasBrokenOff(last)) {
+      ask(last)
+      return {
+        ok: false,
+        error: `Its last run broke off, so the window asks first. ${last.sent.join(' ')}`,
+      } as const
+    }
     const started = await window.tavik.workflows.run(workflowId)
     if (started.ok) ownRuns.add(started.runId)
     else say(started.error || 'Failed to start run.')
     return started
   })
+  const [asked, ask] = useState<PastRun | null>(null)
   const isStarting = start.underWay || isRunning
   const noticesOn = useNoticesOn()
   const edits = useUnsaved()
@@ -69,7 +83,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
         </p>
       )}
       <PendingCards items={waiting} waiting={waiting} answer={answer} team={team} />
-      <RunHistory workflowId={workflowId} live={live} waiting={waiting} team={team} />
+      <RunHistory workflowId={workflowId} live={live} waiting={waiting} team={team} asked={asked} ask={ask} />
       <div className={styles.notices}>
         <Switch
           regId="workflows.toggle-on-notif-toggle"
