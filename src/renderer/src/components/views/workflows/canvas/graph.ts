@@ -3,7 +3,7 @@ import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../
 import { partOfStudy } from '../../../../../../contract/naming.ts'
 import { C } from '../../../../palette.ts'
 import { idEnd, type LiveStep, type PendingItem } from '../runs/live.ts'
-import { freePlace, type Place, placeOf, rootsOf, TRIGGER_PLACE } from './layout.ts'
+import { freePlace, type Place, placeOf, rootsOf, TRIGGER_PLACE, waysOf } from './layout.ts'
 
 export type TriggerNodeType = Node<{ readonly workflow: Workflow }, 'trigger'>
 
@@ -118,16 +118,18 @@ const OTHER = '#8491a1'
 
 /**
  * The connections between the nodes. Those from the trigger aren't stored: a run begins with every step that has no
- * other before it.
+ * other before it. Nor are those between steps that nobody has connected, which run in their order.
  */
 export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 'steps' | 'edges'>): Edge[] {
   const names = new Map(steps.map(({ id, name }) => [id, name]))
-  const first = rootsOf(steps, edges).map(({ id, name }) => ({
-    id: `trigger-to-${id}`,
-    source: triggerId(workflow.id),
-    target: id,
+  const ways = waysOf(steps, edges)
+  const begins = rootsOf(steps, ways).map(({ id }) => ({ fromStepId: triggerId(workflow.id), toStepId: id }))
+  const implied = [...begins, ...(ways === edges ? [] : ways)].map(({ fromStepId: source, toStepId }) => ({
+    id: `trigger-to-${toStepId}`,
+    source,
+    target: toStepId ?? '',
     ...look(TRIGGER, TRIGGER),
-    ariaLabel: `From the trigger to ${name}`,
+    ariaLabel: `From ${names.get(source) ?? 'the trigger'} to ${names.get(toStepId ?? '')}`,
     selectable: false,
     focusable: false,
     deletable: false,
@@ -143,7 +145,7 @@ export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 
     const label = branchLabel ? { label: branchLabel } : {}
     return [{ id, source, target, ...colours, ...label, ariaLabel: `From ${names.get(source)} to ${to}` }]
   })
-  return [...first, ...drawn]
+  return [...implied, ...drawn]
 }
 
 const look = (stroke: string, head: string, dashes = {}) => ({

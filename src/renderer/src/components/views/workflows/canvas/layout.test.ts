@@ -46,6 +46,10 @@ test('a chain is laid out straight below the trigger, and what follows a decisio
     { x: 300, y: 350 },
   ])
   expect(apart([...places.values()])).toBe(true)
+
+  // Steps that nobody has connected run in their order.
+  const down = [...computeLayeredLayout(steps, []).values()]
+  expect(down.every(({ x, y }, index) => x === 300 && y > (down[index - 1]?.y ?? 0))).toBe(true)
 })
 
 test('new steps gather around the middle, none on another', () => {

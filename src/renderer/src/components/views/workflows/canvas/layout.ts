@@ -15,6 +15,13 @@ export const TRIGGER_PLACE: Place = { x: 300, y: 0 }
 const ACROSS = 240
 const DOWN = 180
 
+/** The ways between the steps. As long as nobody has drawn one, the steps follow each other in their order. */
+export function waysOf(steps: readonly WorkflowStep[], edges: readonly Ends[]): readonly Ends[] {
+  if (edges.length > 0) return edges
+  const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
+  return ordered.slice(1).map(({ id }, index) => ({ fromStepId: ordered[index]?.id ?? '', toStepId: id }))
+}
+
 /** The steps with which a workflow begins. */
 export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
   const reached = new Set(edges.map(edge => edge.toStepId))
@@ -90,7 +97,7 @@ export function withPlaces(
   })
   const isHomeless = ({ canvasX, canvasY }: WorkflowStep) => canvasX === null || canvasY === null
   if (!known.some(isHomeless)) return known
-  const grid = computeLayout(steps, edges)
+  const grid = computeLayout(steps, waysOf(steps, edges))
   const taken = [TRIGGER_PLACE, ...known.filter(step => !isHomeless(step)).map(placeOf)]
   return known.map(step => {
     if (!isHomeless(step)) return step
@@ -116,6 +123,7 @@ export function computeLayeredLayout(
   steps: readonly WorkflowStep[],
   edges: readonly Ends[],
 ): ReadonlyMap<string, Place> {
+  const ways = waysOf(steps, edges)
   const graph = new Graph()
   graph.setGraph({ rankdir: 'TB', ranksep: 80, nodesep: 60, rankalign: 'top' })
   graph.setDefaultEdgeLabel(() => ({}))
@@ -124,8 +132,8 @@ export function computeLayeredLayout(
     steps.map(({ id, nodeType }) => [id, nodeType === 'decision' ? DECISION_H : NODE_H]),
   )
   for (const [id, height] of heights) graph.setNode(id, { width: NODE_W, height })
-  for (const { id } of rootsOf(steps, edges)) graph.setEdge(TRIGGER, id)
-  for (const { fromStepId, toStepId } of edges) {
+  for (const { id } of rootsOf(steps, ways)) graph.setEdge(TRIGGER, id)
+  for (const { fromStepId, toStepId } of ways) {
     if (toStepId && heights.has(fromStepId) && heights.has(toStepId)) graph.setEdge(fromStepId, toStepId)
   }
   layout(graph)
