@@ -195,7 +195,7 @@ function waitingTasks({ workspaceId }: Reader): readonly string[] {
  * them.
  */
 const BY_SUBJECT =
-  'Those without an id wait at the same step, each for a mail or event of its own. Name one by the user’s words for what it is about: it is found by its subject or sender.'
+  'Those without an id wait at the same step, each for a mail or event of its own. Name one by nothing but the user’s words for its subject or its sender, such as “Carl”.'
 
 /** The tasks that have ended last, since users ask about a result as soon as it is there. */
 function endedTasks({ workspaceId }: Reader): readonly string[] {

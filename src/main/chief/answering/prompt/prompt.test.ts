@@ -107,7 +107,7 @@ test('the chief knows which steps wait for the user, and who writes the notes', 
     createTask({ ...waiting, text: 'Answer it', status: 'paused_approval', meta: { step } }),
   )
   expect(part(prompt(), '### Workflow steps that wait for the user')).toMatch(
-    /^(- Answer it \(Ana\)\n){2}Those without an id wait at the same step, .* it is found by its subject or sender\.$/,
+    /^(- Answer it \(Ana\)\n){2}Those without an id wait at the same step, .* its subject or its sender, such as “Carl”\.$/,
   )
   for (const mail of mails) updateTask(mail.id, { status: 'done' })
 })

@@ -5,7 +5,7 @@ import { openWorkflow, showRunPanel, workflow } from './workflowSteps.ts'
 
 const approval = waitingStep(
   ['paused_approval'],
-  'the step that waits, by name or by the user’s words for what it is about',
+  'the step that waits, by name, or by nothing but the user’s words for what it is about or whom that is from',
 )
 
 /** Each waiting step has a control, through which the user's answer is given. */
