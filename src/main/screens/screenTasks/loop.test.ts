@@ -2,7 +2,7 @@ import '../../frame/storage/testing.ts'
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { globalShortcut, screen } from '../../../../test/electron.ts'
+import { BrowserWindow, globalShortcut, screen } from '../../../../test/electron.ts'
 import type { CuAction, ScreenRect } from '../../../contract/index.ts'
 import type { PlatformAdapter } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
@@ -186,6 +186,16 @@ beforeEach(() => {
   seen = []
   asked.length = 0
   answer = () => 'approve'
+})
+
+test('no picture shows our own windows, and they can be seen again once the task waits or has ended', async () => {
+  const setContentProtection = vi.fn()
+  const windows = vi
+    .spyOn(BrowserWindow, 'getAllWindows')
+    .mockReturnValue([{ setContentProtection }] as never)
+  await run(modelThat([click(10, 10)]))
+  windows.mockRestore()
+  expect(setContentProtection.mock.calls).toEqual([[true], [false]])
 })
 
 test('a turn is done in its order, and its end is the task’s', async () => {

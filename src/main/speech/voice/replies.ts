@@ -35,7 +35,9 @@ interface Reply {
   /** Whether the player has all of its sound. */
   isWhole: boolean
   isRefused: boolean
-  /** Whether it tells of work that whoever speaks may not read. */
+  /** The agents whose work whoever speaks may not read. */
+  readonly hidden: readonly string[]
+  /** Whether it may quote them. */
   isKept: boolean
   /** Why a sentence couldn't be spoken: the first failure of the reply. */
   failure?: string
@@ -149,6 +151,7 @@ function begin(): Reply {
     isAudible: false,
     isWhole: false,
     isRefused: false,
+    hidden: keptFrom(getVoiceConfig().voiceApiKeyId),
     isKept: false,
   }
   current = reply
@@ -255,7 +258,7 @@ export async function addToStream(
 ): Promise<void> {
   const reply = replyOf(streamId)
   if (!reply) return
-  reply.isKept ||= isKept(workOf, keptFrom(getVoiceConfig().voiceApiKeyId))
+  reply.isKept ||= isKept(workOf, reply.hidden)
   if (reply.isKept) return
   if (telling === 'aside') {
     const written = new Map<string, number>()
