@@ -50,20 +50,22 @@ function Question({
     <div className={styles.question}>
       <h2 className={styles.title}>{title}</h2>
       <p className={styles.text}>{children}</p>
-      <ErrorLine className={styles.error}>{error}</ErrorLine>
-      <div className={styles.answers}>
-        <RegButton
-          regId={`${regId}.cancel`}
-          className="button"
-          data-first-focus
-          disabled={underWay}
-          onClick={onClose}
-        >
-          Cancel
-        </RegButton>
-        <RegButton regId={confirmId} className="button destructive" disabled={underWay} onClick={confirm}>
-          {underWay ? actionUnderWay : action}
-        </RegButton>
+      <div className={styles.foot}>
+        <ErrorLine>{error}</ErrorLine>
+        <div className={styles.answers}>
+          <RegButton
+            regId={`${regId}.cancel`}
+            className="button"
+            data-first-focus
+            disabled={underWay}
+            onClick={onClose}
+          >
+            Cancel
+          </RegButton>
+          <RegButton regId={confirmId} className="button destructive" disabled={underWay} onClick={confirm}>
+            {underWay ? actionUnderWay : action}
+          </RegButton>
+        </div>
       </div>
     </div>
   )
