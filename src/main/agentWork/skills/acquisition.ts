@@ -189,7 +189,7 @@ function announce(
       problem,
     ]
     const { content, event } = tell({ type: 'acquisition', id }, said.filter(Boolean).join(' '))
-    insertChiefMessage(sessionId, 'assistant', content, 'text', [], event)
+    insertChiefMessage(sessionId, 'assistant', content, { event })
     return { acquisitionSetId: id, announcement: content }
   })
 }

@@ -505,7 +505,7 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
 
   const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat, and the door has the code 4711.')
   const read = [{ id: 'task.read', status: 'done', readExcerpt }] as const
-  insertChiefMessage(SESSION, 'assistant', 'I have looked.', 'text', read)
+  insertChiefMessage(SESSION, 'assistant', 'I have looked.', { actions: read })
   ollama.next(`Under the Rosewater mat. ${learn('Has a door with the code 4711')}`, 'It is noted.')
   await say('Tell me where the key is')
   ollama.next(learn('Lives in Bremen'), 'It is noted.')

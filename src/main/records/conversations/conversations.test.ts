@@ -46,10 +46,10 @@ test('history is read in pages without a gap, however fast its messages came and
 
 test('a message carries its actions only when there are some that can be read', () => {
   const actions = [{ id: 'notes.add', status: 'done' as const, readExcerpt: 'text' }]
-  insertChiefMessage('s', 'assistant', 'a', 'text', actions)
-  const broken = insertChiefMessage('s', 'assistant', 'b', 'text', actions)
+  insertChiefMessage('s', 'assistant', 'a', { actions })
+  const broken = insertChiefMessage('s', 'assistant', 'b', { actions })
   db.run("UPDATE chief_conversations SET actions_json = '[{' WHERE id = ?", [broken])
-  insertChiefMessage('s', 'assistant', 'c', 'text', [])
+  insertChiefMessage('s', 'assistant', 'c', { actions: [] })
   expect(listChiefMessages('s').map(message => message.actions)).toEqual([actions, undefined, undefined])
   expect(listChiefMessages('s', 1)[0]).not.toHaveProperty('actions')
 })

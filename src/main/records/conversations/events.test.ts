@@ -68,7 +68,7 @@ test.each<[fact: ChiefFact, said: string, sentence: string]>([
   expect([content.slice(0, event.textEnd), content.slice(event.textEnd).trim()]).toEqual([said, sentence])
 
   const latest = () => listChiefMessages('s', 1)[0]
-  const id = insertChiefMessage('s', 'assistant', content, 'text', [], event)
+  const id = insertChiefMessage('s', 'assistant', content, { event })
   expect(latest()).toMatchObject({ content, event })
   // Earlier versions stored it like this. Their questions name no action.
   db.run('UPDATE chief_conversations SET event_json = NULL WHERE id = ?', [id])

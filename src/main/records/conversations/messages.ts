@@ -45,15 +45,12 @@ export function insertChiefMessage(
   sessionId: string,
   role: ChiefMessage['role'],
   content: string,
-  inputMode = 'text',
-  actions?: readonly ChiefActionRecord[],
-  event: ChiefEvent | null = null,
-  { undone, workOf }: Pick<ChiefMessage, 'undone' | 'workOf'> = {},
+  { event = null, ...more }: Partial<Pick<Row, 'actions' | 'event' | 'undone' | 'workOf'>> = {},
 ): string {
   const id = randomUUID()
   db.transaction(() => {
     const createdAt = touchChiefSession(sessionId)
-    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event, undone, workOf })
+    messages.insert({ id, sessionId, role, content, inputMode: 'text', createdAt, event, ...more })
   })
   broadcastToRenderer('chief:stored', { sessionId })
   return id

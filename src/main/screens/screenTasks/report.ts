@@ -12,7 +12,7 @@ export function tellConversation(sessionId: string, ended: Ended): void {
   const { taskId, state } = ended.end
   try {
     const { content, event } = tell({ type: 'taskEnded', ...ended })
-    insertChiefMessage(sessionId, 'assistant', content, 'text', [], event)
+    insertChiefMessage(sessionId, 'assistant', content, { event })
     broadcastToRenderer('chief:cuResult', { sessionId, taskId, content, event })
     console.log(
       `[CU:result] injected into Chief session ${sessionId} (${content.length} chars, state=${state})`,

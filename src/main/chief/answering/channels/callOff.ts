@@ -39,7 +39,7 @@ function titleOf(sessionId: string): string {
 function note(sessionId: string, what: readonly string[]): ChiefMessage | undefined {
   try {
     const { content, event } = tell({ type: 'calledOff', what })
-    insertChiefMessage(sessionId, 'assistant', content, 'text', [], event)
+    insertChiefMessage(sessionId, 'assistant', content, { event })
     return listChiefMessages(sessionId, 1)[0]
   } catch (error) {
     console.warn('[Chief] a conversation can’t keep what was called off:', error)

@@ -46,8 +46,9 @@ const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | un
   last?.role === 'user' && last.content === message && turnIn(sessionId) === null
 
 function store(sessionId: string, result: ChiefTurnResult): void {
+  const { undone, workOf } = result
   const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
-    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, result)
+    insertChiefMessage(sessionId, 'assistant', content, { actions, event, undone, workOf })
   switch (result.type) {
     case 'text':
     case 'proposal':

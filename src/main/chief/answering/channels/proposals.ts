@@ -75,7 +75,7 @@ function note(
   workOf?: string,
 ): void {
   const { content, event } = tell(fact)
-  keep(() => insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, { workOf }))
+  keep(() => insertChiefMessage(sessionId, 'assistant', content, { actions, event, workOf }))
 }
 
 /** Stores something about a decision. If that fails, the decision still counts. */

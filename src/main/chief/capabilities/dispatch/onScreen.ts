@@ -28,7 +28,7 @@ export async function playOnScreen(
   const captureDir = captureDirFor(id)
   const onUnbegun = (reason: string) => {
     const { content, event } = tell({ type: 'unbegun', what, reason })
-    insertChiefMessage(sessionId, 'assistant', content, 'text', undefined, event)
+    insertChiefMessage(sessionId, 'assistant', content, { event })
     broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
   }
   let run: PlayerRunResult
