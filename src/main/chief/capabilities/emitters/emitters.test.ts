@@ -293,6 +293,17 @@ test('what the user says of themselves lands in the chief’s file', async () =>
   expect(recorded.length).toBeLessThan(500)
   expect(readAgentFile(chief.id, 'User.md')).toContain(`- ${recorded} (noted `)
   await expect(run('profileUpdate', { fact: ' ' })).rejects.toThrow('profile fact must not be empty')
+
+  await run('profileUpdate', { fact: 'My name is Rhea, and I work in Hamar.' })
+  const corrected = { fact: 'Works in Bergen', noLongerTrue: 'My name is Rhea, and I work in Hamar.' }
+  expect(await run('profileUpdate', corrected)).toMatchObject({
+    note: expect.stringContaining('Record again'),
+  })
+  const moved = { fact: 'Works in Bodø', noLongerTrue: 'Works in Bergen' }
+  expect(await run('profileUpdate', moved)).toEqual({
+    recorded: 'Works in Bodø',
+    removed: 'Works in Bergen',
+  })
 })
 
 test('the controls of an application are listed by number', async () => {

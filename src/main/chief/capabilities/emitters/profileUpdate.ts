@@ -3,6 +3,10 @@ import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
 
+/** The removed sentence can have said two things. Only the model can tell, and it can still put the other one back. */
+const REST =
+  'This has removed a longer sentence. Record again, in a fact of its own, what else of it still holds.'
+
 export function profileUpdate(params: CapabilityParams, { chiefAgentId, workOf }: DispatchContext) {
   const fact = textOf(params.fact)
   const noLongerTrue = textOf(params.noLongerTrue)
@@ -11,5 +15,6 @@ export function profileUpdate(params: CapabilityParams, { chiefAgentId, workOf }
       ? appendUserFact(chiefAgentId, fact ?? '', workOf)
       : replaceUserFact(chiefAgentId, noLongerTrue, fact, workOf)
   if (recorded) console.log(`[Profile] recorded fact (${recorded.length} chars) to User.md`)
-  return { recorded, removed: noLongerTrue }
+  const isLonger = recorded && noLongerTrue && noLongerTrue.length > 1.5 * recorded.length
+  return { recorded, removed: noLongerTrue, ...(isLonger && { note: REST }) }
 }
