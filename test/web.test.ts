@@ -62,6 +62,7 @@ story(
     await talk(main).getByText('Read web pages').waitFor()
     await main.picture('web-reading')
     await talk(main).getByText('Lamps cost 12, lanterns 30.').waitFor({ timeout: 30_000 })
+    await talk(main).getByText('daily-news.example, daily-news.example/live', { exact: true }).waitFor()
     expect(told()).toMatch(/Lamps cost 12 today\..*\(rendered\)\\nLanterns cost 30 now\./)
     expect(told()).not.toContain('Menu')
     expect(opened).toBe(0)

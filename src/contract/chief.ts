@@ -49,6 +49,8 @@ export interface ChiefActionRecord {
   readonly whole?: string
   /** Equal for two actions that do exactly the same, even if they are written differently. */
   readonly sameAs?: string
+  /** The pages that it has gone to, or what it has searched the web for. */
+  readonly sought?: string
   readonly progress?: ActionProgress
   /** Why it has failed, in a sentence for the user. */
   readonly reason?: string

@@ -9,6 +9,8 @@ interface ActionLineProps {
   state: WorkState | null
   detail?: string
   ending?: ActionEnding
+  /** What it has looked for on the web. */
+  sought?: string
 }
 
 /** What is said behind an action. Nothing if it is simply done, or has opened something, which the user sees. */
@@ -31,13 +33,18 @@ export function deedInWords({
 }
 
 /** One thing that the chief is doing, or has read or opened. */
-export function ActionLine({ id, title = id, state, detail, ending }: ActionLineProps) {
+export function ActionLine({ id, title = id, state, detail, ending, sought }: ActionLineProps) {
   const how = ending && HOW_IT_ENDED[ending]
   return (
     <p className={`caption ${styles.action}`} data-state={state} title={detail}>
       <Glyph state={state} />
       {title}
       {how && <span>– {how}</span>}
+      {sought && (
+        <span className={styles.sought} dir="auto">
+          {sought}
+        </span>
+      )}
     </p>
   )
 }

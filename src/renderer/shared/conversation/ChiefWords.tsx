@@ -14,9 +14,13 @@ interface ChiefWordsProps {
   isFresh?: boolean
 }
 
-/** Whether an action has failed, and then succeeded at a later try. Such a failure isn't shown. */
+/**
+ * Whether an action has failed, and then succeeded at a later try. Such a failure isn't shown, unless it has told a site
+ * something.
+ */
 const isCorrected = (actions: readonly ChiefActionRecord[], index: number) =>
   actions[index]?.status === 'error' &&
+  !actions[index]?.sought &&
   actions.slice(index + 1).some(({ id, status }) => id === actions[index]?.id && status !== 'error')
 
 /** What the chief has done and said in a turn; not what waits for the user. */
@@ -40,6 +44,7 @@ export function ChiefWords({ said, live, isFresh = live !== undefined }: ChiefWo
               state={stateOf(action)}
               detail={action.message}
               ending={action.ending}
+              sought={action.sought}
             />
           ),
       )}

@@ -25,7 +25,7 @@ export interface Said extends Common {
   readonly text: string
   readonly actions?: readonly Pick<
     ChiefActionRecord,
-    'id' | 'title' | 'status' | 'message' | 'ending' | 'deed' | 'whole' | 'reason'
+    'id' | 'title' | 'status' | 'message' | 'ending' | 'deed' | 'whole' | 'reason' | 'sought'
   >[]
   /** Stands beside a reply that has changed nothing. */
   readonly mark?: ReturnType<typeof markOf>

@@ -37,6 +37,7 @@ const withExcerpt = (
     whole: outcome.whole,
     sameAs: outcome.sameAs,
   }),
+  ...('sought' in outcome && { sought: outcome.sought }),
   ...('progress' in outcome && { progress: outcome.progress }),
   ...('reason' in outcome && { reason: outcome.reason }),
   message: withoutMarks(outcome.message),
@@ -64,6 +65,7 @@ export const stored = ({
   whole,
   sameAs,
   reason,
+  sought,
   readExcerpt,
   strangers,
 }: ChiefActionRecord): ChiefActionRecord => ({
@@ -71,6 +73,7 @@ export const stored = ({
   status,
   ending,
   ...(deed !== undefined && { deed, workOf, whole, sameAs, reason }),
+  ...(sought && { sought }),
   ...(readExcerpt !== undefined && { readExcerpt }),
   ...(strangers && { strangers }),
 })

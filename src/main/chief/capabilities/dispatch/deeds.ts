@@ -5,6 +5,7 @@ import {
   type CapabilityDescriptor,
   type CapabilityEffect,
   type CapabilityParams,
+  type EmitKind,
   effectOf,
 } from '../catalogue/index.ts'
 import { isActionNamedIn } from '../consent/index.ts'
@@ -46,6 +47,19 @@ export function deedOf(
     ...(workOf && { workOf }),
     ...(isCut && { whole: details.map(({ label, value }) => `${label}: ${value}`).join('\n') }),
   }
+}
+
+const ON_THE_WEB: readonly (EmitKind | undefined)[] = ['webRead', 'webOpen', 'webSearch']
+
+/** What the web was asked for. The user reads it beside the action: it can tell others something. */
+export function soughtBy(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): Pick<ChiefActionRecord, 'sought'> {
+  if (!ON_THE_WEB.includes(descriptor.emit)) return {}
+  const [{ value = '' } = {}] = detailsOf(descriptor, params, context)
+  return { sought: value.replace(/^https?:\/\/(?:www\.)?|\/$/gm, '').replaceAll('\n', ', ') }
 }
 
 /** A value in a form in which small differences in writing don't count. */

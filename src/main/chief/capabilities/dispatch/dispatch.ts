@@ -4,7 +4,7 @@ import { INSTEAD, ownWordsOf, whyAsk } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { alreadyAsked, deedOf, refuseDone, refuseRepeated, sameAs, whyStillAsk } from './deeds.ts'
+import { alreadyAsked, deedOf, refuseDone, refuseRepeated, sameAs, soughtBy, whyStillAsk } from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
@@ -76,7 +76,8 @@ async function dispatchDescriptorUnrecorded(
   const outcome = emit
     ? await runInMain(descriptor, emit, params, context)
     : await playOnScreen(descriptor, params, context, deed?.deed)
-  if (deed === undefined || outcome.status === 'error') return outcome
+  if (deed === undefined) return { ...outcome, ...soughtBy(descriptor, params, context) }
+  if (outcome.status === 'error') return outcome
   if (outcome.status === 'done') context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })
   return { ...outcome, ...deed, sameAs: same }
 }

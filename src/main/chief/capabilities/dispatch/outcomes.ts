@@ -13,6 +13,7 @@ export type DispatchOutcome =
       readonly quoted?: string
       /** It has been done in this turn already, or waits for the user's answer to an earlier question. */
       readonly already?: 'done' | 'asked'
+      readonly sought?: string
     }
   /** The action waits for the user's approval. */
   | (CapabilityProposal & {
@@ -29,6 +30,7 @@ export type DispatchOutcome =
       readonly workOf?: string
       readonly whole?: string
       readonly sameAs?: string
+      readonly sought?: string
       readonly result: unknown
       readonly evidence: string
       readonly message: string
