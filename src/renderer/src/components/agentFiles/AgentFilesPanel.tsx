@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { Agent } from '../../../../contract/index.ts'
+import { readIn } from '../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
@@ -88,7 +89,10 @@ export function AgentFilesPanel({
           </RegButton>
         ))}
       </div>
-      <p className={`second ${styles.line}`}>{fileHint(file)}</p>
+      <p className={`second ${styles.line}`}>
+        {fileHint(file)}
+        {readIn(opened.content, []).length > 0 && KEEPS_REST}
+      </p>
       <RegField
         multiline
         regId={controls.content}
@@ -160,6 +164,9 @@ export function AgentFilesPanel({
     </section>
   )
 }
+
+const KEEPS_REST =
+  ' “<!-- work of … -->” keeps the rest of its line from providers that may not read the named agent’s work.'
 
 /** Scrolls a line into sight, which would lie below the edge of a low window. */
 const reveal = (line: HTMLElement | null) => line?.scrollIntoView?.({ block: 'nearest' })
