@@ -2,7 +2,16 @@ import type { OkResult } from './results.ts'
 import type { Task } from './tasks.ts'
 import type { ShortText } from './texts.ts'
 
-export type StepOutputType = 'Text' | 'Code' | 'Image' | 'Audio' | 'Video' | 'PlatformAction' | 'None'
+export const STEP_OUTPUT_TYPES = [
+  'Text',
+  'Code',
+  'Image',
+  'Audio',
+  'Video',
+  'PlatformAction',
+  'None',
+] as const
+export type StepOutputType = (typeof STEP_OUTPUT_TYPES)[number]
 export type StepNodeType = 'action' | 'decision'
 
 export interface Workflow {

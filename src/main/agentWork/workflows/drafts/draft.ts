@@ -1,9 +1,5 @@
-import type {
-  DraftStep,
-  GeneratorContext,
-  StepOutputType,
-  WorkflowDraft,
-} from '../../../../contract/index.ts'
+import type { DraftStep, GeneratorContext, WorkflowDraft } from '../../../../contract/index.ts'
+import { STEP_OUTPUT_TYPES } from '../../../../contract/workflows.ts'
 import { fold } from '../../../frame/text/index.ts'
 import type { Given } from '../../../models/asking/index.ts'
 import { computeNextRunAt } from '../schedule.ts'
@@ -11,16 +7,6 @@ import { named, numberIn, objectsIn, referenceIn, textIn, textsIn, titleIn, word
 import type { Reading } from './asking.ts'
 import { TRIGGER_TYPES } from './plan.ts'
 import { faultsOfWays, NOWHERE } from './ways.ts'
-
-const OUTPUT_TYPES: readonly StepOutputType[] = [
-  'Text',
-  'Code',
-  'Image',
-  'Audio',
-  'Video',
-  'PlatformAction',
-  'None',
-]
 
 /**
  * A draft that can be stored, and names only what there is. If the model doesn't put its faults right, the user reads them
@@ -95,7 +81,7 @@ function stepIn(
   return {
     ...step,
     nodeType: 'action',
-    outputType: wordIn(given.outputType, OUTPUT_TYPES) ?? 'Text',
+    outputType: wordIn(given.outputType, STEP_OUTPUT_TYPES) ?? 'Text',
     ...platformIn(given, platforms, fault),
     nextStepIndex: numberIn(given.nextStepIndex),
   }

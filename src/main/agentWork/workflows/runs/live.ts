@@ -13,8 +13,8 @@ import { getAgent } from '../../../records/agents/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
+import type { Rounds } from './endless.ts'
 import { type Plan, planOf, stepOf } from './plan.ts'
-import type { Rounds } from './rounds.ts'
 
 /** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
 export interface Run {

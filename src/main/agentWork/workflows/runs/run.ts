@@ -27,13 +27,13 @@ import {
 import { deleteWorkflowStep, getWorkflowStep } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
+import { comeRound, type Rounds } from './endless.ts'
 import { doJob, type Outcome } from './job.ts'
 import { handsOnOutsideText, join, whyNeverBegun } from './joins.ts'
 import { whatLacks } from './lacks.ts'
 import { goLive, liveRuns, type Run, runsOf, tell } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
 import { detectCycles, isRoot, nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
-import { comeRound, type Rounds } from './rounds.ts'
 
 /** Why a run has failed. */
 interface Failure {

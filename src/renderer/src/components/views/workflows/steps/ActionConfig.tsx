@@ -1,4 +1,5 @@
 import type { StepOutputType, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
+import { STEP_OUTPUT_TYPES } from '../../../../../../contract/workflows.ts'
 import { RegButton } from '../../../../../shared/index.ts'
 import { Choice, Inp, Label, Sel, Switch } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
@@ -7,16 +8,6 @@ import { AgentSelect, SaveRow } from './parts.tsx'
 import type { StepConfigProps } from './StepConfig.tsx'
 import styles from './steps.module.css'
 import { endsOf, TargetSelect, targetOf } from './targets.tsx'
-
-const OUTPUT_TYPES: readonly StepOutputType[] = [
-  'Text',
-  'Code',
-  'Image',
-  'Audio',
-  'Video',
-  'PlatformAction',
-  'None',
-]
 
 const PRESETS = [
   ['Read', 'Read the following content and provide a structured summary:'],
@@ -125,7 +116,7 @@ export function ActionConfig(props: StepConfigProps) {
         value={outputType}
         onChange={type => edit({ outputType: type as StepOutputType })}
       >
-        {OUTPUT_TYPES.map(type => (
+        {STEP_OUTPUT_TYPES.map(type => (
           <option key={type}>{type}</option>
         ))}
       </Sel>
