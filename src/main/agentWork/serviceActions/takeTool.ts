@@ -1,5 +1,6 @@
 import type { MCPTool } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
+import { oneLine } from '../../frame/storage/index.ts'
 import {
   answerWithFailover,
   type CallOptions,
@@ -71,9 +72,9 @@ async function nameTool(tools: readonly MCPTool[], task: string, job: Job, optio
     '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
     '',
     'Tools:',
-    ...tools.map(
-      ({ name, description, inputSchema: { properties = {}, required } }) =>
-        `- ${name}: ${description}. Fields${needed(required)}: ${JSON.stringify(properties)}`,
+    // A line break in what a server says would begin a line of its own, such as another task.
+    ...tools.map(({ name, description, inputSchema: { properties = {}, required } }) =>
+      oneLine(`- ${name}: ${description}. Fields${needed(required)}: ${JSON.stringify(properties)}`),
     ),
     '',
     `Task: ${task}`,
