@@ -292,7 +292,7 @@ test('money reads as what it is', async () => {
   const { result } = await task('stripe', 'List the payments', { platformCredentialId: shop })
   expect(JSON.parse(result).data).toEqual([
     { id: 'ch_1', amount: '20.50 EUR', currency: 'eur' },
-    { id: 'ch_2', amount: '500 JPY', currency: 'jpy', created: 1_780_000_000 },
+    { id: 'ch_2', amount: '500 JPY', currency: 'jpy', created: expect.stringMatching(/^2026-05-2[89]T/) },
   ])
 })
 

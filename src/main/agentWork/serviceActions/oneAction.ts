@@ -26,6 +26,7 @@ import { fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
+import { onOwnClock } from './services/times.ts'
 import { canChoose } from './takeTool.ts'
 
 /** An action that was carried out. */
@@ -272,7 +273,7 @@ async function callNow(
   }
   const isFromOutside = job.input !== '' || hasRead(job)
   const run = () => withServiceToken(job.credentialId, token => offer.run(token, input, isFromOutside))
-  const data = await unlessRefused(job, send(action, job, signal, run))
+  const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run)))
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || `“${name}” is done.`
   const createdId = offer.laterAs && !job.targetResourceId ? id : undefined

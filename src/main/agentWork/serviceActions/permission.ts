@@ -16,6 +16,7 @@ import { getPlatformById, getPlatformCredential, nameOfService } from '../../ser
 import { type Action, calledIn } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
 import { leadsAway, parametersOf } from './parameters.ts'
+import { onOwnClock } from './services/times.ts'
 import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
@@ -163,11 +164,15 @@ const headOf = (action: Action, { agent }: Actor): string =>
 const questionOf = (action: Action, actor: Actor): string =>
   [
     headOf(action, actor),
-    ...parametersOf(action.input, action.present).map(line => line.trim()),
+    ...linesOf(action).map(line => line.trim()),
     placeOf(action),
     ...(actor.whyAgain ? [actor.whyAgain] : []),
     ...(isFromReading(action, actor) ? [FROM_READING] : []),
   ].join('\n')
+
+/** What a server gets is shown as it is. */
+const linesOf = ({ route, input, present }: Action): string[] =>
+  route === 'rest' ? parametersOf(onOwnClock(input), onOwnClock(present)) : parametersOf(input)
 
 const FROM_READING = 'Some of this can come from what was read before.'
 
@@ -175,7 +180,7 @@ const placeOf = ({ platformId, credentialId }: Action): string =>
   `Platform: ${[nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')}`
 
 function detailOf(action: Action, actor: Actor): string {
-  const { description = '', input, present, route, effect } = action
+  const { description = '', route, effect } = action
   const { request, run } = actor
   const about = clipLine(description, 160)
   return [
@@ -187,7 +192,7 @@ function detailOf(action: Action, actor: Actor): string {
     placeOf(action),
     `Instruction: ${clipLine(request, 200)}`,
     'Parameters:',
-    ...parametersOf(input, present),
+    ...linesOf(action),
     '',
     ...(actor.whyAgain ? [actor.whyAgain] : []),
     ...(isFromReading(action, actor) ? [FROM_READING] : []),

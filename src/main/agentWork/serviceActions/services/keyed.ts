@@ -109,10 +109,11 @@ const DIGITS = {
   3: /^(bhd|jod|kwd|omr|tnd)$/i,
 }
 const MONEY = /amount|total|^(balance|tax)$/
+const MOMENT = /^created$|_(at|date|start|end)$/
 
-/** Writes amounts of money as usual. Stripe gives them in the smallest unit, such as cents. */
-function withMoney(data: unknown): unknown {
-  if (Array.isArray(data)) return data.map(withMoney)
+/** Stripe's entries as people read them. It gives money in the smallest unit, such as cents, and times in seconds. */
+function readable(data: unknown): unknown {
+  if (Array.isArray(data)) return data.map(readable)
   if (typeof data !== 'object' || data === null) return data
   const currency = 'currency' in data && typeof data.currency === 'string' ? data.currency : ''
   const digits = DIGITS[0].test(currency) ? 0 : DIGITS[3].test(currency) ? 3 : 2
@@ -121,7 +122,9 @@ function withMoney(data: unknown): unknown {
       name,
       currency && typeof value === 'number' && MONEY.test(name)
         ? `${(value / 10 ** digits).toFixed(digits)} ${currency.toUpperCase()}`
-        : withMoney(value),
+        : typeof value === 'number' && MOMENT.test(name)
+          ? new Date(value * 1000).toISOString()
+          : readable(value),
     ]),
   )
 }
@@ -157,7 +160,7 @@ const listed = (what: string) =>
         const page = await askWithKey<StripePage>('stripe', key, `/v1/${what}?${query.join('&')}`)
         return { entries: page.data, next: page.has_more ? page.data.at(-1)?.id : undefined }
       })
-      return withMoney(toldAs('data', found))
+      return readable(toldAs('data', found))
     },
     fields({}, { ...SPAN, howMany: HOW_MANY }),
   )
@@ -166,7 +169,7 @@ export const stripe: Service = {
   operations: [
     ...['customers', 'charges', 'subscriptions', 'invoices'].map(listed),
     reading('get_balance', 'Tell the balance of the account', async key =>
-      withMoney(await askWithKey('stripe', key, '/v1/balance')),
+      readable(await askWithKey('stripe', key, '/v1/balance')),
     ),
   ],
   byWords: ({ request }) => ({

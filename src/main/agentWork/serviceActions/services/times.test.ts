@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withTimes } from './times.ts'
+import { onOwnClock, withTimes } from './times.ts'
 
 const utc = (dateTime: string) => ({ dateTime, timeZone: 'UTC' })
 const inBerlin = (dateTime: string) => ({ dateTime, timeZone: 'Europe/Berlin' })
@@ -35,6 +35,18 @@ test.each([
   ['another title changes no time', { summary: 'Lunch' }, undefined, { summary: 'Lunch' }],
 ])('%s', (_what, input, own, wanted) => {
   expect(withTimes(input, own)).toEqual(wanted)
+})
+
+test('times are told as the user’s own clock shows them, and whole days stay what they are', () => {
+  const nine = new Date(2026, 2, 4, 9).toISOString()
+  const greenwich = utc(nine.replace('Z', '0000'))
+  const day = { isAllDay: true, start: utc('2026-03-04T00:00:00.0000000') }
+  expect(onOwnClock({ value: [{ start: greenwich, received: nine }, day] })).toEqual({
+    value: [
+      { start: { dateTime: '2026-03-04T09:00' }, received: '2026-03-04T09:00' },
+      { isAllDay: true, start: { date: '2026-03-04' } },
+    ],
+  })
 })
 
 test('what is no time is refused before anybody is asked', () => {

@@ -1,3 +1,4 @@
+import { localMinute } from '../../../frame/text/index.ts'
 import { inUtc } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 
@@ -68,4 +69,29 @@ function after(start: Time, { start: from, end: to }: Timed): Time {
   const isWithout = !OFFSET.test(dateTime)
   const end = new Date(Date.parse(isWithout ? `${dateTime}Z` : dateTime) + (length || HOUR_MS)).toISOString()
   return { dateTime: isWithout ? end.replace('Z', '') : end, timeZone }
+}
+
+const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:\d\d)$/
+
+const onClock = (moment: Date): string => localMinute(moment).replace(' ', 'T')
+
+/**
+ * What a service has answered, with the times of the user's own clock. Microsoft gives those of Greenwich, and small models
+ * tell them as they are.
+ */
+export function onOwnClock<T>(data: T): T {
+  const shown = (value: unknown, isAllDay: boolean): unknown => {
+    if (typeof value === 'string') return INSTANT.test(value) ? onClock(new Date(value)) : value
+    if (Array.isArray(value)) return value.map(each => shown(each, isAllDay))
+    if (typeof value !== 'object' || value === null) return value
+    const time = value as Time
+    const { dateTime = '', timeZone } = time
+    // Whole days begin at midnight in every zone.
+    if (isAllDay && dateTime) return { date: dateTime.slice(0, 10) }
+    if (OFFSET.test(dateTime) || (dateTime && timeZone === 'UTC'))
+      return { dateTime: onClock(momentOf(time)) }
+    const isWhole = isAllDay || (value as { readonly isAllDay?: unknown }).isAllDay === true
+    return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, shown(each, isWhole)]))
+  }
+  return shown(data, false) as T
 }
