@@ -113,7 +113,9 @@ export function googleFiles() {
 
   function calendar(path: string, { method, query, body }: Ask): object | null {
     const [, id] = /^calendar\/v3\/calendars\/primary\/events(?:\/(.+))?$/.exec(path) ?? notFound()
-    if (!Array.isArray(body?.attendees ?? [])) throw new Refusal(400, 'Bad Request')
+    const times = [body?.start?.dateTime, body?.end?.dateTime].filter(Boolean)
+    const isWellFormed = times.every(time => /T\d\d:\d\d:\d\d/.test(time))
+    if (!isWellFormed || !Array.isArray(body?.attendees ?? [])) throw new Refusal(400, 'Bad Request')
     if (id) {
       const event = { ...(events.get(id) ?? notFound()), ...body }
       if (timeOf(event, 'end') <= timeOf(event, 'start')) {

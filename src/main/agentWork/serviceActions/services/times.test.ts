@@ -7,7 +7,7 @@ const inBerlin = (dateTime: string) => ({ dateTime, timeZone: 'Europe/Berlin' })
 test.each([
   [
     'a new one lasts an hour',
-    { start: inBerlin('2026-03-04T23:30:00') },
+    { start: inBerlin('2026-03-04T23:30') },
     undefined,
     { start: inBerlin('2026-03-04T23:30:00'), end: inBerlin('2026-03-05T00:30:00.000') },
   ],

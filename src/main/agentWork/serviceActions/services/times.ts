@@ -52,7 +52,8 @@ function settled(given: unknown, own?: Time): Time | undefined {
   if (date || !dateTime) return { date }
   // This throws if it isn't a time.
   const time = inUtc(dateTime)
-  return timeZone ? { dateTime, timeZone } : time
+  // Google refuses times without seconds.
+  return timeZone ? { dateTime: dateTime.replace(/[T ](\d\d:\d\d)$/, 'T$1:00'), timeZone } : time
 }
 
 function after(start: Time, { start: from, end: to }: Timed): Time {

@@ -48,7 +48,7 @@ const time = (description: string) =>
     description,
     {
       dateTime: text('Such as 2026-03-04T09:00:00'),
-      timeZone: text('Such as UTC. Left out: the user’s own'),
+      timeZone: text('Only if it isn’t the user’s own, such as Asia/Tokyo'),
     },
     'dateTime',
   )
