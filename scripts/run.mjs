@@ -35,7 +35,7 @@ if (major > NEEDED[0] || (major === NEEDED[0] && minor >= NEEDED[1])) {
   if (works(runtime) || fetchRuntime()) goOnWith(runtime)
   else {
     console.error(
-      `Node ${NEEDED[0]} could not be fetched: npm says why above. Install Node ${NEEDED.join('.')} or newer from nodejs.org, then try again.`,
+      `Node ${NEEDED[0]} could not be fetched: npm says why above. Check the connection and try again, or install Node ${NEEDED.join('.')} or newer from nodejs.org.`,
     )
     process.exitCode = 1
   }

@@ -8,6 +8,9 @@ import { run } from './command.ts'
  */
 const STAMP = 'node_modules/.installed-from'
 
+const NOT_INSTALLED = `The packages could not be installed: npm says why above. If it has reached nothing, check the connection, and
+where only a proxy leads out, name it in HTTPS_PROXY. Then try again.`
+
 /** Installs the packages of the lock file, if they aren't installed already. */
 export async function installPackages(): Promise<void> {
   const wanted = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
@@ -18,6 +21,6 @@ export async function installPackages(): Promise<void> {
   const status = npm
     ? await run(process.execPath, [npm, ...ci])
     : await run('npm', ci, { shell: process.platform === 'win32' })
-  if (status !== 0) throw new Error('The packages could not be installed: npm says why above.')
+  if (status !== 0) throw new Error(NOT_INSTALLED)
   writeFileSync(STAMP, wanted)
 }
