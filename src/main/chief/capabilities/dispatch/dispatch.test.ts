@@ -99,10 +99,14 @@ test('a request that can’t begin after all says so on the pages that are open'
     setTimeout(() => onUnbegun?.('No agent has access.'))
     return { flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] }
   }
-  expect(await act('task.dispatch', { request: 'Price the lamp' })).toMatchObject({ ending: 'started' })
-  await expect
-    .poll(() => window.news())
-    .toMatchObject([{ sessionId: 's', told: { event: { type: 'unbegun', reason: 'No agent has access.' } } }])
+  const asked = dispatchDescriptor(
+    'task.dispatch',
+    { request: 'Price the lamp' },
+    { ...context, workOf: 'mira' },
+  )
+  expect(await asked).toMatchObject({ ending: 'started' })
+  const told = { event: { type: 'unbegun', reason: 'No agent has access.' }, workOf: 'mira' }
+  await expect.poll(() => window.news()).toMatchObject([{ sessionId: 's', told }])
 })
 
 test('a question that was answered in the chat can’t be approved a second time while its action runs', async () => {

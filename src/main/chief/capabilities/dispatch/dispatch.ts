@@ -75,7 +75,7 @@ async function dispatchDescriptorUnrecorded(
   if (deed) settleSame(same, context.sessionId)
   const outcome = emit
     ? await runInMain(descriptor, emit, params, context)
-    : await playOnScreen(descriptor, params, context, deed?.deed)
+    : await playOnScreen(descriptor, params, context, deed)
   if (deed === undefined) return { ...outcome, ...soughtBy(descriptor, params, context) }
   if (outcome.status === 'error') return outcome
   if (outcome.status === 'done') context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })

@@ -1,4 +1,4 @@
-import type { Flow } from '../../../../contract/index.ts'
+import type { ChiefActionRecord, Flow } from '../../../../contract/index.ts'
 import { marked, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
@@ -15,7 +15,7 @@ export async function playOnScreen(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   { signal, sessionId }: Pick<DispatchContext, 'signal' | 'sessionId'>,
-  what = descriptor.title,
+  { deed: what = descriptor.title, workOf }: Pick<ChiefActionRecord, 'deed' | 'workOf'> = {},
 ): Promise<SettledOutcome> {
   const { id, title } = descriptor
   let flow: Flow
@@ -28,7 +28,7 @@ export async function playOnScreen(
   const captureDir = captureDirFor(id)
   const onUnbegun = (reason: string) => {
     const { content, event } = tell({ type: 'unbegun', what, reason })
-    insertChiefMessage(sessionId, 'assistant', content, { event })
+    insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
     broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
   }
   let run: PlayerRunResult
