@@ -5,6 +5,12 @@ const GENERATOR = 'workflows.gen-description'
 /** By field: what the user has begun to write there, and the controls that lead to it. */
 const BEGUN: Readonly<Record<string, readonly [text: string, ...way: string[]]>> = {
   'app.dispatch-a-task-to-your-agents-shi': ['Write a letter to', 'app.play-click-3.telemetry'],
+  'taskDetail.reason-optional': [
+    'It is',
+    'app.play-click-3.telemetry',
+    'app.detail-task.count-99',
+    'taskDetail.flag',
+  ],
   'app.note-title': ['Keys', 'app.play-click-3.memory', 'app.new-note'],
   'app.note-body': ['The key is', 'app.play-click-3.memory', 'app.new-note'],
   'teach.domain': ['How to fold', 'app.play-click-3.teach'],
@@ -32,6 +38,7 @@ const SHARED = [
   'app.note-title',
   'app.note-body',
   'chief.input',
+  'taskDetail.reason-optional',
   'teach.not-run-reason',
   'workflows.what-should-this-agent-do',
 ]
@@ -40,7 +47,8 @@ const SHARED = [
 async function goTo(main: AppWindow, id: string, way: readonly string[]): Promise<void> {
   const isThere = async () => !SHARED.includes(id) && (await main.control(id).isVisible())
   for (const each of way) {
-    if (each === way[0]) await main.page.keyboard.press('Escape')
+    // The second one closes the sheet in which the first has closed a form.
+    if (each === way[0]) for (const key of ['Escape', 'Escape']) await main.page.keyboard.press(key)
     else if (await isThere()) return
     if (each.startsWith('canvas.')) await main.invoke(each, { select: true })
     else await main.click(each)

@@ -18,3 +18,10 @@ export function createValue<T>(initial: T) {
     useValue: (): T => useSyncExternalStore(follow, () => value),
   }
 }
+
+/** A hook for texts that the user has begun, each with the id of what it is about. They outlive a look elsewhere. */
+export function createDrafts() {
+  const all = createValue<Readonly<Record<string, string>>>({})
+  return (id: string) =>
+    [all.useValue()[id] ?? '', (text: string) => all.set({ ...all.get(), [id]: text })] as const
+}

@@ -5,6 +5,7 @@ import { useMedia } from '../../lib/useMedia.ts'
 import { Agents } from '../agents/Agents.tsx'
 import { Chat } from '../chat/Chat.tsx'
 import { Modal } from '../layers/Modal.tsx'
+import { uncover } from '../layers/useLayer.ts'
 import { followMeeting } from '../meeting/meeting.ts'
 import { RecordsProvider } from '../records/RecordsProvider.tsx'
 import { SettingsPanel } from '../settings/SettingsPanel.tsx'
@@ -57,12 +58,12 @@ function Panes() {
     setSettingsOpen(false)
     setSettingsTab('')
   }
-  // The chief can choose a view while the settings cover it, so they are closed.
+  // The chief, or a notification, can choose a view while the settings cover it.
   const show = (view: ViewName) => {
     // This has to be read before the view is drawn, since its new controls can already get the focus.
     const isEntered = isByKey()
     flushSync(() => {
-      closeSettings()
+      if (pane.current) uncover(pane.current)
       setShown(view)
     })
     if (isEntered && pane.current) enterPane(pane.current)

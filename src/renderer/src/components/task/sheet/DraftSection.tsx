@@ -1,11 +1,14 @@
 import { type KeyboardEvent, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { RegButton, RegField, toggled } from '../../../../shared/index.ts'
+import { createDrafts } from '../../../lib/value.ts'
 import { LiveText } from './LiveText.tsx'
 import type { Output } from './OutputSection.tsx'
 import type { Act, TaskDetailProps } from './props.ts'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
+
+const useRefinement = createDrafts()
 
 type DraftSectionProps = Pick<TaskDetailProps, 'onDraftGenerate' | 'onDraftRefine' | 'onDraftCancel'> & {
   readonly task: Task
@@ -17,7 +20,7 @@ type DraftSectionProps = Pick<TaskDetailProps, 'onDraftGenerate' | 'onDraftRefin
 export function DraftSection({ task, output, act, ...on }: DraftSectionProps) {
   const { liveText, isStreaming } = output
   const [refining, setRefining] = useState(false)
-  const [refinement, setRefinement] = useState('')
+  const [refinement, setRefinement] = useRefinement(task.id)
 
   function handleKey(event: KeyboardEvent) {
     if (event.key === 'Escape') {

@@ -1,16 +1,21 @@
-import { type KeyboardEvent, useState } from 'react'
+import type { KeyboardEvent } from 'react'
 import { RegButton, RegField } from '../../../../shared/index.ts'
+import { createDrafts } from '../../../lib/value.ts'
+
+const useReason = createDrafts()
 
 interface FlagReasonProps {
+  taskId: string
   onSubmit(reason: string | null): unknown
   onClose(): void
 }
 
 /** Asks the user what is wrong with a result. */
-export function FlagReason({ onSubmit, onClose }: FlagReasonProps) {
-  const [reason, setReason] = useState('')
+export function FlagReason({ taskId, onSubmit, onClose }: FlagReasonProps) {
+  const [reason, setReason] = useReason(taskId)
   const submit = () => {
     onClose()
+    setReason('')
     return onSubmit(reason.trim() || null)
   }
   const handleKey = (event: KeyboardEvent) => {

@@ -92,6 +92,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       question={
         flagging && (
           <FlagReason
+            taskId={task.id}
             onSubmit={reason => act(() => on.onFlagIncorrect?.(task, reason))}
             onClose={() => setFlagging(false)}
           />

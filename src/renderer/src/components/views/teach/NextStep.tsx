@@ -2,7 +2,7 @@ import type { EducationWork, ModuleStanding } from '../../../../../contract/inde
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
-import { createValue } from '../../../lib/value.ts'
+import { createDrafts } from '../../../lib/value.ts'
 import { counted } from '../../../lib/wording.ts'
 import { useTaskChanges } from '../../work/work.ts'
 import { Practice } from './Practice.tsx'
@@ -128,8 +128,7 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
   )
 }
 
-/** By module: why it can't be run, as far as the user has written that. */
-const reasons = createValue<Readonly<Record<string, string>>>({})
+const useReason = createDrafts()
 
 interface NotRunProps {
   curriculumId: string
@@ -139,9 +138,7 @@ interface NotRunProps {
 
 /** Lets the user say why a module can't be run. It then counts as finished. */
 function NotRun({ curriculumId, current, disabled }: NotRunProps) {
-  const place = `${curriculumId} ${current?.order}`
-  const reason = reasons.useValue()[place] ?? ''
-  const setReason = (text: string) => reasons.set({ ...reasons.get(), [place]: text })
+  const [reason, setReason] = useReason(`${curriculumId} ${current?.order}`)
   const declaring = useAction(async () => {
     if (!current) return { ok: false, error: 'Choose a module of this path.' }
     if (!reason.trim()) return { ok: false, error: 'Write why the module can’t be run.' }

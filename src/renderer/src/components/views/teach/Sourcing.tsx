@@ -2,19 +2,17 @@ import type { EducationWork } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
-import { createValue } from '../../../lib/value.ts'
+import { createDrafts } from '../../../lib/value.ts'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
 import { begun } from './useTeaching.ts'
 
-/** By subject: the pages that the user has begun to enter. */
-const drafts = createValue<Readonly<Record<string, string>>>({})
+const usePages = createDrafts()
 
 /** Shown while study material is being looked for. If there is none, the user can enter pages themselves. */
 export function Sourcing({ work, learner }: { work: EducationWork; learner: string }) {
   const { id, agentId, domain, error } = work
-  const named = drafts.useValue()[domain] ?? ''
-  const write = (text: string) => drafts.set({ ...drafts.get(), [domain]: text })
+  const [named, write] = usePages(domain)
   const search = useAction((pages: readonly string[]) =>
     begun(window.tavik.education.generate(agentId, domain, pages)),
   )
