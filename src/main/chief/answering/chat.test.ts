@@ -249,9 +249,13 @@ test('what was done isn’t done twice, however it is written', async () => {
   ollama.agree(message => message.startsWith('Tell Mira'))
   ollama.next(order('Lamps are cheap'), 'Once more.')
   expect(await say('Tell Mira again that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
+  // Whoever has only spoken of it asks first.
+  claims('She knows it.')
+  ollama.next('She knows it.', order('Lamps are cheap'))
+  expect(await say('Tell Mira that lamps are cheap')).toMatchObject({ capabilityProposal: {} })
   const messages = await request('chief:getHistory', SESSION)
   const events = messages.flatMap(({ event }) => (event?.type === 'proposal' ? event.proposal : []))
-  expect(events).toMatchObject([{ isDecided: true }])
+  expect(events).toMatchObject([{ isDecided: true }, {}])
   expect(await request('chief:approveCapability', question?.token ?? '', SESSION)).toMatchObject({
     status: 'error',
   })

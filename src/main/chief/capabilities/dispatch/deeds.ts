@@ -144,8 +144,7 @@ export async function whyStillAsk(
 ): Promise<string | undefined> {
   if (answer === 'yes') return descriptor.gate === 'none' ? undefined : ONLY_PRESSED
   const isAgain = isDoneAgain(descriptor, same, context)
-  if (isAgain || answer === 'unclear') {
-    if (await isMeant(descriptor, params, context)) return undefined
+  if ((isAgain || answer === 'unclear') && !(await isMeant(descriptor, params, context))) {
     return isAgain ? DONE_BEFORE : ASKED_BEFORE
   }
   return descriptor.gate === 'none' ? context.whyUnsure?.() : undefined
