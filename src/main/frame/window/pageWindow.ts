@@ -49,6 +49,7 @@ export function openPageWindow({ page, bridge, content, options }: PageWindow): 
   })
   window
     .loadFile(bundle('renderer', page), content && { hash: encodeURIComponent(JSON.stringify(content)) })
-    .catch(error => console.error(`[Window] ${page} could not be loaded:`, error))
+    // It can also be closed before its page is there.
+    .catch(error => window.isDestroyed() || console.error(`[Window] ${page} could not be loaded:`, error))
   return window
 }
