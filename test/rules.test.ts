@@ -19,7 +19,10 @@ story('what the user has always approved earns a rule, which holds until they re
   const main = await app.window()
   vendors.ollama.always('Hello!')
   vendors.openai.always(({ body }) => ({
-    tool: { name: body.tools[0].function.name, input: { spreadsheetId: SHEET, values: [['Lamp', '2']] } },
+    tool: {
+      name: body.tools[0].function.name,
+      input: { spreadsheetId: SHEET, range: 'Sales', values: [['Lamp', '2']] },
+    },
   }))
   google.spreadsheets.set(SHEET, { Sales: [] })
   const token = google.issue(
@@ -93,7 +96,9 @@ story('what the user has always approved earns a rule, which holds until they re
   expect([await act(APPEND, false), await act(APPEND, false), rows()]).toEqual([1, 0, 9])
   expect([await clear(), rows()]).toEqual([1, 9])
   await main.picture('rules-no-questions', { width: 960, height: 600 })
-  const tick = main.page.getByRole('listitem').filter({ hasText: `“${APPEND}” in Sheets` })
+  const tick = main.page
+    .getByRole('listitem')
+    .filter({ hasText: '“Add rows below those of a sheet” in Sheets' })
   await tick.getByRole('button', { name: /^Ask again/ }).click()
   await tick.waitFor({ state: 'detached' })
   expect(await act(APPEND, false)).toBe(1)
