@@ -287,6 +287,14 @@ test('a model that says more than the branch is asked once more, and what it say
   expect(vendor.asked[1]?.body.messages.at(-2).content).toBe('**Good**, since all lamps are whole.')
 })
 
+test('a decision without branches fails before a model is asked', async () => {
+  const steps = [{ name: 'Read' }, { name: 'Judge', nodeType: 'decision' }] as const
+  const run = start(draw(hire('autonomous').id, steps, 'Read > Judge'))
+  await ended(run)
+  expect(taskOf(run, 2)?.error).toMatch(/“Judge” has nothing to decide between/)
+  expect(vendor.asked).toHaveLength(1)
+})
+
 test('who agrees to a paid provider is asked once for the whole run', async () => {
   const { openai, ollama } = vendors
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl }, { vendor: 'openai', baseUrl: openai.baseUrl })

@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Agent, Task, TaskPatch, WorkflowStep } from '../../../../contract/index.ts'
 import { inputOf, requestOf } from '../../../../contract/tasks.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import {
   answerWithFailover,
@@ -22,7 +23,7 @@ import {
 import { drawPicture } from '../../media/index.ts'
 import { forModel } from './instruction.ts'
 import { consentFor, type Run, shownBy } from './live.ts'
-import { labelsOf, resolveDecisionBranch } from './plan.ts'
+import { labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
 import { executePlatformActionStep } from './platformAction.ts'
 
 /** What a step's work has come to. */
@@ -60,6 +61,11 @@ async function executeTextStep(
 ): Promise<Work> {
   const { id: taskId } = task
   const labels = labelsOf(run.plan, step)
+  if (step.nodeType === 'decision' && labels.length === 0) {
+    throw new ExplainedError(
+      `“${nameOf(step)}” has nothing to decide between. Give it a branch with a label for each answer, and save it.`,
+    )
+  }
   const text = requestOf(task)
   let written = ''
   let cutOff: string | undefined
