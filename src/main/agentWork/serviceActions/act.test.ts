@@ -741,6 +741,21 @@ test('a change far down in what is overwritten is noticed, too', async () => {
   expect(ask).toHaveBeenCalledTimes(2)
 })
 
+test('rows that were added since the question aren’t cleared with the others', async () => {
+  google.files.set(EXPENSES, { name: 'Expenses 2026' })
+  google.spreadsheets.set(EXPENSES, { Tabelle1: [['Lamp', '60']] })
+  ask.mockImplementationOnce(async () => {
+    google.spreadsheets.get(EXPENSES)?.Tabelle1?.push(['Chair', '40'])
+    return answers.yes
+  })
+  ask.mockResolvedValueOnce(answers.no)
+  const clear = ['spreadsheets.values.clear', { spreadsheetId: EXPENSES, range: 'A1:B9' }] as const
+  choosing(clear, clear)
+  await task('google_sheets', 'Empty A1:B9 in Expenses 2026')
+  expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toHaveLength(2)
+  expect(lastQuestion().detail).toContain('rows: 2')
+})
+
 test('a step reads all that it was handed, and answers from it, too', async () => {
   const long = `${'A lamp. '.repeat(5000)}Ask Acme.`
   choosing(['get_thread'], ['get_thread', { threadId: 'from:acme' }], ['answer_user'])

@@ -72,7 +72,9 @@ async function prepareOverwriting(token: string, given: Input, isClearing = fals
   const values = isClearing ? there.map(row => row.map(() => '')) : rowsIn(input)
   // The range can be larger than what is written into it.
   const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))
-  return { input: { ...input, values }, target, present: { values: present } }
+  // What is cleared grows with the sheet, so the number of its rows is agreed to as well.
+  const size = isClearing ? { rows: there.length } : {}
+  return { input: { ...input, values, ...size }, target, present: { values: present, ...size } }
 }
 
 /** How values are entered. Text of somebody else must never run as a formula. */
