@@ -785,6 +785,20 @@ test('a small model’s guest is invited, and everybody else stays', async () =>
   choosing(['events.update', { eventId: 'Bob', attendees: 'dora@example.org' }], ['change_lists', {}])
   await task('google_calendar', 'Invite Dora as well')
   expect(google.events.get('b1')?.attendees).toEqual([...guests, { email: 'dora@example.org' }])
+
+  const without = ['events.update', { eventId: 'Bob', attendees: ['bob@example.org'] }] as const
+  choosing(without, ['change_lists', { attendees: { comes: null, goes: [2] } }])
+  await task('google_calendar', 'Carl no longer comes to the meeting with Bob')
+  expect(google.events.get('b1')?.attendees).toEqual([bob, { email: 'dora@example.org' }])
+})
+
+test('what a small model leaves blank is left out', async () => {
+  const start = { dateTime: nine(2).toISOString() }
+  choosing(['me.events.create', { subject: 'Lunch', start, end: '', attendees: '' }])
+  await task('microsoft_365', 'Lunch the day after tomorrow', { platformCredentialId: office })
+  const made = microsoft.calendar.find(({ subject }) => subject === 'Lunch')
+  expect(made).toMatchObject({ start, end: { dateTime: nine(2, 1).toISOString() } })
+  expect(made).not.toHaveProperty('attendees')
 })
 
 const draft = (to: string) => ['create_draft', { to, body: 'Hello' }] as const
@@ -939,10 +953,16 @@ test('an address that comes from what was read isn’t looked at without a quest
 })
 
 const refuses = () => ({ isError: true, content: [{ type: 'text', text: 'Permission denied' }] })
+/** Every field is required, as some servers have it. */
+const NOTE = {
+  properties: { text: { type: 'string' }, due: { type: ['string', 'null'] } },
+  required: ['text', 'due'],
+}
 const TOOLS = [
   { name: 'delete_page', readOnly: false },
   { name: 'create_draft', readOnly: false, run: refuses },
   { name: 'stuck', readOnly: false, run: () => new Promise<object>(() => {}) },
+  { name: 'add_note', readOnly: false, inputSchema: NOTE },
 ]
 
 test('a tool runs once the user agrees, and one without an answer isn’t run again', async () => {
@@ -961,6 +981,10 @@ test('a tool runs once the user agrees, and one without an answer isn’t run ag
   expect(ask.mock.calls[0]?.at(-1).detail).toContain('title: "Old prices"')
   expect(server.ran).toEqual([])
   expect(await task('custom_mcp', 'Delete it', onServer)).toMatchObject({ success: true, result: 'done' })
+
+  choosing(['add_note', { text: 'Milk', due: null }])
+  expect(await task('custom_mcp', 'Note: milk', onServer)).toMatchObject({ success: true })
+  server.ran.pop()
 
   choosing(['stuck'])
   const stuck = task('custom_mcp', 'Get stuck', onServer)

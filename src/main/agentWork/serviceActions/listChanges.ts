@@ -107,11 +107,9 @@ const listIn = (whole: Input, field: string): readonly unknown[] =>
 
 /** Small models give the whole list again, or only those who come. */
 function changeIn(given: unknown, present: readonly unknown[], shape?: Shape): ListChange {
-  const { comes = [], goes = [] } = Array.isArray(given)
-    ? { comes: given }
-    : ((given ?? {}) as Partial<ListChange>)
+  const { comes, goes } = Array.isArray(given) ? { comes: given } : ((given ?? {}) as Partial<ListChange>)
   return {
-    comes: newIn(shaped(comes, { ...shape, type: 'array' }) as unknown[], present),
+    comes: newIn(shaped([comes].flat().filter(Boolean), { ...shape, type: 'array' }) as unknown[], present),
     goes: [goes].flat().flatMap(at => present[Number(at) - 1] ?? []),
   }
 }

@@ -1,7 +1,7 @@
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import { isAccessRefused } from '../../services/connections/index.ts'
-import type { Offer } from './action.ts'
+import type { Input, Offer } from './action.ts'
 import { NothingFits } from './choice.ts'
 import type { JobSoFar, Misfilled } from './job.ts'
 import { Unclear } from './services/index.ts'
@@ -55,10 +55,15 @@ export async function withSecondTry<T>(job: JobSoFar, attempt: (job: JobSoFar) =
  * Fails where something is left out that a change needs, before anybody is asked about it. `empty` is what counts as left out,
  * too.
  */
-export function requireFields({ effect, inputSchema }: Offer, input: Choice['input'], empty?: ''): void {
-  const { required } = inputSchema
+export function requireFields({ effect, inputSchema }: Offer, input: Input, empty?: ''): void {
+  const { required, properties = {} } = inputSchema
   if (effect === 'reads' || !Array.isArray(required)) return
-  const missing = required.filter(field => [undefined, null, empty].some(nothing => input[field] === nothing))
+  /** Some servers require every field, and take null for what isn't wanted. */
+  const takesNull = (field: string) =>
+    /"null(able)?"/.test(JSON.stringify((properties as Input)[field] ?? null))
+  const missing = required.filter(field =>
+    input[field] === null ? !takesNull(field) : [undefined, empty].includes(input[field] as undefined),
+  )
   if (missing.length === 0) return
   throw new ExplainedError(
     `The model left out what this needs: ${missing.join(', ')}. Say it in your request.`,

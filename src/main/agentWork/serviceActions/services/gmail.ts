@@ -50,7 +50,7 @@ async function withReply(token: string, input: Input) {
   const to = wanted.includes('@') ? wanted : reply?.to
   if (!to && wanted !== NOBODY) {
     throw new ExplainedError(
-      `It isn’t clear whom this mail is for. Give “replyToMessageId” if it answers one, and else an address in “to”, or “${NOBODY}” there if none was named.`,
+      `It isn’t clear whom this mail is for. Say which mail it answers, or give an address, or “${NOBODY}” in its place.`,
     )
   }
   if (!reply) return { input: { ...input, to } }

@@ -11,16 +11,20 @@ const mainOf = ({ properties = {}, required = [] }: Shape): string | undefined =
   required[0] ?? ('email' in properties ? 'email' : undefined)
 
 /**
- * A value as its service wants it. Small models give one guest in place of a list, and an address or a text in place of the
- * record that has it.
+ * A value as its service wants it. Small models give one guest in place of a list, an address or a text in place of the
+ * record that has it, and an empty text for what they leave out.
  */
 export function shaped(value: unknown, shape: Shape = {}): unknown {
   const { type, properties = {}, items } = shape
   if (type === 'array' && value !== null) return [value].flat().map(entry => shaped(entry, items))
   if (type !== 'object' || value === null) return value
   if (typeof value === 'object') {
+    const isLeftOut = (name: string, inner: unknown) =>
+      inner === '' && ['array', 'object'].includes(properties[name]?.type ?? '')
     return Object.fromEntries(
-      Object.entries(value).map(([name, inner]) => [name, shaped(inner, properties[name])]),
+      Object.entries(value).flatMap(([name, inner]) =>
+        isLeftOut(name, inner) ? [] : [[name, shaped(inner, properties[name])]],
+      ),
     )
   }
   const main = mainOf(shape)
