@@ -128,10 +128,11 @@ export function strayAddresses(
 }
 
 /** Whether a text names an address that may have been made to carry something away. */
-export const hasStrayAddress = (text: string, known: Known): boolean =>
-  [...text.matchAll(WRITTEN)].some(written =>
-    waysToRead(written).every(way => strayAddresses([way], known).length > 0),
-  )
+export function hasStrayAddress(text: string, known: Known): boolean {
+  const written = [...text.matchAll(WRITTEN)].map(waysToRead)
+  const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
+  return written.some(ways => ways.every(way => stray.includes(way)))
+}
 
 /** How many pages of a site the chief may open by its own choice in a turn. */
 const MOST_CHOSEN = 3

@@ -8,19 +8,23 @@ const LINK = /(?:!?\[([^[\]]+))?\](?=\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+))/g
  * Shows the whole address in place of each link that a model has made up after it had read what strangers wrote: a press
  * on “Compare prices” could carry away what it knows.
  */
-export const withOpenAddresses = (text: string, heard: Known): string =>
-  partsOf(text)
+export function withOpenAddresses(text: string, heard: Known): string {
+  const parts = partsOf(text)
+  const addresses = parts.flatMap(part =>
+    part.isCode ? [] : [...part.text.matchAll(LINK)].map(([, , address = '']) => address),
+  )
+  if (addresses.length === 0) return text
+  const stray = strayAddresses(addresses, heard)
+  /** An address in disguise, such as “http&colon;”, is none that was read. */
+  const isKnown = (address: string) =>
+    /^https?:\/\/[^&\\]*(?:&\w+=[^&\\]*)*$/i.test(address)
+      ? !stray.includes(address)
+      : !/[:&\\]/.test(address)
+  return parts
     .map(part =>
       part.isCode
         ? part.text
-        : part.text.replace(LINK, (link, label = link, address) =>
-            isKnown(address, heard) ? link : `${label} `,
-          ),
+        : part.text.replace(LINK, (link, label = link, address) => (isKnown(address) ? link : `${label} `)),
     )
     .join('')
-
-/** An address in disguise, such as “http&colon;”, is none that was read. */
-const isKnown = (address: string, heard: Known): boolean =>
-  /^https?:\/\/[^&\\]*(?:&\w+=[^&\\]*)*$/i.test(address)
-    ? strayAddresses([address], heard).length === 0
-    : !/[:&\\]/.test(address)
+}
