@@ -140,9 +140,12 @@ export function useDrawing(workflowId: string) {
       const bridges = into.flatMap(({ fromStepId, branchLabel }) =>
         next.map(({ toStepId, toWorkflowId }) => ({ fromStepId, toStepId, toWorkflowId, branchLabel })),
       )
-      const isDrawn = (way: NewEdgeInput) =>
-        before.some(edge => WAY.every(field => edge[field] === way[field]))
-      const added = await Promise.all(bridges.filter(way => !isDrawn(way)).map(workflows.addEdge))
+      // All answers of a deleted decision can lead to the same place.
+      const isDrawn = (way: NewEdgeInput, index: number) =>
+        [...before, ...bridges.slice(0, index)].some(edge => WAY.every(field => edge[field] === way[field]))
+      const added = await Promise.all(
+        bridges.filter((way, index) => !isDrawn(way, index)).map(workflows.addEdge),
+      )
       const lost = into.filter(edge => !edge.branchLabel || next.length > 0)
       show(({ steps, edges }) => ({
         steps: steps.filter(step => step.id !== id),
