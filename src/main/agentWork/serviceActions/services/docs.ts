@@ -5,6 +5,7 @@ import {
   createDocument,
   getDocument,
   replaceDocumentContent,
+  whenNotTooSoon,
 } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
@@ -53,7 +54,8 @@ const OPERATIONS: readonly Operation[] = [
       const title = textIn(input, 'title') || 'DuvevOV Document'
       const document = await createDocument(token, title)
       const text = textIn(input, 'text')
-      if (text) await appendTextToDocument(token, document.id, text)
+      // This waits for itself if it comes too soon. Else all would be done again, and make another document.
+      if (text) await whenNotTooSoon(() => appendTextToDocument(token, document.id, text))
       return { ...document, title }
     },
   },

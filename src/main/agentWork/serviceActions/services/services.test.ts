@@ -1,7 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { startGoogle } from '../../../../../test/services/google.ts'
 import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
 import { serve } from '../../../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+
+vi.mock(import('node:timers/promises'), async original => ({
+  ...(await original()),
+  setTimeout: () => Promise.resolve() as never,
+}))
 
 /** An order for each of the last days, the newest first. */
 const orders = Array.from({ length: 230 }, (_, index) => ({ id: `in_${index}`, created: secondsOf(-index) }))
@@ -34,9 +40,11 @@ const github = await serve(({ url }) => {
   return Response.json(issues.slice((page - 1) * size, page * size))
 })
 const microsoft = await startMicrosoft()
-replaceAddresses({ ...microsoft.addresses, github, stripe })
+const google = await startGoogle()
+replaceAddresses({ ...google.addresses, ...microsoft.addresses, github, stripe })
 await import('../../../frame/storage/testing.ts')
 const { serviceOf } = await import('./index.ts')
+const { whenNotTooSoon } = await import('../../../services/connections/index.ts')
 
 for (let count = 0; count < 120; count++) {
   const day = dayOf(1 + Math.floor(count / 5))
@@ -61,3 +69,22 @@ test.each([
   const { incomplete, [list]: entries } = answer as Record<string, unknown>
   expect([entries, incomplete === undefined]).toEqual([expect.objectContaining({ length: count }), isWhole])
 })
+
+test.each([
+  ['google_docs', 'documents.create', { text: 'All came.' }, google.documents],
+  ['google_sheets', 'spreadsheets.create', { values: [['Lamp', 3]] }, google.spreadsheets],
+] as const)(
+  '%s makes a file once, though its content comes too soon',
+  async (platform, name, input, files) => {
+    vi.spyOn(files as Map<string, unknown>, 'set').mockImplementationOnce((id, file) => {
+      google.refuse(429, 'Quota exceeded')
+      return (files as Map<string, unknown>).set(id, file)
+    })
+    const { operations } = await serviceOf(platform, name)
+    const token = google.issue(
+      ['documents', 'spreadsheets'].map(each => `https://www.googleapis.com/auth/${each}`),
+    )
+    await whenNotTooSoon(async () => operations.find(each => each.name === name)?.run(token, input, false))
+    expect([...files.values()].map(file => /All came|Lamp/.test(JSON.stringify(file)))).toEqual([true])
+  },
+)

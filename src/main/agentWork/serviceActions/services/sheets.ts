@@ -9,6 +9,7 @@ import {
   rangeOfSheet,
   toldAs,
   updateSheetValues,
+  whenNotTooSoon,
 } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
@@ -159,8 +160,11 @@ const OPERATIONS: readonly Operation[] = [
       const title = textIn(input, 'title') || 'DuvevOV Spreadsheet'
       const created = { ...(await createSpreadsheet(token, title)), title }
       if (!input.values) return created
-      const { input: whole } = await prepare(token, { spreadsheetId: created.id })
-      await appendToSheet(token, ...place(whole), rowsIn(input), inputOption(isFromOutside))
+      // These wait for themselves if they come too soon. Else all would be done again, and make another spreadsheet.
+      await whenNotTooSoon(async () => {
+        const { input: whole } = await prepare(token, { spreadsheetId: created.id })
+        await appendToSheet(token, ...place(whole), rowsIn(input), inputOption(isFromOutside))
+      })
       return created
     },
   },
