@@ -72,6 +72,8 @@ export type ChiefFact =
       readonly ending: ActionEnding
       /** The technical report of its end. */
       readonly detail: string
+      /** Why it has failed, in a sentence for the user. */
+      readonly reason?: string
     }
   | { readonly type: 'declined' }
   /** Something that an action had started couldn't begin after all. */
@@ -216,6 +218,7 @@ export interface CapabilityOutcome {
   readonly id: string
   readonly evidence?: string
   readonly message?: string
+  readonly reason?: string
 }
 
 /** A piece of a turn's text. */

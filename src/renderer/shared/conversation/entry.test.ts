@@ -35,8 +35,8 @@ test.each<[ChiefFact | undefined, object]>([
     { by: null, state: 'waiting' },
   ],
   [
-    { ...approved, ending: 'failed' },
-    { by: null, state: 'failed', detail: 'So it was.' },
+    { ...approved, ending: 'failed', reason: 'It runs already.' },
+    { by: null, state: 'failed', text: expect.stringContaining('half-way. It runs already. Look at') },
   ],
   [
     { ...approved, ending: 'error' },

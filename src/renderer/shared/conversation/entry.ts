@@ -1,5 +1,4 @@
 import type {
-  ActionEnding,
   ChiefActionRecord,
   ChiefAnswer,
   ChiefEvent,
@@ -131,7 +130,7 @@ function outcomeOf(event: ChiefEvent): Outcome | null {
     return { state: 'failed', text: `“${event.what}” couldn’t begin. ${event.reason}` }
   }
   if (event.type === 'approved') {
-    const outcome = decided({ id: event.id, title: event.title ?? event.id }, event.ending, event.detail)
+    const outcome = decided({ id: event.id, title: event.title ?? event.id }, event)
     return event.ending === 'handoff' ? { ...outcome, text: WAS_LEFT } : outcome
   }
   if (event.type === 'taskEnded') return endOfTask(event)
@@ -160,20 +159,21 @@ function endOfTask({ end }: Extract<ChiefEvent, { type: 'taskEnded' }>): Outcome
 
 export const declined: Outcome = { state: 'cancelled', text: 'You declined. Nothing was done.' }
 
+type End = Pick<Extract<ChiefEvent, { type: 'approved' }>, 'ending' | 'detail' | 'reason'>
+
 /** What came of an approved action. */
 export const decided = (
   { id, title, isDoubtful }: Pick<Proposal, 'id' | 'title' | 'isDoubtful'>,
-  ending: ActionEnding,
-  detail?: string,
+  end: End,
 ): Outcome => ({
-  ...endingInWords(title, ending, detail),
+  ...endingInWords(title, end),
   ...((isDoubtful || /^(?:browser\.|native\.|web\.read$)/.test(id)) &&
-    ending !== 'stopped' &&
-    ending !== 'interrupted' && { canGoOn: true }),
+    end.ending !== 'stopped' &&
+    end.ending !== 'interrupted' && { canGoOn: true }),
 })
 
 /** Says in plain words how an action has ended. The technical report goes along as `detail`. */
-function endingInWords(action: string, ending: ActionEnding, detail = ''): Outcome {
+function endingInWords(action: string, { ending, detail, reason }: End): Outcome {
   switch (ending) {
     case 'error':
       return { state: 'failed', text: `Not done. ${detail.charAt(0).toUpperCase()}${detail.slice(1)}`.trim() }
@@ -181,7 +181,13 @@ function endingInWords(action: string, ending: ActionEnding, detail = ''): Outco
       return {
         state: 'failed',
         action,
-        text: 'You approved, but it stopped half-way. Look at what is there before you ask again.',
+        text: [
+          'You approved, but it stopped half-way.',
+          reason,
+          'Look at what is there before you ask again.',
+        ]
+          .filter(Boolean)
+          .join(' '),
         detail,
       }
     case 'stopped':

@@ -19,6 +19,7 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
       if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
       const { id, ending } = outcome
+      const reason = outcome.status === 'failed' ? outcome.reason : undefined
       const told = outcome.status === 'done' ? outcome.evidence : outcome.message
       const detail = withoutMarks(told)
       // The record has what the action has read, so that the chief's next turn knows it. If the question had expired,
@@ -26,7 +27,7 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
       // The report can repeat what was typed for the action.
       const workOf = [actions[0]?.workOf, ...readIn(told, [])].filter(Boolean).join(' ')
-      if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions, workOf)
+      if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail, reason }, actions, workOf)
       return { ...outcome, ...(outcome.status === 'done' ? { evidence: detail } : { message: detail }) }
     } finally {
       keep(() => noteDecision(sessionId, token))

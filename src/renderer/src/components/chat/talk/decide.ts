@@ -16,8 +16,8 @@ export async function approve(id: string, entryId: string, proposal: Proposal): 
   changeSaid(id, entryId, { proposal: { ...proposal, isUnderWay: true } })
   try {
     const outcome = await window.tavik.chief.approveCapability(token, id)
-    const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
-    const told = settle(id, entryId, proposal, decided(proposal, outcome.ending, detail))
+    const detail = (outcome.status === 'done' ? outcome.evidence : outcome.message) ?? ''
+    const told = settle(id, entryId, proposal, decided(proposal, { ...outcome, detail }))
     if (outcome.ending === 'handoff') {
       void markGone().then(() => changeEntry(id, told, entry => ({ ...entry, text: WAS_LEFT })))
     }
