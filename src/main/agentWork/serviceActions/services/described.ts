@@ -134,16 +134,17 @@ function schemaOf(capability: Capability): Operation['inputSchema'] {
             .join('. '),
         },
   ])
-  const { start } = bodySchema?.properties ?? {}
+  const { properties = {} } = bodySchema ?? {}
+  const { start } = properties
   const isMoving = start && hintFor(capability, pathParams.at(-1)?.name ?? '')
   const needed = pathParams.filter(param => param.default === undefined).map(({ name }) => name)
-  // What is new has to begin at some time. Google doesn't say so.
-  if (start && httpMethod === 'POST') needed.push('start')
+  // What is new has to begin at some time, or to be for somebody. The services would take it without.
+  if (httpMethod === 'POST') needed.push(...['start', 'toRecipients'].filter(name => name in properties))
   return {
     type: 'object',
     properties: {
       ...Object.fromEntries(params),
-      ...bodySchema?.properties,
+      ...properties,
       ...(isMoving && {
         start: { ...start, description: [start.description, MOVING].filter(Boolean).join('. ') },
       }),

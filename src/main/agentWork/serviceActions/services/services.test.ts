@@ -88,3 +88,11 @@ test.each([
     expect([...files.values()].map(file => /All came|Lamp/.test(JSON.stringify(file)))).toEqual([true])
   },
 )
+
+test('a draft that waited for its user without a recipient is made, though models have to name one now', async () => {
+  const { operations } = await serviceOf('microsoft_365')
+  const create = operations.find(({ name }) => name === 'me.messages.create')
+  const written = { subject: 'Hi', body: { content: 'Hello' } }
+  expect(await create?.run(microsoft.issue([]), written, false)).toMatchObject({ subject: 'Hi' })
+  expect(create?.inputSchema.required).toEqual(['toRecipients', 'body'])
+})

@@ -85,7 +85,6 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
             toRecipients: recipients('Recipient email addresses, an empty list if nobody was named'),
           },
           'body',
-          'toRecipients',
         ),
       },
     },
