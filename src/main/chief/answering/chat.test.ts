@@ -6,7 +6,7 @@ import type { ChiefAnswer } from '../../../contract/index.ts'
 import { marked } from '../../../contract/workOf.ts'
 import { setAppPref } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
-import { appendToAgentFile, createAgent, deleteAgent } from '../../records/agents/index.ts'
+import { appendToAgentFile, createAgent, deleteAgent, updateAgent } from '../../records/agents/index.ts'
 import { insertChiefMessage } from '../../records/conversations/index.ts'
 import { createTask, updateTask } from '../../records/tasks/index.ts'
 import { endInterruptedActions, registerChiefHandlers } from './index.ts'
@@ -540,6 +540,20 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
   deleteAgent(mira.id)
   expect(await takeOver('Once more, please')).not.toMatch(/Rosewater|4711/)
   setProviders(local)
+})
+
+test('what the user has said stays known when an agent that has nothing to do with it is limited', async () => {
+  const otto = createAgent({ workspaceId: 'ws-default', name: 'Otto', icon: '', color: '' })
+  const { id } = createTask({ ...TASK, agentId: otto.id, agentName: 'Otto', text: 'Count the sheep' })
+  updateTask(id, { status: 'done' })
+  ollama.next(learn('Likes elderberries'), 'Notiert.', 'Holunder.')
+  await say('Ich mag Holunder')
+  const limit = (...allowedProviderIds: string[]) =>
+    updateAgent(otto.id, { aiPermissions: { ...otto.aiPermissions, allowedProviderIds } })
+  limit('another')
+  await say('Was mag ich?')
+  expect(asked()[0]?.content).toContain('- Likes elderberries (noted')
+  limit()
 })
 
 test('what is too long for the model is not sent along again, and of a long conversation it gets what it can hold', async () => {

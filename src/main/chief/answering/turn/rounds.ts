@@ -4,14 +4,17 @@ import type {
   CuTaskProposal,
   SkillAcquisitionResult,
 } from '../../../../contract/index.ts'
-import { marked, readIn, withoutMarks, workIn } from '../../../../contract/workOf.ts'
+import { isKept, marked, readIn, withoutMarks, workIn } from '../../../../contract/workOf.ts'
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import {
   type ChatMessage,
+  isLimited,
   keptFrom,
   keptFromSome,
   type ModelRequest,
   type ProviderAdapter,
 } from '../../../models/asking/index.ts'
+import { listAuthors } from '../../../records/agents/index.ts'
 import { tell } from '../../../records/conversations/index.ts'
 import {
   agentGiven,
@@ -184,7 +187,7 @@ async function carryOut(
   const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
   const descriptor = getDescriptor(id)
   const isOwn = descriptor && isUsersOwn(descriptor, params, context.heard?.fromUser ?? [])
-  const workOf = isOwn ? '' : [...turn.workOf].join(' ')
+  const workOf = isOwn ? '' : confidedTo(turn)
   const doubt = doubtOf(turn, id, params)
   const isOwnWish = async () => (await means(unread(turn), 'isWanted', callOf(id))) === true
   const asked = { ...context, doubt, whyUnsure, answerFor, isWanted, isOwnWish, workOf, signal }
@@ -208,6 +211,15 @@ async function carryOut(
   const read = withoutMarks(result)
   turn.given.push(read)
   return { result: result + hear(turn.heard, record, read) }
+}
+
+/**
+ * The agents whose work the model has read, and only some providers may. What the chief notes down keeps these marks for good.
+ * With those of all agents, it would forget most of that as soon as one of them is limited.
+ */
+function confidedTo({ workOf }: Turn): string {
+  const limited = listAuthors(DEFAULT_WS_ID).flatMap(author => (isLimited(author) ? author.id : []))
+  return [...workOf].filter(mark => isKept(mark, limited)).join(' ')
 }
 
 /** Why the user decides: a text may have called for the action, and not the model, or it hands on what is kept. */
