@@ -793,6 +793,10 @@ test('a small model’s guest is invited, and everybody else stays', async () =>
 })
 
 test('what a small model leaves blank is left out', async () => {
+  choosing(['documents.create', { title: '', text: 'All came.' }])
+  const { result } = await task('google_docs', 'Write down in a new document that all came')
+  expect(result).toContain('"title": "DuvevOV Document"')
+
   const start = { dateTime: nine(2).toISOString() }
   choosing(['me.events.create', { subject: 'Lunch', start, end: '', attendees: '' }])
   await task('microsoft_365', 'Lunch the day after tomorrow', { platformCredentialId: office })

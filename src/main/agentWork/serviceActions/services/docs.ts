@@ -49,7 +49,7 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Create a document, with a text if there is one',
     effect: 'adds',
     laterAs: 'documents.batchUpdate',
-    inputSchema: fields({ title: 'Title of the document' }, { text: 'Text of the document' }),
+    inputSchema: fields({}, { title: 'Always given: title of the document', text: 'Text of the document' }),
     async run(token, input) {
       const title = textIn(input, 'title') || 'DuvevOV Document'
       const document = await createDocument(token, title)

@@ -18,6 +18,7 @@ import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from '
 
 const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
 const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
+const SHEET = { range: "The sheet, such as 'Sales'. Left out only where there is a single one" }
 /** What overwrites has to name its cells. */
 const CELLS = { range: "Exactly the cells that change, such as 'Sales'!B3 or B3:C4" }
 
@@ -115,7 +116,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.values.append',
     description: 'Add rows below those of a sheet',
     effect: 'adds',
-    inputSchema: withRows(fields(SPREADSHEET, RANGE)),
+    inputSchema: withRows(fields(SPREADSHEET, SHEET)),
     targetField: 'spreadsheetId',
     prepare,
     run: (token, input, isFromOutside) => write(appendToSheet, token, input, isFromOutside),
@@ -154,7 +155,10 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.create',
     description: 'Create a spreadsheet, with rows if there are any',
     effect: 'adds',
-    inputSchema: { ...withRows(fields({ title: 'Title of the spreadsheet' })), required: ['title'] },
+    inputSchema: {
+      ...withRows(fields({}, { title: 'Always given: title of the spreadsheet' })),
+      required: [],
+    },
     laterAs: 'spreadsheets.values.append',
     async run(token, input, isFromOutside) {
       const title = textIn(input, 'title') || 'DuvevOV Spreadsheet'
