@@ -1,6 +1,6 @@
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
-import { isAccessRefused } from '../../services/connections/index.ts'
+import { isAccessRefused, isAnswered } from '../../services/connections/index.ts'
 import type { Input, Offer } from './action.ts'
 import { NothingFits } from './choice.ts'
 import type { JobSoFar, Misfilled } from './job.ts'
@@ -23,8 +23,10 @@ const BAD_VALUE = [400, 404, 422]
 
 function couldBeBetter(error: unknown): error is ExplainedError {
   if (!(error instanceof ExplainedError) || error instanceof Unclear || isAccessRefused(error)) return false
-  const { cause } = error
-  return !(cause instanceof HttpError) || BAD_VALUE.includes(cause.status ?? 0)
+  const refusal = error instanceof HttpError ? error : error.cause
+  if (refusal instanceof HttpError) return BAD_VALUE.includes(refusal.status ?? 0)
+  // Who gives no answer has nothing against what was filled in.
+  return refusal === undefined || isAnswered(error)
 }
 
 /** Does something that changes nothing, and depends on what a model has filled in. */

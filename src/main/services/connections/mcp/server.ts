@@ -29,7 +29,7 @@ export async function openServer(address: URL, auth: McpAuth) {
   try {
     await client.connect(transport)
   } catch (error) {
-    throw isLate ? silent(host, CONNECT_LIMIT_MS) : refusedAtOnce(explained(error, host))
+    throw isLate ? silent(host, CONNECT_LIMIT_MS, error) : refusedAtOnce(explained(error, host))
   } finally {
     clearTimeout(limit)
   }
@@ -47,7 +47,7 @@ export async function openServer(address: URL, auth: McpAuth) {
       } catch (error) {
         signal?.throwIfAborted()
         const isLate = error instanceof McpError && error.code === ErrorCode.RequestTimeout
-        throw isLate ? silent(host, timeout) : explained(error, host)
+        throw isLate ? silent(host, timeout, error) : explained(error, host)
       }
     },
 
@@ -101,8 +101,10 @@ async function refusalOf(server: URL, auth: McpAuth, answer: Response, hasSessio
   return hasSession && hasForgotten ? new NotTaken(refused.message) : refused
 }
 
-const silent = (host: string, ms: number) =>
-  new ExplainedError(`${host} did not answer within ${ms / 1000} seconds. Try again later.`)
+const silent = (host: string, ms: number, cause: unknown) =>
+  new ExplainedError(`${host} did not answer within ${ms / 1000} seconds. Try again later.`, undefined, {
+    cause,
+  })
 
 function explained(error: unknown, host: string): Error {
   if (error instanceof HttpError) {
