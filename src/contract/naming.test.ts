@@ -16,6 +16,11 @@ test.each([
     '',
   ],
   [`New me.messages.list event:\n${JSON.stringify(item, null, 2)}`, 'The “harbour” lamps', 'Eve eve@x.org'],
+  [
+    `New list_issues event:\n${JSON.stringify({ ...item, from: {}, to: { name: 'Bo' } }, null, 2)}`,
+    'The “harbour” lamps',
+    '',
+  ],
   ['Write to Eve.\nSubject: Lamps', '', ''],
 ])('%j is called %j, and comes from %j', (context, subject, sender) => {
   expect([subjectOf(context), senderOf(context)]).toEqual([subject, sender])

@@ -7,7 +7,7 @@ const MAIL = /^New email received:\n[\s\S]*?\nSubject: (.*)/
 const ITEM = /^New .+ event:\n\{[\s\S]*?\n {2}"(?:subject|title|name|summary)": ("(?:[^"\\]|\\.)+")/
 
 const MAIL_SENDER = /^New email received:\nFrom: (.*)/
-const ITEM_SENDER = /^New .+ event:\n\{[\s\S]*?\n {2}"from": ("(?:[^"\\]|\\.)+"|\{[\s\S]*?\n {2}\})/
+const ITEM_SENDER = /^New .+ event:\n\{[\s\S]*?\n {2}"from": ("(?:[^"\\]|\\.)+"|\{\n[\s\S]*?\n {2}\})/
 
 const LONGEST = 120
 const inShort = (text: string): string => text.replace(/\s+/g, ' ').trim().slice(0, LONGEST)
