@@ -4,6 +4,7 @@ import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../../contract/index.ts'
 import { marked } from '../../../contract/workOf.ts'
+import { setVoiceConfig } from '../../frame/settings/index.ts'
 import { setAppPref } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
 import { appendToAgentFile, createAgent, deleteAgent, updateAgent } from '../../records/agents/index.ts'
@@ -540,6 +541,21 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
   deleteAgent(mira.id)
   expect(await takeOver('Once more, please')).not.toMatch(/Rosewater|4711/)
   setProviders(local)
+})
+
+test('a voice that may not read an agent’s work speaks all the same, since the prompt has nothing of that', async () => {
+  const [here] = setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }
+  const ada = createAgent({ workspaceId: 'ws-default', name: 'Ada', icon: '', color: '', aiPermissions })
+  const { id } = createTask({ ...TASK, agentId: ada.id, agentName: 'Ada', text: 'Find the harbour' })
+  updateTask(id, { status: 'done' })
+  for (const voiceMode of ['off', 'ptt'] as const) {
+    setVoiceConfig({ voiceMode, voiceApiKeyId: 'elevenlabs' })
+    ollama.next('Hello.')
+    await say('Hello')
+    expect(asked()[0]?.content.includes('Find the harbour')).toBe(voiceMode === 'off')
+  }
+  setVoiceConfig({ voiceMode: 'off' })
 })
 
 test('what the user has said stays known when an agent that has nothing to do with it is limited', async () => {

@@ -1,5 +1,6 @@
 import type { Agent, ProviderConfig, ProviderVendor } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
+import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { listAuthors } from '../../records/agents/index.ts'
 import { getApiKey } from '../keys/index.ts'
@@ -166,13 +167,18 @@ export const mayRead = (providerId: string, worker: Worker): boolean =>
 /** The agents whose work a provider may not read. */
 export const keptFrom = (providerId: string): string[] => keptFromSome([providerId])
 
-/** The agents whose work some provider may not read: of these, or of all that are switched on. */
-export const keptFromSome = (
-  providerIds = listProviders().flatMap(({ id, enabled }) => (enabled ? id : [])),
-): string[] =>
+/** The agents whose work some provider may not read: of these, or of all that can come to read the chief's words. */
+export const keptFromSome = (providerIds = readers()): string[] =>
   listAuthors(DEFAULT_WS_ID)
     .filter(author => providerIds.some(id => !mayRead(id, author)))
     .map(({ id }) => id)
+
+/** The providers that are switched on, and the one that speaks. */
+function readers(): string[] {
+  const { voiceEnabled, voiceApiKeyId } = getVoiceConfig()
+  const speaker = voiceEnabled && voiceApiKeyId ? [voiceApiKeyId] : []
+  return [...listProviders().flatMap(({ id, enabled }) => (enabled ? id : [])), ...speaker]
+}
 
 /** Of all whose work is involved, those who may not use every provider. */
 const limited = ({ agent, shows = [] }: Pick<WorkOptions, 'agent' | 'shows'>): Worker[] =>
