@@ -34,6 +34,12 @@ export const begunIn = (field: unknown): string =>
 export const holdsBegun = (part: Element): boolean =>
   [...part.querySelectorAll('input, textarea')].some(field => begunIn(field) !== '')
 
+/** Whether closing a part of the page would lose a text that the user has begun. Some texts are kept, or saved already. */
+export const wouldLoseBegun = (part: Element): boolean =>
+  [...part.querySelectorAll('input, textarea')].some(
+    field => begunIn(field) !== '' && !field.closest('[data-keeps-texts]'),
+  )
+
 /** Says whose the text of a field is that was just filled in by the chief. */
 export function noteText(id: string, usersOwn?: string): void {
   if (usersOwn === undefined) byUser.delete(id)

@@ -58,6 +58,7 @@ export function AgentFilesPanel({
       ref={panel}
       className={styles.panel}
       data-tvk-work-of={agent.id}
+      data-keeps-texts
       aria-label={`Private files of ${agent.name}`}
     >
       <div className={styles.row}>

@@ -107,7 +107,7 @@ test('what would be lost of the user’s words stays open for the chief, and wha
   field.dispatchEvent(new Event('input', { bubbles: true }))
   expect(await reach('page')).toBe('Lamps')
 
-  if (layer) layer.dataset.keepsTexts = 'true'
+  field.dataset.keepsTexts = 'true'
   expect(await reach('page')).toBeUndefined()
   expect(layers()).toBe(0)
 })

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import { useLatest } from '../../../shared/index.ts'
-import { holdsBegun } from '../../lib/begun.ts'
+import { wouldLoseBegun } from '../../lib/begun.ts'
 import { isKeyboardKept, takesText } from '../../lib/keyboard.ts'
 import { fieldBeneath } from './beside.ts'
 
@@ -70,10 +70,10 @@ export function useLayer(
 export function uncover(control: Element): string | undefined {
   for (const { element, holdsFocus, close } of layers.toReversed()) {
     if (element.contains(control)) return
-    const { opener, decision, keepsTexts } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
+    const { opener, decision } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
     const { activeElement: focused } = document
     const isWrittenIn = takesText(focused) && element.contains(focused)
-    if (decision || isWrittenIn || (holdsFocus && !keepsTexts && holdsBegun(element))) {
+    if (decision || isWrittenIn || (holdsFocus && wouldLoseBegun(element))) {
       return (holdsFocus && element.getAttribute('aria-label')) || undefined
     }
     if (opener && opener === control.getAttribute('data-tvk-control')) return

@@ -64,7 +64,7 @@ function Cap() {
   })
   return (
     <>
-      <div className={styles.cap}>
+      <div className={styles.cap} data-keeps-texts>
         <label htmlFor="iteration-cap">Default iteration cap</label>
         <RegField
           id="iteration-cap"
