@@ -793,6 +793,9 @@ test('a small model’s guest is invited, and everybody else stays', async () =>
 })
 
 test('what a small model leaves blank is left out', async () => {
+  choosing(['events.list', { calendarId: '', q: '', timeMin: '', timeMax: null }], ['answer_user'])
+  expect(await task('google_calendar', 'What is on?')).toMatchObject({ success: true })
+
   choosing(['documents.create', { title: '', text: 'All came.' }])
   const { result } = await task('google_docs', 'Write down in a new document that all came')
   expect(result).toContain('"title": "DuvevOV Document"')

@@ -44,7 +44,13 @@ export function inputFor(
       .map(param => [param.name, queryValueIn(param, instruction)]),
     ...Object.entries(fieldsIn(Object.keys(bodySchema?.properties ?? {}), instruction)),
   ]
-  return { ...Object.fromEntries(found.filter(([, value]) => value !== undefined)), ...given }
+  // Small models leave fields blank. In an address, that would replace what is usual there.
+  const isBlank = (name: string) =>
+    ['', null].includes(given[name] as null) && !bodySchema?.properties?.[name]
+  return {
+    ...Object.fromEntries(found.filter(([, value]) => value !== undefined)),
+    ...Object.fromEntries(Object.entries(given).filter(([name]) => !isBlank(name))),
+  }
 }
 
 const defaultsOf = (id: string): Input =>
