@@ -68,8 +68,8 @@ export const partOfStudy = (stepName: string): string => STUDY_PARTS[stepName] ?
 export function titleOf({ text, meta: { step } }: Pick<Task, 'text' | 'meta'>): string {
   if (!step) return text
   if (step.study) return `${step.workflowName}: ${step.study.part}`
-  const subject = step.subject ?? subjectOf(text)
-  return subject ? `${subject} — ${step.request}` : step.request
+  const { name = step.request, subject = subjectOf(text) } = step
+  return subject ? `${subject} — ${name}` : name
 }
 
 /** The events that come with a reply. All others are cards, or say themselves what has happened. */

@@ -17,6 +17,8 @@ export type TaskStatus =
 export interface TaskStep {
   readonly id: string
   readonly request: string
+  /** The step's own name, for one that is asked for nothing and only gets what others hand to it. */
+  readonly name?: string
   readonly workflowName: ShortText
   /** The project that was open when the user started the run. The task itself doesn't belong to it. */
   readonly projectId?: string | null

@@ -90,7 +90,7 @@ function summaryOf(task: Task): string {
     return task.status === 'paused_decision' ? `${what} — ${whatWaits(task)}` : what
   }
   // Quotes only what the step itself was asked. What other steps have handed to it could be anybody's words.
-  return `Workflow "${step?.workflowName}" — ${whatWaits(task)}: ${stepHeadline(requestOf(task))}`
+  return `Workflow "${step?.workflowName}" — ${whatWaits(task)}: ${stepHeadline(step?.name ?? requestOf(task))}`
 }
 
 const whatWaits = ({ agentName, meta, status }: Task): string =>

@@ -16,7 +16,7 @@ import { updateWorkflowRun } from '../store/runs.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
 import { withoutAgent } from './lacks.ts'
 import type { Run } from './live.ts'
-import { isRoot, labelsOf } from './plan.ts'
+import { isRoot, labelsOf, nameOf } from './plan.ts'
 import { isFromService } from './work.ts'
 
 /** A step whose time has come. Its task tells how far it is, after a restart too. */
@@ -79,17 +79,18 @@ export const renew = (
 /** What a task remembers of its step. */
 const recordOf = (
   { workflowName, projectId, learner, origin: { subject, sender } }: Run,
-  { id, name, instructionTemplate }: WorkflowStep,
+  step: WorkflowStep,
   isFromOutside: boolean,
 ): TaskStep => ({
-  id,
-  request: instructionTemplate,
+  id: step.id,
+  request: step.instructionTemplate,
+  ...(!step.instructionTemplate.trim() && { name: nameOf(step) }),
   workflowName,
   projectId,
   isFromOutside,
   subject,
   sender,
-  ...(learner !== undefined && { study: { learner, part: partOfStudy(name) } }),
+  ...(learner !== undefined && { study: { learner, part: partOfStudy(step.name) } }),
 })
 
 export function newTask(

@@ -14,6 +14,7 @@ import type {
   WorkflowEvent,
   WorkflowStep,
 } from '../../../../contract/index.ts'
+import { titleOf } from '../../../../contract/naming.ts'
 import { listEvents } from '../../../frame/events/index.ts'
 import { admitPage } from '../../../frame/messages/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../../../frame/storage/index.ts'
@@ -352,6 +353,13 @@ test('a run whose first step says nothing fails before anybody is asked', async 
     type: 'runFailed',
     error: expect.stringContaining('“A” has no instruction'),
   })
+})
+
+test('a step that is asked for nothing of its own is listed by its name', async () => {
+  const steps = [{ name: 'Read' }, { name: 'Sum up', instructionTemplate: '' }]
+  const run = start(draw(hire('autonomous').id, steps, 'Read > Sum up'))
+  await ended(run)
+  expect(getWorkflowRunTasks(run).map(titleOf)).toEqual(['Do Read', 'Sum up'])
 })
 
 test('a circle is named before anything is done', async () => {
