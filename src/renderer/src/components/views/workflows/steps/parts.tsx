@@ -30,13 +30,16 @@ export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
   </Sel>
 )
 
-interface SaveRowProps extends Pick<StepConfigProps, 'step' | 'runs' | 'isAtWork' | 'tools' | 'onDeleted'> {
+type Shared = 'step' | 'steps' | 'edges' | 'runs' | 'isAtWork' | 'tools' | 'onDeleted'
+
+interface SaveRowProps extends Pick<StepConfigProps, Shared> {
   regIds: readonly [save: string, remove: string]
   /** Saves the step. `isUser` is false if the chief has pressed the button. */
   onSave(isUser: boolean): unknown
 }
 
-export function SaveRow({ step, runs, isAtWork, tools, regIds, onSave, onDeleted }: SaveRowProps) {
+export function SaveRow(props: SaveRowProps) {
+  const { step, steps, edges, runs, isAtWork, tools, regIds, onSave, onDeleted } = props
   const [asking, setAsking] = useState(false)
   const { forget } = useEdits(step.id)
   const saving = useAction(async (isUser: boolean) => onSave(isUser))
@@ -52,6 +55,12 @@ export function SaveRow({ step, runs, isAtWork, tools, regIds, onSave, onDeleted
     <>
       {(step.agentSuggested || step.capabilitySuggested) && (
         <p className={styles.warning}>⚠ This step was suggested. Save it to confirm.</p>
+      )}
+      {steps.length > 1 && edges.length === 0 && (
+        <p className={`second ${styles.hint}`}>
+          No steps are connected yet, so they run one after the other. Once some are, a step that no line
+          leads to begins at once.
+        </p>
       )}
       {isAtWork && (
         <p className={`second ${styles.hint}`}>
