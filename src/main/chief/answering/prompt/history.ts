@@ -3,7 +3,7 @@ import { markOf } from '../../../../contract/naming.ts'
 import { marked as withOwner } from '../../../../contract/workOf.ts'
 import { asOutsideText, withEndMarker } from '../../../frame/text/index.ts'
 import type { ChatMessage } from '../../../models/asking/index.ts'
-import { quotesOthers } from '../../capabilities/index.ts'
+import { isProposalOpen, quotesOthers } from '../../capabilities/index.ts'
 import { endingInCapitals } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 
@@ -70,5 +70,15 @@ function resultLines({ role, actions = [], event, undone }: ChiefMessage): strin
       ? `${head} and returned the following, which the reply after it was written from:\n${asData(withEndMarker(readExcerpt))}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
-  return [...nothing, ...lines]
+  return [...nothing, ...lines, ...(hasExpired(event) ? [EXPIRED] : [])]
 }
+
+const EXPIRED =
+  '[capability_result] The user never answered the question in the reply that follows. It has expired: nothing was done, and it no longer waits for them.'
+
+/** Whether a question can’t be answered any more, and wasn’t. It would read as if it still waited. */
+const hasExpired = (event: ChiefEvent | undefined): boolean =>
+  event?.type === 'proposal' &&
+  event.proposal.token !== undefined &&
+  !event.proposal.isDecided &&
+  !isProposalOpen(event.proposal.token)

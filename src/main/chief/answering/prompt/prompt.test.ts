@@ -219,6 +219,20 @@ test('what an action returned stands before the reply that was written from it',
   ])
 })
 
+test('a question that has expired doesn’t read as if it still waited', () => {
+  const message = { id: '', sessionId: '', inputMode: 'text', createdAt: '', role: 'assistant' } as const
+  const proposal = { id: 'project.delete', gate: 'destructive', title: 'Delete', paramsSummary: '' } as const
+  const asked = (isDecided?: true) =>
+    historyForModel([
+      { ...message, role: 'user', content: 'Delete it' },
+      { ...message, ...tell({ type: 'proposal', proposal: { ...proposal, token: 'gone', isDecided } }) },
+    ])[0]?.content
+  expect([asked(), asked(true)]).toEqual([
+    expect.stringContaining('It has expired: nothing was done'),
+    'Delete it',
+  ])
+})
+
 test('what a task on the screen reports is data, whatever stands in it', () => {
   const message = { id: '', sessionId: '', inputMode: 'text', createdAt: '' }
   const end = { taskId: 't', state: 'DONE', detail: '', expectationResult: null, cost: null } as const
