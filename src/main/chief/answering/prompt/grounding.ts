@@ -178,7 +178,9 @@ function waitingTasks({ workspaceId }: Reader): readonly string[] {
   const isOneOfMany = ({ meta }: Task) => (steps.get(meta.step?.id ?? '')?.length ?? 0) > 1
   const lines = waiting.map(task => {
     const run = getWorkflowRun(task.workflowRunId ?? '')
-    const came = run ? `, came ${localMinute(new Date(run.startedAt))}` : ''
+    const came = run
+      ? `, workflow ${shortId(run.workflowId)} “${task.meta.step?.workflowName}”, came ${localMinute(new Date(run.startedAt))}`
+      : ''
     const id = isOneOfMany(task) ? '' : `${shortId(task.id)}: `
     return `- ${id}${asked(task)} (${task.agentName}${came})`
   })
