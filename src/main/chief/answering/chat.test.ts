@@ -138,6 +138,15 @@ test('a good model is asked once, and does what it decides by itself', async () 
   expect(await say('Hello')).toEqual({ response: 'It is done, I have sent it!', actions: [] })
   expect(await say('Could you note that I like tea?')).toMatchObject({ actions: [{ status: 'done' }] })
   expect([openai.asked.length - before, openai.judged]).toEqual([3, []])
+
+  // What it has done before can be wanted again, in whatever words.
+  createAgent({ workspaceId: 'ws-default', name: 'Zoe', icon: '', color: '' })
+  const tell = action('agent.curate', { agentName: 'Zoe', content: 'Lamps are cheap' })
+  openai.agree(message => message === 'And once more')
+  openai.next(tell, 'She knows.', tell, 'She knows it well.', tell, 'Gladly.')
+  for (const message of ['Tell Zoe that lamps are cheap', 'And once more'])
+    expect(await say(message)).toMatchObject({ actions: [{ status: 'done' }] })
+  expect(await say('Thanks')).toMatchObject({ response: 'Gladly.', actions: [] })
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 

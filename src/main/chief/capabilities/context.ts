@@ -13,6 +13,8 @@ export interface DispatchContext {
   readonly answerFor?: (sameAs: string) => Promise<EarlierAnswer | undefined>
   /** Whether the user's message asks for this very action; undefined if the model can't tell. */
   readonly isWanted?: () => Promise<boolean | undefined>
+  /** Set if a small model judges that. It likes to say yes. */
+  readonly isSmallModel?: boolean
   /** The same, as a model judges it that hasn't read what strangers wrote. */
   readonly isOwnWish?: () => Promise<boolean>
   /** The user's message of this turn, word for word. */

@@ -190,7 +190,9 @@ async function carryOut(
   const workOf = isOwn ? '' : confidedTo(turn)
   const doubt = doubtOf(turn, id, params)
   const isOwnWish = async () => (await means(unread(turn), 'isWanted', callOf(id))) === true
-  const asked = { ...context, doubt, whyUnsure, answerFor, isWanted, isOwnWish, workOf, signal }
+  const isSmallModel = turn.state.provider?.isLocal
+  const judged = { answerFor, isWanted, isOwnWish, isSmallModel }
+  const asked = { ...context, ...judged, doubt, whyUnsure, workOf, signal }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') {
     const isAnswerDue = outcome.isOwnIdea === true && !speech.told() && !(await isWanted())

@@ -159,13 +159,17 @@ const isDoneAgain = (
   ['adds', 'starts'].includes(effectOf(descriptor)) &&
   earlierDeeds.some(({ sameAs, isDone }) => isDone && sameAs === same)
 
-/** Whether the user's message names it and wants it. “Don’t run it again” names it, too. */
+/**
+ * Whether the user's message wants it. If only a small model says so, the message has to name it, too: “Don’t run it
+ * again” does, and “Thanks” doesn't.
+ */
 async function isMeant(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   context: DispatchContext,
 ): Promise<boolean> {
-  const { triggeringMessage, isWanted } = context
+  const { triggeringMessage, isWanted, isSmallModel = true } = context
+  if (isWanted && !isSmallModel) return Boolean(await isWanted())
   const values = detailsOf(descriptor, params, context).map(({ value }) => value)
   return isActionNamedIn(values, triggeringMessage) && (!isWanted || Boolean(await isWanted()))
 }
