@@ -63,6 +63,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           start: { $ref: 'EventDateTime' },
           summary: { type: 'string' },
           attendees: { type: 'array', items: { $ref: 'EventAttendee' } },
+          recurrence: { type: 'array', items: { type: 'string' } },
         },
       },
       EventAttendee: { type: 'object', properties: { email: { type: 'string' } } },

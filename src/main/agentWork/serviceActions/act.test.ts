@@ -792,6 +792,16 @@ test('a small model’s guest is invited, and everybody else stays', async () =>
   expect(google.events.get('b1')?.attendees).toEqual([bob, { email: 'dora@example.org' }])
 })
 
+test('a series gets no second rule beside its old one where a small model doesn’t say which goes', async () => {
+  const [weekly, daily] = ['WEEKLY', 'DAILY'].map(each => `RRULE:FREQ=${each}`)
+  const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }
+  google.events.clear()
+  google.events.set('b1', { summary: 'Call', ...times, recurrence: [weekly] })
+  choosing(['events.update', { eventId: 'Call', recurrence: [daily] }], ['change_lists', {}])
+  const { result } = await task('google_calendar', 'Have the call every day')
+  expect(result).toBe("The model didn't say what changes in recurrence. Name each one.")
+})
+
 test('what a small model leaves blank is left out', async () => {
   choosing(['events.list', { calendarId: '', q: '', timeMin: '', timeMax: null }], ['answer_user'])
   expect(await task('google_calendar', 'What is on?')).toMatchObject({ success: true })

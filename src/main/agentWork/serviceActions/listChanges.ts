@@ -67,10 +67,11 @@ export async function withListChanges(
   const changes = fields.map(field => {
     const [now, wanted] = [listIn(present, field), listIn(input, field)]
     const { comes, goes } = changeIn(said[field], now, properties[field])
-    // Where it says nothing, whoever it wanted there comes, and nobody goes.
+    // Where it says nothing, whoever it wanted there comes, and nobody goes. A new rule for a series would replace the old one.
     const isSaid = comes.length + goes.length > 0
-    const change = isSaid ? { comes, goes } : { comes: newIn(wanted, now), goes }
-    if (change.comes.length + goes.length === 0 && wanted.length < now.length) {
+    const missing = newIn(wanted, now)
+    const change = isSaid ? { comes, goes } : { comes: missing.filter(isRecord), goes }
+    if (change.comes.length + goes.length === 0 && (missing.length > 0 || wanted.length < now.length)) {
       throw new ExplainedError(`The model didn't say what changes in ${field}. Name each one.`)
     }
     return [field, change]
