@@ -248,6 +248,8 @@ test('without a model that can choose, the words decide', async () => {
     })
   }
   expect(await task('gmail', 'Find mails that Ann will send')).toMatchObject({ success: true })
+  const newest = await task('gmail', 'Fasse meine neuesten Mails zusammen')
+  expect(newest.result).toContain('Invoice 4711')
 })
 
 test('a model that knows nothing of tools writes down what it takes, in whatever language it was asked', async () => {
@@ -262,7 +264,7 @@ test('a model that knows nothing of tools writes down what it takes, in whatever
     result: expect.stringContaining('not sent yet'),
   })
   expect(ask).toHaveBeenCalledOnce()
-  vendors.ollama.next(taking('nothing_fits', { reason: 'Wohin?' }))
+  vendors.ollama.next('Ich verschiebe sie jetzt.', taking('nothing_fits', { reason: 'Wohin?' }))
   expect(await task('gmail', 'Verschiebe die Mail')).toMatchObject({
     success: false,
     result: 'Mira found nothing to do in Gmail: Wohin?',

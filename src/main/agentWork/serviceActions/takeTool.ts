@@ -4,6 +4,7 @@ import { oneLine } from '../../frame/storage/index.ts'
 import {
   answerWithFailover,
   type CallOptions,
+  type ChatMessage,
   chooseTool,
   isObject,
   objectIn,
@@ -65,6 +66,8 @@ export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): Cal
 const needed = (fields: unknown): string =>
   Array.isArray(fields) && fields.length > 0 ? ` (never leave out ${fields.join(', ')})` : ''
 
+const UNNAMED = 'That names none of the tools, so nothing was done. Answer with ONLY the JSON object.'
+
 /** Has a model that doesn't know tools write down which one it chooses. */
 async function nameTool(tools: readonly MCPTool[], task: string, job: Job, options: CallOptions) {
   const content = [
@@ -79,10 +82,15 @@ async function nameTool(tools: readonly MCPTool[], task: string, job: Job, optio
     '',
     `Task: ${task}`,
   ].join('\n')
-  const request = { messages: [{ role: 'user' as const, content }], maxTokens: 1024 }
-  const answer = objectIn(await answerWithFailover('text', request, options))
-  const toolName = typeof answer !== 'string' && tools.find(({ name }) => name === answer.tool)?.name
-  if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
+  let messages: readonly ChatMessage[] = [{ role: 'user', content }]
+  // Small models like to announce what they are going to do. Asked once more, they mostly write it down.
+  for (let tries = 0; tries < 2; tries++) {
+    const said = await answerWithFailover('text', { messages, maxTokens: 1024 }, options)
+    const answer = objectIn(said)
+    const toolName = typeof answer !== 'string' && tools.find(({ name }) => name === answer.tool)?.name
+    if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
+    messages = [...messages, { role: 'assistant', content: said }, { role: 'user', content: UNNAMED }]
+  }
   throw new ExplainedError(
     'Model named no tool',
     `The model couldn't choose what to do in ${nameOfPlace(job)}. Say it in other words, or move another ` +

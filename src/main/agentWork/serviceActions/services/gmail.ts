@@ -213,11 +213,12 @@ function draftIn(request: string, handedOver: string): Input {
   }
 }
 
+/** Without such words it looks at the newest mails. No mail has all words of a request such as “Sum up my mails”. */
 const queryIn = (text: string): string =>
   firstOf(
     text,
     /\b(?:search|find)\s+(?:for\s+)?(.+?)(?:\s+[-—].*)?$/im,
     /\bemails?\s+(?:with|about|from|subject)[:\s]+(.+)$/im,
-  ) ?? text
+  ) ?? ''
 
 export const gmail: Service = { operations: OPERATIONS, byWords }
