@@ -99,15 +99,17 @@ export function withBareAsBlock(reply: string): string {
 
 const NAMED = /^\s*(?:<function=|[[<])?([\w.-]+)[>(]\s*/
 const VALUE =
-  /[\s,]*(?:<parameter=(\w+)>\s*([^<]*?)\s*<\/parameter>|(\w+)\s*=\s*("(?:[^"\\]|\\.)*"|'[^']*'|[^\s,)]+))/gy
+  /[\s,]*(?:<parameter=(\w+)>([^<]*)<\/parameter>|(\w+)\s*=\s*("(?:[^"\\]|\\.)*"|'[^']*'|[^\s,)]+))/gy
 
 /** The id and the parameters of a call, which are a record or stand one by one. */
 function readBare(text: string): { id: unknown; params: unknown } {
   const [named = '', id] = NAMED.exec(text) ?? []
   const rest = text.slice(named.length)
   if (id && !rest.startsWith('{')) {
-    const values = [...rest.matchAll(VALUE)].map(([, tag, inTag, name, value = '']) =>
-      tag ? [tag, inTag] : [name, value.startsWith('"') ? JSON.parse(value) : value.replace(/^'|'$/g, '')],
+    const values = [...rest.matchAll(VALUE)].map(([, tag, inTag = '', name, value = '']) =>
+      tag
+        ? [tag, inTag.trim()]
+        : [name, value.startsWith('"') ? JSON.parse(value) : value.replace(/^'|'$/g, '')],
     )
     return { id, params: Object.fromEntries(values) }
   }

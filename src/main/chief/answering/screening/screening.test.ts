@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { findAction, findBareAction, scrubFabricatedBlocks, withClosingTags } from './calls.ts'
+import {
+  findAction,
+  findBareAction,
+  scrubFabricatedBlocks,
+  withBareAsBlock,
+  withClosingTags,
+} from './calls.ts'
 import { asData, createScreen, sanitizeForDisplay, screenReply, unquoted } from './index.ts'
 
 const block = (json: string) => `Sure. <capability_action>${json}</capability_action> Done!`
@@ -123,4 +129,11 @@ test('an action that the model has only read is a quote, however it is written d
   const own = block('{"id":"notes.add","params":{"text":"Pay"}}')
   expect(unquoted(own, [read])).toEqual({ isQuoting: false, reply: own })
   expect(unquoted(block(json) + own, [read]).reply).toContain(own)
+})
+
+test('a call of a small model that goes on in blanks is read at once', () => {
+  const call = `<function=notes.add>\n<parameter=text>${' '.repeat(5000)}x<b>`
+  const before = performance.now()
+  withBareAsBlock(call)
+  expect(performance.now() - before).toBeLessThan(1000)
 })
