@@ -105,10 +105,12 @@ test('the question says what will be done, where and with what, and its answer i
   )
   expect([...waiting, pendingCount()]).toEqual([1, 0])
   ask.mockResolvedValueOnce({ response: 1, checkboxChecked: false })
-  expect(await refusal({ name: 'delete_mail', effect: 'overwrites' })).toEqual({
-    isBlocked: false,
-    sentence: 'Cancelled: action "delete_mail" was declined by the user.',
-  })
+  expect(await refusal({ name: 'delete_mail', description: 'Delete a mail.', effect: 'overwrites' })).toEqual(
+    {
+      isBlocked: false,
+      sentence: 'Cancelled: action "Delete a mail" was declined by the user.',
+    },
+  )
   expect(listTrustPatterns(DEFAULT_WS_ID)).toMatchObject([
     { actionCategory: 'destructive_external', rejectedCount: 1 },
     { actionCategory: 'create_draft', approvedCount: 3 },

@@ -105,10 +105,10 @@ const blocked = ({ name, platformId }: Action): Refusal => ({
   sentence: `Blocked by policy: action category '${name}' is not permitted on platform '${platformId}' under the current ratified policy.`,
 })
 
-const declined = ({ name, route }: Action) =>
-  route === 'mcp'
-    ? `Cancelled: tool execution of "${name}" was declined by the user.`
-    : `Cancelled: action "${name}" was declined by the user.`
+const declined = (action: Action) =>
+  action.route === 'mcp'
+    ? `Cancelled: tool execution of "${action.name}" was declined by the user.`
+    : `Cancelled: action "${calledIn(action)}" was declined by the user.`
 
 const isAtBank = ({ platformId, credentialId }: Action) =>
   [getPlatformById(platformId), getPlatformCredential(credentialId)].some(

@@ -61,7 +61,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
     list: (_context, { workflow }) =>
       listWaitingSteps(String(workflow)).map(step => ({
         id: step.taskId,
-        name: `${step.name} — ${step.request}`,
+        name: [step.name, step.request.trim()].filter(Boolean).join(' — '),
         about: cameAt(step.origin),
         details: detailsOf(step),
         workOf: step.agentId,
