@@ -1,43 +1,20 @@
-import type {
-  ChiefActionRecord,
-  ChiefLive,
-  CuTaskProposal,
-  SkillAcquisitionResult,
-} from '../../../../contract/index.ts'
-import { isKept, marked, readIn, withoutMarks, workIn } from '../../../../contract/workOf.ts'
-import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
-import {
-  type ChatMessage,
-  isLimited,
-  keptFrom,
-  keptFromSome,
-  type ModelRequest,
-  type ProviderAdapter,
-} from '../../../models/asking/index.ts'
-import { listAuthors } from '../../../records/agents/index.ts'
+import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
+import { marked, withoutMarks } from '../../../../contract/workOf.ts'
+import type { ModelRequest } from '../../../models/asking/index.ts'
 import { tell } from '../../../records/conversations/index.ts'
 import {
-  agentGiven,
-  type CapabilityParams,
-  type DispatchContext,
   type DispatchOutcome,
-  type EarlierAnswer,
-  effectOf,
   getDescriptor,
-  handsOn,
-  isActionNamedIn,
-  isProposalOpen,
   isUsersOwn,
   type SettledOutcome,
   settleSame,
 } from '../../capabilities/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
-import { beforeSeen, describeAction } from '../prompt/index.ts'
+import { describeAction } from '../prompt/index.ts'
 import {
   type FoundAction,
   findAction,
   findBareAction,
-  isCalledIn,
   screenReply,
   unquoted,
   withBareAsBlock,
@@ -46,23 +23,27 @@ import {
 import { act, showWaits } from './act.ts'
 import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
-import { askedTooSoon, type Hearing, hear } from './heard.ts'
-import { callChiefModel, judgements, judges } from './model.ts'
-import type { Asked, Prompt } from './prepare.ts'
+import { askedTooSoon, hear } from './heard.ts'
+import { callChiefModel, judgements } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
-import type { Speech } from './speech.ts'
-import { type Answer, isOver, type Step, stepAfter, type TurnState } from './state.ts'
+import { type Answer, isOver, type Step, stepAfter } from './state.ts'
+import { change, judge, promptOf, type Turn } from './turn.ts'
+import {
+  callOf,
+  confidedTo,
+  doubtOf,
+  doubtOfSmall,
+  earlierAnswer,
+  type IsWanted,
+  isQuestion,
+  means,
+  unread,
+} from './wishes.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
 const CONTROL_OFF = 'Nothing was done: in-app control is off. You can turn it on in Settings → Governance.'
 const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do something.'
-
-const QUOTED = 'I am not sure that this is your own wish.'
-const KEPT = 'I have read work that only some models may read, and this may hand it on to others.'
-const QUESTION = 'You asked a question. Shall I do this?'
-const UNASKED = 'Your message doesn’t seem to ask for this. Shall I do it?'
-const CORRECTED = 'I spoke of it as if it were done, and it wasn’t. Shall I do it?'
 
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
 const NOTHING_TO_ADD = 'I have nothing to add.'
@@ -70,51 +51,6 @@ const RESULTS = 'This is what came of it:'
 const NOTHING_WORKED = 'That did not work. Please ask me again in other words.'
 const LEFT = 'I leave it as it is.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
-
-/** What the model is given of a conversation. `shorten` leaves out parts of it. */
-export interface Conversation {
-  readonly messages: ChatMessage[]
-  /** How many of the messages are from before this turn. */
-  earlier: number
-  /** How many earlier messages of the conversation the model isn't given. */
-  unseen: number
-  /** Set if the model can't hold the whole prompt. */
-  isShort?: boolean
-}
-
-export interface Turn {
-  readonly promptNow: (isShort?: boolean) => Prompt
-  readonly conversation: Conversation
-  readonly inAppControl: boolean
-  readonly context: DispatchContext
-  /**
-   * The user's message, and everything that the model has read in this turn. If an action is repeated from here, it
-   * isn't the model's own.
-   */
-  readonly given: string[]
-  /** The same, from the conversation before this turn. */
-  readonly givenBefore: readonly string[]
-  /** Who has written what the chief knows. The turn adds what it reads. */
-  readonly heard: Hearing
-  /** What the user was asked about in this conversation, and hasn't agreed to. */
-  readonly asked: ReadonlyMap<string, Asked>
-  readonly actions: ChiefActionRecord[]
-  readonly speech: Speech
-  readonly live: ChiefLive
-  readonly signal: AbortSignal | undefined
-  /** Set if others than the user may have asked. No action is carried out then, whatever the settings say. */
-  readonly isOnlyTalk: boolean | undefined
-  /**
-   * The agents whose work was read by the models that have replied. The replies may quote it, so another provider that
-   * takes over reads them only if it may read that work.
-   */
-  workOf: ReadonlySet<string>
-  state: TurnState
-}
-
-const change = (turn: Turn, changes: Partial<TurnState>): void => {
-  turn.state = { ...turn.state, ...changes }
-}
 
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
 export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
@@ -215,121 +151,9 @@ async function carryOut(
   return { result: result + hear(turn.heard, record, read) }
 }
 
-/**
- * The agents whose work the model has read, and only some providers may. What the chief notes down keeps these marks for good.
- * With those of all agents, it would forget most of that as soon as one of them is limited.
- */
-function confidedTo({ workOf }: Turn): string {
-  const limited = listAuthors(DEFAULT_WS_ID).flatMap(author => (isLimited(author) ? author.id : []))
-  return [...workOf].filter(mark => isKept(mark, limited)).join(' ')
-}
-
-/** Why the user decides: a text may have called for the action, and not the model, or it hands on what is kept. */
-function doubtOf(turn: Turn, id: string, params: CapabilityParams): string | undefined {
-  const { givenBefore, given, conversation, heard } = turn
-  const descriptor = getDescriptor(id)
-  if (!descriptor?.read && isCalledIn([...givenBefore, ...given], id)) return QUOTED
-  // An agent may have its own work.
-  const hidden = keptFromSome().filter(agent => agent !== agentGiven(params))
-  const [before, now] = [
-    conversation.messages.slice(0, conversation.earlier),
-    conversation.messages.slice(conversation.earlier),
-  ].map(messages => messages.flatMap(({ content }) => workIn(content, hidden)))
-  const kept = { fromUser: heard.fromUser, before: before ?? [], now: now ?? [] }
-  return descriptor && handsOn(descriptor, params, kept) ? KEPT : undefined
-}
-
-/** Why a small model's change is put to the user, whatever its own rule says. */
-async function doubtOfSmall(
-  turn: Turn,
-  id: string,
-  params: CapabilityParams,
-  isWanted: IsWanted,
-): Promise<string | undefined> {
-  const descriptor = getDescriptor(id)
-  if (!descriptor || descriptor.read) return undefined
-  if (!turn.state.provider?.isLocal || !['adds', 'changes', 'starts'].includes(effectOf(descriptor)))
-    return undefined
-  if (turn.state.hasClaimed) return CORRECTED
-  if (isQuestion(turn)) return QUESTION
-  const { triggeringMessage, earlierDeeds = [] } = turn.context
-  // It may be the last one in other words, which the user wanted once, or not at all.
-  const isRepeated = [...earlierDeeds, ...turn.asked.values()].some(earlier => earlier.id === id)
-  if (!isRepeated || isActionNamedIn(Object.values(params).map(String), triggeringMessage)) return undefined
-  return (await isWanted()) ? undefined : UNASKED
-}
-
-const isQuestion = ({ context }: Turn) => /[?？؟]/.test(context.triggeringMessage)
-
-/** Whether the user's message wants something; undefined if the model can't tell. */
-type IsWanted = () => Promise<boolean | undefined>
-
-/** Models repeat a call about which the user was asked with whatever these write next. */
-async function earlierAnswer(
-  question: Asked | undefined,
-  isWanted: IsWanted,
-): Promise<EarlierAnswer | undefined> {
-  if (!question) return undefined
-  const isOpen = isProposalOpen(question.token)
-  const wanted = await isWanted()
-  if (wanted === false || (isOpen && !wanted)) return 'no'
-  return isOpen && question.since === 0 ? 'yes' : 'unclear'
-}
-
-/**
- * Whether the user's message speaks for the action of a reply, or against it. Small models like to say yes: if one does so
- * to the opposite, too, it can't tell. Nor does it know a mere question from an order.
- */
-async function means(
-  turn: Turn,
-  what: 'isWanted' | 'isRefused',
-  reply: string,
-): Promise<boolean | undefined> {
-  const isSmall = turn.state.provider?.isLocal
-  if (isSmall && isQuestion(turn)) return undefined
-  const ask = (which: typeof what) => judge(turn, judgements[which](turn.context.triggeringMessage), reply)
-  if (!(await ask(what))) return false
-  return isSmall && (await ask(what === 'isWanted' ? 'isRefused' : 'isWanted')) ? undefined : true
-}
-
-/** A turn in which nothing was read, so that nobody else can have a say. */
-const unread = (turn: Turn): Turn => {
-  const messages = [{ role: 'user', content: turn.context.triggeringMessage }] as const
-  return { ...turn, conversation: { ...turn.conversation, messages: [...messages] } }
-}
-
-const callOf = (id: string) => `<capability_action>{"id":"${id}"}</capability_action>`
-
-/** So many messages may lie between a question and its answer, such as when the user first asks what it means. */
-const NEAR = 2
-
-/** Closes the last question if the user's message has answered it: “no” leaves nothing to approve. */
-export async function closeAnswered(turn: Turn): Promise<void> {
-  const open = [...turn.asked].findLast(([, { since, token }]) => since <= NEAR && isProposalOpen(token))
-  if (!open) return
-  const [same, { id }] = open
-  const isDone = turn.actions.some(action => action.deed && action.id === id)
-  const isAnswered =
-    (await means(turn, 'isRefused', callOf(id))) || (isDone && (await means(turn, 'isWanted', callOf(id))))
-  if (isAnswered) settleSame(same, turn.context.sessionId)
-}
-
-const judge = (turn: Turn, question: string, reply: string) =>
-  judges(question, turn.state.provider?.id, promptOf(turn), turn.conversation.messages, reply, turn.signal)
-
 /** Whether the model may say that it has done something. If something was done, the user reads what. */
 const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
   Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
-
-const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
-  const { isShort, unseen, messages } = turn.conversation
-  const hidden = keptFrom(provider.id)
-  const { text, workOf } = turn.promptNow(isShort)
-  const read = [...workOf, ...messages.flatMap(({ content }) => readIn(content, hidden))]
-  turn.workOf = new Set([...turn.workOf, ...read])
-  change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local', read } })
-  return text + beforeSeen(unseen)
-}
 
 async function ask(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context, conversation } = turn

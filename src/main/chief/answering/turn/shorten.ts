@@ -1,5 +1,5 @@
 import { firstPart, withEndMarker } from '../../../frame/text/index.ts'
-import type { Conversation } from './rounds.ts'
+import type { Conversation } from './turn.ts'
 
 /** A result shorter than this is kept as it is. */
 const LEAST = 2000
