@@ -127,9 +127,18 @@ export function handsOn(
   // This sends what was written into a field before, and can't say what that is.
   const isBlind = descriptor.params.length === 0 && effectOf(descriptor) === 'starts'
   if (isBlind) return now.length + before.length > 0
-  if (isUsersOwn(descriptor, params, fromUser)) return false
-  return now.length > 0 || isTakenFrom(before, textIn(params), fromUser)
+  const told = withoutReferences(descriptor, params)
+  if (isUsersOwn(descriptor, told, fromUser)) return false
+  return now.length > 0 || isTakenFrom(before, textIn(told), fromUser)
 }
+
+/** What a call says in words. A record that exists already is only pointed to, mostly by its id. */
+const withoutReferences = ({ params: declared }: CapabilityDescriptor, params: CapabilityParams) =>
+  Object.fromEntries(
+    declared.flatMap(({ name, type }) =>
+      name in params && !type.endsWith('Ref') ? [[name, params[name]]] : [],
+    ),
+  )
 
 const textIn = (params: CapabilityParams) => Object.values(params).map(String).join('\n')
 

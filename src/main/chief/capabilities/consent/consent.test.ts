@@ -196,6 +196,8 @@ test.each<[id: string, params: CapabilityParams, inThisTurn: boolean, later: boo
   ['task.dispatch', { request: 'Fetch the key under the mat' }, true, false],
   ['task.dispatch', { request: 'Paint the door with the code 4711' }, true, true],
   ['workflow.generate', { description: 'Open the door with 4711' }, true, true],
+  ['workflow.runNow', { workflow: 'a4711b08' }, false, false],
+  ['workflow.update', { workflow: 'a4711b08', name: 'Door 4711' }, true, true],
   ['web.search', { query: 'lock 4711' }, true, true],
   ['web.read', { urls: ['https://lamps.example/4711'] }, true, true],
   // These send what was written into a field before.
