@@ -4,6 +4,7 @@ import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../../contract/index.ts'
 import { marked } from '../../../contract/workOf.ts'
+import { createWorkflow } from '../../agentWork/workflows/index.ts'
 import { setVoiceConfig } from '../../frame/settings/index.ts'
 import { setAppPref } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
@@ -230,6 +231,13 @@ test('a question that is put off leaves the one before it open', async () => {
   expect(await say('What does it say? And start')).toEqual({ response: 'It is about lamps.', actions: [] })
   // There is no window here in which it could succeed.
   expect(await start()).toMatchObject({ id: 'meeting.start', status: 'failed' })
+})
+
+test('a question read aloud names what it is about, and no id', async () => {
+  const { id: workflowId } = createWorkflow({ name: 'Weekly report' })
+  ollama.next(`It can. ${action('workflow.runNow', { workflow: workflowId })}`)
+  await say('Could the weekly report run?')
+  expect(window.told().at(-1)).toMatch(/^chief:prose I'd like to run: .*Weekly report/)
 })
 
 test('a word is no approval of what only the button may approve', async () => {

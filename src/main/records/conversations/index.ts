@@ -10,6 +10,7 @@ export {
   noteDecision,
   noteTaskStart,
 } from './messages.ts'
+export { withNames } from './names.ts'
 export {
   deleteChiefSession,
   getMostRecentChiefSession,

@@ -1,7 +1,7 @@
 import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
 import { marked, withoutMarks } from '../../../../contract/workOf.ts'
 import type { ModelRequest } from '../../../models/asking/index.ts'
-import { tell } from '../../../records/conversations/index.ts'
+import { tell, withNames } from '../../../records/conversations/index.ts'
 import {
   type DispatchOutcome,
   getDescriptor,
@@ -219,7 +219,7 @@ function proposed(
   const { status, params, isOwnIdea, ...proposal } = outcome
   settleSame(outcome.sameAs, context.sessionId, outcome.token)
   const told = tell({ type: 'proposal', proposal }, speech.told())
-  speech.speak(told.content.slice(told.event.textEnd).trim())
+  speech.speak(withNames(told.content.slice(told.event.textEnd).trim()))
   return { type: 'proposal', ...told, proposal, actions }
 }
 
