@@ -47,6 +47,8 @@ story('with the largest text in the smallest window, everything still has room',
   await signIn(main)
   await hire(main, { Otto: 'supervised' })
   await signIn(main)
+  // A page that was loaded anew can have its window's size again, and the driver sends the same size only once.
+  await page.setViewportSize({ width: 480, height: 301 })
   const steps = [1, 2, 3].map(at => ({ name: `Step ${at}`, agent: 'Otto' }))
   await draw(main, 'Letters', steps, 'Step 1 > Step 2', 'Step 2 > Step 3')
   await main.show('workflows')
