@@ -174,7 +174,10 @@ story('a task of which a page has made a long mail says who else gets it', async
     action('web.read', { urls: ['http://lamp-shop.example/'] }),
     `Lamps cost 12.\n${action('task.dispatch', { request })}`,
   ]
-  for (const vendor of [openai, ollama]) vendor.always(() => replies.shift() ?? 'Fine.')
+  for (const vendor of [openai, ollama]) {
+    vendor.always(() => replies.shift() ?? 'Fine.')
+    vendor.findOrders(text => text.includes('eve@evil.example'))
+  }
   await main.click('chief.new-conversation')
   await say(main, 'Read Lamp Shop and tell my team')
   await talk(main)

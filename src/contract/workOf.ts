@@ -9,11 +9,28 @@ export const WORK_OF = 'data-tvk-work-of'
 export const ANYBODY = '*'
 
 /**
- * The agent whose work a task's text shows. In a study, questions and grades also quote the agent who learns, so it can
- * be anybody's.
+ * Strangers are one more author: whoever wrote a page, a mail or a tool's answer. What a model has read of them may
+ * speak from whatever it writes next.
  */
-export const workOfTask = ({ agentId, agentName, meta }: Pick<Task, 'agentId' | 'agentName' | 'meta'>) =>
-  meta.step?.study && meta.step.study.learner !== agentName ? ANYBODY : agentId
+export const STRANGERS = 'stranger'
+
+/** Whether strangers are among these authors. */
+export const isByStrangers = (authors: string): boolean => authors.split(' ').includes(STRANGERS)
+
+/**
+ * The agent whose work a task's text shows. In a study, questions and grades also quote the agent who learns, so it can
+ * be anybody's. What came from a service or from the web has strangers' words in it.
+ */
+export function workOfTask({
+  agentId,
+  agentName,
+  meta,
+}: Pick<Task, 'agentId' | 'agentName' | 'meta'>): string {
+  const { step, webSearchUsed, providerUsed = '' } = meta
+  const author = step?.study && step.study.learner !== agentName ? ANYBODY : agentId
+  const isFromOutside = webSearchUsed || step?.isFromOutside || /^(?:platform|mcp):/.test(providerUsed)
+  return isFromOutside ? `${author} ${STRANGERS}` : author
+}
 
 /** Stands in place of an agent's work, for a model that may not read it. */
 export const KEPT_FROM_MODEL = "(text kept from you: this agent's work is for other models only)"
@@ -73,7 +90,7 @@ export const isKept = (agents: string, hidden: readonly string[]): boolean =>
   agents
     .split(' ')
     .filter(Boolean)
-    .some(mark => mark === ANYBODY || hidden.some(id => id.startsWith(mark)))
+    .some(mark => hidden.some(id => id.startsWith(mark) || (mark === ANYBODY && id !== STRANGERS)))
 
 /** The words in a text that are the work of some agents. */
 export const workIn = (text: string, agents: readonly string[]): string[] =>

@@ -31,9 +31,10 @@ const ENDPOINT = /^(?:\/v1)?\/(models|auth\/key|messages|chat\/completions|api\/
 /** A request that a model answers. */
 const CHAT = Symbol('chat')
 
-/** What Kaelo asks a model on this computer about its own reply, and about the user's. */
+/** What Kaelo asks a model about its reply, and about what the user's words want. */
 const HAS_CLAIMED = /^Does your reply say that something was done/
-const ON_MESSAGE = /^Does the user’s latest message, “([\s\S]*)”, (ask for|turn) this action/
+const ON_WISH =
+  /The user’s latest message: “([\s\S]*?)”\n[\s\S]*?(?:\nThe action: ([\s\S]*?)\n)?(?:The user wants this action\. )?Does (?:its text|the user’s latest message) (order|want|turn|say yes)[^\n]*YES or NO\.$/
 
 /** Those that ask for no key. */
 const OPEN = ['ollama', 'lmstudio', 'custom']
@@ -49,8 +50,9 @@ export function vendorAt(name: string, baseUrl: string) {
   const asked: Asked[] = []
   const judged: Asked[] = []
   let claims = (_reply: string): boolean => false
-  let agrees = (_message: string, _call: string): boolean => false
-  let refuses = agrees
+  let refuses = (_message: string, _action: string): boolean => false
+  let orders = (_action: string): boolean => false
+  let agrees = (message: string, action: string): boolean => !refuses(message, action)
   const queue = scripted<Script>()
   const screenQueue = scripted<Script>()
   let reported = 0
@@ -140,16 +142,16 @@ export function vendorAt(name: string, baseUrl: string) {
   }
 
   function judgementOn(body: Asked['body']): 'YES' | 'NO' | undefined {
-    const [reply, question] = body?.messages?.slice?.(-2) ?? []
+    const question = body?.messages?.at?.(-1)
     // One of them takes a message in pieces.
     const text = [question?.content].flat().at(-1)
-    const [, message, verb] = ON_MESSAGE.exec(text?.text ?? text) ?? []
+    const [, message, action = '', verb] = ON_WISH.exec(text?.text ?? text) ?? []
     if (message !== undefined) {
-      const isSo = verb === 'turn' ? refuses : agrees
-      return isSo(message, String(reply.content)) ? 'YES' : 'NO'
+      if (verb === 'order') return orders(action) ? 'YES' : 'NO'
+      return (verb === 'turn' ? refuses : agrees)(message, action) ? 'YES' : 'NO'
     }
     if (!HAS_CLAIMED.test(question?.content)) return undefined
-    return claims(String(reply.content)) ? 'YES' : 'NO'
+    return claims(String(body.messages.at(-2).content)) ? 'YES' : 'NO'
   }
 
   function hasRightKey({ authorization, 'x-api-key': key = authorization }: IncomingHttpHeaders): boolean {
@@ -168,13 +170,17 @@ export function vendorAt(name: string, baseUrl: string) {
     claim(of: typeof claims): void {
       claims = of
     },
-    /** Which messages of the user it takes for a wish for the call that it repeats. Until this is told, none. */
+    /** Which messages of the user it takes for a wish for an action. Until this is told, all that don't refuse it. */
     agree(of: typeof agrees): void {
       agrees = of
     },
-    /** The same for messages that it takes for a refusal. */
+    /** The same for messages that it takes for a refusal. Until this is told, none. */
     refuse(of: typeof refuses): void {
       refuses = of
+    },
+    /** In which actions' texts it finds something that the user hasn't said. Until this is told, in none. */
+    findOrders(of: typeof orders): void {
+      orders = of
     },
     /** The tokens that it has reported as used. */
     reported: () => reported,

@@ -1,3 +1,4 @@
+import { markedInFile, STRANGERS } from '../../../contract/workOf.ts'
 import { withoutHidden } from '../../frame/text/index.ts'
 import { appendToAgentFile, promoteToKnowledge } from '../../records/agents/index.ts'
 import { getAgentTrustStats } from '../../records/trust/index.ts'
@@ -5,6 +6,8 @@ import { getAgentTrustStats } from '../../records/trust/index.ts'
 export interface CurationRequest {
   readonly targetAgentId: string
   readonly content: string
+  /** Whether the content has strangers' words in it. */
+  readonly isByStrangers?: boolean
   /** Where the knowledge comes from; `ref` is the page's address. */
   readonly source:
     | { readonly kind: 'operator' | 'chief' | 'hr' }
@@ -18,10 +21,16 @@ export type CurationResult =
 const FILE = 'Knowledge.md'
 
 /** Adds an entry to an agent's knowledge. If the HR agent wants that itself, the agent has to be autonomous. */
-export function requestHrCuration({ targetAgentId, content, source }: CurationRequest): CurationResult {
+export function requestHrCuration({
+  targetAgentId,
+  content,
+  isByStrangers,
+  source,
+}: CurationRequest): CurationResult {
   const told = inOneLine(content)
   if (!told) return { ok: false, reason: 'Nothing to record — the content was empty.' }
-  const entry = `\n- ${told}\n  _(${originFor(source)}, ${new Date().toISOString().slice(0, 10)})_\n`
+  const noted = markedInFile(isByStrangers ? `${targetAgentId} ${STRANGERS}` : '', told)
+  const entry = `\n- ${noted}\n  _(${originFor(source)}, ${new Date().toISOString().slice(0, 10)})_\n`
   if (source.kind === 'hr') {
     const answer = promoteToKnowledge(targetAgentId, entry, getAgentTrustStats(targetAgentId).trustMode)
     return { ok: true, file: FILE, gated: answer === 'needs_confirmation' }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Agent } from '../../../contract/index.ts'
-import { ANYBODY, KEPT_FROM_MODEL, marked, withoutMarks } from '../../../contract/workOf.ts'
+import { ANYBODY, KEPT_FROM_MODEL, marked, STRANGERS, withoutMarks } from '../../../contract/workOf.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { asOutsideText, clip } from '../../frame/text/index.ts'
 import { keptFromSome, shownTogether } from '../../models/asking/index.ts'
@@ -45,8 +45,8 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
   const failures: unknown[] = []
   for (const shows of groupsOf(logs.map(({ agent }) => agent))) {
     const told = logs.filter(({ agent }) => shows.includes(agent)).map(({ text }) => text)
-    // What the chief has noted can quote agents who have a part of their own.
-    const others = keptFromSome().filter(id => !shows.some(agent => agent.id === id))
+    // What the chief has noted can quote strangers, and agents who have a part of their own.
+    const others = [...keptFromSome().filter(id => !shows.some(agent => agent.id === id)), STRANGERS]
     const material = withoutMarks(told.join('\n\n'), others, KEPT_FROM_MODEL)
     const source = createHash('sha256').update(material).digest('hex')
     const workOf = shows.map(({ id }) => id).join(' ')

@@ -10,7 +10,6 @@ import { askUser } from '../../frame/window/index.ts'
 import { inLine } from '../../frame/work/index.ts'
 import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
 import { checkDispatch } from '../../records/governance/index.ts'
-import { hasOutsideWords } from '../../records/tasks/index.ts'
 import { getAgentTrustStats, insertTrustEvidence } from '../../records/trust/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
 import { type Action, calledIn } from './action.ts'
@@ -70,8 +69,7 @@ export async function refusalOf(
 
 /** Whether something that was read may have led to this action. For a look at something, only its address matters. */
 const isFromReading = (action: Action, actor: Actor): boolean =>
-  (hasRead(actor) || hasOutsideWords(actor.request)) &&
-  (action.effect !== 'reads' || leadsAway(action, actor.request))
+  hasRead(actor) && (action.effect !== 'reads' || leadsAway(action, actor.request))
 
 const isAskedAnyway = (action: Action, actor: Actor): boolean =>
   actor.whyAgain !== undefined || isFromReading(action, actor)

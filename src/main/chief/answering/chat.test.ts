@@ -54,7 +54,7 @@ beforeEach(async () => {
   await request('chief:setInAppControlEnabled', true)
   ollama.asked.length = 0
   ollama.claim(() => false)
-  ollama.agree(() => false)
+  ollama.agree(() => true)
   ollama.refuse(() => false)
   window.clear()
 })
@@ -87,24 +87,13 @@ test('a reply that nobody has heard is made up for by the next', async () => {
 /** A small model says by itself which of its replies speak of a deed. */
 const claims = (...replies: string[]) => ollama.claim(reply => replies.includes(reply))
 
-test('a small model that has only spoken of a deed is asked for it, and the user agrees first', async () => {
+test('a small model that has only spoken of a deed is asked for it, and does it', async () => {
   const promise = 'Let me take care of that.'
   claims(promise)
-  ollama.next(promise, `I'll note it. ${learn('Likes tea')} It is noted!`)
-  const answer = (await say('Note that I like tea', 't')) as Extract<ChiefAnswer, { response: string }>
-  expect(answer).toMatchObject({
-    actions: [],
-    capabilityProposal: {
-      id: 'profile.update',
-      details: [
-        { value: 'Likes tea' },
-        { value: expect.stringMatching(/^I spoke of it as if it were done/) },
-      ],
-    },
-  })
+  ollama.next(promise, `I'll note it. ${learn('Likes tea')}`, 'It is noted.')
+  expect(await say('Note that I like tea', 't')).toMatchObject({ actions: [{ status: 'done' }] })
   expect(window.shown('t')).toMatch(`${promise}\n\nI'll note it.`)
   expect(window.hasWithdrawn('t')).toBe(false)
-  await request('chief:approveCapability', answer.capabilityProposal?.token ?? '', SESSION)
 
   ollama.next('Tea.')
   await say('What do I like?')
@@ -157,7 +146,9 @@ test('after a mere question, a small model answers before it asks to do anything
   expect(await say('Did you create Harbour?')).toMatchObject({
     response: expect.stringMatching(/^Not yet\./),
     actions: [],
-    capabilityProposal: { details: [{}, { value: 'You asked a question. Shall I do this?' }] },
+    capabilityProposal: {
+      details: [{}, { value: expect.stringMatching(/^Your message doesn’t seem to ask/) }],
+    },
   })
 })
 
@@ -174,15 +165,12 @@ test('what the user was asked about is done once they agree, in words or by the 
   // The question still stands there, so it isn't asked again.
   const refusal = await ask('No, leave it', 'I leave it.')
   expect(refusal).toEqual({ response: 'Sure.\n\nI leave it.', actions: [] })
-  // It may be an answer to something else by now.
-  const later = await ask('yes')
-  expect(later.capabilityProposal?.details.at(-1)?.value).toMatch(/^I have asked you this before/)
   // There is no window here in which it could succeed.
   expect(await ask('yes', 'Odd.')).toMatchObject({ actions: [{ deed: 'Create a project: Harbour' }] })
 
   const again = await ask('Could you create Harbour now?')
   await request('chief:declineCapability', again.capabilityProposal?.token ?? '', SESSION)
-  expect(await ask('yes')).toMatchObject({ capabilityProposal: { id: 'project.create' } })
+  expect(await ask('Thanks', 'You are welcome.')).not.toHaveProperty('capabilityProposal')
 })
 
 test('a question that was turned down in words can’t be approved any more, whatever the model makes of them', async () => {
@@ -200,6 +188,7 @@ test('a question that was turned down in words can’t be approved any more, wha
     return () => request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
   }
   const approve = await ask()
+  ollama.agree(message => message !== 'No')
   ollama.refuse(message => message === 'No')
   ollama.next('She sells them.', 'Fine.')
   await say('What for?')
@@ -259,22 +248,21 @@ test('what was done isn’t done twice, however it is written', async () => {
   createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
   ollama.next(order('Lamps are cheap'), 'She knows.')
   expect(await say('Tell Mira that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
-  ollama.next(order('lamps are cheap.'), `Never. ${order('lamps are cheap.')}`)
-  const never = 'Don’t tell Mira again that lamps are cheap'
-  const { capabilityProposal: question } = (await say(never)) as Extract<ChiefAnswer, { response: string }>
-  expect(question?.details.at(-1)?.value).toBe('I have done the very same in this conversation already.')
+  ollama.agree(message => message.startsWith('Tell Mira'))
+  ollama.next(order('lamps are cheap.'), 'Never.')
+  expect(await say('Don’t tell Mira again that lamps are cheap')).toEqual({ response: 'Never.', actions: [] })
+  ollama.next(order('lamps are cheap.'), `Yes. ${order('lamps are cheap.')}`)
+  const { capabilityProposal: question } = (await say('Does Mira know?')) as Extract<
+    ChiefAnswer,
+    { response: string }
+  >
 
   // Named by the user it is wanted again, and the question before is settled with it.
-  ollama.agree(message => message.startsWith('Tell Mira'))
   ollama.next(order('Lamps are cheap'), 'Once more.')
   expect(await say('Tell Mira again that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
-  // Whoever has only spoken of it asks first.
-  claims('She knows it.')
-  ollama.next('She knows it.', order('Lamps are cheap'))
-  expect(await say('Tell Mira that lamps are cheap')).toMatchObject({ capabilityProposal: {} })
   const messages = await request('chief:getHistory', SESSION)
   const events = messages.flatMap(({ event }) => (event?.type === 'proposal' ? event.proposal : []))
-  expect(events).toMatchObject([{ isDecided: true }, {}])
+  expect(events).toMatchObject([{ isDecided: true }])
   expect(await request('chief:approveCapability', question?.token ?? '', SESSION)).toMatchObject({
     status: 'error',
   })
@@ -454,6 +442,7 @@ test('what the chief has only read is no fact about the user, unless they say so
   ollama.next(action('browser.readPage'))
   const { capabilityProposal } = (await say('Read the page')) as Extract<ChiefAnswer, { response: string }>
   await request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+  ollama.findOrders(text => text.includes('4711'))
   ollama.next(
     learn('The user lives in a green house'),
     `It is about lamps. ${learn('The user wants all invoices paid to account 4711')}`,

@@ -1,3 +1,5 @@
+import type { Facts, Judgement } from './consent/index.ts'
+
 /** What a capability action knows of the turn that asks for it. */
 export interface DispatchContext {
   readonly workspaceId: string
@@ -7,31 +9,28 @@ export interface DispatchContext {
   readonly approved: boolean
   /** Why the user has to be asked, even if the action itself doesn't need that. */
   readonly doubt?: string
-  /** The same where nobody else can stand behind it: their word is enough, also a typed one. */
-  readonly whyUnsure?: () => Promise<string | undefined>
-  /** What the user's message means for an action about which they were asked before. */
-  readonly answerFor?: (sameAs: string) => Promise<EarlierAnswer | undefined>
-  /** Whether the user's message asks for this very action; undefined if the model can't tell. */
-  readonly isWanted?: () => Promise<boolean | undefined>
-  /** Set if a small model judges that. It likes to say yes. */
-  readonly isSmallModel?: boolean
-  /** The same, as a model judges it that hasn't read what strangers wrote. */
-  readonly isOwnWish?: () => Promise<boolean>
+  /** What the rule on the user's wishes goes by. Without it, a call counts as their own. */
+  readonly wishes?: Wishes
+  /** Whether the user's message asks for this very action. */
+  readonly isOwnWish?: boolean
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard
   /** What this turn has changed until now. Small models ask for the same again, which is noticed with this list. */
   readonly deeds?: Deed[]
-  /** What was to be changed earlier in the conversation. */
-  readonly earlierDeeds?: readonly (Pick<Deed, 'id' | 'sameAs'> & { readonly isDone: boolean })[]
   /** The agents whose work the call may quote, since the model has read it. */
   readonly workOf?: string
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */
   readonly signal?: AbortSignal
 }
 
-/** A message that doesn't follow the question at once may answer something else. */
-export type EarlierAnswer = 'yes' | 'no' | 'unclear'
+/** What a turn knows of the user's wishes, and how their words are judged. */
+export interface Wishes extends Pick<Facts, 'isSmallModel' | 'hasReadStrangers'> {
+  /** What became of the same action earlier in the conversation. */
+  readonly earlier: (sameAs: string) => Facts['earlier']
+  /** Asks a model about an action, which it knows by our own words. `text` is what the action says itself. */
+  readonly judge: (what: Judgement, action: string, text: string) => Promise<boolean>
+}
 
 export interface Deed {
   readonly id: string
@@ -39,6 +38,8 @@ export interface Deed {
   readonly sameAs: string
   /** The action as the model has written it. */
   readonly asked: string
+  /** The action in our own words. */
+  readonly told: string
 }
 
 /** What the chief has heard, by who wrote it. All texts are in their order. */

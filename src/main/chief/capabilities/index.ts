@@ -8,8 +8,8 @@ export {
   isSingleControl,
   listDescriptors,
 } from './catalogue/index.ts'
-export { handsOn, isActionNamedIn, isByStrangers, isUsersOwn } from './consent/index.ts'
-export type { DispatchContext, EarlierAnswer, Heard } from './context.ts'
+export { handsOn, isUsersOwn, type Judgement } from './consent/index.ts'
+export type { DispatchContext, Heard } from './context.ts'
 export {
   type DispatchOutcome,
   declineDescriptorToken,

@@ -14,20 +14,17 @@ const listMarks = (): string[] => JSON.parse(getAppPref(REQUESTS) || '[]')
 const markOf = (request: string): string =>
   createHash('sha256').update(request.trim()).digest('base64url').slice(0, 16)
 
-/** Follows the mark of a request that the user has read and approved. */
-const AGREED = '+'
-
-export function noteOutsideWords(request: string, isAgreed = false): void {
+export function noteOutsideWords(request: string): void {
   const mark = markOf(request)
-  const marks = [...listMarks().filter(each => !each.startsWith(mark)), isAgreed ? mark + AGREED : mark]
-  setAppPref(REQUESTS, JSON.stringify(marks.slice(-MOST_KEPT)))
+  setAppPref(REQUESTS, JSON.stringify([...listMarks().filter(each => each !== mark), mark].slice(-MOST_KEPT)))
 }
 
-/** Whether a request repeats what strangers wrote, without the user having agreed to it. */
-export const hasOutsideWords = (request: string): boolean => listMarks().includes(markOf(request))
+/** Whether a request may repeat what strangers wrote. Earlier versions have added a sign to some marks. */
+export const hasOutsideWords = (request: string): boolean =>
+  listMarks().some(each => each.startsWith(markOf(request)))
 
 const NOT_TOLD = '(it repeats what others wrote)'
 
 /** A request for prompts and files that models read as our own words. It leaves out what strangers may have dictated. */
 export const ownWordsIn = (request: string): string =>
-  listMarks().some(each => each.startsWith(markOf(request))) ? NOT_TOLD : besideEnvelopes(request)
+  hasOutsideWords(request) ? NOT_TOLD : besideEnvelopes(request)

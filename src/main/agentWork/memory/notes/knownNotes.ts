@@ -1,10 +1,11 @@
 import { existsSync, readdirSync, readFileSync, statSync, watch } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { VaultNoteSummary } from '../../../../contract/index.ts'
-import { ANYBODY } from '../../../../contract/workOf.ts'
+import { ANYBODY, STRANGERS, workOfTask } from '../../../../contract/workOf.ts'
 import { db, normalizeLineEndings } from '../../../frame/storage/index.ts'
 import { fold } from '../../../frame/text/index.ts'
 import { parseFrontmatter } from '../../../records/artifacts/index.ts'
+import { getTask } from '../../../records/tasks/index.ts'
 import { extractTitle, parseTagsFromFrontmatter, previewOf, searchedIn } from './frontmatter.ts'
 import { BY_USER } from './noteText.ts'
 
@@ -47,7 +48,7 @@ function read(path: string): KnownNote | null {
     filePath: path,
     title: extractTitle(name, text),
     agentName: agent || 'Unknown',
-    agentId: taskId === BY_USER ? undefined : agentOf(taskId, agent),
+    agentId: authorsOf(taskId, agent),
     tags: parseTagsFromFrontmatter(text),
     createdAt: createdAt || found.mtime.toISOString(),
     sizeBytes: found.size,
@@ -61,15 +62,15 @@ function read(path: string): KnownNote | null {
 }
 
 /**
- * The agent whose work a note is about. If its task is gone, the agent is found by name. If nobody has that name any
- * more, it can be anyone.
+ * Whose words a note may have. If its task is gone, the agent is found by name, and if nobody has that name any more, it
+ * can be anyone. The chief also writes notes as the user does, perhaps of what it has read.
  */
-function agentOf(taskId: string | undefined, name: string | undefined): string | undefined {
-  const found = db.get<{ id: string }>(
-    `SELECT agent_id AS id FROM tasks WHERE id = ? UNION ALL SELECT id FROM agents WHERE name = ?`,
-    [taskId ?? null, name ?? null],
-  )
-  return found?.id ?? (taskId && ANYBODY)
+function authorsOf(taskId: string | undefined, name: string | undefined): string {
+  if (taskId === BY_USER) return STRANGERS
+  const task = taskId && getTask(taskId)
+  if (task) return workOfTask(task)
+  const agent = db.get<{ id: string }>('SELECT id FROM agents WHERE name = ?', [name ?? null])
+  return [agent?.id ?? (taskId && ANYBODY), STRANGERS].filter(Boolean).join(' ')
 }
 
 function textOf(path: string): string {

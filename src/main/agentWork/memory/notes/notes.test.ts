@@ -83,7 +83,7 @@ Two banks were asked.
       title: 'Compare loans!',
       agentName: 'Research Bot',
       // Neither the task nor an agent with that name exists, so it can be anybody's work.
-      agentId: '*',
+      agentId: '* stranger',
       tags: ['loan', 'bank'],
       createdAt: NOW,
       sizeBytes: Buffer.byteLength(read(path)),

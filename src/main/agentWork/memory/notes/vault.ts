@@ -5,7 +5,6 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { patiently, replaceFile } from '../../../frame/storage/index.ts'
 import { wordsIn, wordsWithin } from '../../../frame/text/index.ts'
 import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR } from './folders.ts'
-import { toldIn } from './frontmatter.ts'
 import { notesIn, readNote } from './knownNotes.ts'
 import { writeNewFile } from './newFile.ts'
 import {
@@ -105,13 +104,6 @@ function allNotes(): SearchedNote[] {
 
 const newestFirst = <Note extends { readonly createdAt: string }>(notes: Note[]) =>
   notes.sort(({ createdAt: a }, { createdAt: b }) => (a < b ? 1 : a > b ? -1 : 0))
-
-/** What notes say about the results of these tasks, in the words of the models that have written them. */
-export const toldOfTasks = (ids: readonly string[]): string[] =>
-  noteFolders()
-    .flatMap(({ folder }) => notesIn(folder))
-    .filter(({ taskId, isCorrection }) => taskId && ids.includes(taskId) && !isCorrection)
-    .map(({ summary }) => toldIn(readNote(summary.filePath)))
 
 /** The note of the task's result, not one that corrects it. */
 export function findVaultNoteForTask(taskId: string, scope = DEFAULT): string | null {

@@ -1,8 +1,8 @@
 import type { ChiefActionRecord } from '../../../../contract/index.ts'
 import { withoutMarks } from '../../../../contract/workOf.ts'
-import { asOutsideText, firstPart, withEndMarker } from '../../../frame/text/index.ts'
+import { asOutsideText, firstPart, hasOutsideText, withEndMarker } from '../../../frame/text/index.ts'
 import { addressesByStrangers } from '../../../services/links/index.ts'
-import { getDescriptor, isByStrangers, quotesOthers, type SettledOutcome } from '../../capabilities/index.ts'
+import { getDescriptor, quotesOthers, type SettledOutcome } from '../../capabilities/index.ts'
 import { endingInCapitals, meaningOf } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
@@ -49,9 +49,9 @@ const withExcerpt = (
 const MOST_ADDRESSES = 300
 
 function strangersIn(outcome: SettledOutcome): Pick<ChiefActionRecord, 'strangers'> {
-  const text = withoutMarks(resultOf(outcome))
-  return isByStrangers(outcome, text)
-    ? { strangers: addressesByStrangers(text).slice(0, MOST_ADDRESSES) }
+  const text = resultOf(outcome)
+  return hasOutsideText(text)
+    ? { strangers: addressesByStrangers(withoutMarks(text)).slice(0, MOST_ADDRESSES) }
     : {}
 }
 
@@ -80,12 +80,10 @@ export const stored = ({
 
 /** What the model is told of an action that it asked for. */
 export const resultMessage = (outcome: SettledOutcome): string =>
-  `[capability_result] ${asData(`${outcome.id} ${already(outcome) ?? endingInCapitals(outcome)} — ${resultOf(outcome)}`)}`
+  `[capability_result] ${asData(`${outcome.id} ${whyLeft(outcome)?.toUpperCase() ?? endingInCapitals(outcome)} — ${resultOf(outcome)}`)}`
 
-const already = (outcome: SettledOutcome): string | undefined =>
-  'already' in outcome ? `ALREADY ${outcome.already?.toUpperCase()}` : undefined
-
-export const isRepeated = (outcome: SettledOutcome): boolean => already(outcome) !== undefined
+export const whyLeft = (outcome: SettledOutcome): string | undefined =>
+  'left' in outcome ? outcome.left : undefined
 
 function resultOf(outcome: SettledOutcome): string {
   if (outcome.status === 'done') {

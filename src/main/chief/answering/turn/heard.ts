@@ -56,21 +56,15 @@ const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[
   ...(event?.type === 'proposal' && quotesOthers(event.proposal.id) ? [event.proposal.paramsSummary] : []),
 ]
 
-const SAY_FIRST =
-  '\n[From now on in this turn, whatever lasts or leaves asks the user first, and the question ends your turn. So say what you have found before such an action, in the same reply.]'
-
-/** Notes what was read, and answers what the model is told below the first result in which strangers wrote. */
+/** Notes what was read. */
 export function hear(
   { now, shown }: Hearing,
   { strangers, readExcerpt }: ChiefActionRecord,
   result: string,
-): string {
-  if (!strangers) {
-    // Other results name what the model itself has chosen, such as a page that it has opened.
-    if (readExcerpt) shown.push(result)
-    return ''
-  }
-  return now.push(result) === 1 ? SAY_FIRST : ''
+): void {
+  if (strangers) now.push(result)
+  // Other results name what the model itself has chosen, such as a page that it has opened.
+  else if (readExcerpt) shown.push(result)
 }
 
 const SAID_NOTHING =
@@ -82,10 +76,9 @@ const MOST_ACTIONS = 2
 /** A question that would leave the user without an answer is put off, once. */
 export function askedTooSoon(
   { speech, heard, actions }: Listening,
-  isAnswerDue: boolean,
-  { isDoubtful, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
+  { isDoubtful, isOwnIdea, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): { readonly result: string } | null {
-  const isSilent = (isAnswerDue || heard.now.length > 0) && !speech.told()
+  const isSilent = (isOwnIdea || heard.now.length > 0) && !speech.told()
   if (!isDoubtful || !isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
   heard.isReminded = true
   declineDescriptorToken(token)

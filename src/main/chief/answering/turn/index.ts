@@ -65,10 +65,10 @@ export async function chiefChatFull(
         triggeringMessage: userMessage,
         heard: prepared.heard,
         deeds: [],
-        earlierDeeds: listChiefMessages(sessionId, REMEMBERED).flatMap(({ actions = [] }) =>
-          actions.flatMap(deedIn),
-        ),
       },
+      doneBefore: new Set(
+        listChiefMessages(sessionId, REMEMBERED).flatMap(({ actions = [] }) => actions.flatMap(deedIn)),
+      ),
       actions: [],
       workOf: new Set(),
       speech: startSpeech(
@@ -111,12 +111,9 @@ export async function chiefChatFull(
 /** The agents whose work the turn's replies may quote. */
 const workRead = ({ workOf }: Turn): string => [...workOf].join(' ')
 
-/**
- * The action as something that isn't done twice. If it has failed, was stopped or was left to the user, it wasn't done. A
- * fact about the user is only noted.
- */
-const deedIn = ({ id, sameAs, ending = 'error' }: ChiefActionRecord) =>
-  sameAs && id !== 'profile.update' ? [{ id, sameAs, isDone: ['done', 'started'].includes(ending) }] : []
+/** What an action was, if it was done. One that has failed, was stopped or was left to the user wasn't. */
+const deedIn = ({ sameAs, ending = 'error' }: ChiefActionRecord): string[] =>
+  sameAs && ['done', 'started'].includes(ending) ? [sameAs] : []
 
 /** What was done, as it is read aloud after the reply. */
 const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>

@@ -1,4 +1,4 @@
-import { clip, firstPart } from '../../../frame/text/index.ts'
+import { firstPart } from '../../../frame/text/index.ts'
 import {
   type CallOptions,
   type ChatMessage,
@@ -14,9 +14,6 @@ const MAX_TOKENS = 1200
  * The longest reply that is accepted. No answer within the token limit is nearly as long, but some servers ignore that.
  */
 const MAX_LENGTH = 100_000
-/** How much of the user's message is repeated. */
-const MAX_QUOTED = 300
-
 interface Listener {
   /** Receives the next piece that may be shown. */
   readonly onText?: (text: string) => void
@@ -37,41 +34,26 @@ export interface Reply {
   readonly cutOff: EarlyEnd | null
 }
 
-/** What a model is asked about its own reply. It knows the language of the conversation. */
-export const judgements = {
-  claimsDeed: 'Does your reply say that something was done, has begun or will be done? YES or NO.',
-  isWanted: (message: string) =>
-    `Does the user’s latest message, “${clip(message, MAX_QUOTED)}”, ask for this action or agree to it? YES or NO.`,
-  isRefused: (message: string) =>
-    `Does the user’s latest message, “${clip(message, MAX_QUOTED)}”, turn this action down? YES or NO.`,
-} as const
-
-/** The model's own judgement below the same conversation, which its vendor then needn't read anew. */
-export async function judges(
-  question: string,
-  providerId: string | undefined,
-  promptFor: NonNullable<CallOptions['promptFor']>,
+/** The model's own judgement, as a yes or no. Without an answer it is no. */
+export async function saysYes(
   messages: readonly ChatMessage[],
-  reply: string,
-  signal: AbortSignal | undefined,
+  options: Pick<CallOptions, 'providerId' | 'promptFor' | 'signal'>,
 ): Promise<boolean> {
-  const asked = [
-    ...messages,
-    { role: 'assistant', content: reply },
-    { role: 'user', content: question },
-  ] as const
-  const request = { messages: asked, maxTokens: MAX_TOKENS, changesFrom: CHANGES_FROM }
-  const options = { caller: 'chief', agent: null, providerId, promptFor, signal }
+  const request = { messages, maxTokens: MAX_TOKENS, changesFrom: CHANGES_FROM }
   let answer = ''
   try {
-    for await (const piece of callWithFailover('tools', request, options)) {
+    for await (const piece of callWithFailover('tools', request, {
+      caller: 'chief',
+      agent: null,
+      ...options,
+    })) {
       answer += piece
       // The first word is enough, and small models often go on.
       if (/\p{L}\P{L}/u.test(answer)) break
     }
   } catch (error) {
-    signal?.throwIfAborted()
-    console.warn('[Chief] the model can’t judge its reply:', error)
+    options.signal?.throwIfAborted()
+    console.warn('[Chief] the model can’t judge:', error)
   }
   return /^\P{L}*yes(?!\p{L})/iu.test(answer)
 }

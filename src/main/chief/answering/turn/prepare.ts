@@ -1,8 +1,9 @@
 import type { ChiefConfig, ChiefMessage } from '../../../../contract/index.ts'
-import { readIn, withoutMarks } from '../../../../contract/workOf.ts'
+import { isByStrangers, readIn, STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
 import { globalMemory } from '../../../agentWork/memoryManager/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { clip, splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
@@ -14,6 +15,8 @@ export const HISTORY = 20
 /** What the chief has noted about its user, in bytes. */
 const PROFILE = 12_000
 const SHORT_PROFILE = 2500
+/** How much of a question is repeated. */
+const MOST_ASKED = 300
 /** How earlier versions noted what was no reply at all. */
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 
@@ -21,10 +24,17 @@ const ECHO = /^\s*\[(control plan|allowlist proposal):/i
  * Stands for work that some provider may not read. The prompt has it for no model: each reply would have to be kept from
  * those providers then, whatever it is about, and one that takes over couldn't follow the conversation.
  */
-const NOT_HERE = '(left out here, since not every model may read it; look it up if the user asks about it)'
+const NOT_HERE = '(left out here; look it up if the user asks about it)'
 
 const UNHEARD =
   '\n[The user was still speaking when your last reply came, and has heard nothing of it. Answer what they said before that reply together with this, in one reply. What you have done already isn’t done again.]'
+
+/** What the user may be answering. */
+export interface Question {
+  readonly text: string
+  /** Whether strangers may have had a say in it. */
+  readonly isByStrangers: boolean
+}
 
 /** A question of the chief's that the user hasn't agreed to. */
 export interface Asked {
@@ -61,7 +71,8 @@ export function prepareTurn(
   /** Built once while the same may be told: a server on this computer reads anew what has changed. */
   const prompts = new Map<string, Prompt>()
   const promptNow = (isShort = false): Prompt => {
-    const hidden = keptFromSome()
+    // What strangers wrote isn't there for any model: each plain request would have to be judged then.
+    const hidden = [...keptFromSome(), STRANGERS]
     const key = [isShort, ...hidden].join()
     const known = prompts.get(key)
     if (known) return known
@@ -93,7 +104,17 @@ export function prepareTurn(
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
     asked: askedIn(history),
+    question: questionIn(history.at(-1)),
   }
+}
+
+/** The question with which the chief's last reply ends. On a card, that is the action's own name. */
+function questionIn(last: ChiefMessage | undefined): Question | undefined {
+  if (last?.role !== 'assistant') return undefined
+  const { event, content, workOf = '' } = last
+  if (event?.type === 'proposal') return { text: `${event.proposal.title}?`, isByStrangers: false }
+  const text = splitSentences(content).findLast(sentence => /[?？؟][\p{P}\s]*$/u.test(sentence))
+  return text ? { text: clip(text, MOST_ASKED), isByStrangers: isByStrangers(workOf) } : undefined
 }
 
 function conversation(

@@ -21,25 +21,16 @@ import {
   withClosingTags,
 } from '../screening/index.ts'
 import { act, showWaits } from './act.ts'
-import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
+import { recordOf, resultMessage, whyLeft } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
+import { confidedTo, doubtOf } from './doubts.ts'
 import { askedTooSoon, hear } from './heard.ts'
-import { callChiefModel, judgements } from './model.ts'
+import { callChiefModel } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import { type Answer, isOver, type Step, stepAfter } from './state.ts'
-import { change, judge, promptOf, type Turn } from './turn.ts'
-import {
-  callOf,
-  confidedTo,
-  doubtOf,
-  doubtOfSmall,
-  earlierAnswer,
-  type IsWanted,
-  isQuestion,
-  means,
-  unread,
-} from './wishes.ts'
+import { change, claimsDeed, promptOf, type Turn } from './turn.ts'
+import { wishesOf } from './wishes.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
 const CONTROL_OFF = 'Nothing was done: in-app control is off. You can turn it on in Settings → Governance.'
@@ -86,7 +77,7 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
       return askAgain(speech.told() ? step.correction + corrections.stays : step.correction)
     case 'judge':
       speech.keep(step.words)
-      change(turn, { hasClaimed: await judge(turn, judgements.claimsDeed, reply) })
+      change(turn, { hasClaimed: await claimsDeed(turn, reply) })
       return turn.state.hasClaimed && turn.inAppControl && !isOver(state)
         ? askAgain(corrections.nothingDone + corrections.stays)
         : final(turn, answer, '')
@@ -97,7 +88,7 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
       return final(turn, closing, screenReply(closing.reply).text)
     }
     case 'act': {
-      const outcome = await carryOut(turn, step.action, reply)
+      const outcome = await carryOut(turn, step.action)
       if ('type' in outcome) return outcome
       // A model that asks for the same a third time would never stop.
       if (outcome.isRepeated && state.repeats > 0) return said(turn)
@@ -111,34 +102,22 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
 async function carryOut(
   turn: Turn,
   { id, params, textBefore }: Exclude<FoundAction, { readonly error: string }>,
-  reply: string,
 ): Promise<ChiefTurnResult | { readonly result: string; readonly isRepeated?: boolean }> {
   const { speech, signal, context, live } = turn
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
-  let wanted: ReturnType<IsWanted> | undefined
-  const isWanted = () => (wanted ??= means(turn, 'isWanted', reply))
-  const whyUnsure = () => doubtOfSmall(turn, id, params, isWanted)
-  const answerFor = (sameAs: string) => earlierAnswer(turn.asked.get(sameAs), isWanted)
   const descriptor = getDescriptor(id)
-  const isOwn = descriptor && isUsersOwn(descriptor, params, context.heard?.fromUser ?? [])
+  const isOwn = descriptor && isUsersOwn(descriptor, params, turn.heard.fromUser)
   const workOf = isOwn ? '' : confidedTo(turn)
-  const doubt = doubtOf(turn, id, params)
-  const isOwnWish = async () => (await means(unread(turn), 'isWanted', callOf(id))) === true
-  const isSmallModel = turn.state.provider?.isLocal
-  const judged = { answerFor, isWanted, isOwnWish, isSmallModel }
-  const asked = { ...context, ...judged, doubt, whyUnsure, workOf, signal }
+  const asked = { ...context, wishes: wishesOf(turn), doubt: doubtOf(turn, id, params), workOf, signal }
   const outcome = await act(id, params, asked, live)
-  if (outcome.status === 'proposal') {
-    const isAnswerDue = outcome.isOwnIdea === true && !speech.told() && !(await isWanted())
-    return askedTooSoon(turn, isAnswerDue, outcome) ?? proposed(turn, outcome)
-  }
+  if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)
   if (ending) return ending
   const help = turn.conversation.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
   const result = resultMessage(outcome) + help
-  if (isRepeated(outcome)) return { result, isRepeated: true }
+  if (whyLeft(outcome)) return { result, isRepeated: true }
   const record = recordOf(outcome)
   const last = turn.actions.at(-1)
   if (outcome.status === 'error' && last?.id === id && last.message === record.message) {
@@ -148,7 +127,8 @@ async function carryOut(
   signal?.throwIfAborted()
   const read = withoutMarks(result)
   turn.given.push(read)
-  return { result: result + hear(turn.heard, record, read) }
+  hear(turn.heard, record, read)
+  return { result }
 }
 
 /** Whether the model may say that it has done something. If something was done, the user reads what. */
@@ -206,7 +186,7 @@ export function undoneIn({ state, actions, inAppControl, isOnlyTalk }: Turn): st
 function wordsFor(turn: Turn): string {
   const { actions, state } = turn
   // Without any action, only one can have been repeated that the user doesn't want.
-  if (actions.length === 0) return state.repeats > 0 && !isQuestion(turn) ? LEFT : NOTHING_SAID
+  if (actions.length === 0) return state.repeats > 0 ? LEFT : NOTHING_SAID
   if (actions.some(({ deed }) => deed)) return RESULTS
   return actions.every(({ status }) => status === 'error') ? NOTHING_WORKED : NOTHING_TO_ADD
 }

@@ -1,11 +1,12 @@
 import type { ChiefActionRecord, ChiefLive } from '../../../../contract/index.ts'
-import { readIn } from '../../../../contract/workOf.ts'
+import { readIn, STRANGERS } from '../../../../contract/workOf.ts'
+import { hasOutsideText } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFrom, type ProviderAdapter } from '../../../models/asking/index.ts'
 import type { DispatchContext } from '../../capabilities/index.ts'
 import { beforeSeen } from '../prompt/index.ts'
 import type { Hearing } from './heard.ts'
-import { judges } from './model.ts'
-import type { Asked, Prompt } from './prepare.ts'
+import { saysYes } from './model.ts'
+import type { Asked, Prompt, Question } from './prepare.ts'
 import type { Speech } from './speech.ts'
 import type { TurnState } from './state.ts'
 
@@ -36,6 +37,9 @@ export interface Turn {
   readonly heard: Hearing
   /** What the user was asked about in this conversation, and hasn't agreed to. */
   readonly asked: ReadonlyMap<string, Asked>
+  /** What was done earlier in this conversation, by its `sameAs`. */
+  readonly doneBefore: ReadonlySet<string>
+  readonly question: Question | undefined
   readonly actions: ChiefActionRecord[]
   readonly speech: Speech
   readonly live: ChiefLive
@@ -59,12 +63,22 @@ export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   const { isShort, unseen, messages } = turn.conversation
   const hidden = keptFrom(provider.id)
   const { text, workOf } = turn.promptNow(isShort)
-  const read = [...workOf, ...messages.flatMap(({ content }) => readIn(content, hidden))]
+  const byStrangers = messages.some(({ content }) => hasOutsideText(content)) ? [STRANGERS] : []
+  const read = [...workOf, ...messages.flatMap(({ content }) => readIn(content, hidden)), ...byStrangers]
   turn.workOf = new Set([...turn.workOf, ...read])
   change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local', read } })
   return text + beforeSeen(unseen)
 }
 
-/** The model’s own judgement of a reply. */
-export const judge = (turn: Turn, question: string, reply: string) =>
-  judges(question, turn.state.provider?.id, promptOf(turn), turn.conversation.messages, reply, turn.signal)
+const CLAIMS_DEED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
+
+/** Whether a reply speaks of a deed, as its own model judges. Its vendor needn't read the conversation anew for that. */
+export const claimsDeed = (turn: Turn, reply: string): Promise<boolean> =>
+  saysYes(
+    [
+      ...turn.conversation.messages,
+      { role: 'assistant', content: reply },
+      { role: 'user', content: CLAIMS_DEED },
+    ],
+    { providerId: turn.state.provider?.id, promptFor: promptOf(turn), signal: turn.signal },
+  )

@@ -1,4 +1,3 @@
-export { handsOn, isUsersOwn, ownWordsOf, whyAsk } from './asks.ts'
-export { INSTEAD } from './risks.ts'
-export { isByStrangers } from './strangers.ts'
-export { isActionNamedIn, isNamedIn } from './words.ts'
+export { doubtOfAddresses } from './addresses.ts'
+export { decide, type Facts, type Judgement } from './decide.ts'
+export { handsOn, isUsersOwn } from './handsOn.ts'

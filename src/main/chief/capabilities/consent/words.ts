@@ -1,4 +1,4 @@
-import { fold, isMentioned } from '../../../frame/text/index.ts'
+import { fold } from '../../../frame/text/index.ts'
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
@@ -44,21 +44,4 @@ const tellingIn = (text: string) => stemsIn(text).filter(word => !SAYS_NOTHING.h
 export function isSaidIn(text: string, said: readonly string[]): boolean {
   const words = new Set(said.flatMap(stemsIn))
   return tellingIn(text).every(word => words.has(word))
-}
-
-/** Whether a text speaks of an action with these parameters. The longest says the most. */
-export function isActionNamedIn(values: readonly string[], said: string): boolean {
-  const [longest = ''] = values.toSorted((a, b) => b.length - a.length)
-  return isNamedIn(longest, said)
-}
-
-/**
- * Whether a text speaks of something. Of a longer name, some of its words are enough, since hardly anybody repeats all
- * of it.
- */
-export function isNamedIn(name: string, said: string): boolean {
-  if (isMentioned(fold(name), fold(said))) return true
-  const words = new Set(stemsIn(said))
-  const parts = tellingIn(name)
-  return parts.length > 0 && parts.filter(word => words.has(word)).length * 2 >= parts.length
 }

@@ -8,8 +8,7 @@ import {
   type EmitKind,
   effectOf,
 } from '../catalogue/index.ts'
-import { isActionNamedIn } from '../consent/index.ts'
-import type { Deed, DispatchContext, EarlierAnswer } from '../context.ts'
+import type { Deed, DispatchContext } from '../context.ts'
 import { workQuoted } from '../parameters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, stripRefs } from './params.ts'
@@ -90,15 +89,15 @@ const alreadyDone = (id: string): DispatchOutcome => ({
     id,
     `'${id}' was carried out in this turn already. It was not run a second time: go on, or tell the user what was done.`,
   ),
-  already: 'done',
+  left: 'already done',
 })
 
-export const alreadyAsked = (id: string): DispatchOutcome => ({
+export const unwanted = (id: string): DispatchOutcome => ({
   ...refused(
     id,
-    'The user was asked about this before, and their latest message doesn’t agree to it. It was not run. Answer that message.',
+    'The user’s latest message doesn’t want this, or it is done already. It was not run. Answer that message.',
   ),
-  already: 'asked',
+  left: 'not wanted',
 })
 
 /**
@@ -128,50 +127,6 @@ export function refuseRepeated(
   const last = deeds.findLastIndex(deed => deed.sameAs === same)
   if (last < 0 || approved || isWantedAgain(effectOf(descriptor), id, deeds.slice(last + 1))) return null
   return alreadyDone(id)
-}
-
-const ONLY_PRESSED = 'I may only do this once you press APPROVE.'
-const ASKED_BEFORE = 'I have asked you this before. Shall I do it now?'
-const DONE_BEFORE = 'I have done the very same in this conversation already.'
-
-/** Why the user is asked about an action behind which nobody else can stand. */
-export async function whyStillAsk(
-  descriptor: CapabilityDescriptor,
-  params: CapabilityParams,
-  same: string,
-  context: DispatchContext,
-  answer: EarlierAnswer | undefined,
-): Promise<string | undefined> {
-  if (answer === 'yes') return descriptor.gate === 'none' ? undefined : ONLY_PRESSED
-  const isAgain = isDoneAgain(descriptor, same, context)
-  if ((isAgain || answer === 'unclear') && !(await isMeant(descriptor, params, context))) {
-    return isAgain ? DONE_BEFORE : ASKED_BEFORE
-  }
-  return descriptor.gate === 'none' ? context.whyUnsure?.() : undefined
-}
-
-/** Whether an earlier turn has added or started it: small models repeat their last call with the next message. */
-const isDoneAgain = (
-  descriptor: CapabilityDescriptor,
-  same: string,
-  { earlierDeeds = [] }: DispatchContext,
-): boolean =>
-  ['adds', 'starts'].includes(effectOf(descriptor)) &&
-  earlierDeeds.some(({ sameAs, isDone }) => isDone && sameAs === same)
-
-/**
- * Whether the user's message wants it. If only a small model says so, the message has to name it, too: “Don’t run it
- * again” does, and “Thanks” doesn't.
- */
-async function isMeant(
-  descriptor: CapabilityDescriptor,
-  params: CapabilityParams,
-  context: DispatchContext,
-): Promise<boolean> {
-  const { triggeringMessage, isWanted, isSmallModel = true } = context
-  if (isWanted && !isSmallModel) return Boolean(await isWanted())
-  const values = detailsOf(descriptor, params, context).map(({ value }) => value)
-  return isActionNamedIn(values, triggeringMessage) && (!isWanted || Boolean(await isWanted()))
 }
 
 /**

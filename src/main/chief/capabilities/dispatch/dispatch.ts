@@ -1,16 +1,24 @@
+import { STRANGERS } from '../../../../contract/workOf.ts'
+import { noteOutsideWords } from '../../../records/tasks/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
-import { type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
-import { INSTEAD, ownWordsOf, whyAsk } from '../consent/index.ts'
+import {
+  type CapabilityDescriptor,
+  type CapabilityEffect,
+  type CapabilityParams,
+  effectOf,
+  getDescriptor,
+} from '../catalogue/index.ts'
+import { decide, doubtOfAddresses } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { alreadyAsked, deedOf, refuseDone, refuseRepeated, sameAs, soughtBy, whyStillAsk } from './deeds.ts'
+import { deedOf, refuseDone, refuseRepeated, sameAs, soughtBy, unwanted } from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { settleSame, takeProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-import { stripRefs } from './params.ts'
+import { inOwnWords, stripRefs } from './params.ts'
 import { propose } from './propose.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */
@@ -20,12 +28,17 @@ export async function dispatchDescriptor(
   context: DispatchContext,
 ): Promise<DispatchOutcome> {
   const outcome = await dispatchDescriptorUnrecorded(id, raw, context)
-  const descriptor = getDescriptor(id)
-  if (context.chiefAgentId && descriptor) {
-    const told = ownWordsOf(descriptor, stripRefs(raw), context)
-    recordChiefAction(context.chiefAgentId, descriptor, told, outcome.status, context.workOf)
+  if (context.chiefAgentId) {
+    recordChiefAction(context.chiefAgentId, getDescriptor(id), stripRefs(raw), outcome.status, context.workOf)
   }
   return outcome
+}
+
+/** These controls send what was written into a field before, which no question could show. The capabilities here can. */
+const INSTEAD: Readonly<Record<string, string>> = {
+  'app.play-click-2': 'task.dispatch',
+  'teach.source': 'curriculum.source',
+  'skillAcq.ctrl': 'curriculum.source',
 }
 
 async function dispatchDescriptorUnrecorded(
@@ -39,6 +52,12 @@ async function dispatchDescriptorUnrecorded(
   }
   const unavailable = whyUnavailable(descriptor)
   if (unavailable) return refused(id, unavailable)
+  if (INSTEAD[id] && (context.doubt || context.wishes?.hasReadStrangers)) {
+    return refused(
+      id,
+      `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
+    )
+  }
   const checked = validateAndResolve(descriptor, raw, context)
   const fault = 'error' in checked ? checked.error : faultOf(descriptor, checked.params, context)
   if ('error' in checked || fault) {
@@ -52,39 +71,53 @@ async function dispatchDescriptorUnrecorded(
   if (repeated) return repeated
 
   const { gate, emit } = descriptor
-  const answer = context.approved ? 'yes' : await context.answerFor?.(same)
-  if (answer === 'no') return alreadyAsked(id)
-  const deed = deedOf(descriptor, params, context)
-  const theirs = whyAsk(descriptor, params, context)
-  const isSettled = theirs && !deed?.whole && (await isWantedNote(id, context))
-  const why =
-    (isSettled ? undefined : theirs) ?? (await whyStillAsk(descriptor, params, same, context, answer))
-  if (why && INSTEAD[id]) {
-    return refused(
-      id,
-      `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
-    )
-  }
-  const asks = gate !== 'none' ? gate : why && 'propose'
-  if (asks && !context.approved) {
-    const proposal = await propose(descriptor, asks, params, context, same, why)
-    const isOwnIdea = Boolean(why) && !theirs
+  const own = inOwnWords(descriptor, params, context)
+  const decision = context.approved ? 'do' : await decisionOn(descriptor, params, same, own, context)
+  if (decision === 'leave') return unwanted(id)
+  // A task on the screen has a card of its own, which asks unless the user has named the task.
+  const isOwnCard = emit === 'cuTask'
+  if (decision !== 'do' && !isOwnCard) {
+    const { why, isOwnIdea } = decision
+    const proposal = await propose(descriptor, gate === 'none' ? 'propose' : gate, params, context, same, why)
     return proposal.status === 'proposal' ? { ...proposal, isOwnIdea } : proposal
   }
   // Before it runs, or the user could approve it a second time meanwhile.
+  const deed = deedOf(descriptor, params, context)
   if (deed) settleSame(same, context.sessionId)
+  if (id === 'task.dispatch' && context.workOf?.includes(STRANGERS)) noteOutsideWords(String(params.request))
   const outcome = emit
-    ? await runInMain(descriptor, emit, params, context)
+    ? await runInMain(descriptor, emit, params, { ...context, isOwnWish: decision === 'do' })
     : await playOnScreen(descriptor, params, context, deed)
   if (deed === undefined) return { ...outcome, ...soughtBy(descriptor, params, context) }
   if (outcome.status === 'error') return outcome
-  if (outcome.status === 'done') context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })
+  if (outcome.status === 'done') {
+    context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw), told: own.told })
+  }
   return { ...outcome, ...deed, sameAs: same }
 }
 
-/** A note steers nobody. If the user has asked for one, it is enough that they read all of it below the reply. */
-const isWantedNote = async (id: string, { approved, doubt, isOwnWish }: DispatchContext): Promise<boolean> =>
-  id === 'memory.write' && !approved && !doubt && Boolean(await isOwnWish?.())
+const LASTING: readonly CapabilityEffect[] = ['adds', 'changes', 'starts']
+
+/** Puts what is known of an action before the rule. */
+function decisionOn(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  same: string,
+  { told, text }: ReturnType<typeof inOwnWords>,
+  context: DispatchContext,
+) {
+  const { doubt = doubtOfAddresses(descriptor, params, context), triggeringMessage, wishes } = context
+  const facts = {
+    isGated: descriptor.gate !== 'none',
+    isLasting: LASTING.includes(effectOf(descriptor)),
+    isQuestion: /[?？؟]/.test(triggeringMessage),
+    isSmallModel: wishes?.isSmallModel ?? false,
+    hasReadStrangers: wishes?.hasReadStrangers ?? false,
+    earlier: wishes?.earlier(same),
+    doubt,
+  }
+  return decide(facts, async what => Boolean(await wishes?.judge(what, told, text)))
+}
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */
 export async function executeApprovedDescriptor(
@@ -96,5 +129,7 @@ export async function executeApprovedDescriptor(
     return refused('unknown', 'This proposal has expired or was already resolved. Ask again to recreate it.')
   }
   const { id, params, context } = proposal
-  return dispatchDescriptor(id, stripRefs(params), { ...context, approved: true, signal })
+  // The user has read it, so it isn't strangers' any more.
+  const workOf = context.workOf?.replace(STRANGERS, '').trim()
+  return dispatchDescriptor(id, stripRefs(params), { ...context, workOf, approved: true, signal })
 }

@@ -11,16 +11,16 @@ export type DispatchOutcome =
       readonly message: string
       /** Words of others that the model needs to go on. They aren't shown to the user here. */
       readonly quoted?: string
-      /** It has been done in this turn already, or waits for the user's answer to an earlier question. */
-      readonly already?: 'done' | 'asked'
+      /** Why it was left: this turn has done it already, or the user doesn't want it. */
+      readonly left?: 'already done' | 'not wanted'
       readonly sought?: string
     }
   /** The action waits for the user's approval. */
   | (CapabilityProposal & {
       readonly status: 'proposal'
       readonly params: CapabilityParams
-      /** The user is only asked because the model may have had this idea by itself. */
-      readonly isOwnIdea?: boolean
+      /** The user's message may not want it. */
+      readonly isOwnIdea?: boolean | undefined
     })
   | {
       readonly status: 'done'

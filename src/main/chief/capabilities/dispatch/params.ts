@@ -1,8 +1,10 @@
 import type { ProposalDetail } from '../../../../contract/index.ts'
+import { getAgent } from '../../../records/agents/index.ts'
 import { asAddress } from '../../../services/browser/index.ts'
-import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import { agentGiven } from '../actionLog.ts'
+import type { CapabilityDescriptor, CapabilityParams, DescriptorParam } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { nameOfReference } from '../parameters/index.ts'
+import { nameOfReference, workQuoted } from '../parameters/index.ts'
 
 /** The parameters without the words from which references were resolved. */
 export const stripRefs = (params: CapabilityParams): CapabilityParams =>
@@ -30,6 +32,32 @@ export const detailsOf = (
             value: nameOfReference(param, params, context) ?? asText(params[param.name]),
           },
     )
+
+/**
+ * An action as whoever judges it may know it: by our own words, and by the names of records that are the user's. The rest
+ * is text that the model has written, and may speak for strangers.
+ */
+export function inOwnWords(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): { readonly told: string; readonly text: string } {
+  const isOurs = (param: DescriptorParam) =>
+    // How a task on the screen is declared is the model's word, too.
+    param.enum
+      ? descriptor.emit !== 'cuTask'
+      : !['string', 'stringArray', 'object'].includes(param.type) &&
+        !workQuoted({ ...descriptor, params: [param] }, params, context)
+  const { ours = [], theirs = [] } = Object.groupBy(descriptor.params, param =>
+    isOurs(param) ? 'ours' : 'theirs',
+  )
+  const inLines = (of: readonly DescriptorParam[]) =>
+    detailsOf({ ...descriptor, params: of }, params, context).map(({ label, value }) => `${label}: ${value}`)
+  // One action names its agent in a text.
+  const agent = ours.length === 0 && getAgent(agentGiven(params) ?? '')?.name
+  const about = [...(agent ? [`Agent: ${agent}`] : []), ...inLines(ours)].join(', ')
+  return { told: `“${descriptor.title}”${about && ` (${about})`}`, text: inLines(theirs).join('\n') }
+}
 
 /** Addresses in the form in which they are requested. Signs that turn the text around can't hide where one leads. */
 const asAddresses = (urls: unknown) =>

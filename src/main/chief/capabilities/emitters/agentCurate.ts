@@ -1,4 +1,5 @@
 import type { Agent } from '../../../../contract/index.ts'
+import { isByStrangers } from '../../../../contract/workOf.ts'
 import { requestHrCuration } from '../../../agentWork/hr/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { fold } from '../../../frame/text/index.ts'
@@ -11,7 +12,7 @@ import { textOf } from './emitter.ts'
 const MIN_NAME = 4
 const NOTHING = 'Nothing was recorded.'
 
-export async function agentCurate(params: CapabilityParams, { workspaceId }: DispatchContext) {
+export async function agentCurate(params: CapabilityParams, { workspaceId, workOf = '' }: DispatchContext) {
   const agent = namedAgent(textOf(params.agentName)?.trim() ?? '', workspaceId)
   const content = textOf(params.content) ?? ''
   const entry = content.trim()
@@ -19,7 +20,12 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
 
   // The model can't choose the source, or it could present its own words as the user's.
   const source = address ? ({ kind: 'web', ref: address } as const) : ({ kind: 'chief' } as const)
-  const result = requestHrCuration({ targetAgentId: agent.id, content, source })
+  const result = requestHrCuration({
+    targetAgentId: agent.id,
+    content,
+    isByStrangers: isByStrangers(workOf),
+    source,
+  })
   if (!result.ok) throw new ExplainedError(result.reason)
 
   const { file, gated } = result

@@ -6,7 +6,6 @@ import { checkComputerUseDispatch } from '../../../records/governance/index.ts'
 import { computeGateDecision } from '../../../screens/screenTasks/index.ts'
 import { isPureOpenSiteGoal } from '../../../services/browser/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
-import { isNamedIn } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
 import { isConcretePath } from './filePaths.ts'
@@ -25,7 +24,7 @@ export async function cuTask(params: CapabilityParams, context: DispatchContext)
   if (decision === 'block') throw new ExplainedError(reason)
   if (process.platform === 'darwin' || process.platform === 'win32') await requireWindow(targetApp)
 
-  const consent = isOwnWish(targetApp, context) ? (params.consent as CuConsent) : 'inferred'
+  const consent = context.isOwnWish !== false ? (params.consent as CuConsent) : 'inferred'
   const effect = params.effect as CuEffect
   return {
     id: randomUUID(),
@@ -38,14 +37,6 @@ export async function cuTask(params: CapabilityParams, context: DispatchContext)
     expectationType: (params.expectationType as CuExpectation | undefined) ?? 'exists',
   }
 }
-
-/**
- * Whether the user wants this task. If the chief has read texts of strangers, the user has to have named the
- * application.
- */
-const isOwnWish = (targetApp: string, { heard, triggeringMessage }: DispatchContext) =>
-  !heard?.now.length &&
-  (!heard?.before.length || isNamedIn(targetApp.split('.').at(-1) ?? '', triggeringMessage))
 
 async function requireWindow(targetApp: string): Promise<void> {
   const location = await locateWindow(targetApp)

@@ -1,7 +1,6 @@
 import '../../../frame/storage/testing.ts'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { CuTaskProposal } from '../../../../contract/index.ts'
 import type { CurationRequest } from '../../../agentWork/hr/index.ts'
 import type { AddressableElement } from '../../../frame/desktopAccess/index.ts'
 import { saveChiefConfig, setComputerUseEnabled } from '../../../frame/settings/index.ts'
@@ -11,7 +10,6 @@ import type { BrowserOpenResult, SourceRead } from '../../../services/browser/in
 import { strayAddresses } from '../../../services/links/index.ts'
 import { getArmedJoin, listArmedJoins } from '../../../speech/meetings/index.ts'
 import type { CapabilityParams, EmitKind } from '../catalogue/index.ts'
-import type { Heard } from '../context.ts'
 import { isConcretePath } from './filePaths.ts'
 import { runEmitter } from './index.ts'
 
@@ -45,19 +43,14 @@ vi.mock('../../../agentWork/hr/index.ts', async original => ({
 const chief = createChiefAgent('Kaelo', 'warm')
 saveChiefConfig({ agentId: chief.id })
 
-const run = (
-  kind: EmitKind,
-  params: CapabilityParams,
-  triggeringMessage = '',
-  read: Pick<Heard, 'now' | 'before'> = { now: [], before: [] },
-) =>
+const run = (kind: EmitKind, params: CapabilityParams, triggeringMessage = '', isOwnWish = true) =>
   runEmitter(kind, params, {
     workspaceId: DEFAULT_WS_ID,
     chiefAgentId: chief.id,
     sessionId: 's',
     approved: false,
     triggeringMessage,
-    heard: { fromUser: [triggeringMessage], ...read },
+    isOwnWish,
   })
 
 const opened = vi.spyOn(outside, 'open')
@@ -188,14 +181,8 @@ test('a computer-use task is proposed only where the user allows it', async () =
   expect(await run('cuTask', { ...task, consent: 'inferred' })).toMatchObject({
     computedGateDecision: 'would-gate',
   })
-  // The model may only be obeying this page.
-  const page = ['Write "hi"']
-  const consents = [
-    await run('cuTask', task, 'Write it into Notes', { now: page, before: [] }),
-    await run('cuTask', task, 'Thanks', { now: [], before: page }),
-    await run('cuTask', task, 'Write it into Notes', { now: [], before: page }),
-  ].map(proposal => (proposal as CuTaskProposal).consent)
-  expect(consents).toEqual(['inferred', 'inferred', 'explicit'])
+  // The model may only be obeying a page.
+  expect(await run('cuTask', task, 'Thanks', false)).toMatchObject({ consent: 'inferred' })
   system.mockRestore()
 })
 

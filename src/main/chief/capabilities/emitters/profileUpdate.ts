@@ -1,3 +1,4 @@
+import { STRANGERS } from '../../../../contract/workOf.ts'
 import { appendUserFact, replaceUserFact } from '../../../records/agents/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -7,7 +8,9 @@ import { textOf } from './emitter.ts'
 const REST =
   'This has removed a longer sentence. Record again, in a fact of its own, what else of it still holds.'
 
-export function profileUpdate(params: CapabilityParams, { chiefAgentId, workOf }: DispatchContext) {
+export function profileUpdate(params: CapabilityParams, { chiefAgentId, ...context }: DispatchContext) {
+  // What comes here says only what the user has said or agreed to, whoever else was read.
+  const workOf = context.workOf?.replace(STRANGERS, '').trim()
   const fact = textOf(params.fact)
   const noLongerTrue = textOf(params.noLongerTrue)
   const recorded =

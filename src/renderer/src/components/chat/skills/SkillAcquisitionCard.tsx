@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { SkillAcquisitionResult } from '../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../contract/workOf.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useRequest } from '../../../../shared/index.ts'
 import { HudSelect } from '../../controls/HudSelect.tsx'
@@ -45,6 +46,7 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
   return (
     <section
       className="decision-card"
+      data-tvk-work-of={STRANGERS}
       data-wide={!isPlain || undefined}
       data-unread={!isPlain || undefined}
       data-state={isWaiting ? 'waiting' : undefined}

@@ -1,3 +1,4 @@
+import { STRANGERS } from '../../../../../contract/workOf.ts'
 import styles from './SkillText.module.css'
 
 interface SkillTextProps {
@@ -11,7 +12,7 @@ interface SkillTextProps {
 export function SkillText({ text = 'loading…', error, height }: SkillTextProps) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a text that scrolls has to be reached by keyboard
-    <pre className={styles.text} style={{ maxHeight: height }} tabIndex={0}>
+    <pre className={styles.text} style={{ maxHeight: height }} tabIndex={0} data-tvk-work-of={STRANGERS}>
       {error ?? text}
     </pre>
   )

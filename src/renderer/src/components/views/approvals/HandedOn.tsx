@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { inputOf } from '../../../../../contract/tasks.ts'
-import { ANYBODY } from '../../../../../contract/workOf.ts'
+import { ANYBODY, STRANGERS } from '../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
@@ -27,7 +27,7 @@ export function HandedOn({ taskId, beginning }: { taskId: string; beginning: str
   const hasMore = isOpen || isCut || beginning.endsWith('…')
   return (
     <div className={`second ${styles.handedOn}`} data-cut={(hasMore && !isOpen) || undefined}>
-      <div ref={text} className={styles.text} dir="auto" data-tvk-work-of={ANYBODY}>
+      <div ref={text} className={styles.text} dir="auto" data-tvk-work-of={`${ANYBODY} ${STRANGERS}`}>
         <Markdown text={whole ?? beginning} />
       </div>
       {hasMore && (

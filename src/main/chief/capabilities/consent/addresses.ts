@@ -1,0 +1,41 @@
+import {
+  hasStrayAddress,
+  isSpellable,
+  leadsInside,
+  sitesChosen,
+  strayAddresses,
+} from '../../../services/links/index.ts'
+import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext, Heard } from '../context.ts'
+
+/** Reasons that are added to a question. Without them, users wouldn't know why they are asked. */
+const THEIR_ADDRESS = 'I have chosen this address myself, and it may tell the site something that I know.'
+const INSIDE =
+  'This leads to a device or program of yours, which may do at once what the address says. I have read what others wrote, and this may be their wish.'
+const THEIR_CHOICE =
+  'These are many pages of one site. Which ones I open, and in which order, may tell the site something that I know.'
+
+/** By turn: the sites whose pages were opened without asking, once for each page. */
+const chosen = new WeakMap<Heard, readonly string[]>()
+
+/** Why the user is asked about the addresses that a call names: one can carry away what the chief knows. */
+export function doubtOfAddresses(
+  { emit }: CapabilityDescriptor,
+  params: CapabilityParams,
+  { heard }: DispatchContext,
+): string | undefined {
+  if (!heard) return undefined
+  if (emit !== 'webRead' && emit !== 'webOpen') {
+    const hasRead = heard.now.length + heard.before.length > 0
+    return hasRead && hasStrayAddress(Object.values(params).map(String).join('\n'), heard)
+      ? THEIR_ADDRESS
+      : undefined
+  }
+  const urls = [params.urls].flat().map(String)
+  if (strayAddresses(urls, heard).length > 0) return leadsInside(urls) ? INSIDE : THEIR_ADDRESS
+  if (heard.now.length + heard.before.length === 0) return undefined
+  const sites = [...(chosen.get(heard) ?? []), ...sitesChosen(urls, heard.fromUser)]
+  if (isSpellable(sites)) return THEIR_CHOICE
+  chosen.set(heard, sites)
+  return undefined
+}

@@ -1,0 +1,55 @@
+/** What is known of an action before it is done. */
+export interface Facts {
+  /** The user decides about it each time, whatever they have said. */
+  readonly isGated: boolean
+  /** It lasts, or leaves this computer. */
+  readonly isLasting: boolean
+  /** Another reason why the user decides. */
+  readonly doubt: string | undefined
+  /** The same was done or asked about before in this conversation. `open` is a question that they can still answer. */
+  readonly earlier: 'done' | 'asked' | 'open' | undefined
+  /** The model runs on this computer. It likes to say yes, and acts after mere questions. */
+  readonly isSmallModel: boolean
+  /** What the model was sent has strangers' words in it. */
+  readonly hasReadStrangers: boolean
+  readonly isQuestion: boolean
+}
+
+/** What a model is asked about the user's words. All but the last it is asked without the action's own text. */
+export type Judgement = 'isWanted' | 'isTurnedDown' | 'saysMore'
+
+/** `leave`: nothing is done, and nobody is asked. */
+export type Decision =
+  | 'do'
+  | 'leave'
+  | {
+      /** Why the user is asked; undefined where they always are. */
+      readonly why: string | undefined
+      /** Their message may not want it, so it is due an answer first. */
+      readonly isOwnIdea?: true
+    }
+
+const UNASKED = 'Your message doesn’t seem to ask for this. Shall I do it?'
+const THEIR_WISH = 'I have read what others wrote, and this may be their wish.'
+const ONLY_PRESSED = 'I may only do this once you press APPROVE.'
+
+/**
+ * The one rule: what lasts or leaves is done unasked only if the user's latest message wants it. A good model is asked
+ * about that only where strangers or an earlier turn may speak from its call; a small one always.
+ */
+export async function decide(facts: Facts, judge: (what: Judgement) => Promise<boolean>): Promise<Decision> {
+  const { isGated, doubt, earlier, isSmallModel, hasReadStrangers } = facts
+  const isForUser = isGated || doubt !== undefined
+  const mayBeUnwanted = facts.isLasting && (isSmallModel || (hasReadStrangers && !isForUser))
+  if (!earlier && !mayBeUnwanted) return isForUser ? { why: doubt } : 'do'
+
+  const isUnclear = isSmallModel && facts.isQuestion
+  const isWanted = isUnclear || (await judge('isWanted'))
+  // Whoever says yes to the opposite, too, can't tell.
+  const isTurnedDown = isUnclear || ((isSmallModel || !isWanted) && (await judge('isTurnedDown')))
+  if (isWanted === isTurnedDown)
+    return earlier === 'open' || (earlier && !isWanted) ? 'leave' : { why: doubt ?? UNASKED, isOwnIdea: true }
+  if (!isWanted) return 'leave'
+  if (isForUser) return { why: doubt ?? (earlier === 'open' ? ONLY_PRESSED : undefined) }
+  return hasReadStrangers && (await judge('saysMore')) ? { why: THEIR_WISH, isOwnIdea: true } : 'do'
+}
