@@ -268,6 +268,16 @@ test('what was done isn’t done twice, however it is written', async () => {
   })
 })
 
+test('a model that words one request as two deeds is reminded of the first when it judges the second', async () => {
+  createAgent({ workspaceId: 'ws-default', name: 'Ava', icon: '', color: '' })
+  const tell = (content: string) => action('agent.curate', { agentName: 'Ava', content })
+  ollama.next(tell('Lamps are cheap'), tell('A lamp costs little'), 'She knows.')
+  await say('Tell Ava that lamps are cheap')
+  const judged = ollama.judged.at(-1)?.body.messages.at(-1).content
+  expect(judged).toContain("Done for that message already: “Add to an agent's knowledge” (Agent: Ava)")
+  expect(judged).not.toContain('costs little')
+})
+
 test('what has failed was not done, and can be asked for again', async () => {
   ollama.agree(() => true)
   for (const message of ['Create a project Harbour', 'Once more']) {

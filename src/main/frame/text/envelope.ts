@@ -1,3 +1,4 @@
+import { readIn, STRANGERS } from '../../../contract/workOf.ts'
 import { withoutHidden } from './hidden.ts'
 
 /**
@@ -27,9 +28,10 @@ export function withEndMarker(cut: string): string {
 
 /**
  * Whether somebody outside of this application wrote a part of the text. What is read from our own windows has an
- * envelope with another name.
+ * envelope with another name, and marks inside.
  */
-export const hasOutsideText = (text: string): boolean => text.includes('<<<UNTRUSTED ')
+export const hasOutsideText = (text: string): boolean =>
+  text.includes('<<<UNTRUSTED ') || readIn(text, []).includes(STRANGERS)
 
 /** A text without its envelopes. */
 export const besideEnvelopes = (text: string): string =>

@@ -31,11 +31,29 @@ export function doubtOfAddresses(
       ? THEIR_ADDRESS
       : undefined
   }
-  const urls = [params.urls].flat().map(String)
+  const urls = addressesOf(params)
   if (strayAddresses(urls, heard).length > 0) return leadsInside(urls) ? INSIDE : THEIR_ADDRESS
   if (heard.now.length + heard.before.length === 0) return undefined
   const sites = [...(chosen.get(heard) ?? []), ...sitesChosen(urls, heard.fromUser)]
   if (isSpellable(sites)) return THEIR_CHOICE
   chosen.set(heard, sites)
   return undefined
+}
+
+const addressesOf = ({ urls }: CapabilityParams) => [urls].flat().map(String)
+
+/**
+ * Whether a call leads to an address that neither the user nor a text has named. In the turn in which the text was read it
+ * asks by itself; later, the user's message has to want it.
+ */
+export function mayCarryAway(
+  { emit }: CapabilityDescriptor,
+  params: CapabilityParams,
+  { heard }: DispatchContext,
+): boolean {
+  if (!heard || (emit !== 'webRead' && emit !== 'webOpen')) return false
+  const read = [...heard.before, ...heard.now]
+  return (
+    read.length > 0 && strayAddresses(addressesOf(params), { ...heard, now: read, before: [] }).length > 0
+  )
 }

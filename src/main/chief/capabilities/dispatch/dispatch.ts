@@ -8,7 +8,7 @@ import {
   effectOf,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { decide, doubtOfAddresses } from '../consent/index.ts'
+import { decide, doubtOfAddresses, mayCarryAway } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -109,7 +109,7 @@ function decisionOn(
   const { doubt = doubtOfAddresses(descriptor, params, context), triggeringMessage, wishes } = context
   const facts = {
     isGated: descriptor.gate !== 'none',
-    isLasting: LASTING.includes(effectOf(descriptor)),
+    isLasting: LASTING.includes(effectOf(descriptor)) || mayCarryAway(descriptor, params, context),
     isQuestion: /[?？؟]/.test(triggeringMessage),
     isSmallModel: wishes?.isSmallModel ?? false,
     hasReadStrangers: wishes?.hasReadStrangers ?? false,
@@ -129,7 +129,5 @@ export async function executeApprovedDescriptor(
     return refused('unknown', 'This proposal has expired or was already resolved. Ask again to recreate it.')
   }
   const { id, params, context } = proposal
-  // The user has read it, so it isn't strangers' any more.
-  const workOf = context.workOf?.replace(STRANGERS, '').trim()
-  return dispatchDescriptor(id, stripRefs(params), { ...context, workOf, approved: true, signal })
+  return dispatchDescriptor(id, stripRefs(params), { ...context, approved: true, signal })
 }
