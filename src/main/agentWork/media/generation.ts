@@ -12,8 +12,8 @@ import {
   type Usage,
 } from '../../models/asking/index.ts'
 import { getApiKey } from '../../models/keys/index.ts'
-import { getAgent } from '../../records/agents/index.ts'
-import { writeBinaryArtifact } from '../../records/artifacts/index.ts'
+import { getAgent, getAuthor } from '../../records/agents/index.ts'
+import { authorOfPicture, writeBinaryArtifact } from '../../records/artifacts/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { isModelGone, withCurrentModel } from './currentModel.ts'
 import { IMAGE, type MediaKind } from './kinds.ts'
@@ -59,11 +59,10 @@ async function run(work: Work, provider: ProviderResolution, signal: AbortSignal
   }
 }
 
-const workOf = ({ name }: MediaKind, agent: Agent, { providerId }: VideoRequest) => ({
-  caller: `agent:${name}`,
-  agent,
-  providerId,
-})
+function workOf({ name }: MediaKind, agent: Agent, { providerId, sourceImagePath = '' }: VideoRequest) {
+  const painter = getAuthor(authorOfPicture(sourceImagePath) ?? '')
+  return { caller: `agent:${name}`, agent, providerId, shows: painter ? [painter] : [] }
+}
 
 /** Has a provider make it. Another one takes over only if the first has no model for it any more. */
 async function make(
