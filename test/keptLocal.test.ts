@@ -110,6 +110,37 @@ story(
     await expect.poll(counted).toBe(ollama.reported() + openai.reported())
     await main.picture('dashboard-counted', { width: 1280, height: 800 })
     await main.picture('dashboard-counted-small', { width: 960, height: 600 })
+
+    // What is meant for a deleted agent goes to nobody else, whether the user or Kaelo hands it out.
+    await main.show('telemetry')
+    await main.invoke('app.dispatch-agent', 'Mira')
+    await main.page.evaluate(async () => {
+      const mira = (await window.tavik.agents.list('ws-default')).find(({ name }) => name === 'Mira')
+      await window.tavik.agents.delete(mira?.id ?? '')
+    })
+    const refusal = main.page.getByText('There is no Mira. Choose another agent for this, then try again.')
+    await main.type(field, 'Where is the Rosewater key?')
+    await main.click('app.play-click-2')
+    await refusal.waitFor()
+    await main.invoke('app.dispatch-agent', 'Auto agent')
+    await main.type(field, 'Mira, where is the Rosewater key?')
+    for (const button of ['app.play-click-2', 'app.optimize-prompt-with-ai-magic-wand']) {
+      await main.click(button)
+      await refusal.waitFor()
+    }
+    await main.type(field, '')
+    expect(read(openai)).not.toContain('Rosewater')
+    openai.always(({ body }) =>
+      body.messages.at(-1).content.startsWith('Mira')
+        ? action('task.dispatch', { request: 'Look for the key', agent: 'Otto' })
+        : 'Who shall do it?',
+    )
+    await main.page.evaluate(async () => {
+      const { chief } = window.tavik
+      await chief.chat(await chief.newSession(), 'Mira, where is the key?')
+    })
+    expect(read(openai)).toContain('There is no Mira. Ask the user')
+    expect(await finished()).toBe(3)
   },
 )
 

@@ -5,7 +5,7 @@ import { activeRoot } from '../../../frame/storage/index.ts'
 import { fold } from '../../../frame/text/index.ts'
 import { findByRoot } from '../../../keeping/workspaces/index.ts'
 import { graduationPreconditions, listCurricula, listRuns } from '../../../learning/education/index.ts'
-import { getAgent } from '../../../records/agents/index.ts'
+import { findGone, getAgent } from '../../../records/agents/index.ts'
 import { classifyArtifactKind } from '../../../records/artifacts/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
@@ -40,6 +40,7 @@ const FAULTS: Readonly<Record<string, Fault>> = {
   'workflow.updateEdge': params => kindFault(params, 'decision'),
   'workflow.overrideBranch': branchFault,
   'workflow.approveStep': correctionFault,
+  'task.dispatch': deletedFault,
   'task.flag': ({ task }) =>
     getTask(String(task))?.flagged ? 'That task is flagged already. Nothing was done.' : undefined,
   'task.openInFinder': ({ task }) =>
@@ -72,6 +73,12 @@ function agentFault({ steps }: CapabilityDescriptor, params: CapabilityParams): 
   return isInSettings
     ? `${agent.name} is one of the system's own agents, which can't be read, changed or deleted this way. Nothing was done.`
     : undefined
+}
+
+/** Says if the user speaks to an agent that was deleted. Only they can say who does it instead. */
+function deletedFault(_params: CapabilityParams, { triggeringMessage }: DispatchContext): string | undefined {
+  const name = findGone(triggeringMessage)
+  return name === null ? undefined : `There is no ${name}. Ask the user who is to do it. Nothing was done.`
 }
 
 function activeFault({ workspace }: CapabilityParams): string | undefined {
