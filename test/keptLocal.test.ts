@@ -173,6 +173,7 @@ story(
     await expect.poll(notes, { timeout: 60_000 }).toHaveLength(1)
     const [note] = await notes()
     const [task] = app.home.query("SELECT id FROM tasks WHERE text LIKE 'Ada, where%'")
+    const [lamps] = app.home.query("SELECT id FROM curricula WHERE domain = 'Lamps'")
     const steps = ['Ada', 'Ben'].map(agent => ({ name: `Shut the Rosewater door of ${agent}`, agent }))
     const doors = await draw(main, 'Doors', steps, `${steps[0]?.name} > ${steps[1]?.name}`)
     await run(main, doors)
@@ -206,10 +207,11 @@ story(
       file: 'Knowledge.md',
       task: task?.id,
       workflow: 'Doors',
-      curriculum: 'Lamps',
+      curriculum: lamps?.id,
       note: note?.id.slice(0, 14),
       query: 'key',
     }
+    const subjects = ['Lamps', 'Wires', 'Ladders', 'Poems', 'Plants', 'Our own secrets']
     // There are neither skills nor connections here, so their capabilities can't be used.
     const rows = listDescriptors().filter(
       ({ id, read, readsBack, emit }) => (read || readsBack) && !emit && !/^(skill|connection)\./.test(id),
@@ -239,8 +241,9 @@ story(
     const told = openai.asked.slice(asked).flatMap(({ body }) => (body ? JSON.stringify(body.messages) : []))
     expect(told.length).toBeGreaterThan(rows.length)
     expect(told.at(-1)).toContain('text kept from you')
-    for (const secret of ['Rosewater', 'rosewater', '40 watts', 'the mat']) {
-      expect(told.filter(each => each.includes(secret)).map(each => each.slice(-3000))).toEqual([])
+    for (const secret of [...subjects, 'Rosewater', 'rosewater', '40 watts', 'the mat']) {
+      const leaks = told.filter(each => each.includes(secret))
+      expect(leaks.map(each => each.slice(0, each.indexOf(secret) + 100).slice(-400))).toEqual([])
     }
   },
 )

@@ -23,7 +23,8 @@ export async function dispatchDescriptor(
   const descriptor = getDescriptor(id)
   if (context.chiefAgentId && descriptor) {
     const told = ownWordsOf(descriptor, stripRefs(raw), context)
-    recordChiefAction(context.chiefAgentId, descriptor, told, outcome.status, context.workOf)
+    const workOf = ('workOf' in outcome && outcome.workOf) || context.workOf
+    recordChiefAction(context.chiefAgentId, descriptor, told, outcome.status, workOf)
   }
   return outcome
 }

@@ -1,4 +1,5 @@
 import type { Curriculum, StepNodeType } from '../../../../contract/index.ts'
+import { marked } from '../../../../contract/workOf.ts'
 import { getWorkflowSteps, listWaitingSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { activeRoot } from '../../../frame/storage/index.ts'
@@ -95,8 +96,10 @@ function timeFault(params: CapabilityParams): string | undefined {
   }
 }
 
-const standingOf = ({ curriculum }: CapabilityParams): Curriculum['status'] | undefined =>
-  listCurricula().find(({ id }) => id === curriculum)?.status
+const curriculumOf = ({ curriculum }: CapabilityParams) => listCurricula().find(({ id }) => id === curriculum)
+
+const standingOf = (params: CapabilityParams): Curriculum['status'] | undefined =>
+  curriculumOf(params)?.status
 
 /** Says why a subject can't be studied. The user has to have chosen a path, and it must not have ended. */
 function studyFault(params: CapabilityParams): string | undefined {
@@ -115,8 +118,9 @@ const unbegunFault = ({ curriculum }: CapabilityParams) =>
     ? undefined
     : 'No module of that curriculum was studied yet. One has to be, before another can be declared not run. Nothing was done.'
 
-function unsettledFault({ curriculum }: CapabilityParams): string | undefined {
-  const open = graduationPreconditions(String(curriculum)).blocking.map(({ title }) => `“${title}”`)
+function unsettledFault(params: CapabilityParams): string | undefined {
+  const { id = '', agent_id = '' } = curriculumOf(params) ?? {}
+  const open = graduationPreconditions(id).blocking.map(({ title }) => marked(agent_id, `“${title}”`))
   return open.length > 0
     ? `Not settled yet: ${open.join(', ')}. The agent graduates once each module is passed, declared not run, or settled by the user’s choice. Nothing was done.`
     : undefined
