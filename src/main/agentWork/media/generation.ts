@@ -22,15 +22,18 @@ import type { MediaVendor } from './vendors.ts'
 import { withDetails } from './video/details.ts'
 
 /** Makes a picture, speech or a video as a task of one agent, and keeps it as the task's artifact. */
-export async function runMediaRequest(kind: MediaKind, asked: VideoRequest): Promise<MediaTaskResult> {
-  const agent = getAgent(asked.agentId)
+export async function runMediaRequest(kind: MediaKind, wanted: VideoRequest): Promise<MediaTaskResult> {
+  const agent = getAgent(wanted.agentId)
   if (!agent) return { ok: false, error: 'Agent not found' }
-  const request = kind.name === 'video' ? withDetails(asked) : asked
+  const request = kind.name === 'video' ? withDetails(wanted) : wanted
+  const asked = workOf(kind, agent, request)
   let provider: ProviderResolution
   try {
-    provider = chooseProvider(kind.making, workOf(kind, agent, request))
+    provider = chooseProvider(kind.making, asked)
   } catch (error) {
-    return { ok: false, friendlyMessage: forUser(error, `${kind.name} generation`) }
+    const [painter = agent] = asked.shows
+    const why = painter.id === agent.id ? '' : `The picture for this is ${painter.name}’s. `
+    return { ok: false, friendlyMessage: why + forUser(error, `${kind.name} generation`) }
   }
   const work = startWork(kind, agent, request)
   const task = { id: work.taskId, text: request.instruction }

@@ -250,7 +250,11 @@ test('no vendor is sent a picture of an agent whose work it may not see', async 
   const own = await draw('A fox')
   const path = await draw('Our logo', vera.id)
   google.asked.length = 0
-  const refusal = { friendlyMessage: expect.stringMatching(/providers that Vera may use is ready for this/) }
+  const refusal = {
+    friendlyMessage: expect.stringMatching(
+      /^The picture for this is Vera’s\. None of the providers that Vera may use/,
+    ),
+  }
   expect(await film('Animate our logo')).toMatchObject(refusal)
   expect(await film('Wave', { durationSeconds: 8, sourceImagePath: path })).toMatchObject(refusal)
   expect(google.asked).toEqual([])
