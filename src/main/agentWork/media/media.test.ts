@@ -322,7 +322,7 @@ describe('a model that takes a video as a job', () => {
     const tasks = listTasks(DEFAULT_WS_ID).length
     expect(await film('Animate this picture')).toEqual({
       ok: false,
-      error: expect.stringMatching(/^There is no picture here to animate/),
+      error: expect.stringMatching(/^There is no such picture here to animate/),
     })
     expect(listTasks(DEFAULT_WS_ID)).toHaveLength(tasks)
 

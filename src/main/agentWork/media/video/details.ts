@@ -27,5 +27,7 @@ export function withDetails<R extends Asked>(request: R): R {
 function pictureFor({ instruction, projectId, agentId }: VideoRequest): string | undefined {
   const picture = pictureMeant(instruction, listPictures(projectId), agentId)
   if (picture !== null) return picture?.filePath
-  throw new ExplainedError('There is no picture here to animate. Have one made first, then send this again.')
+  throw new ExplainedError(
+    'There is no such picture here to animate. Have it made first, or name another one, then send this again.',
+  )
 }

@@ -48,7 +48,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
         regId="app.dispatch-agent"
         label="Agent"
         value={order.agentId}
-        placeholder={records.agents.value && 'Deleted agent'}
+        placeholder={records.agents.value && 'Deleted'}
         options={[auto('Auto agent'), ...[...hired, ...system].map(named)]}
         onChange={agentId => onChange({ agentId })}
       />
@@ -68,7 +68,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
         regId="app.dispatch-provider"
         label="Provider"
         value={order.providerId}
-        placeholder={chosenProvider?.name ?? (records.providers.value && 'Removed provider')}
+        placeholder={chosenProvider?.name ?? (records.providers.value && 'Removed')}
         options={[
           auto('Auto provider'),
           ...allowedTo(chosenAgent, usable)
