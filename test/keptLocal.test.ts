@@ -110,6 +110,37 @@ story(
     await expect.poll(counted).toBe(ollama.reported() + openai.reported())
     await main.picture('dashboard-counted', { width: 1280, height: 800 })
     await main.picture('dashboard-counted-small', { width: 960, height: 600 })
+
+    // What is meant for a deleted agent goes to nobody else, whether the user or Kaelo hands it out.
+    await main.show('telemetry')
+    await main.invoke('app.dispatch-agent', 'Mira')
+    await main.page.evaluate(async () => {
+      const mira = (await window.tavik.agents.list('ws-default')).find(({ name }) => name === 'Mira')
+      await window.tavik.agents.delete(mira?.id ?? '')
+    })
+    const refusal = main.page.getByText('There is no Mira. Choose another agent for this, then try again.')
+    await main.type(field, 'Where is the Rosewater key?')
+    await main.click('app.play-click-2')
+    await refusal.waitFor()
+    await main.invoke('app.dispatch-agent', 'Auto agent')
+    await main.type(field, 'Mira, where is the Rosewater key?')
+    for (const button of ['app.play-click-2', 'app.optimize-prompt-with-ai-magic-wand']) {
+      await main.click(button)
+      await refusal.waitFor()
+    }
+    await main.type(field, '')
+    expect(read(openai)).not.toContain('Rosewater')
+    openai.always(({ body }) =>
+      body.messages.at(-1).content.startsWith('Mira')
+        ? action('task.dispatch', { request: 'Look for the key', agent: 'Otto' })
+        : 'Who shall do it?',
+    )
+    await main.page.evaluate(async () => {
+      const { chief } = window.tavik
+      await chief.chat(await chief.newSession(), 'Mira, where is the key?')
+    })
+    expect(read(openai)).toContain('There is no Mira. Ask the user')
+    expect(await finished()).toBe(3)
   },
 )
 
@@ -142,6 +173,7 @@ story(
     await expect.poll(notes, { timeout: 60_000 }).toHaveLength(1)
     const [note] = await notes()
     const [task] = app.home.query("SELECT id FROM tasks WHERE text LIKE 'Ada, where%'")
+    const [lamps] = app.home.query("SELECT id FROM curricula WHERE domain = 'Lamps'")
     const steps = ['Ada', 'Ben'].map(agent => ({ name: `Shut the Rosewater door of ${agent}`, agent }))
     const doors = await draw(main, 'Doors', steps, `${steps[0]?.name} > ${steps[1]?.name}`)
     await run(main, doors)
@@ -175,10 +207,11 @@ story(
       file: 'Knowledge.md',
       task: task?.id,
       workflow: 'Doors',
-      curriculum: 'Lamps',
+      curriculum: lamps?.id,
       note: note?.id.slice(0, 14),
       query: 'key',
     }
+    const subjects = ['Lamps', 'Wires', 'Ladders', 'Poems', 'Plants', 'Our own secrets']
     // There are neither skills nor connections here, so their capabilities can't be used.
     const rows = listDescriptors().filter(
       ({ id, read, readsBack, emit }) => (read || readsBack) && !emit && !/^(skill|connection)\./.test(id),
@@ -208,8 +241,9 @@ story(
     const told = openai.asked.slice(asked).flatMap(({ body }) => (body ? JSON.stringify(body.messages) : []))
     expect(told.length).toBeGreaterThan(rows.length)
     expect(told.at(-1)).toContain('text kept from you')
-    for (const secret of ['Rosewater', 'rosewater', '40 watts', 'the mat']) {
-      expect(told.filter(each => each.includes(secret)).map(each => each.slice(-3000))).toEqual([])
+    for (const secret of [...subjects, 'Rosewater', 'rosewater', '40 watts', 'the mat']) {
+      const leaks = told.filter(each => each.includes(secret))
+      expect(leaks.map(each => each.slice(0, each.indexOf(secret) + 100).slice(-400))).toEqual([])
     }
   },
 )

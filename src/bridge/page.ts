@@ -43,6 +43,7 @@ export const page = {
     create: request('agent:create'),
     get: request('agent:get'),
     list: request('agent:list'),
+    findGone: request('agent:findGone'),
     listUse: request('agent:listUse'),
     update: request('agent:update'),
     delete: request('agent:delete'),

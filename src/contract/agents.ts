@@ -148,6 +148,8 @@ export interface AgentRequests {
   'agent:create': (input: NewAgentInput) => { ok: true; agent: Agent }
   'agent:get': (id: string) => Agent | null
   'agent:list': (workspaceId: string) => Agent[]
+  /** The name of the deleted agent for whom a request is meant, if there is one. `chosenId` is the user's choice. */
+  'agent:findGone': (request: string, chosenId?: string) => string | null
   /** What each agent has done, without its picture and prompt. */
   'agent:listUse': (workspaceId: string) => Pick<Agent, 'id' | 'name' | 'meta'>[]
   'agent:update': (id: string, input: AgentPatch) => Agent | null

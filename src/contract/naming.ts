@@ -40,6 +40,9 @@ export const nameOfOrigin = ({ subject, sender }: { subject?: string; sender?: s
 export const workflowTitle = ({ name, study }: Pick<Workflow, 'name' | 'study'>): string =>
   study && name.startsWith('curriculum:') ? `${study.subject}, module ${study.module}` : name
 
+/** What is learnt in a study, from its title; nothing if another workflow is called so. */
+export const subjectOfStudy = (title: string): string | undefined => /^(.+), module \d+$/s.exec(title)?.[1]
+
 /** Says how a run was started, if it has no subject. */
 export const STARTED: Readonly<Record<Workflow['triggerType'], string>> = {
   manual: 'Started by hand',

@@ -1,3 +1,10 @@
+/** The source of the skills that the HR agent writes when an agent has learnt something. */
+export const GRADUATION = 'authored-on-graduation'
+
+/** Whose work a skill is, down to its name. Those of a catalogue are nobody's. */
+export const workOfSkill = ({ sourceName, agentId }: Pick<InstalledSkill, 'sourceName' | 'agentId'>) =>
+  sourceName === GRADUATION ? agentId : undefined
+
 export interface SkillSearchResult {
   readonly id: string
   readonly slug: string

@@ -72,12 +72,15 @@ export const isOnlyStop = (text: string): boolean => CALLS.test(withoutBeside(te
 export const asksToStop = (text: string): boolean =>
   isOnlyStop(text) || BEGINS_WITH_STOP.test(withoutBeside(text))
 
+/** Whether a folded text contains these words, and not only as a part of others. */
+export const isMentioned = (words: string, text: string): boolean => placeOf(words, text) >= 0
+
 /**
- * Whether a folded text contains these words, and not only as a part of others. In scripts other than Latin, a word may
- * also have an ending: रामलाई is "to राम".
+ * Where a folded text contains these words, and not only as a part of others; -1 if it doesn't. In scripts other than
+ * Latin, a word may also have an ending: रामलाई is "to राम".
  */
-export function isMentioned(words: string, text: string): boolean {
-  if (!words) return false
+export function placeOf(words: string, text: string): number {
+  if (!words) return -1
   const isLetter = (sign = '') => /[\p{L}\p{M}\p{N}]/u.test(sign) && !BEGINS_ANYWHERE.test(sign)
   const isLatin = (sign = '') => /[\p{Script=Latin}\p{N}]/u.test(sign)
   for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) {
@@ -86,7 +89,7 @@ export function isMentioned(words: string, text: string): boolean {
       (isLetter(words[0]) && isLetter(before)) ||
       (isLatin(words.at(-1)) && isLatin(after)) ||
       /^\p{M}/u.test(after ?? '')
-    if (!isPartOfWord) return true
+    if (!isPartOfWord) return at
   }
-  return false
+  return -1
 }

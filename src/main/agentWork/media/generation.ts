@@ -12,8 +12,8 @@ import {
   type Usage,
 } from '../../models/asking/index.ts'
 import { getApiKey } from '../../models/keys/index.ts'
-import { getAgent } from '../../records/agents/index.ts'
-import { writeBinaryArtifact } from '../../records/artifacts/index.ts'
+import { getAgent, getAuthor } from '../../records/agents/index.ts'
+import { authorOfPicture, writeBinaryArtifact } from '../../records/artifacts/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { isModelGone, withCurrentModel } from './currentModel.ts'
 import { IMAGE, type MediaKind } from './kinds.ts'
@@ -22,15 +22,18 @@ import type { MediaVendor } from './vendors.ts'
 import { withDetails } from './video/details.ts'
 
 /** Makes a picture, speech or a video as a task of one agent, and keeps it as the task's artifact. */
-export async function runMediaRequest(kind: MediaKind, asked: VideoRequest): Promise<MediaTaskResult> {
-  const agent = getAgent(asked.agentId)
+export async function runMediaRequest(kind: MediaKind, wanted: VideoRequest): Promise<MediaTaskResult> {
+  const agent = getAgent(wanted.agentId)
   if (!agent) return { ok: false, error: 'Agent not found' }
-  const request = kind.name === 'video' ? withDetails(asked) : asked
+  const request = kind.name === 'video' ? withDetails(wanted) : wanted
+  const asked = workOf(kind, agent, request)
   let provider: ProviderResolution
   try {
-    provider = chooseProvider(kind.making, workOf(kind, agent, request))
+    provider = chooseProvider(kind.making, asked)
   } catch (error) {
-    return { ok: false, friendlyMessage: forUser(error, `${kind.name} generation`) }
+    const [painter = agent] = asked.shows
+    const why = painter.id === agent.id ? '' : `The picture for this is ${painter.name}’s. `
+    return { ok: false, friendlyMessage: why + forUser(error, `${kind.name} generation`) }
   }
   const work = startWork(kind, agent, request)
   const task = { id: work.taskId, text: request.instruction }
@@ -59,11 +62,10 @@ async function run(work: Work, provider: ProviderResolution, signal: AbortSignal
   }
 }
 
-const workOf = ({ name }: MediaKind, agent: Agent, { providerId }: VideoRequest) => ({
-  caller: `agent:${name}`,
-  agent,
-  providerId,
-})
+function workOf({ name }: MediaKind, agent: Agent, { providerId, sourceImagePath = '' }: VideoRequest) {
+  const painter = getAuthor(authorOfPicture(sourceImagePath) ?? '')
+  return { caller: `agent:${name}`, agent, providerId, shows: painter ? [painter] : [] }
+}
 
 /** Has a provider make it. Another one takes over only if the first has no model for it any more. */
 async function make(

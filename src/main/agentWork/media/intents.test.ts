@@ -30,7 +30,11 @@ test.each([
   expect(detectAudioGenIntent(instruction)).toBe(text)
 })
 
-const recent = [{ filePath: '/artifacts/new.png' }, { filePath: '/artifacts/old.png' }]
+const recent = ['new', 'old'].map(name => ({
+  filePath: `/artifacts/${name}.png`,
+  agentName: 'Otto',
+  taskText: 'A fox',
+}))
 
 test.each([
   ['Animate this', recent, ['image-to-video', 8, '16:9', '/artifacts/new.png']],

@@ -1,4 +1,5 @@
 import type { ArtifactSummary, VideoGenIntent } from '../../../contract/index.ts'
+import { pictureMeant } from './video/picture.ts'
 
 const IMAGE = [
   /\b(generate|create|make|draw|design|produce|render)\b.{0,30}\b(image|picture|photo|logo|artwork|illustration|drawing|graphic|icon)\b/,
@@ -31,46 +32,39 @@ export function detectAudioGenIntent(instruction: string): string | null {
   return afterColon ?? (SPEAK_ALL.test(instruction) ? instruction : (afterVerb ?? null))
 }
 
-const PICTURE = '(?:image|picture|photo|drawing)'
-/** Asks to animate a picture that exists. To animate "a fox" means to make something new. */
-const ANIMATION = new RegExp(
-  [
-    '\\banimate\\b(?! an? )',
-    'bring (?:(?:this|that|it|the|my)\\b.*)?to life',
-    `make (?:this|that|the|my) ${PICTURE} move`,
-    `(?:turn|convert) (?:this |that |the |my )?${PICTURE} (?:in)?to (?:a )?video`,
-    `create (?:a )?video from (?:this |that |the |my )?${PICTURE}`,
-    `${PICTURE} to video`,
-  ].join('|'),
-)
 const MAKE = /generate|create|make|produce|render|shoot|film/
 const VIDEO = /video|clip|short film/
 const LENGTH = /(\d+)[\s-]*(?:seconds?|secs?|s)\b/
 
-export const asksForAnimation = (instruction: string): boolean => ANIMATION.test(instruction.toLowerCase())
+type VideoForm = Pick<VideoGenIntent, 'durationSeconds' | 'aspectRatio'>
 
-/** The length and shape of a video, from the words of the request. */
-export function videoForm(instruction: string): Pick<VideoGenIntent, 'durationSeconds' | 'aspectRatio'> {
+export const USUAL_FORM: VideoForm = { durationSeconds: 8, aspectRatio: '16:9' }
+
+/** What the words of a request say of a video's length and shape. */
+export function videoForm(instruction: string): Partial<VideoForm> {
   const text = instruction.toLowerCase()
-  const seconds = Number(LENGTH.exec(text)?.[1] ?? 8)
-  return { durationSeconds: Math.min(Math.max(seconds, 4), 8), aspectRatio: shapeOf(text) }
+  const seconds = LENGTH.exec(text)?.[1]
+  const aspectRatio = shapeIn(text)
+  return {
+    ...(seconds && { durationSeconds: Math.min(Math.max(Number(seconds), 4), 8) }),
+    ...(aspectRatio && { aspectRatio }),
+  }
 }
 
-/** Whether an instruction asks for a video. A picture is animated only when there is a recent one. */
+/** Whether an instruction asks for a video. */
 export function detectVideoGenIntent(
   instruction: string,
-  recentImageArtifacts: readonly Pick<ArtifactSummary, 'filePath'>[],
+  recentImageArtifacts: readonly Pick<ArtifactSummary, 'filePath' | 'agentName' | 'taskText'>[],
 ): VideoGenIntent | null {
-  const image = recentImageArtifacts[0]
-  const video = { prompt: instruction, ...videoForm(instruction) }
-  if (image && asksForAnimation(instruction)) {
-    return { type: 'image-to-video', sourceImagePath: image.filePath, ...video }
-  }
+  const video = { prompt: instruction, ...USUAL_FORM, ...videoForm(instruction) }
+  const image = pictureMeant(instruction, recentImageArtifacts)
+  if (image) return { type: 'image-to-video', sourceImagePath: image.filePath, ...video }
   const text = instruction.toLowerCase()
   return MAKE.test(text) && VIDEO.test(text) ? { type: 'text-to-video', ...video } : null
 }
 
-function shapeOf(text: string): VideoGenIntent['aspectRatio'] {
+function shapeIn(text: string): VideoForm['aspectRatio'] | undefined {
   if (/vertical|portrait|tiktok|reels|9:16/.test(text)) return '9:16'
-  return /square|instagram|1:1/.test(text) ? '1:1' : '16:9'
+  if (/square|instagram|1:1/.test(text)) return '1:1'
+  return /horizontal|16:9/.test(text) ? '16:9' : undefined
 }

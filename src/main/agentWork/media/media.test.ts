@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserWindow } from 'electron'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -12,7 +12,7 @@ replaceAddresses(vendors.addresses)
 await import('../../frame/storage/testing.ts')
 const { createAgent, getAgent } = await import('../../records/agents/index.ts')
 const { registerDispatchHandlers } = await import('../dispatch/index.ts')
-const { ARTIFACTS_DIR } = await import('../../records/artifacts/index.ts')
+const { ARTIFACTS_DIR, listPictures } = await import('../../records/artifacts/index.ts')
 const { admitPage } = await import('../../frame/messages/index.ts')
 const { registerProviderHandlers } = await import('../../models/asking/index.ts')
 const { addProviders, setProviders } = await import('../../models/asking/testing.ts')
@@ -223,6 +223,13 @@ test.each([
 const film = (instruction: string, details: object = {}) =>
   request('agent:generateVideo', { agentId, instruction, ...details })
 
+/** Has a picture made, and answers its path. */
+async function draw(instruction: string, by = agentId): Promise<string> {
+  const answer = await request('agent:generateImage', { agentId: by, instruction })
+  if (!answer.ok) throw new Error(JSON.stringify(answer))
+  return answer.artifactPath
+}
+
 test('length and shape of a video are those that its words name', async () => {
   expect(outcome(await film('Waves at sunset, 5 seconds, vertical'))).toMatchObject({
     status: 'done',
@@ -232,6 +239,27 @@ test('length and shape of a video are those that its words name', async () => {
     model: 'gemini-omni-1.2-flash',
     input: 'Waves at sunset, 5 seconds, vertical\n\nLength: 5 seconds. Aspect ratio: 9:16.',
   })
+})
+
+test('no vendor is sent a picture of an agent whose work it may not see', async () => {
+  const [, openAi] = has('google', 'openai')
+  const vera = createAgent({
+    ...{ workspaceId: DEFAULT_WS_ID, name: 'Vera', icon: 'V', color: '#123456' },
+    aiPermissions: { allowedTools: [], allowedProviderIds: [openAi?.id ?? ''], maxTokensPerTask: 1000 },
+  })
+  const own = await draw('A fox')
+  const path = await draw('Our logo', vera.id)
+  google.asked.length = 0
+  const refusal = {
+    friendlyMessage: expect.stringMatching(
+      /^The picture for this is Vera’s\. None of the providers that Vera may use/,
+    ),
+  }
+  expect(await film('Animate our logo')).toMatchObject(refusal)
+  expect(await film('Wave', { durationSeconds: 8, sourceImagePath: path })).toMatchObject(refusal)
+  expect(google.asked).toEqual([])
+  expect(outcome(await film('Animate this picture'))?.meta.sourceImagePath).toBe(own)
+  expect(outcome(await film('How to bring my garden back to life'))?.meta.sourceImagePath).toBeUndefined()
 })
 
 test('a video that its vendor only names is fetched', async () => {
@@ -289,26 +317,21 @@ describe('a model that takes a video as a job', () => {
     expect(openai.asked.map(({ path }) => path)).toEqual(['/v1/clip.mp4'])
   })
 
-  test('gets the newest picture, however many texts are newer, or does nothing', async () => {
-    const paths = ['2026-01-01T00-00-01_fox', '2026-01-01T00-00-02_fox'].map(name =>
-      join(ARTIFACTS_DIR, `${name}.png`),
-    )
-    const pictures = files().filter(name => String(name).endsWith('.png'))
-    for (const name of pictures) rmSync(join(ARTIFACTS_DIR, String(name)))
+  test('gets the picture that is meant, or does nothing', async () => {
+    for (const { filePath } of listPictures()) rmSync(filePath)
     const tasks = listTasks(DEFAULT_WS_ID).length
     expect(await film('Animate this picture')).toEqual({
       ok: false,
-      error: expect.stringMatching(/^There is no picture here to animate/),
+      error: expect.stringMatching(/^There is no such picture here to animate/),
     })
     expect(listTasks(DEFAULT_WS_ID)).toHaveLength(tasks)
 
-    for (const path of paths) writeFileSync(path, PNG)
-    for (let second = 10; second < 60; second++) {
-      writeFileSync(join(ARTIFACTS_DIR, `2026-01-02T00-00-${second}_text.md`), '')
-    }
+    serveMedia(vendors)
+    const [, path] = [await draw('A lamp'), await draw('A fox')]
+    serveMedia(vendors, { google: ['veo-4.0'] })
     expect(outcome(await film('Animate this picture'))).toMatchObject({
       status: 'done',
-      meta: { sourceImagePath: paths[1] },
+      meta: { sourceImagePath: path },
     })
     const job = google.asked.find(({ path }) => path.includes(':predictLongRunning'))
     const image = { bytesBase64Encoded: PNG.toString('base64'), mimeType: 'image/png' }
@@ -367,6 +390,19 @@ test('a prompt is drafted, and refined as a draft of its own', async () => {
     { role: 'system', content: expect.stringMatching(/image generation prompts/) },
     { content: 'Previous draft:\nA red fox in snow.\n\nRefinement request: At night' },
   ])
+
+  openai.next('Waves at dawn.')
+  const form = { durationSeconds: 8, aspectRatio: '1:1' }
+  const shorter = {
+    ...refinement,
+    outputType: 'video',
+    instruction: 'vertical and 5 seconds long',
+    ...form,
+  } as const
+  expect(getTask((await request('agent:draftGenerationPrompt', shorter)).taskId ?? '')?.meta).toMatchObject({
+    durationSeconds: 5,
+    aspectRatio: '9:16',
+  })
 
   openai.next({ status: 401, text: 'Wrong key' }, ' ')
   for (const result of [/refused the key/, /gave no text/]) {

@@ -1,1 +1,1 @@
-export { addEvent, clearEvents, listEvents, registerEventHandlers } from './store.ts'
+export { addEvent, clearEvents, learnersOf, listEvents, registerEventHandlers } from './store.ts'

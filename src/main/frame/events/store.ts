@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type AppEvent, eventTitle } from '../../../contract/app.ts'
+import { subjectOfStudy } from '../../../contract/naming.ts'
 import { ANYBODY, workOfTask } from '../../../contract/workOf.ts'
 import { handle } from '../messages/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
@@ -55,10 +56,20 @@ function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
     ]),
   )
   return list.map(event => {
+    const { taskId, error, workflow } = event.payload
     // An error can quote the work of any agent.
-    const unknown = event.payload.error ? { agentId: ANYBODY } : {}
-    return { ...event, ...(known.get(event.payload.taskId) ?? unknown) }
+    const otherwise = { agentId: error ? ANYBODY : learnersOf(String(workflow)) }
+    return { ...event, ...(known.get(taskId) ?? otherwise) }
   })
+}
+
+/** The agents who learn what the title of a study says; nothing for other workflows. */
+export function learnersOf(title: string): string | undefined {
+  const subject = subjectOfStudy(title)
+  const learners = subject
+    ? db.all<{ id: string }>('SELECT DISTINCT agent_id AS id FROM curricula WHERE domain = ?', [subject])
+    : []
+  return learners.map(({ id }) => id).join(' ') || undefined
 }
 
 /** What a person reads of an event, and so what a search looks at. Ids aren't a part of it. */

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { DigestSpan, GraduationBriefing, ModuleRun } from '../../../contract/index.ts'
+import { GRADUATION } from '../../../contract/skills.ts'
 import { computeFileSetHash, installSkill, listInstalledSkills } from '../../agentWork/skills/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { getHrConfig } from '../../frame/settings/index.ts'
@@ -14,7 +15,6 @@ import { asStudyMaterial, llm, requireModels } from './model.ts'
 import { moduleRunStatus } from './moduleRuns.ts'
 import { teach } from './work.ts'
 
-const SOURCE = 'authored-on-graduation'
 const SPANS_PER_MODULE = 6
 
 /**
@@ -36,7 +36,7 @@ const skillIdOf = (domain: string) => `graduated/${slugOf(domain)}`
 /** The skill that HR has written after this curriculum, not after another one. */
 export function authoredSkill(agentId: string, domain: string): GraduationBriefing['authoredSkill'] {
   const skill = listInstalledSkills(agentId).find(
-    ({ sourceName, skillId }) => sourceName === SOURCE && skillId === skillIdOf(domain),
+    ({ sourceName, skillId }) => sourceName === GRADUATION && skillId === skillIdOf(domain),
   )
   return skill ? { skill_id: skill.skillId, install_dir: skill.installDir } : null
 }
@@ -72,7 +72,7 @@ export async function authorGraduationSkill(curriculumId: string) {
     const files = [{ path: 'SKILL.md', contents: skillText(domain, guidance.trim(), graduation, spans) }]
     const { skillId, installDir } = installSkill(
       agentId,
-      SOURCE,
+      GRADUATION,
       {
         id: skillIdOf(domain),
         slug,
@@ -129,7 +129,7 @@ function skillText(
   const head = frontmatter({
     name: slugOf(domain),
     description: `Graduated competency for ${subject}. Authored on graduation from demonstrated evidence — NARROWED SCOPE, see LIMITS.`,
-    origin: 'authored-on-graduation',
+    origin: GRADUATION,
     subject,
   })
   return `${head}

@@ -7,7 +7,15 @@ import { pickAvatar, readAvatar } from './avatars.ts'
 import { appendToAgentFile, deleteAgentFile, listAgentFiles, readAgentFile, writeAgentFile } from './files.ts'
 import { readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 import { promoteToKnowledge } from './knowledge.ts'
-import { createAgent, deleteAgent, getAgent, listAgents, updateAgent, updateAgentStatus } from './store.ts'
+import {
+  createAgent,
+  deleteAgent,
+  findGone,
+  getAgent,
+  listAgents,
+  updateAgent,
+  updateAgentStatus,
+} from './store.ts'
 
 export function registerAgentHandlers(): void {
   registerRecords()
@@ -26,6 +34,7 @@ function registerRecords(): void {
   )
   handle('agent:get', getAgent)
   handle('agent:list', listAgents)
+  handle('agent:findGone', findGone)
   handle('agent:listUse', workspaceId =>
     listAgents(workspaceId).map(({ id, name, meta }) => ({ id, name, meta })),
   )

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { USED_BY_OTHERS } from '../../../contract/agents.ts'
+import { calledIn } from '../../../contract/called.ts'
 import type { Agent, AgentMeta, AgentPatch, NewAgentInput, TokenUse } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { db, getAppPref, json, setAppPref, table, value } from '../../frame/storage/index.ts'
+import { DEFAULT_WS_ID, db, getAppPref, json, setAppPref, table, value } from '../../frame/storage/index.ts'
 import { buildSystemPrompt } from './basePrompt.ts'
 import { defaultProfile, defaultRole, normalizeAIPerms, normalizeProfile, normalizeRole } from './defaults.ts'
 import { getAgentPrivilegedRoles, parseRoleList } from './roles.ts'
@@ -111,7 +112,7 @@ export function deleteAgent(id: string): boolean {
     const agent = getAgent(id)
     const { totalTokensUsed = 0, answersNotCounted = 0 } = agent?.meta ?? {}
     noteOthersUse({ totalTokensUsed, answersNotCounted })
-    if (agent?.aiPermissions.allowedProviderIds.length) {
+    if (agent) {
       const { name, aiPermissions } = agent
       setAppPref(DELETED, JSON.stringify([...deletedAuthors(), { id, name, aiPermissions }]))
     }
@@ -122,7 +123,7 @@ export function deleteAgent(id: string): boolean {
 /** What decides who may read an agent's work. */
 export type Author = Pick<Agent, 'id' | 'name' | 'aiPermissions'>
 
-/** Preference with the deleted agents that could only use some providers. Their work is still there. */
+/** Preference with the deleted agents. Their work is still there, and people go on speaking to them. */
 const DELETED = 'deleted_limited_agents'
 
 const deletedAuthors = (): Author[] => JSON.parse(getAppPref(DELETED) ?? '[]')
@@ -135,6 +136,18 @@ export const listAuthors = (workspaceId: string): Author[] => [
 
 export const getAuthor = (id: string): Author | null =>
   getAgent(id) ?? deletedAuthors().find(author => author.id === id) ?? null
+
+/**
+ * The name of a deleted agent for whom a request is meant, by the user's choice or because it speaks to them. Nobody else
+ * gets it then: other providers might read it.
+ */
+export function findGone(request: string, chosenId = ''): string | null {
+  if (chosenId) return getAgent(chosenId) ? null : (getAuthor(chosenId)?.name ?? null)
+  const gone = deletedAuthors()
+  const hired = listAgents(DEFAULT_WS_ID).filter(({ privilegedRoles }) => privilegedRoles.length === 0)
+  const called = calledIn<Author>(request, [...hired, ...gone])
+  return called && gone.includes(called) ? called.name : null
+}
 
 /** Counts a finished task. */
 export const incrementAgentTaskCount = (id: string): void =>

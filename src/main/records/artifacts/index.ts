@@ -1,10 +1,11 @@
 export { registerArtifactHandlers } from './channels.ts'
 export { moveArtifactToDeleted } from './deleted.ts'
 export {
+  authorOfPicture,
   classifyArtifactKind,
-  findNewestPicture,
   listArtifacts,
   listArtifactsScoped,
+  listPictures,
 } from './list.ts'
 export { frontmatter, frontmatterLines, parseFrontmatter, unquoted } from './markdown.ts'
 export { tidyArtifacts } from './orphans.ts'

@@ -60,8 +60,8 @@ function named(results: readonly ScopedArtifactSummary[]): ScopedArtifactSummary
 /** Files' summaries as they were last read, by path. Long lists are asked for again and again. */
 const known = new Map<string, { readonly file: File; readonly summary: ScopedArtifactSummary }>()
 
-const summariesIn = (folder: string, limit: number) =>
-  filesIn(folder, limit, name => classifyArtifactKind(name) !== 'other').map(file => {
+const summariesIn = (folder: string, limit: number, kinds = KINDS) =>
+  filesIn(folder, limit, name => kinds.includes(classifyArtifactKind(name))).map(file => {
     const last = known.get(file.path)
     if (last?.file.size === file.size && last.file.mtime.getTime() === file.mtime.getTime())
       return last.summary
@@ -81,12 +81,12 @@ function scopedSummary(file: File): ScopedArtifactSummary {
   }
 }
 
-/** The path of a project's newest picture, however many other results are newer. */
-export function findNewestPicture(projectId?: string | null): string | null {
-  const isPicture = (name: string) => classifyArtifactKind(name) === 'image'
-  const pictures = filesIn(resolveArtifactScopeDir(projectId), 1, isPicture).map(mediaSummary)
-  return newest(pictures, 1)[0]?.filePath ?? null
-}
+/** All pictures of a project, or those of no project, the newest first. */
+export const listPictures = (projectId?: string | null): ArtifactSummary[] =>
+  named(newest(summariesIn(resolveArtifactScopeDir(projectId), Infinity, ['image']), Infinity))
+
+/** The agent who has made a picture, by its path; nothing if nobody knows. */
+export const authorOfPicture = (path: string): string | undefined => readSidecar({ path }).agentId
 
 export function classifyArtifactKind(fileName: string): Kind {
   const [type = ''] = mimeTypeForExtension(extname(fileName)).split('/')
@@ -139,7 +139,7 @@ function summary({ name, path, size, mtime }: File, known: Partial<ArtifactSumma
 }
 
 /** What the file beside a media file says about it; nothing if it is damaged. */
-function readSidecar({ path }: File): z.infer<typeof Sidecar> {
+function readSidecar({ path }: Pick<File, 'path'>): z.infer<typeof Sidecar> {
   try {
     return Sidecar.parse(JSON.parse(readFileSync(sidecarOf(path), 'utf8')))
   } catch {

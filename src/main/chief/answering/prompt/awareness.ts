@@ -1,5 +1,6 @@
 import type { AwarenessFeed } from '../../../../contract/index.ts'
 import { marked } from '../../../../contract/workOf.ts'
+import { learnersOf } from '../../../frame/events/index.ts'
 import { db } from '../../../frame/storage/index.ts'
 import { firstPart, firstWords } from '../../../frame/text/index.ts'
 import { listAnomalyFlags } from '../../../records/trust/index.ts'
@@ -43,12 +44,11 @@ function parsed(payload: string): Event['payload'] {
 export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed): string[] {
   // The reason of a failure is left out, since it can contain the words of a service. In the list of events, the chief
   // reads it marked as such.
-  const events = workflowEvents
-    .slice(0, SHOWN)
-    .map(
-      ({ timestamp, type, payload: { error, ...payload } }) =>
-        `[${timestamp.slice(0, 19)}] ${type}: ${firstPart(JSON.stringify(payload), 120)}`,
-    )
+  const events = workflowEvents.slice(0, SHOWN).map(({ timestamp, type, payload: { error, ...payload } }) => {
+    const learners = learnersOf(String(payload.workflow))
+    const told = firstPart(JSON.stringify(payload), 120)
+    return `[${timestamp.slice(0, 19)}] ${type}: ${learners ? marked(learners, told) : told}`
+  })
   const flags = anomalyFlags.slice(0, SHOWN).map(({ id, targetAgentId, flaggedEntry, reason }) => {
     const told = marked(targetAgentId, `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`)
     return `- Agent ${targetAgentId}: ${told} — id ${id.slice(0, 8)}`

@@ -1,7 +1,9 @@
+import { workOfSkill } from '../../../../contract/skills.ts'
 import { requestOf, type Task } from '../../../../contract/tasks.ts'
-import { marked, withQuotesMarked } from '../../../../contract/workOf.ts'
+import { ANYBODY, marked, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import { getWorkflowRun, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
+import { learnersOf } from '../../../frame/events/index.ts'
 import {
   getChiefConfig,
   getComputerUseEnabled,
@@ -145,18 +147,21 @@ function connections({ workspaceId }: Reader): readonly string[] {
 }
 
 function skills({ isShort }: Reader): readonly string[] {
-  const installed = listInstalledSkills()
+  const installed = listInstalledSkills().map(skill => {
+    const workOf = workOfSkill(skill)
+    return { agentId: skill.agentId, id: workOf ? marked(workOf, skill.skillId) : skill.skillId }
+  })
   const lines =
     isShort && installed.length > DESCRIBED
-      ? [[...new Set(installed.map(({ skillId }) => skillId))].slice(0, DESCRIBED).join(', ')]
-      : installed.map(({ skillId, agentId }) => `- ${skillId} → agent ${shortId(agentId)}`)
+      ? [[...new Set(installed.map(({ id }) => id))].slice(0, DESCRIBED).join(', ')]
+      : installed.map(({ id, agentId }) => `- ${id} → agent ${shortId(agentId)}`)
   return lines.length > 0 ? ['### Installed skills', ...lines] : []
 }
 
 function asked(task: Task): string {
-  const { step } = task.meta
-  return step?.study
-    ? `${step.study.learner} studies “${step.workflowName}”`
+  const { study, workflowName = '' } = task.meta.step ?? {}
+  return study
+    ? `${study.learner} studies “${marked(learnersOf(workflowName) ?? ANYBODY, workflowName)}”`
     : marked(task.agentId, firstWords(ownWordsIn(requestOf(task)), 80))
 }
 
@@ -178,8 +183,9 @@ function waitingTasks({ workspaceId }: Reader): readonly string[] {
   const isOneOfMany = ({ meta }: Task) => (steps.get(meta.step?.id ?? '')?.length ?? 0) > 1
   const lines = waiting.map(task => {
     const run = getWorkflowRun(task.workflowRunId ?? '')
+    const { study, workflowName } = task.meta.step ?? {}
     const came = run
-      ? `, workflow ${shortId(run.workflowId)} “${task.meta.step?.workflowName}”, came ${localMinute(new Date(run.startedAt))}`
+      ? `, workflow ${shortId(run.workflowId)}${study ? '' : ` “${workflowName}”`}, came ${localMinute(new Date(run.startedAt))}`
       : ''
     const id = isOneOfMany(task) ? '' : `${shortId(task.id)}: `
     return `- ${id}${asked(task)} (${task.agentName}${came})`

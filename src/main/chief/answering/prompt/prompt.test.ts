@@ -19,7 +19,7 @@ vi.mock(import('../../../screens/screenTasks/index.ts'), async original => ({
 }))
 
 const workspaceId = DEFAULT_WS_ID
-const prompt = (inAppControl = true) =>
+const prompt = (inAppControl = true, hidden: readonly string[] = []) =>
   withoutMarks(
     buildChiefSystemPrompt({
       agentName: 'Kaelo',
@@ -31,6 +31,7 @@ const prompt = (inAppControl = true) =>
       ownMemory: '',
       isShort: false,
     }),
+    hidden,
   )
 
 /** Everything between two headings. */
@@ -138,7 +139,11 @@ test('the chief is told of a study while it lasts, and not of each step', () => 
       },
     })
   const [notes, questions] = [step('done', 'study notes'), step('running', 'quiz questions')]
+  db.run("INSERT INTO curricula (id, agent_id, domain, created_at) VALUES ('c', 'ada-0001', 'Lamps', '')")
+  addEvent({ workspaceId, type: 'runCompleted', payload: { workflow: 'Lamps, module 1' } })
   const text = prompt()
+  expect(part(text, '### Recent events')).toContain('Lamps')
+  expect(prompt(true, ['ada-0001'])).not.toContain('Lamps')
   expect(part(text, '### Currently running tasks')).toMatch(/Ada studies “Lamps, module 1”$/)
   expect(text).not.toContain(notes.id.slice(0, 8))
   updateTask(questions.id, { status: 'done' })

@@ -1,6 +1,7 @@
 import '../../../frame/storage/testing.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
 import {
   addWorkflowStep,
   createWorkflow,
@@ -101,6 +102,17 @@ test('what a control refuses is told with its own sentence', async () => {
     screenshots: [],
   })
   expect(await act('project.create', { name: 'Lamps' })).toMatchObject({ reason: 'It runs already.' })
+})
+
+test('the chief remembers whose work an action has named', async () => {
+  const by = { workspaceId: DEFAULT_WS_ID, agentId: 'mira-001', agentName: 'Mira', agentColor: '' }
+  createTask({ ...by, text: 'Look for the Rosewater key', status: 'running' })
+  play = async ({ id }) => ({
+    flowRun: { flowId: id, steps: [], status: 'completed' },
+    screenshots: [],
+  })
+  expect(await act('task.cancel', { task: 'Rosewater' })).toMatchObject({ status: 'done' })
+  expect(withoutMarks(log(), [by.agentId])).not.toContain('Rosewater')
 })
 
 test('a request that can’t begin after all says so on the pages that are open', async () => {

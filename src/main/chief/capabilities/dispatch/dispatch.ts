@@ -29,7 +29,8 @@ export async function dispatchDescriptor(
 ): Promise<DispatchOutcome> {
   const outcome = await dispatchDescriptorUnrecorded(id, raw, context)
   if (context.chiefAgentId) {
-    recordChiefAction(context.chiefAgentId, getDescriptor(id), stripRefs(raw), outcome.status, context.workOf)
+    const workOf = ('workOf' in outcome && outcome.workOf) || context.workOf
+    recordChiefAction(context.chiefAgentId, getDescriptor(id), stripRefs(raw), outcome.status, workOf)
   }
   return outcome
 }

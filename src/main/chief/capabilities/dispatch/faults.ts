@@ -1,11 +1,12 @@
 import type { Curriculum, StepNodeType } from '../../../../contract/index.ts'
+import { marked } from '../../../../contract/workOf.ts'
 import { getWorkflowSteps, listWaitingSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { activeRoot } from '../../../frame/storage/index.ts'
 import { fold } from '../../../frame/text/index.ts'
 import { findByRoot } from '../../../keeping/workspaces/index.ts'
 import { graduationPreconditions, listCurricula, listRuns } from '../../../learning/education/index.ts'
-import { getAgent } from '../../../records/agents/index.ts'
+import { findGone, getAgent } from '../../../records/agents/index.ts'
 import { classifyArtifactKind } from '../../../records/artifacts/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
@@ -40,6 +41,7 @@ const FAULTS: Readonly<Record<string, Fault>> = {
   'workflow.updateEdge': params => kindFault(params, 'decision'),
   'workflow.overrideBranch': branchFault,
   'workflow.approveStep': correctionFault,
+  'task.dispatch': deletedFault,
   'task.flag': ({ task }) =>
     getTask(String(task))?.flagged ? 'That task is flagged already. Nothing was done.' : undefined,
   'task.openInFinder': ({ task }) =>
@@ -74,6 +76,12 @@ function agentFault({ steps }: CapabilityDescriptor, params: CapabilityParams): 
     : undefined
 }
 
+/** Says if the user speaks to an agent that was deleted. Only they can say who does it instead. */
+function deletedFault(_params: CapabilityParams, { triggeringMessage }: DispatchContext): string | undefined {
+  const name = findGone(triggeringMessage)
+  return name === null ? undefined : `There is no ${name}. Ask the user who is to do it. Nothing was done.`
+}
+
 function activeFault({ workspace }: CapabilityParams): string | undefined {
   if (findByRoot(activeRoot())?.id !== workspace) return undefined
   return 'That workspace is the active one, which can neither be switched to, nor removed or destroyed while it is open. The user has to switch to another one first. Nothing was done.'
@@ -88,8 +96,10 @@ function timeFault(params: CapabilityParams): string | undefined {
   }
 }
 
-const standingOf = ({ curriculum }: CapabilityParams): Curriculum['status'] | undefined =>
-  listCurricula().find(({ id }) => id === curriculum)?.status
+const curriculumOf = ({ curriculum }: CapabilityParams) => listCurricula().find(({ id }) => id === curriculum)
+
+const standingOf = (params: CapabilityParams): Curriculum['status'] | undefined =>
+  curriculumOf(params)?.status
 
 /** Says why a subject can't be studied. The user has to have chosen a path, and it must not have ended. */
 function studyFault(params: CapabilityParams): string | undefined {
@@ -108,8 +118,9 @@ const unbegunFault = ({ curriculum }: CapabilityParams) =>
     ? undefined
     : 'No module of that curriculum was studied yet. One has to be, before another can be declared not run. Nothing was done.'
 
-function unsettledFault({ curriculum }: CapabilityParams): string | undefined {
-  const open = graduationPreconditions(String(curriculum)).blocking.map(({ title }) => `“${title}”`)
+function unsettledFault(params: CapabilityParams): string | undefined {
+  const { id = '', agent_id = '' } = curriculumOf(params) ?? {}
+  const open = graduationPreconditions(id).blocking.map(({ title }) => marked(agent_id, `“${title}”`))
   return open.length > 0
     ? `Not settled yet: ${open.join(', ')}. The agent graduates once each module is passed, declared not run, or settled by the user’s choice. Nothing was done.`
     : undefined

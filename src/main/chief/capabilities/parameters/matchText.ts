@@ -50,6 +50,7 @@ const FITS: readonly ((known: Known, wanted: string) => boolean)[] = [
   // “Shop 7” isn't “Shop 70”.
   ({ name }, wanted) => isMentioned(wanted, name),
   ({ name }, wanted) => name.includes(wanted),
+  ({ text }, wanted) => isMentioned(wanted, text),
   ({ text }, wanted) => text.includes(wanted),
 ]
 

@@ -1,6 +1,7 @@
 import '../../../frame/storage/testing.ts'
 import { expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
 import { createHrAgent } from '../../../records/agents/index.ts'
 import { registerWaiting } from '../../../records/approvals/index.ts'
@@ -22,7 +23,7 @@ function check(param: Partial<DescriptorParam>, raw: Record<string, unknown>, ap
   const declared = { name: 'it', type: 'string', required: true, description: '', ...param } as const
   const descriptor = { id: 'lamp.light', params: [declared] } as unknown as CapabilityDescriptor
   const checked = validateAndResolve(descriptor, raw, { ...context, approved })
-  return 'error' in checked ? checked.error : checked.params
+  return 'error' in checked ? withoutMarks(checked.error) : checked.params
 }
 
 test.for([
@@ -192,4 +193,15 @@ test('a card is named by what it is about or by whom, and only one that waits al
   expect(find()).toMatchObject({ it: 'c2' })
   cards.delete('c2')
   expect(find('tables')).toMatch(/^No proposed curriculum waits .* Nothing was done\.$/)
+})
+
+test('what an agent learns is found by the agent, too', () => {
+  const { id: ida } = createHrAgent('Ida')
+  const { id: idaho } = createHrAgent('Idaho')
+  db.run(
+    `INSERT INTO curricula (id, agent_id, domain, created_at) VALUES ('k1', ?, 'Lamps', ''), ('k2', ?, 'Wires', '')`,
+    [ida, idaho],
+  )
+  const found = ['Ida', 'wires'].map(it => check({ type: 'curriculumRef' }, { it }))
+  expect(found).toMatchObject([{ it: 'k1' }, { it: 'k2' }])
 })

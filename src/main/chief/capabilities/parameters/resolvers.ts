@@ -1,5 +1,6 @@
 import type { ProposalDetail, TaskStatus } from '../../../../contract/index.ts'
 import { nameOfOrigin, workflowTitle } from '../../../../contract/naming.ts'
+import { workOfSkill } from '../../../../contract/skills.ts'
 import { marked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import {
@@ -8,6 +9,7 @@ import {
   listWorkflows,
   type WaitingStep,
 } from '../../../agentWork/workflows/index.ts'
+import { learnersOf } from '../../../frame/events/index.ts'
 import { clip, fold, localMinute, wordsOf } from '../../../frame/text/index.ts'
 import { loadRegistry } from '../../../keeping/workspaces/index.ts'
 import { listCurricula } from '../../../learning/education/index.ts'
@@ -45,6 +47,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
     listWorkflows().map(workflow => ({
       id: workflow.id,
       name: workflowTitle(workflow),
+      workOf: learnersOf(workflowTitle(workflow)),
       about: `${workflow.status}, ${localMinute(new Date(workflow.createdAt))}`,
     })),
   ),
@@ -106,19 +109,18 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   workspaceRef: byName('workspace', () =>
     loadRegistry().map(({ id, name, root }) => ({ id, name, about: root })),
   ),
-  curriculumRef: byName('curriculum', () =>
-    listCurricula().map(({ id, domain, agent_id, status }) => ({
-      id,
-      name: domain,
-      about: `of ${getAgent(agent_id)?.name ?? 'a deleted agent'}, ${status}`,
-    })),
-  ),
+  curriculumRef: { find: value => matchByText(value, curricula(), 'curriculum'), list: curricula },
   // Several agents can have the same skill, which is then listed once.
   skillRef: byName('installed skill', () => [
     ...new Map(
-      listInstalledSkills().map(({ skillId, slug, sourceName }) => [
-        skillId,
-        { id: skillId, name: slug, about: `from ${sourceName}` },
+      listInstalledSkills().map(skill => [
+        skill.skillId,
+        {
+          id: skill.skillId,
+          name: skill.slug,
+          about: `from ${skill.sourceName}`,
+          workOf: workOfSkill(skill),
+        },
       ]),
     ).values(),
   ]),
@@ -168,12 +170,20 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   ),
 }
 
+/** The subjects that agents learn. They are also found by their agent, as not every model may read what that learns. */
+function curricula() {
+  return listCurricula().map(({ id, domain, agent_id, status }) => {
+    const about = `of ${getAgent(agent_id)?.name ?? 'a deleted agent'}, ${status}`
+    return { id, name: domain, about, text: about, workOf: agent_id }
+  })
+}
+
 /** Finds a card in the approvals by its subject or its agent. */
 function waitingCard(kind: string, called: string, none: string): Resolver {
   return oneThatWaits(called, none, () =>
     listWaiting(kind).map(({ id, name, agentId }) => {
       const about = `for ${getAgent(agentId)?.name ?? 'a deleted agent'}`
-      return { id, name, about, text: about }
+      return { id, name, about, text: about, workOf: agentId }
     }),
   )
 }
@@ -227,10 +237,11 @@ function findConnection(
 
 /** The skills of all agents. Each of them can be taken away from one agent alone. */
 function installs(): Named[] {
-  return listInstalledSkills().map(({ id, slug, agentId, sourceName }) => ({
-    id,
-    name: slug,
-    about: `of ${getAgent(agentId)?.name ?? 'a deleted agent'}, from ${sourceName}`,
+  return listInstalledSkills().map(skill => ({
+    id: skill.id,
+    name: skill.slug,
+    about: `of ${getAgent(skill.agentId)?.name ?? 'a deleted agent'}, from ${skill.sourceName}`,
+    workOf: workOfSkill(skill),
   }))
 }
 

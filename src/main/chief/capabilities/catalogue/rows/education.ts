@@ -2,12 +2,12 @@
 import type { CapabilityDescriptor } from '../types.ts'
 import { choice, fill, fillIfGiven, leaveToUser, optional, param, press, waiting } from './parts.ts'
 
-const curriculum = param('curriculum', 'curriculumRef', 'the curriculum, by its domain or id')
+const curriculum = param('curriculum', 'curriculumRef', 'the curriculum, by its domain, its agent or its id')
 
 const proposed = waiting(
   'curriculum',
   'proposedCurriculumRef',
-  'the proposed curriculum, by its domain or id; empty if only one waits',
+  'the proposed curriculum, by its domain, its agent or its id; empty if only one waits',
 )
 
 const toCurriculum = [
@@ -161,7 +161,7 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
       waiting(
         'module',
         'failedModuleRef',
-        'the failed module, by its subject and title or id; empty if only one waits',
+        'the failed module, by its subject, its agent or its id; empty if only one waits',
       ),
       choice(
         'choice',
@@ -181,7 +181,11 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
       'Leads the user to the pending spot-check in the Approvals view. They score the answer and submit the scores themselves. There is one only after they have pressed "Score it" in the teach view, below an examined module.',
     gate: 'none',
     params: [
-      waiting('check', 'spotCheckRef', 'the spot-check, by its subject or id; empty if only one waits'),
+      waiting(
+        'check',
+        'spotCheckRef',
+        'the spot-check, by its subject, its agent or its id; empty if only one waits',
+      ),
     ],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),

@@ -82,7 +82,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
           {step && (
             <>
               {` · ${step.place}`}
-              <bdi>{step.workflow}</bdi>
+              <bdi data-tvk-work-of={step.workOf}>{step.workflow}</bdi>
             </>
           )}
         </>

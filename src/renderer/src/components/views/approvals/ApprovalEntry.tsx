@@ -67,7 +67,9 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           {summary}
         </RegButton>
       ) : (
-        <h3 className={`title ${styles.summary}`}>{summary}</h3>
+        <h3 className={`title ${styles.summary}`} data-tvk-work-of={entry.agentId}>
+          {summary}
+        </h3>
       )}
       <div className={styles.aside}>
         <time className="value" dateTime={at}>

@@ -54,6 +54,7 @@ export function SourceForm() {
         label="Subject to learn"
         className="field"
         placeholder="Subject to learn"
+        data-tvk-work-of={domain ? learner?.id : undefined}
         value={domain}
         onChange={event => draft.set({ ...draft.get(), domain: event.target.value })}
       />

@@ -21,7 +21,9 @@ export function Sourcing({ work, learner }: { work: EducationWork; learner: stri
     <li className={`${error ? '' : 'lamp'} ${styles.entry}`}>
       <StateGlyph state={error ? 'failed' : 'running'} />
       <div data-tvk-work-of={error ? agentId : undefined}>
-        <h3 className="title">{domain}</h3>
+        <h3 className="title" data-tvk-work-of={agentId}>
+          {domain}
+        </h3>
         <p className="value">{learner}</p>
         <UnderWay work={work} />
         {error && (

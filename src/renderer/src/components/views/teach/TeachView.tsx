@@ -126,7 +126,7 @@ function Entry({ curriculum, learner, work, isOpen, onOpen }: EntryProps) {
         }
       >
         <StateGlyph state={glyph} />
-        <span className={`title ${rows.name}`} dir="auto">
+        <span className={`title ${rows.name}`} dir="auto" data-tvk-work-of={curriculum.agent_id}>
           {domain}
         </span>
         <span className={`caption ${styles.word}`} data-state={glyph}>

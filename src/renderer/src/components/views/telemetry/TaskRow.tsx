@@ -87,7 +87,7 @@ export const TaskRow = memo(function TaskRow({
             <>
               <span> · </span>
               <span className={styles.step}>{step.place}</span>
-              <bdi>{step.workflow}</bdi>
+              <bdi data-tvk-work-of={step.workOf}>{step.workflow}</bdi>
             </>
           )}
           {remark && <span> · {remark}</span>}

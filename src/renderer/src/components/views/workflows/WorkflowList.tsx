@@ -1,5 +1,6 @@
 import type { Workflow } from '../../../../../contract/index.ts'
 import { workflowTitle } from '../../../../../contract/naming.ts'
+import { ANYBODY } from '../../../../../contract/workOf.ts'
 import { RegClickable } from '../../../../shared/index.ts'
 import { RunNews, Stopped } from './Stopped.tsx'
 import styles from './WorkflowList.module.css'
@@ -26,7 +27,9 @@ export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
               aria-current={id === openId || undefined}
               onClick={() => onOpen(id)}
             >
-              <span className={styles.name}>{workflowTitle(workflow)}</span>
+              <span className={styles.name} data-tvk-work-of={workflow.study ? ANYBODY : undefined}>
+                {workflowTitle(workflow)}
+              </span>
               {status === 'draft' && <span className={`caption ${styles.draft}`}>Draft</span>}
               {scheduleCron && <span className="value">{scheduleCron}</span>}
               <Stopped workflowId={id} />

@@ -1,4 +1,5 @@
 import type { InstalledSkill } from '../../../../../../contract/index.ts'
+import { workOfSkill } from '../../../../../../contract/skills.ts'
 import { RegButton } from '../../../../../shared/index.ts'
 import { Audits, mayDiffer } from '../../../chat/skills/Audits.tsx'
 import { InstalledText } from '../../../chat/skills/InstalledText.tsx'
@@ -16,7 +17,7 @@ interface SkillRowProps {
 export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: SkillRowProps) {
   const { skillId, slug, sourceName, skillSource, pinnedCommit, installedAt, catalogHashComparison } = skill
   return (
-    <li className={styles.skill} aria-label={`${slug} of ${agentName}`}>
+    <li className={styles.skill} aria-label={`${slug} of ${agentName}`} data-tvk-work-of={workOfSkill(skill)}>
       <p className={styles.head}>
         <span className="title">{slug}</span>
         <span className="badge" title={agentName}>

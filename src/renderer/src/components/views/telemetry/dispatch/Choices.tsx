@@ -28,6 +28,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
   const agents = records.agents.value ?? NONE
   const { hired, system } = roster(agents)
   const chosenAgent = agents.find(({ id }) => id === order.agentId)
+  const chosenProvider = records.providers.value?.find(({ id }) => id === order.providerId)
   const usable = useRequest(usableProviders, [records.providers.value]).value ?? []
 
   // Pictures, speech and videos have their own models, so there is no choice.
@@ -47,6 +48,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
         regId="app.dispatch-agent"
         label="Agent"
         value={order.agentId}
+        placeholder={records.agents.value && 'Deleted'}
         options={[auto('Auto agent'), ...[...hired, ...system].map(named)]}
         onChange={agentId => onChange({ agentId })}
       />
@@ -66,6 +68,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
         regId="app.dispatch-provider"
         label="Provider"
         value={order.providerId}
+        placeholder={chosenProvider?.name ?? (records.providers.value && 'Removed')}
         options={[
           auto('Auto provider'),
           ...allowedTo(chosenAgent, usable)
@@ -100,6 +103,8 @@ interface ChoiceProps {
   label: string
   value: string
   options: readonly Option[]
+  /** Shown if what was chosen can't be chosen any more. */
+  placeholder?: string
   onChange(value: string): void
 }
 

@@ -20,7 +20,7 @@ import {
   shownIn,
   whileSending,
 } from './order.ts'
-import { agentFor, allowedTo, NOTHING_WRITTEN, send } from './send.ts'
+import { allowedTo, NOTHING_WRITTEN, send } from './send.ts'
 import { useWand, useWandWanted } from './useWand.ts'
 
 const USERS_OWN = {
@@ -33,7 +33,6 @@ const NO_FIELD = { current: null }
 export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const records = useRecords()
   const projectId = records.context.value?.projectId ?? null
-  const agents = records.agents.value ?? []
   const field = useRef<HTMLTextAreaElement>(null)
   const order = useOrder()
   useBegun(begunRequest)
@@ -111,7 +110,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     <div className={styles.bar}>
       <div
         className={`field ${styles.request}`}
-        data-tvk-work-of={order.text ? agentFor(order, agents)?.id : undefined}
+        data-tvk-work-of={order.text ? order.agentId || ANYBODY : undefined}
       >
         <RegField
           multiline
@@ -201,22 +200,15 @@ function OnItsWay({ request, isNextSent }: { request: string; isNextSent: boolea
 }
 
 /**
- * The content of the bar. When another view is shown, the chief's part is removed. A choice is removed when what was
- * chosen no longer exists.
+ * The content of the bar. When another view is shown, the chief's part is removed. So is a provider that the agent may not
+ * use. An agent or provider that no longer exists stays chosen, or the request would go to somebody else unasked.
  */
 function useOrder(): Order {
   useEffect(() => () => bar.set({ ...EMPTY, own: bar.get().own }), [])
   const { agents, providers } = useRecords()
   const order = shownIn(bar.useValue())
   const agent = agents.value?.find(({ id }) => id === order.agentId)
-  const isGone = (id: string, records: readonly { id: string }[] | undefined) =>
-    id !== '' && records !== undefined && !records.some(record => record.id === id)
-  return {
-    ...order,
-    ...(isGone(order.agentId, agents.value) && { agentId: '' }),
-    ...(isGone(order.providerId, providers.value && allowedTo(agent, providers.value)) && {
-      providerId: '',
-      model: '',
-    }),
-  }
+  const provider = providers.value?.find(({ id }) => id === order.providerId)
+  const isBarred = provider !== undefined && allowedTo(agent, [provider]).length === 0
+  return isBarred ? { ...order, providerId: '', model: '' } : order
 }

@@ -1,5 +1,6 @@
+import { partsOf, SMALL_WORDS } from '../../../../../../contract/called.ts'
 import type { Agent } from '../../../../../../contract/index.ts'
-import { fold, isMentioned, isWithoutBlanks, wordsOf } from '../../../../../../contract/words.ts'
+import { fold, isMentioned, wordsOf } from '../../../../../../contract/words.ts'
 
 /** The agent whose name and role fit a request best. If several do, one that is free. */
 export function matchAgent(request: string, agents: readonly Agent[]): Agent | undefined {
@@ -16,7 +17,9 @@ export function matchAgent(request: string, agents: readonly Agent[]): Agent | u
  */
 function score(request: string, words: readonly string[], { name, role }: Agent): number {
   const { expertiseTags, jobTitle, department, primaryResponsibility } = role
-  const called = partsOf(name).filter(part => isMentioned(part, request))
+  const called = partsOf(name)
+    .map(fold)
+    .filter(part => isMentioned(part, request))
   const hits = (text: string) =>
     [...new Set(wordsOf(fold(text)))].filter(word => words.some(other => isAkin(word, other))).length
   return (
@@ -31,16 +34,6 @@ function score(request: string, words: readonly string[], { name, role }: Agent)
 const isBusy = ({ status }: Agent) => Number(status === 'running')
 
 /**
- * The parts of a name by which an agent can be called. Single letters are left out, but single Chinese signs can be
- * names. So are words such as "the" and "of", and small words inside a name, as in "Maria de la Cruz".
- */
-function partsOf(name: string): string[] {
-  const parts = name.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
-  const own = parts.filter(part => !/^\p{Ll}/u.test(part) && !SMALL_WORDS.includes(fold(part)))
-  return (own.length > 0 ? own : parts).map(fold).filter(part => part.length > 1 || isWithoutBlanks(part))
-}
-
-/**
  * Whether two words are related, as "invoice" and "invoices" or "bookkeeping" and "bookkeeper" are. Short words have to
  * be the same.
  */
@@ -50,21 +43,3 @@ function isAkin(a: string, b: string): boolean {
   const stem = Math.max(4, Math.ceil(shorter * 0.75))
   return a.slice(0, stem) === b.slice(0, stem)
 }
-
-const SMALL_WORDS = [
-  'an',
-  'and',
-  'as',
-  'at',
-  'by',
-  'for',
-  'in',
-  'is',
-  'it',
-  'of',
-  'on',
-  'or',
-  'our',
-  'the',
-  'to',
-]

@@ -18,6 +18,8 @@ export const NOTHING_WRITTEN = refusal('Write what is to be done first.')
 export async function send(order: Order, projectId: string | null, asDraft = false) {
   const { text, outputType, providerId, model } = order
   if (!text.trim()) return NOTHING_WRITTEN
+  const deleted = await ofDeleted(order)
+  if (deleted) return deleted
   const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
   const agent = agentFor(order, agents)
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
@@ -31,6 +33,12 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
 
   const ready = await window.tavik.system.testDispatch(agent.id, providerId)
   return ready.ok ? startTask({ agent, text, providerId, model, tools: toolsOf(agent), projectId }) : ready
+}
+
+/** Refuses a request for an agent that was deleted. Another one may work with a provider that it isn't meant for. */
+export async function ofDeleted({ text, agentId }: Pick<Order, 'agentId' | 'text'>) {
+  const name = await window.tavik.agents.findGone(text, agentId)
+  return name === null ? null : refusal(`There is no ${name}. Choose another agent for this, then try again.`)
 }
 
 /**

@@ -5,7 +5,7 @@ import { useAction, useLatest } from '../../../../../shared/index.ts'
 import { typeOver } from '../../../../lib/typeOver.ts'
 import { useRefresh } from '../../../../lib/useRefresh.ts'
 import type { Order, OutputType } from './order.ts'
-import { agentFor, NOTHING_WRITTEN, providerFor, usableProviders } from './send.ts'
+import { agentFor, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
 
 const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
   text: 'Text',
@@ -20,6 +20,8 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
   return useAction(async () => {
     const { text: content, outputType } = order
     if (!content.trim()) return NOTHING_WRITTEN
+    const deleted = await ofDeleted(order)
+    if (deleted) return deleted
     const agent = agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID))
     const provider = providerFor(order, agent, outputType === 'text' ? await usableProviders() : [])
     const answer = await window.tavik.ai.optimizePrompt({

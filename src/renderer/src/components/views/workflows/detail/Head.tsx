@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Workflow } from '../../../../../../contract/index.ts'
 import { workflowTitle } from '../../../../../../contract/naming.ts'
+import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
@@ -39,7 +40,7 @@ export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhan
   })
   return (
     <>
-      <header className="head-row">
+      <header className="head-row" data-tvk-work-of={workflow.study ? ANYBODY : undefined}>
         <h2 className="title cut">
           {renaming ? (
             <Rename name={title} onSave={rename.run} onClose={() => setRenaming(false)} />

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { pictureMeant } from './picture.ts'
+
+/** The newest first. */
+const PICTURES = [
+  ['Vera', 'A lamp in soft light'],
+  ['Vera', 'Draw our new logo'],
+  ['Otto', 'A flyer for the new shop'],
+  ['Otto', 'Make a picture of a red fox'],
+].map(([agentName = '', taskText = '']) => ({ agentName, taskText, agentId: agentName }))
+
+const [LAMP, LOGO, FLYER, FOX] = PICTURES.map(({ taskText }) => taskText)
+const NOT_THERE = null
+const NONE = undefined
+
+test.each([
+  ['Otto, animate our new logo', LOGO],
+  ['Make our logo spin, in soft light', LOGO],
+  ['Animate the drawing of the fox', FOX],
+  ['Animate the fox, 5 seconds', FOX],
+  ['Bring the red fox to life', FOX],
+  ['Otto, animate Vera’s picture', LAMP],
+  ['Animate this in soft light', FLYER],
+  ['Turn the image into a video with soft light', FLYER],
+  ['Bring this picture to life', FLYER],
+  ['Make a video from my photo', FLYER],
+  ['Otto, animate our icon', FLYER],
+  ['A red fox runs through the snow', NONE],
+  ['Animate a fox', NONE],
+  ['Animate the sea at night', NONE],
+  ['How to bring my fox back to life', NONE],
+  ['An animated video of lamps', NONE],
+])('“%s” is for %j', (request, expected) => {
+  expect(pictureMeant(request, PICTURES, 'Otto')?.taskText).toBe(expected)
+})
+
+test('where its agent has made no picture, the newest is meant, but not by another name', () => {
+  const [wanted, named] = ['Animate this picture', 'Animate our icon'].map(request =>
+    pictureMeant(request, PICTURES, 'Mira'),
+  )
+  expect([wanted?.taskText, named]).toEqual([LAMP, NOT_THERE])
+  expect(pictureMeant('Animate this picture', [], 'Mira')).toBe(NOT_THERE)
+})

@@ -1,0 +1,52 @@
+import type { ArtifactSummary } from '../../../../contract/index.ts'
+import { fold, isMentioned, wordsOf } from '../../../frame/text/index.ts'
+
+const WORD = "[\\p{L}\\p{N}'-]+"
+/** Speaks of something that is there already. “A fox” is a new one. */
+const KNOWN = "(?:this|that|the|my|our|\\p{L}+'s)"
+/** Says that something is a picture, and not what it shows. */
+const PICTURE = '(?:image|picture|photo|drawing|illustration|artwork|graphic)'
+
+/** “This picture”, “our new logo”, “the drawing of the fox”, “image to video”. */
+const SURELY = new RegExp(
+  `(?<!\\p{L})(?:${KNOWN} (?:${WORD} ){0,2}(?:${PICTURE}(?: of(?: ${WORD}){1,3})?|logo|icon)(?!\\p{L})|` +
+    `${PICTURE}(?= (?:in)?to (?:a )?video)|(?<=video from )${PICTURE})`,
+  'u',
+)
+/** “This” or “the fox”, if it is to be animated. How to bring a garden back to life is another question. */
+const PERHAPS = new RegExp(
+  `(?<=\\banimate |\\bbring (?=.*(?<!back) to life))(?:(?:this|that|it)(?!\\p{L})|${KNOWN}(?: ${WORD}){1,2})`,
+  'u',
+)
+const NAMELESS = new RegExp(`^(?:this|that|it|the|my|our|of|to|life|${PICTURE})$`)
+
+type Picture = Pick<ArtifactSummary, 'agentId' | 'agentName' | 'taskText'>
+
+/**
+ * The picture that a request for a video wants to see moving, among those that there are, the newest first: the one that
+ * it names, or else the newest of its agent. Null if that isn't there, and undefined if the request speaks of none.
+ */
+export function pictureMeant<P extends Picture>(
+  request: string,
+  pictures: readonly P[],
+  agentId?: string,
+): P | null | undefined {
+  const text = fold(request)
+  const sure = SURELY.exec(text)?.[0]
+  const meant = sure ?? PERHAPS.exec(text)?.[0]
+  if (!meant) return undefined
+  const names = wordsOf(meant).filter(word => !NAMELESS.test(word))
+  const isOwn = (picture: P) => !agentId || picture.agentId === agentId
+  /** How much of the names a picture has in the words that it was made from. */
+  const sharedWith = ({ agentName, taskText }: P) => {
+    const about = fold(`${agentName} ${taskText}`)
+    return names.filter(name => isMentioned(name, about)).join('').length
+  }
+  const ownFirst = pictures.toSorted((a, b) => Number(isOwn(b)) - Number(isOwn(a)))
+  const [best] = ownFirst
+    .map(picture => ({ picture, shared: sharedWith(picture) }))
+    .toSorted((one, other) => other.shared - one.shared)
+  if (best && best.shared > 0) return best.picture
+  if (!sure && names.length > 0) return undefined
+  return ownFirst.find(picture => isOwn(picture) || names.length === 0) ?? null
+}
