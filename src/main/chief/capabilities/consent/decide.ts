@@ -47,8 +47,10 @@ export async function decide(facts: Facts, judge: (what: Judgement) => Promise<b
   const isWanted = isUnclear || (await judge('isWanted'))
   // Whoever says yes to the opposite, too, can't tell.
   const isTurnedDown = isUnclear || ((isSmallModel || !isWanted) && (await judge('isTurnedDown')))
-  if (isWanted === isTurnedDown)
-    return earlier === 'open' || (earlier && !isWanted) ? 'leave' : { why: doubt ?? UNASKED, isOwnIdea: true }
+  if (isWanted === isTurnedDown) {
+    if (earlier === 'open' || (earlier && !isWanted)) return 'leave'
+    return isForUser ? { why: doubt } : { why: UNASKED, isOwnIdea: true }
+  }
   if (!isWanted) return 'leave'
   if (isForUser) return { why: doubt ?? (earlier === 'open' ? ONLY_PRESSED : undefined) }
   return hasReadStrangers && (await judge('saysMore')) ? { why: THEIR_WISH, isOwnIdea: true } : 'do'
