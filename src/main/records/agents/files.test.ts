@@ -20,6 +20,7 @@ import {
   readAgentFile,
   registerAgentHandlers,
   replaceUserFact,
+  sentencesNamed,
   takeVaultDirty,
   userProfile,
   writeAgentFile,
@@ -117,11 +118,11 @@ test('facts about the user are noted one by one under one heading', () => {
   const { id } = createChiefAgent('Kaelo', 'warm')
   const profile = readAgentFile(id, 'User.md')
   appendUserFact(id, ' likes\n tea ')
-  appendUserFact(id, 'x'.repeat(379) + '😀'.repeat(9))
+  appendUserFact(id, 'Wohnt in der Hauptstr. 5 in Köln. Isst gern.')
   const today = new Date().toISOString().slice(0, 10)
   expect(readAgentFile(id, 'User.md')).toBe(
     `${profile}\n## Recorded facts (stated by the user, via profile.update)\n- likes tea (noted ${today})\n` +
-      `\n- ${'x'.repeat(379)}… (noted ${today})\n`,
+      `\n- Wohnt in der Hauptstr. 5 in Köln. Isst gern. (noted ${today})\n`,
   )
   expect(() => appendUserFact(id, ' \n ')).toThrow('profile fact must not be empty')
 })
@@ -143,24 +144,32 @@ test('the chief reads nothing of the template, and the newest facts that fit, ea
   expect(userProfile(id, 0)).toBe('# User — Kaelo\n## Mine\nCall me Rhea.')
 })
 
-test('of what was said at once, only the sentence that is no longer true goes', () => {
-  const { id } = createChiefAgent('Kaelo', 'warm')
-  const priorities = 'The otter book comes out in April. My editor is Dr. Lamp. Call me Rhea.'
-  appendUserFact(id, `Priorities: ${priorities}`)
-  // Earlier versions noted it like this.
-  appendToAgentFile(id, 'User.md', `- Work: ${priorities} (noted 2026-01-01)`)
-  for (const topic of ['Priorities', 'Work']) {
-    expect(userProfile(id, 1000)).toContain(`- ${topic}: My editor is Dr. Lamp. (noted`)
-    replaceUserFact(id, `${topic}: The otter book comes out in April.`, `It comes out in May (${topic})`)
-  }
-  expect(listUserFacts(id).map(({ fact }) => fact)).toEqual([
-    'It comes out in May (Priorities)',
-    'Priorities: My editor is Dr. Lamp.',
-    'Priorities: Call me Rhea.',
-    'It comes out in May (Work)',
-    'Work: My editor is Dr. Lamp.',
+test.each([
+  ['Wohnt in der Hauptstr. 5 in Köln', 'in Köln', 'Wohnt in der Hauptstr. 5 in Köln', ''],
+  [
+    'Has $$ in cash. My editor is Dr. Lamp. Call me Rhea.',
+    'editor Lamp',
+    'My editor is Dr. Lamp.',
+    'Has $$ in cash. Call me Rhea.',
+  ],
+  [
+    'Work: The book comes out in April. Call me Rhea.',
+    'April',
+    'The book comes out in April.',
     'Work: Call me Rhea.',
-  ])
+  ],
+  [
+    'Work: The book comes out in April.',
+    'Work: The book comes out in April.',
+    'Work: The book comes out in April.',
+    '',
+  ],
+])('of “%s”, “%s” names its sentence alone, and only that goes', (fact, words, part, rest) => {
+  const { id } = createChiefAgent('Kaelo', 'warm')
+  appendUserFact(id, fact)
+  expect(sentencesNamed(fact, words)).toBe(part)
+  replaceUserFact(id, part, 'Costs $$ 7')
+  expect(listUserFacts(id).map(noted => noted.fact)).toEqual([...(rest ? [rest] : []), 'Costs $$ 7'])
 })
 
 test('only a noted fact is replaced or removed, wherever it stands', () => {

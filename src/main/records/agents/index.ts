@@ -31,6 +31,6 @@ export {
 } from './store.ts'
 export { createChiefAgent, createHrAgent } from './systemAgents.ts'
 export { PROTECTED_FILES, SKILLS_SECTION, scaffoldTemplateFor, USER_FILE } from './templates.ts'
-export { appendUserFact, listUserFacts, replaceUserFact, userProfile } from './userFacts.ts'
+export { appendUserFact, listUserFacts, replaceUserFact, sentencesNamed, userProfile } from './userFacts.ts'
 export { markVaultDirty, takeVaultDirty } from './vaultFlag.ts'
 export { logWork } from './workLog.ts'

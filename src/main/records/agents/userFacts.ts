@@ -1,27 +1,28 @@
 import { markedInFile, readIn, withMarks, withoutMarks } from '../../../contract/workOf.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { normalizeLineEndings } from '../../frame/storage/index.ts'
-import { firstPart, splitSentences } from '../../frame/text/index.ts'
+import { fold, isMentioned, SENTENCE_BREAK, wordsOf } from '../../frame/text/index.ts'
 import { appendToAgentFile, readAgentFileIfThere, writeAgentFile } from './files.ts'
 import { USER_FILE } from './templates.ts'
 
 const HEADING = '## Recorded facts (stated by the user, via profile.update)'
-const MAX_LENGTH = 380
 /** A noted fact, with the blank lines above it. */
 const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
 /** The beginning of an answer that says what all its sentences are about, such as "How the user works: ". */
 const TOPIC = /^[^.!?:]{1,50}: /
+/** A number hardly ever begins a sentence, but it follows many a shortened word: "Hauptstr. 5". */
+const BREAK = new RegExp(`(?:${SENTENCE_BREAK.source})(?!\\p{N})`, 'gu')
 
 /**
  * Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. `workOf`
  * are agents whose work it may quote.
  */
 export function appendUserFact(agentId: string, said: string, workOf = ''): string {
-  const facts = eachAlone(requireText(said)).map(shortened)
-  const lines = facts.map(fact => asLine(fact, workOf)).join('\n\n')
+  const fact = requireText(said)
+  const line = asLine(fact, workOf)
   const hasHeading = readAgentFileIfThere(agentId, USER_FILE).includes(HEADING)
-  appendToAgentFile(agentId, USER_FILE, hasHeading ? lines : `${HEADING}\n${lines}`)
-  return facts.join(' ')
+  appendToAgentFile(agentId, USER_FILE, hasHeading ? line : `${HEADING}\n${line}`)
+  return fact
 }
 
 /** The facts that `appendUserFact` has noted. The rest of the file is the user's and the chief's own. */
@@ -53,24 +54,48 @@ export function userProfile(agentId: string, room: number): string {
   return withoutTemplate(withMarks(own.join('\n\n')))
 }
 
-/** Replaces a noted fact, or removes it if no other is given. */
+/** The sentences of a fact that some words name: all from the first to the last with any of them. */
+export function sentencesNamed(fact: string, words: string): string {
+  const ends = [...fact.matchAll(BREAK)].map(({ index }) => index)
+  const starts = [TOPIC.exec(fact)?.[0].length ?? 0, ...ends]
+  const sentences = starts.map((start, index) => fact.slice(start, ends[index]).trim())
+  const named = wordsOf(fold(words))
+  const isNamed = (sentence: string) => named.some(word => isMentioned(word, fold(sentence)))
+  const [from, to] = [sentences.findIndex(isNamed), sentences.findLastIndex(isNamed)]
+  return from < 0 || (from === 0 && to === sentences.length - 1)
+    ? fact
+    : fact.slice(starts[from], ends[to]).trim()
+}
+
+/** Replaces what a noted fact says, or removes it if nothing else is given. The fact's other sentences stay. */
 export function replaceUserFact(
   agentId: string,
   old: string,
   fact?: string,
   workOf = '',
 ): string | undefined {
-  const kept = fact === undefined ? undefined : shortened(requireText(fact))
+  const kept = fact === undefined ? undefined : requireText(fact)
   const text = readAgentFileIfThere(agentId, USER_FILE)
   const { before, facts, after } = partsOf(text)
-  let next = kept === undefined ? '' : `\n${asLine(kept, workOf)}`
-  const changed = facts.replace(RECORDED, (entry, noted) => {
-    if (withoutMarks(noted) !== old) return entry
-    const place = next && entry.replace(/\n- .*$/, next)
+  const isWhole = listUserFacts(agentId).some(noted => noted.fact === old)
+  let next = kept === undefined ? '' : asLine(kept, workOf)
+  let isFound = false
+  const changed = facts.replace(RECORDED, (entry: string, noted: string) => {
+    const said = withoutMarks(noted)
+    if (isWhole ? said !== old : !said.includes(old)) return entry
+    isFound = true
+    const [gap = ''] = /^\n+/.exec(entry) ?? []
+    const rest = said
+      .replace(old, () => '')
+      .replace(/\s+/g, ' ')
+      .trim()
+    const isLeft = rest.replace(TOPIC, '') !== '' && rest !== TOPIC.exec(said)?.[0].trim()
+    const left = isLeft ? entry.replace(noted, () => markedInFile(readIn(noted, []).join(' '), rest)) : ''
+    const added = next && gap + next
     next = ''
-    return place
+    return left + added
   })
-  if (changed === facts && kept !== old) {
+  if (!isFound && kept !== old) {
     throw new ExplainedError('That fact is no longer recorded. Nothing was changed.')
   }
   writeAgentFile(agentId, USER_FILE, before + changed + after, text)
@@ -98,16 +123,8 @@ function requireText(said: string): string {
   return text
 }
 
-const shortened = (text: string) => (text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text)
-
 const asLine = (fact: string, workOf: string) =>
   `- ${markedInFile(workOf, fact)} (noted ${new Date().toISOString().slice(0, 10)})`
-
-/** Makes each sentence a fact of its own. Otherwise the correction of one would remove the others. */
-function eachAlone(said: string): string[] {
-  const [topic = ''] = TOPIC.exec(said) ?? []
-  return splitSentences(said.slice(topic.length)).map(sentence => topic + sentence)
-}
 
 /** The noted facts stand between their heading and the next one. */
 function partsOf(file: string) {
@@ -116,11 +133,6 @@ function partsOf(file: string) {
   const from = heading < 0 ? text.length : heading + HEADING.length
   const next = text.indexOf('\n#', from)
   const to = next < 0 ? text.length : next
-  // Earlier versions noted whole paragraphs as one fact.
-  const facts = text.slice(from, to).replace(RECORDED, (entry, noted) =>
-    eachAlone(noted)
-      .map(fact => entry.replace(noted, () => fact))
-      .join(''),
-  )
+  const facts = text.slice(from, to)
   return { before: text.slice(0, from), facts, after: text.slice(to) }
 }

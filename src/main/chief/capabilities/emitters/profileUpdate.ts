@@ -1,8 +1,12 @@
 import { STRANGERS } from '../../../../contract/workOf.ts'
+import { clipLine } from '../../../frame/text/index.ts'
 import { appendUserFact, replaceUserFact } from '../../../records/agents/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
+
+/** A fact of the model's. What the user has written themselves stays complete. */
+const MAX_LENGTH = 380
 
 /** The removed sentence can have said two things. Only the model can tell, and it can still put the other one back. */
 const REST =
@@ -11,7 +15,8 @@ const REST =
 export function profileUpdate(params: CapabilityParams, { chiefAgentId, ...context }: DispatchContext) {
   // What comes here says only what the user has said or agreed to, whoever else was read.
   const workOf = context.workOf?.replace(STRANGERS, '').trim()
-  const fact = textOf(params.fact)
+  const said = textOf(params.fact)
+  const fact = said && clipLine(said, MAX_LENGTH)
   const noLongerTrue = textOf(params.noLongerTrue)
   const recorded =
     noLongerTrue === undefined

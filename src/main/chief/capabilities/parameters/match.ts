@@ -11,7 +11,7 @@ export interface Refusal {
 }
 
 /** From this length on, a value is first compared with the beginnings of ids, and then with names. */
-const ID_LIKE = 6
+export const ID_LIKE = 6
 const MOST_NAMED = 20
 
 const MOST_QUOTED = 200

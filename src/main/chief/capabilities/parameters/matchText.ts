@@ -1,5 +1,14 @@
 import { fold, isMentioned, wordsOf } from '../../../frame/text/index.ts'
-import { idsFrom, type Named, offered, quoted, type Resolution, severalIds, severalNames } from './match.ts'
+import {
+  ID_LIKE,
+  idsFrom,
+  type Named,
+  offered,
+  quoted,
+  type Resolution,
+  severalIds,
+  severalNames,
+} from './match.ts'
 
 /** A record that people know by what it says, not by a name. */
 export interface Told extends Named {
@@ -17,20 +26,29 @@ const ARTICLE = /^(?:the|an?|my|der|die|das|den|ein|eine|el|la|los|las|una?) (?=
  */
 export function matchByText(value: string, rows: readonly Told[], kind: string): Resolution {
   const wanted = value.trim()
-  const all = rows.map(row => row.id)
-  const ids = idsFrom(wanted, all)
-  const [first] = ids
-  if (ids.includes(wanted)) return { id: wanted }
-  if (first !== undefined && ids.length === 1) return { id: first }
-  if (ids.length > 1) return { error: severalIds(value, rows, kind) }
-
   const plain = withoutArticle(wanted)
   const known = rows.map(row => ({ row, name: withoutArticle(row.name), text: fold(row.text ?? '') }))
-  for (const fits of plain ? FITS : []) {
-    const fitting = known.filter(each => fits(each, plain)).map(({ row }) => row)
-    if (fitting.length === 1) return { id: String(fitting[0]?.id) }
-    if (fitting.length > 1) return { error: severalNames(value, fitting, kind) }
+  const byId = (): Resolution | undefined => {
+    const ids = idsFrom(
+      wanted,
+      rows.map(row => row.id),
+    )
+    const [first] = ids
+    if (first === undefined) return undefined
+    const isOne = ids.length === 1 || ids.includes(wanted)
+    return isOne ? { id: ids.length === 1 ? first : wanted } : { error: severalIds(value, rows, kind) }
   }
+  const byWords = (): Resolution | undefined => {
+    for (const fits of plain ? FITS : []) {
+      const fitting = known.filter(each => fits(each, plain)).map(({ row }) => row)
+      if (fitting.length === 1) return { id: String(fitting[0]?.id) }
+      if (fitting.length > 1) return { error: severalNames(value, fitting, kind) }
+    }
+    return undefined
+  }
+  // “Number 7” hardly means an id that begins with 7.
+  const found = wanted.length < ID_LIKE ? (byWords() ?? byId()) : (byId() ?? byWords())
+  if (found) return found
   const near = offered(nearest(plain, known)) || '(none exist)'
   return {
     error: `No ${kind} with id '${quoted(value)}' exists, nor one with that text. The nearest: ${near}.`,

@@ -147,6 +147,8 @@ test('a task goes by its id, by an unmistakable beginning of it or by a part of 
     ['t_1-bbbb', 'Write about shades', 'done'],
     ['t_1-bbcc', 'Жёлтые лампы', 'running'],
     ['t_2-dddd', 'Жёлтые лампы', 'deleted'],
+    ['7-eeee', 'Count the sheep', 'done'],
+    ['t_3-ffff', 'Order number 7', 'done'],
   ] as const
   for (const [id, text, status] of tasks) {
     db.run(
@@ -163,6 +165,9 @@ test('a task goes by its id, by an unmistakable beginning of it or by a part of 
   expect(find(' ')).toMatch(/^No task with id ' ' exists/)
 
   expect(find('about lamps')).toMatchObject({ it: 't%1-aaaa' })
+  expect(find('number 7')).toMatchObject({ it: 't_3-ffff' })
+  expect(find('7')).toMatchObject({ it: 't_3-ffff' })
+  expect(find('7-')).toMatchObject({ it: '7-eeee' })
   expect(find('The lamps')).toMatchObject({ it: 't%1-aaaa' })
   expect(find('WRITE')).toMatch(/more than one task: t_1-bbbb “Write about shades” \(done, .*\), t%1-aaaa /)
   expect(find('the text on shades')).toMatch(/^No task .* The nearest: t_1-bbbb “Write about shades”/)

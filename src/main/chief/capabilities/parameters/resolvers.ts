@@ -14,7 +14,7 @@ import { clip, fold, localMinute, wordsOf } from '../../../frame/text/index.ts'
 import { loadRegistry } from '../../../keeping/workspaces/index.ts'
 import { listCurricula } from '../../../learning/education/index.ts'
 import { listProviders } from '../../../models/providers/index.ts'
-import { getAgent, listAgents, listUserFacts } from '../../../records/agents/index.ts'
+import { getAgent, listAgents, listUserFacts, sentencesNamed } from '../../../records/agents/index.ts'
 import { listOpenSets, listWaiting } from '../../../records/approvals/index.ts'
 import { listChiefMessages, listChiefSessions } from '../../../records/conversations/index.ts'
 import { listPolicies } from '../../../records/governance/index.ts'
@@ -22,7 +22,16 @@ import { listClients, listProjects } from '../../../records/organisation/index.t
 import { listNamedConnections } from '../../../services/connections/index.ts'
 import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { idsFrom, matchByIdOrName, type Named, offered, quoted, type Resolution, WHICH } from './match.ts'
+import {
+  ID_LIKE,
+  idsFrom,
+  matchByIdOrName,
+  type Named,
+  offered,
+  quoted,
+  type Resolution,
+  WHICH,
+} from './match.ts'
 import { matchByText, type Told } from './matchText.ts'
 import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
 
@@ -134,9 +143,18 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   ),
   // The chief reads facts with a mark and a date, and may repeat these.
   factRef: {
-    find: (value, _param, context) =>
-      matchByText(value.replace(/^- | \(noted [\d-]+\)$/g, ''), factsAboutUser(context), 'recorded fact'),
-    list: factsAboutUser,
+    find(value, _param, context) {
+      const words = value.replace(/^- | \(noted [\d-]+\)$/g, '')
+      const found = matchByText(words, factsAboutUser(context), 'recorded fact')
+      // A fact can say several things. Only the sentences that are meant go.
+      return 'id' in found ? { id: sentencesNamed(found.id, words) } : found
+    },
+    list: (context, { noLongerTrue }) =>
+      factsAboutUser(context).map(fact =>
+        typeof noLongerTrue === 'string' && fact.id.includes(noLongerTrue)
+          ? { ...fact, id: noLongerTrue, name: noLongerTrue }
+          : fact,
+      ),
   },
   proposedCurriculumRef: waitingCard(
     'curriculum-ratification',
@@ -305,19 +323,21 @@ function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly W
     wanted,
     waiting.map(({ taskId }) => taskId),
   )
-  if (ids.length > 0) return waiting.filter(({ taskId }) => ids.includes(taskId))
+  const byId = waiting.filter(({ taskId }) => ids.includes(taskId))
+  if (byId.length > 0 && wanted.length >= ID_LIKE) return byId
   const named = waiting.filter(({ name }) => fold(name) === fold(wanted))
   if (named.length > 0) return named
   if (!wanted) return waiting
   const isWithin = (some: readonly string[], all: readonly string[]) =>
     some.length > 0 && some.every(word => all.includes(word))
   const words = wordsOf(fold(wanted))
-  return waiting.filter(({ name, request, origin }) => {
+  const told = waiting.filter(({ name, request, origin }) => {
     const subject = wordsOf(fold(origin.subject))
     // The user may say more than the subject, as in "the one about the ferry".
     const all = wordsOf(fold([name, request, origin.subject, origin.sender].join(' ')))
     return isWithin(words, all) || isWithin(subject, words)
   })
+  return told.length > 0 ? told : byId
 }
 
 /** Finds a task. If several have the same words, it is the one in a fitting state. */
