@@ -48,5 +48,5 @@ export function startVaultMirror(): void {
   const timer = setInterval(() => {
     syncIfDirty().catch(error => console.error('[Vault] interval sync failed:', error))
   }, CHANGES_MS)
-  app.on('before-quit', () => clearInterval(timer))
+  app.on('will-quit', () => clearInterval(timer))
 }

@@ -6,10 +6,8 @@ import { getMainWindow, openMainWindow } from '../window/index.ts'
 
 export function registerNotificationHandlers(): void {
   handle('app:sendNotification', request => {
-    const badgeCount = getBadgeCount() + 1
-    setBadgeCount(badgeCount)
     showNotification(request)
-    return { ok: true, badgeCount }
+    return { ok: true, badgeCount: getBadgeCount() }
   })
   handle('app:setBadgeCount', count => {
     setBadgeCount(count)

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { db } from '../../frame/storage/index.ts'
 
 const SHOWN_TITLES = 10
@@ -6,6 +7,29 @@ export interface CapabilityQuerySummary {
   readonly totalQueries: number
   /** The most frequent ones, each with its count. */
   readonly topRecordTitles: readonly string[]
+}
+
+/** Notes which capability the chief has used. The user's words would outlive their conversation, so they stay out. */
+export function noteCapabilityUse(
+  workspaceId: string,
+  chiefAgentId: string,
+  id: string,
+  title: string,
+): void {
+  db.run(
+    `INSERT INTO capability_query_log
+       (id, workspace_id, chief_agent_id, user_request, query_intent, top_record_ids, top_record_titles, timestamp)
+     VALUES (?, ?, ?, '', ?, ?, ?, ?)`,
+    [
+      randomUUID(),
+      workspaceId,
+      chiefAgentId,
+      id,
+      JSON.stringify([id]),
+      JSON.stringify([title]),
+      new Date().toISOString(),
+    ],
+  )
 }
 
 /** What the chief looked for among its capabilities since the given time. */

@@ -1,4 +1,4 @@
-export { getCapabilityQuerySummary } from './capabilityQueries.ts'
+export { getCapabilityQuerySummary, noteCapabilityUse } from './capabilityQueries.ts'
 export { eventIn, tell } from './events.ts'
 export {
   completeLatest,

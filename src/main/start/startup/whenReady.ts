@@ -96,7 +96,7 @@ export const whenReady: readonly Step[] = [
   { name: 'heap watch', run: startHeapWatch },
   {
     name: 'connections end with the application',
-    run: () => app.on('before-quit', () => void disconnectAll()),
+    run: () => app.on('will-quit', () => void disconnectAll()),
   },
   { name: 'dock activation', run: () => app.on('activate', openMainWindow) },
 ]
@@ -202,5 +202,5 @@ function startHeapWatch(): void {
     logToDisk(warning)
     console.warn(warning)
   }, HEAP_PERIOD_MS)
-  app.on('before-quit', () => clearInterval(timer))
+  app.on('will-quit', () => clearInterval(timer))
 }

@@ -164,6 +164,7 @@ test('recall counts words inside longer ones, repeated ones again, and sees ever
   ])
   expect(scores('zebra zebra quok-ka', 1)).toEqual([[one, 8]])
   expect(scores('and a zebra')).toEqual(scores('zebra'))
+  expect([scores('eb'), scores('and')]).toEqual([[], [[other, 1]]])
   expect(recallMemory('unknownword quokka')).toMatchObject([
     {
       title: 'Other',

@@ -1,5 +1,5 @@
 import type { MemoryScope, RecallHit } from '../../../../contract/index.ts'
-import { fold, isTelling, occurrences, wordsWithin } from '../../../frame/text/index.ts'
+import { fold, isMentioned, isTelling, occurrences, wordsWithin } from '../../../frame/text/index.ts'
 import { ensureMemoryDirs, resolveVaultDir } from './folders.ts'
 import { toldIn } from './frontmatter.ts'
 import { notesIn, readNote } from './knownNotes.ts'
@@ -35,14 +35,18 @@ function keywordsOf(query: string): ReadonlyMap<string, number> {
   return new Map([...times].sort(([a], [b]) => b.length - a.length).slice(0, MOST_KEYWORDS))
 }
 
+/** Inside of longer words, only a telling word says something: “history” has nothing to do with “hi”. */
+const timesIn = (text: string, word: string) =>
+  isTelling(word) ? occurrences(text, word) : Number(isMentioned(word, text))
+
 const scoreOf = (text: string, keywords: ReadonlyMap<string, number>) =>
-  [...keywords].reduce((score, [word, times]) => score + times * occurrences(text, word), 0)
+  [...keywords].reduce((score, [word, times]) => score + times * timesIn(text, word), 0)
 
 /** The part of a note around the first keyword, or its beginning if that has none. */
 function excerpt(text: string, keywords: readonly string[]): string {
   const told = toldIn(text)
   const words = told.split(' ')
-  const found = words.findIndex(word => keywords.some(keyword => fold(word).includes(keyword)))
+  const found = words.findIndex(word => keywords.some(keyword => timesIn(fold(word), keyword) > 0))
   const at = words.slice(0, Math.max(0, found)).join(' ').length
   return `…${told.slice(Math.max(0, at - 60), at + 120)}…`
 }

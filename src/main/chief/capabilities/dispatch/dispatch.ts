@@ -1,4 +1,5 @@
 import { STRANGERS } from '../../../../contract/workOf.ts'
+import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { noteOutsideWords } from '../../../records/tasks/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
 import {
@@ -28,9 +29,12 @@ export async function dispatchDescriptor(
   context: DispatchContext,
 ): Promise<DispatchOutcome> {
   const outcome = await dispatchDescriptorUnrecorded(id, raw, context)
-  if (context.chiefAgentId) {
-    const workOf = ('workOf' in outcome && outcome.workOf) || context.workOf
-    recordChiefAction(context.chiefAgentId, getDescriptor(id), stripRefs(raw), outcome.status, workOf)
+  const { chiefAgentId, workspaceId } = context
+  const descriptor = getDescriptor(id)
+  if (chiefAgentId && descriptor && outcome.status === 'done') {
+    const workOf = outcome.workOf || context.workOf
+    recordChiefAction(chiefAgentId, descriptor, stripRefs(raw), outcome.status, workOf)
+    noteCapabilityUse(workspaceId, chiefAgentId, id, descriptor.title)
   }
   return outcome
 }

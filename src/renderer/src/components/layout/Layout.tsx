@@ -12,7 +12,7 @@ import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { Slot } from '../slots.tsx'
 import { TitleBar } from '../titlebar/TitleBar.tsx'
 import { type ViewName, views } from '../views/index.ts'
-import { useRunNotices } from '../views/workflows/runs/notices.ts'
+import { IconBadge, useRunNotices } from '../views/workflows/runs/notices.ts'
 import { followVoice } from '../voice/follow.ts'
 import { News } from '../work/News.tsx'
 import { WorkProvider } from '../work/WorkProvider.tsx'
@@ -99,6 +99,7 @@ function Panes() {
         <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
       </div>
       <News />
+      <IconBadge />
       <Modal
         open={settingsOpen}
         label="System config"

@@ -6,9 +6,9 @@ import type {
 } from '../../../../../../contract/index.ts'
 import { getControl } from '../../../../../shared/index.ts'
 import { createValue } from '../../../../lib/value.ts'
+import { useWork, WAITING } from '../../../work/work.ts'
 
 const PREFERENCE = 'workflowNotificationsEnabled'
-const BADGE = 'notifBadgeCount'
 
 const areOn = createValue(false)
 export const useNoticesOn = areOn.useValue
@@ -78,20 +78,15 @@ function noticeOf(event: WorkflowEvent): NotificationRequest | undefined {
 export async function switchNotices(on: boolean): Promise<void> {
   areOn.set(on)
   await window.tavik.prefs.set(PREFERENCE, on ? '1' : '0')
-  if (!on) await window.tavik.app.setBadgeCount(0)
 }
 
-let lowering = Promise.resolve()
-
-/** Lowers the number on the application's badge by one. Two calls at the same time count as two. */
-export function lowerBadge(): void {
-  const { app, prefs } = window.tavik
-  lowering = lowering
-    .then(async () => {
-      const count = Number.parseInt((await prefs.get(BADGE)) ?? '', 10) || 0
-      await app.setBadgeCount(Math.max(0, count - 1))
-    })
-    .catch(ignored)
+/** Keeps the number on the application's icon: that of the steps that wait for the user. */
+export function IconBadge(): null {
+  const { tasks } = useWork()
+  const isOn = useNoticesOn()
+  const count = isOn ? tasks.filter(({ status }) => WAITING.includes(status)).length : 0
+  useEffect(() => void window.tavik.app.setBadgeCount(count).catch(ignored), [count])
+  return null
 }
 
 /** Ignores errors of the badge and of notifications. The window shows the same. */

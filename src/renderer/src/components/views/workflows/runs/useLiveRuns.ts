@@ -4,7 +4,6 @@ import { messageOf, useLatest } from '../../../../../shared/index.ts'
 import { announce } from '../../../../../shared/spoken/Announcements.tsx'
 import { isUnsaved } from '../steps/edits.ts'
 import { ANSWERED, type AnswerKind, follow, type LiveRun, NOTHING_LIVE, runSoFar } from './live.ts'
-import { lowerBadge } from './notices.ts'
 
 /** Follows all runs of a workflow, whoever has started them, and passes on the user's answers. */
 export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) => void) {
@@ -61,10 +60,7 @@ export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) 
         return { ok: false, error } as const
       }
       // The end of a cancelled run is announced anyway.
-      if (answered !== 'cancel') {
-        announce(`${ANSWERED[answered]}.`)
-        lowerBadge()
-      }
+      if (answered !== 'cancel') announce(`${ANSWERED[answered]}.`)
       return { ok: true } as const
     },
     [shown],
