@@ -35,7 +35,7 @@ export function setVaultPath(path: string | null): void {
     endRestored()
     const mapped = getAppPref(MAPPED)
     if (next && mapped && mapped !== next) {
-      for (const key of [KEYS.mapping, KEYS.stale, KEYS.indexHashes]) setAppPref(key, '')
+      for (const key of [KEYS.mapping, KEYS.stale]) setAppPref(key, '')
     }
     if (next) setAppPref(MAPPED, next)
   }

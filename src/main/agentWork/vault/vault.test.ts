@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs'
@@ -78,6 +79,21 @@ test('agents’ files go to the vault, edits come back, and nothing new writes n
   expect([read('Ada/Learn.md'), read('Ada/Ada.md')]).toEqual(['Ask first.', 'My own index'])
   expect(existsSync(inVault('Ada/Memory.md'))).toBe(true)
   expect(await sync()).toMatchObject({ toVault: 0, toWorkspace: 0, conflicts: 0 })
+})
+
+test('the notes that link to others are kept up in a vault that comes back, and in one with a new name', async () => {
+  await sync()
+  const first = vault
+  vault = mkdtempSync(join(tmpdir(), 'duvevov-vault-'))
+  add('Ben')
+  await pick(vault)
+  await sync()
+  rmSync(vault, { recursive: true })
+  vault = `${first} renamed`
+  renameSync(first, vault)
+  await pick(vault)
+  await sync()
+  expect(read('DuvevOV.md')).toContain('[[DuvevOV/Ben/Ben|Ben]]')
 })
 
 test('edited on both sides, both texts survive, and a notice names them once', async () => {

@@ -72,9 +72,21 @@ async function getServiceToken(id: string): Promise<string> {
   )
 }
 
+/** Where a connection has what the user enters for it. An earlier one can lie in another field. */
+const OWN_FIELD: Readonly<Record<string, 'apiKey' | 'token' | 'gatewayToken' | undefined>> = {
+  api_key: 'apiKey',
+  bearer_token: 'token',
+  gateway_token: 'gatewayToken',
+}
+
 /** The token or key of a connection that has no sign-in to renew. */
 export const tokenIn = (data: PlatformCredentialData): string | undefined =>
-  data.accessToken ?? data.apiKey ?? data.token ?? data.gatewayToken ?? data.mcpApiKey
+  data[OWN_FIELD[data.authType ?? ''] ?? 'accessToken'] ??
+  data.accessToken ??
+  data.apiKey ??
+  data.token ??
+  data.gatewayToken ??
+  data.mcpApiKey
 
 type Renewable = PlatformCredentialData & { readonly tokenEndpoint: string; readonly refreshToken: string }
 

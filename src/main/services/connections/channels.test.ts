@@ -221,6 +221,16 @@ test.each([
   expect((await list())[0]).toMatchObject({ isValid: false })
 })
 
+test.each([
+  ['bearer_token', 'token'],
+  ['gateway_token', 'gatewayToken'],
+] as const)('a new %s takes the place of the one that the connection began with', async (authType, field) => {
+  await request('platform:add', input('github', authType), 'old', { [field]: 'old' })
+  const [{ id } = { id: '' }] = await list()
+  await request('platform:setCredentials', id, { authType, [field]: 'ghp-right' })
+  expect(await request('platform:test', id)).toMatchObject({ success: true })
+})
+
 test('what can’t be tested isn’t said to work', async () => {
   await request('platform:add', input('zoom', 'basic_auth'), undefined, { username: 'ann', password: ' ' })
   const [zoom] = await list()

@@ -15,7 +15,7 @@ type Hashes = Readonly<Record<string, string>>
 export interface MirrorState extends Folders {
   /** The hash that both copies of a file had when they were last equal. */
   readonly baselines: Hashes
-  /** The hash of each index note as it was last written. */
+  /** The hashes that each index note had as it was written, the latest last, in whichever vault. */
   readonly indexHashes: Hashes
 }
 
@@ -121,6 +121,9 @@ function mirroredFiles(root: string, { mapping }: Folders, { agents, files, glob
   return [...ofAgents, shared]
 }
 
+/** How many texts of a note are known again. A vault that comes back after that many changes keeps its old note. */
+const MOST_KNOWN = 20
+
 /** Writes the notes that link to all others. One that somebody else has written or changed is left alone. */
 function writeIndexNotes(
   root: string,
@@ -134,12 +137,14 @@ function writeIndexNotes(
     attempt(`index note ${basename(path)} failed`, () => {
       const there = readIfThere(path)
       const bytes = Buffer.from(text)
+      const known = hashes[key]?.split(' ') ?? []
       if (!there?.equals(bytes)) {
         const now = there && hashOf(there)
-        if (now && now !== hashes[key]) return
+        if (now && !known.includes(now)) return
         overwrite(path, bytes, now)
       }
-      hashes[key] = hashOf(bytes)
+      const hash = hashOf(bytes)
+      hashes[key] = [...known.filter(each => each !== hash), hash].slice(-MOST_KNOWN).join(' ')
     })
   for (const { agentId, folderName } of mapping) {
     const path = join(vaultAgentDir(root, folderName), hubFileName(folderName))

@@ -7,7 +7,7 @@ export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
     id: 'search_skills',
     title: 'Search skills',
     description:
-      'Searches the skill catalogues for a capability that is missing and places the candidates in the Approvals view, where the user decides on each skill.',
+      'Searches the skill catalogues for a capability that is missing and places the candidates in the Approvals view, where the user decides on each skill. It also finds out whether the agent should rather be taught that, and then leads there.',
     gate: 'none',
     effect: 'shows',
     emit: 'skillAcquisition',

@@ -1,5 +1,4 @@
-import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
-import { useRequest } from '../../../../shared/index.ts'
+import { useAccounts } from '../../records/useAccounts.ts'
 import { WEB_ACCESS_LEVELS } from '../choices.ts'
 import { permitConnection } from '../permissions.ts'
 import { AccessRow, LevelSelect } from './AccessRow.tsx'
@@ -7,7 +6,7 @@ import type { StepProps } from './Step.tsx'
 import styles from './Steps.module.css'
 
 export function Platforms({ record, change }: StepProps) {
-  const connections = useRequest(() => window.tavik.platforms.list(DEFAULT_WS_ID))
+  const connections = useAccounts()
   const none = !connections.underWay && !connections.value?.length
   return (
     <div className={styles.groups}>

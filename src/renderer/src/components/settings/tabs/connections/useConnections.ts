@@ -1,14 +1,8 @@
 import { useEffect } from 'react'
 import type { ListedCredential } from '../../../../../../contract/index.ts'
-import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
-import { useLatest, useRequest } from '../../../../../shared/index.ts'
+import { useLatest } from '../../../../../shared/index.ts'
+import { notifyConnectionsChanged, useAccounts } from '../../../records/useAccounts.ts'
 import { useKept } from '../../kept.tsx'
-
-const CONNECTIONS_CHANGED_EVENT = 'tavik:connections-changed'
-
-/** Tells other parts of the window that the connections have changed. */
-export const notifyConnectionsChanged = (): void =>
-  void window.dispatchEvent(new Event(CONNECTIONS_CHANGED_EVENT))
 
 /** What else is known about a connection. It is kept for as long as the drawer is open. */
 export interface Noted {
@@ -33,17 +27,17 @@ export type Connections = ReturnType<typeof useConnections>
 
 /** The connections with their state, and functions to test and renew them. */
 export function useConnections() {
-  const { value, error, again } = useRequest(() => window.tavik.platforms.list(DEFAULT_WS_ID))
+  const { value, error, again } = useAccounts()
   const [notes, setNotes] = useKept<Readonly<Record<string, Noted>>>('connections.notes', {})
   const note = (id: string, noted: Noted) => setNotes(last => ({ ...last, [id]: { ...last[id], ...noted } }))
-  const latest = useLatest({ note, again })
+  const latest = useLatest({ note })
 
   useEffect(
     () =>
       window.tavik.platforms.onValidityChanged(change => {
         const answer = change.isValid ? undefined : { works: false, text: change.error }
         latest.current.note(change.credId, { answer })
-        void latest.current.again()
+        notifyConnectionsChanged()
       }),
     [latest],
   )
@@ -62,7 +56,7 @@ export function useConnections() {
     const answer = await window.tavik.platforms.test(id).catch(failed)
     const text = answer.success ? answer.message : answer.error
     note(id, { testing: false, answer: { works: answer.success, text } })
-    await again()
+    notifyConnectionsChanged()
     return answer
   }
 
@@ -74,7 +68,7 @@ export function useConnections() {
     note(id, { underWay: 'signing in', answer: undefined })
     const answer = await window.tavik.platforms.reauthorizeOAuth(id).catch(failed)
     const text = answer.success ? `Signed in as ${answer.userEmail}` : answer.error
-    await again()
+    notifyConnectionsChanged()
     note(id, {
       underWay: undefined,
       answer: { works: answer.success, text },

@@ -1,6 +1,6 @@
 import type { VoiceMode } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { RegButton, useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
 import { providerName } from '../../../voice/providerName.ts'
 import { Section } from '../parts.tsx'
 import { MeetingReplies } from './MeetingReplies.tsx'
@@ -28,7 +28,7 @@ const modes = (place: Place): readonly Mode[] => [
   {
     id: 'conversational',
     label: 'Conversational',
-    text: `Click the ${place} to open a hands-free conversation. Replies stream — Chief starts speaking as the reply is generated. Optional wake phrase: arm it from the chat bar — per session only, detected on-device, off again at every launch.`,
+    text: `Click the ${place} to open a hands-free conversation. Replies stream — Chief starts speaking as the reply is generated. Optional wake phrase: arm it from the chat bar — per session only, detected on-device, off again at every launch. (Current phrase “${WAKE_PHRASE}”.)`,
   },
 ]
 

@@ -1,6 +1,6 @@
 import { computeGrantedProducts, serviceOfProduct } from '../../../../../../contract/platforms.ts'
-import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useRequest } from '../../../../../shared/index.ts'
+import { useAccounts } from '../../../records/useAccounts.ts'
 import { accountTitle } from '../form/accountTitle.ts'
 import { Inp, Label, Sel } from '../form/fields.tsx'
 import { resolveCapabilities } from '../trigger/capabilities.ts'
@@ -15,7 +15,7 @@ interface PlatformActionProps {
 /** Chooses what the step does in a connected service, and with which account. */
 export function PlatformAction({ fields, onChange }: PlatformActionProps) {
   const { platformCredentialId, platformId, capabilityId, targetResourceId } = fields
-  const { value: accounts = [], error } = useRequest(() => window.tavik.platforms.list(DEFAULT_WS_ID))
+  const { value: accounts = [], error } = useAccounts()
   const { value: catalogue = [] } = useRequest(() => window.tavik.platforms.catalog())
   const account = accounts.find(({ id }) => id === platformCredentialId)
   const suiteOf = (id: string | undefined) =>

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { ListedCredential, Workflow } from '../../../../../../contract/index.ts'
-import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { timeOf } from '../../../../lib/wording.ts'
+import { useAccounts } from '../../../records/useAccounts.ts'
 import { accountTitle } from '../form/accountTitle.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Inp, Label, Sel } from '../form/fields.tsx'
@@ -23,13 +23,8 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const [toolName, setToolName] = useState(stored?.capabilityName ?? stored?.mcpTool ?? '')
   const [typedIdField, setIdField] = useState(stored?.idField ?? '')
 
-  const {
-    value: connected = [],
-    error: accountsError,
-    underWay: isLooking,
-  } = useRequest(async () =>
-    (await window.tavik.platforms.list(DEFAULT_WS_ID)).filter(each => each.hasCredentials),
-  )
+  const { value: all = [], error: accountsError, underWay: isLooking } = useAccounts()
+  const connected = all.filter(each => each.hasCredentials)
   // The chosen account stays in the list, even if it doesn't work: the user may only have to sign in again.
   const canWatch = (each: ListedCredential) => each.isValid || each.id === workflow.connectorAccountId
   const accounts = connected.filter(canWatch)
