@@ -31,7 +31,7 @@ export default {
           const heard = app.orb(WHEN_HEARD)
           await page.evaluate(async () => {
             const answer = await window.tavik.voice.speakStreamStart()
-            if (answer.ok) void window.tavik.voice.speakStreamText(answer.streamId, 'Good morning. ')
+            if (answer.ok) void window.tavik.voice.speakStreamText(answer.streamId, 'Good morning. Shall')
           })
           await heard
         }),

@@ -10,6 +10,7 @@ import { startMcp } from '../../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../../test/services/microsoft.ts'
 import { serve } from '../../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../../test/vendors/index.ts'
+import type { PlatformAuthType } from '../../../contract/index.ts'
 
 const google = await startGoogle()
 const microsoft = await startMicrosoft()
@@ -53,7 +54,7 @@ afterEach(async () => {
   for (const { id } of await list()) await request('platform:remove', id)
 })
 
-const input = (platformId: string, authType: 'api_key' | 'mcp' | 'basic_auth') => ({
+const input = (platformId: string, authType: PlatformAuthType) => ({
   workspaceId: 'ws-default',
   platformId,
   platformName: platformId,

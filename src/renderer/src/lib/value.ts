@@ -19,6 +19,18 @@ export function createValue<T>(initial: T) {
   }
 }
 
+/** A switch that the page remembers. It is on until the user switches it off. */
+export function createSwitch(place: string) {
+  const value = createValue(localStorage.getItem(place) !== 'false')
+  return {
+    useValue: value.useValue,
+    flip(): void {
+      value.set(!value.get())
+      localStorage.setItem(place, `${value.get()}`)
+    },
+  }
+}
+
 /** A hook for texts that the user has begun, each with the id of what it is about. They outlive a look elsewhere. */
 export function createDrafts() {
   const all = createValue<Readonly<Record<string, string>>>({})

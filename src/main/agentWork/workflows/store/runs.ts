@@ -71,9 +71,8 @@ export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
 export const whatWasSent = (runId: string): string[] =>
   db
     .all<{ readonly sentence: string }>(
-      `WITH RECURSIVE tries AS (SELECT id, workflow_id FROM workflow_runs WHERE id = ?
-         UNION SELECT runs.id, runs.workflow_id FROM workflow_runs AS runs
-         JOIN tries ON runs.workflow_id = tries.workflow_id AND runs.repeated_by = tries.id)
+      `WITH RECURSIVE tries (id) AS (VALUES (?)
+         UNION SELECT runs.id FROM workflow_runs AS runs JOIN tries ON runs.repeated_by = tries.id)
        SELECT value AS sentence FROM tasks, json_each(json_insert(
          coalesce(meta -> '$.changed', '[]'), '$[#]', meta ->> '$.unanswered'))
        WHERE workflow_run_id IN (SELECT id FROM tries) AND value IS NOT NULL ORDER BY tasks.rowid, key`,

@@ -92,6 +92,9 @@ export function workflows(): void {
     remark: 'TEXT',
     repeated_by: 'TEXT',
   })
+  db.exec(
+    'CREATE INDEX IF NOT EXISTS idx_wf_runs_repeated_by ON workflow_runs (repeated_by) WHERE repeated_by IS NOT NULL',
+  )
   addColumns('workflows', {
     connector_account_id: 'TEXT',
     connector_config: 'TEXT',

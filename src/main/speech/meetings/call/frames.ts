@@ -10,8 +10,20 @@ export function createFrameParser(onLine: (line: string) => void, onFrame: (samp
   /** How long the frame is that comes next. */
   let wanted: number | null = null
 
-  return function push(chunk: Buffer): void {
-    const bytes = rest.length > 0 ? Buffer.concat([rest, chunk]) : chunk
+  /** What has come in two pieces is joined up to its end, and no further: copying it all would take as long as the rest. */
+  function push(chunk: Buffer): void {
+    if (rest.length === 0) {
+      read(chunk)
+      return
+    }
+    const end = wanted === null ? chunk.indexOf(LINE_END) + 1 || chunk.length : wanted - rest.length
+    const joined = Buffer.concat([rest, chunk.subarray(0, end)])
+    rest = Buffer.alloc(0)
+    read(joined)
+    if (end < chunk.length) push(chunk.subarray(end))
+  }
+
+  function read(bytes: Buffer): void {
     let at = 0
     while (true) {
       if (wanted !== null) {
@@ -32,6 +44,8 @@ export function createFrameParser(onLine: (line: string) => void, onFrame: (samp
     const left = bytes.subarray(at)
     rest = wanted === null && left.length > LONGEST_LINE ? Buffer.alloc(0) : left
   }
+
+  return push
 }
 
 /** Null if the line only looks like the head of a frame. Then the following bytes are read as lines. */

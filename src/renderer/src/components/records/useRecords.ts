@@ -11,6 +11,7 @@ export function useSharedRecords() {
       Promise.all((await window.tavik.agents.list(DEFAULT_WS_ID)).map(withSmallPicture)),
     ),
     providers: useRequest(() => window.tavik.providers.list()),
+    projects: useRequest(() => window.tavik.projects.list()),
     /** Its `projectId` is that of the active project; null means the default workspace. */
     context: useRequest(() => window.tavik.context.get()),
   }

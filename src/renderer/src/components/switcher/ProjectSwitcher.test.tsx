@@ -2,6 +2,7 @@ import { act, useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
+import { RecordsContext } from '../records/useRecords.ts'
 import { ProjectSwitcher } from './ProjectSwitcher.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -23,9 +24,15 @@ async function start(own: object = {}) {
   return { page, refuse }
 }
 
+const RECORDS = { projects: { again: async () => {} } } as never
+
 function Holder() {
   const [active, setActive] = useState<string | null>(null)
-  return <ProjectSwitcher activeProjectId={active} onContextChange={setActive} C={{ accent: '#00E5FF' }} />
+  return (
+    <RecordsContext value={RECORDS}>
+      <ProjectSwitcher activeProjectId={active} onContextChange={setActive} C={{ accent: '#00E5FF' }} />
+    </RecordsContext>
+  )
 }
 
 const control = (id: string) => getControl(`projectSwitcher.${id}`)

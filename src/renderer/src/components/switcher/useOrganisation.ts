@@ -1,8 +1,10 @@
 import type { Client, OkResult, Project } from '../../../../contract/index.ts'
 import { useAction, useRequest } from '../../../shared/index.ts'
+import { useRecords } from '../records/useRecords.ts'
 
 /** Clients and projects, also the deleted ones, and functions to change them. */
 export function useOrganisation() {
+  const { projects: shared } = useRecords()
   const lists = useRequest(async () => {
     const { clients, projects, workspaces } = window.tavik
     const [all, allProjects, known] = await Promise.all([
@@ -23,7 +25,7 @@ export function useOrganisation() {
       }
       return answer
     } finally {
-      await lists.again()
+      await Promise.all([lists.again(), shared.again()])
     }
   })
 

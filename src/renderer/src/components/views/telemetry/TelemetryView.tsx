@@ -1,11 +1,11 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
+import { getControl, RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { waitForControl } from '../../../lib/player/step.ts'
-import { useRefresh } from '../../../lib/useRefresh.ts'
 import { listName } from '../../../lib/wording.ts'
 import { passFocus } from '../../controls/passFocus.ts'
+import { useRecords } from '../../records/useRecords.ts'
 import { DispatchBar } from './dispatch/DispatchBar.tsx'
 import { Filters, NAMES } from './Filters.tsx'
 import { Question, type TaskQuestion } from './Question.tsx'
@@ -39,8 +39,8 @@ export function TelemetryView() {
   const { found, error: searchError } = useFound(query, counts?.all ?? 0)
   const { tasks: shown, whole, more, error, foundCounts, refresh: read, bring } = useTasks(filter, found)
 
-  const { value: projects = NONE, again: readProjects } = useRequest(projectNames)
-  useRefresh(readProjects, 5)
+  const { value: allProjects } = useRecords().projects
+  const projects = useMemo(() => new Map(allProjects?.map(({ id, name }) => [id, name])), [allProjects])
 
   /** Moves the focus to the row below those that are removed, or to the one above. */
   const passOn = (ids: readonly string[], from?: Element | null) => {
@@ -155,11 +155,6 @@ export function TelemetryView() {
     </>
   )
 }
-
-const NONE: ReadonlyMap<string, string> = new Map()
-
-const projectNames = async () =>
-  new Map((await window.tavik.projects.list()).map(({ id, name }) => [id, name]))
 
 async function openProviderSettings(): Promise<void> {
   await getControl('app.openSettings')?.invoke()

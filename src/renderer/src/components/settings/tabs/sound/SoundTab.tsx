@@ -9,6 +9,7 @@ import {
   playDestructiveWarning,
   setMasterVolume,
 } from '../../../../lib/sounds.ts'
+import { wandShown } from '../../../../lib/wand.ts'
 import { Section } from '../parts.tsx'
 import styles from './Sound.module.css'
 import { SwitchRow } from './SwitchRow.tsx'
@@ -22,20 +23,14 @@ const SOUNDS = {
   'AUTH SUCCESS': playAuthSuccess,
 }
 
-const WAND = 'tavik:wandEnabled'
-
 /** Settings for the window's sounds and for Kaelo's voice. */
 export function SoundTab() {
   const [volume, setVolume] = useState(getMasterVolume)
-  const [hasWand, setHasWand] = useState(() => localStorage.getItem(WAND) !== 'false')
+  const hasWand = wandShown.useValue()
 
   const changeVolume = (wanted: number) => {
     setMasterVolume(wanted)
     setVolume(getMasterVolume())
-  }
-  const flipWand = () => {
-    localStorage.setItem(WAND, `${!hasWand}`)
-    setHasWand(!hasWand)
   }
 
   return (
@@ -74,7 +69,7 @@ export function SoundTab() {
           ))}
         </div>
       </Section>
-      <SwitchRow regId="settings.wand-enabled" title="✦ Prompt Wand" isOn={hasWand} onFlip={flipWand}>
+      <SwitchRow regId="settings.wand-enabled" title="✦ Prompt Wand" isOn={hasWand} onFlip={wandShown.flip}>
         Show the Magic Wand button in the dispatch bar to AI-optimize prompts before sending.
       </SwitchRow>
       <VoiceLayer />

@@ -5,6 +5,7 @@ import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
 import { useBegun } from '../../../../lib/useBegun.ts'
+import { wandShown } from '../../../../lib/wand.ts'
 import { shortTitle } from '../../../../lib/wording.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import { Choices } from './Choices.tsx'
@@ -21,7 +22,7 @@ import {
   whileSending,
 } from './order.ts'
 import { allowedTo, NOTHING_WRITTEN, send } from './send.ts'
-import { useWand, useWandWanted } from './useWand.ts'
+import { useWand } from './useWand.ts'
 
 const USERS_OWN = {
   ok: false,
@@ -55,7 +56,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const wand = useWand(order, isChiefs ? NO_FIELD : field, text =>
     bar.set((isChiefs ? changedByChief : changedByUser)(bar.get(), { text })),
   )
-  const wandWanted = useWandWanted()
+  const wandWanted = wandShown.useValue()
   const [newest, setNewest] = useState<'sending' | 'wand'>('sending')
   const [excess, setExcess] = useState<string | null>(null)
   const failure = (newest === 'wand' ? wand : sending).error

@@ -1,9 +1,8 @@
-import { type RefObject, useCallback, useState } from 'react'
+import type { RefObject } from 'react'
 import type { EnhanceRequest } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useAction, useLatest } from '../../../../../shared/index.ts'
 import { typeOver } from '../../../../lib/typeOver.ts'
-import { useRefresh } from '../../../../lib/useRefresh.ts'
 import type { Order, OutputType } from './order.ts'
 import { agentFor, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
 
@@ -44,16 +43,4 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
     }
     if (!typeOver(field.current, answer.optimized)) onText(answer.optimized)
   })
-}
-
-const isWanted = () => localStorage.getItem('tavik:wandEnabled') !== 'false'
-
-/** Whether the button for that is shown. The setting can change while the bar is open. */
-export function useWandWanted(): boolean {
-  const [wanted, setWanted] = useState(isWanted)
-  useRefresh(
-    useCallback(() => setWanted(isWanted), []),
-    1,
-  )
-  return wanted
 }
