@@ -208,3 +208,45 @@ story('what followed a deleted step still waits for the approval before it', asy
   await expect.poll(done).toHaveLength(3)
   expect(done().map(({ text }) => String(text).split('\n').at(-1))).toEqual(['Check', 'Send', 'File'])
 })
+
+story(
+  'a step’s panel changes the connection that it opened with, however often it is saved',
+  async ({ app }) => {
+    const first = await app.window()
+    await hire(first, { Juno: 'supervised' })
+    const main = await app.window()
+    const names = ['Check quote', 'File copy', 'Send quote', 'Archive']
+    const steps = names.map(name => ({ name, agent: 'Juno' }))
+    const ways = ['Check quote > File copy', 'Check quote > Send quote']
+    const workflow = await draw(main, 'Quotes', steps, ...ways)
+    await main.show('workflows')
+    await main.page.getByText('Quotes').first().click()
+    await node(main, 'Check quote').click()
+    const next = main.control('workflows.sel-2')
+    const shown = () => next.locator('option:checked').textContent()
+    const save = async () => {
+      await main.click('workflows.btn-4')
+      await main.page.waitForTimeout(300)
+    }
+    const drawn = () =>
+      main.page.evaluate(async id => {
+        const [all, edges] = await Promise.all([
+          window.tavik.workflows.listSteps(id),
+          window.tavik.workflows.listEdges(id),
+        ])
+        return edges.map(({ toStepId }) => all.find(step => step.id === toStepId)?.name).toSorted()
+      }, workflow)
+    for (const name of ['Archive', 'File copy', 'Archive']) {
+      await next.selectOption(name)
+      await save()
+      expect([await shown(), await drawn()]).toEqual([name, [name, 'Send quote'].toSorted()])
+    }
+    await main.click('workflows.target-mode.none')
+    for (let times = 0; times < 2; times++) await save()
+    expect(await drawn()).toEqual(['Send quote'])
+    await main.click('workflows.target-mode.step')
+    await next.selectOption('Send quote')
+    await save()
+    expect(await drawn()).toEqual(['Send quote'])
+  },
+)

@@ -45,14 +45,7 @@ export function Canvas(props: CanvasProps) {
   function connect({ source, target }: Connection, branchLabel: string | null = null) {
     const toWorkflowId = workflowOfNode(target) ?? null
     const edge = { fromStepId: source, toStepId: toWorkflowId ? null : target, toWorkflowId, branchLabel }
-    const isThere = edges.some(
-      each =>
-        each.fromStepId === source &&
-        each.toStepId === edge.toStepId &&
-        each.toWorkflowId === toWorkflowId &&
-        (each.branchLabel || null) === branchLabel,
-    )
-    return isThere ? DONE : replaceEdges([], [edge])
+    return replaceEdges([], [edge])
   }
 
   function begin(connection: Connection): Promise<Outcome> | Outcome {

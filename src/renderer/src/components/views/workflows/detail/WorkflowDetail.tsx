@@ -159,6 +159,8 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
               </>
             ) : (
               <RunPanel
+                // Why it couldn't run as a draft is over once it is saved.
+                key={workflow.status}
                 workflowId={workflow.id}
                 live={live}
                 waiting={waiting}

@@ -23,6 +23,9 @@ export type Outcome<T = unknown> =
 
 const WAY = ['fromStepId', 'toStepId', 'toWorkflowId', 'branchLabel'] as const
 
+const isSameWay = (one: NewEdgeInput, other: NewEdgeInput) =>
+  WAY.every(field => (one[field] || null) === (other[field] || null))
+
 const GONE = 'The step could not be changed: it is no longer there.'
 
 /**
@@ -142,7 +145,7 @@ export function useDrawing(workflowId: string) {
       )
       // All answers of a deleted decision can lead to the same place.
       const isDrawn = (way: NewEdgeInput, index: number) =>
-        [...before, ...bridges.slice(0, index)].some(edge => WAY.every(field => edge[field] === way[field]))
+        [...before, ...bridges.slice(0, index)].some(edge => isSameWay(edge, way))
       const added = await Promise.all(
         bridges.filter((way, index) => !isDrawn(way, index)).map(workflows.addEdge),
       )
@@ -162,22 +165,32 @@ export function useDrawing(workflowId: string) {
       await settleJoins(before)
     })
 
-  /** Replaces connections; one with an id is changed. Old ones are removed only after the new ones have been stored. */
+  /**
+   * Replaces connections; one with an id is changed. Old ones are removed only after the new ones have been stored. What is
+   * drawn already isn't drawn twice. Answers the connections that are wanted.
+   */
   const replaceEdges = (old: readonly StepEdge[], wanted: readonly (NewEdgeInput & { id?: string })[]) =>
     attempt(async () => {
       const { workflows } = window.tavik
+      const before = drawn.current.edges
+      const others = before.filter(edge => !old.some(({ id }) => id === edge.id))
       const stored: StepEdge[] = []
       for (const { id, ...edge } of wanted) {
-        stored.push((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge)))
+        const same = [...others, ...stored].find(each => isSameWay(each, edge))
+        stored.push(
+          same ?? ((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge))),
+        )
       }
-      const gone = old.filter(edge => !stored.some(({ id }) => id === edge.id))
-      const before = drawn.current.edges
-      show(({ steps, edges }) => ({
-        steps,
-        edges: [...edges.filter(edge => !old.includes(edge)), ...stored],
-      }))
+      const gone = old.filter(({ id }) => !stored.some(edge => edge.id === id))
+      show(({ steps, edges }) => {
+        const kept = edges
+          .filter(({ id }) => !gone.some(edge => edge.id === id))
+          .map(edge => stored.find(({ id }) => id === edge.id) ?? edge)
+        return { steps, edges: [...kept, ...stored.filter(edge => !kept.includes(edge))] }
+      })
       for (const edge of gone) await workflows.deleteEdge(edge.id)
       await settleJoins(before)
+      return stored
     })
 
   return { drawing, error, load, addStep, updateSteps, deleteStep, replaceEdges }

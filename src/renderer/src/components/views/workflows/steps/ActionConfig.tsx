@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { StepOutputType, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { STEP_OUTPUT_TYPES } from '../../../../../../contract/workflows.ts'
 import { RegButton } from '../../../../../shared/index.ts'
@@ -34,7 +35,9 @@ const TARGET_MODES = [
 
 export function ActionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
-  const governed = edges.find(edge => edge.fromStepId === step.id)
+  // Of several connections, it stays the same one as long as the panel is open.
+  const [governedId, govern] = useState(() => edges.find(edge => edge.fromStepId === step.id)?.id)
+  const governed = edges.find(({ id }) => id === governedId)
   const incoming = edges.filter(edge => edge.toStepId === step.id).length
   const stored = { ...fieldsOf(step), target: targetOf(governed) }
   const { edits, edit, forget } = useEdits<typeof stored>(step.id)
@@ -64,6 +67,7 @@ export function ActionConfig(props: StepConfigProps) {
       const next = isChosen ? [{ id: governed?.id, fromStepId: step.id, branchLabel: null, ...ends }] : []
       const connected = await tools.replaceEdges(governed ? [governed] : [], next)
       if (!connected.ok) return connected
+      govern(connected.answer?.[0]?.id)
     }
     forget()
     return updated
