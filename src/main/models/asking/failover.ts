@@ -15,7 +15,7 @@ import {
   type WorkOptions,
 } from './resolver.ts'
 import { vendorTool } from './vendorTool.ts'
-import { choosingAnew, GoneMeanwhile, patienceHere, untilTaken } from './waiting.ts'
+import { choosingAnew, GoneMeanwhile, isFreeBefore, patienceHere, untilTaken } from './waiting.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export interface ModelRequest extends Omit<ChatRequest, 'model'> {
@@ -177,24 +177,40 @@ async function* askOneOrOther<T>(
       { cause: failure },
     )
   }
-  let hasAgreed = !checkMaterialChange
+  const why = new Map([[primary, failure]])
+  let now = fallback
+  /** The first one again, if it is only busy. Whichever is free before the other is asked next, until one answers. */
+  let next = patience && !hasBegun && isPassing(failure, primary.adapter) ? primary : undefined
   try {
-    if (!hasAgreed) await agreeToSwitch(primary.config, fallback.config, options)
-    hasAgreed = true
-    onNewAnswer?.()
-    yield* ask(fallback)
+    if (checkMaterialChange) await agreeToSwitch(primary.config, fallback.config, options)
   } catch (error) {
     signal?.throwIfAborted()
-    if (error instanceof GoneMeanwhile) throw error
-    // The first provider is only busy, and would have been waited for if there had been no second one.
-    if (patience && !hasBegun && isPassing(failure, primary.adapter)) {
-      onNewAnswer?.()
-      yield* ask(primary)
+    if (!next) throw error
+    now = next
+    next = undefined
+  }
+  for (;;) {
+    onNewAnswer?.()
+    hasBegun = false
+    try {
+      const waitsFor = next?.adapter
+      const isOtherFree = () => waitsFor !== undefined && isFreeBefore(waitsFor, now.adapter)
+      for await (const piece of ask(now, isOtherFree)) {
+        hasBegun = true
+        yield piece
+      }
       return
+    } catch (error) {
+      signal?.throwIfAborted()
+      if (error instanceof GoneMeanwhile) throw error
+      why.set(now, error)
+      if (!next || performance.now() > (patience?.until ?? 0)) {
+        const sentences = [...why].map(([{ config }, reason]) => forUser(reason, config.vendor))
+        throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
+      }
+      const mayAnswer = !hasBegun && isPassing(error, now.adapter)
+      ;[now, next] = [next, mayAnswer ? now : undefined]
     }
-    if (!hasAgreed) throw error
-    const sentences = [forUser(failure, vendor), forUser(error, fallback.config.vendor)]
-    throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
   }
 }
 

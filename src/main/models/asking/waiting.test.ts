@@ -112,6 +112,20 @@ test('another provider takes over before anything waits; where that one can’t,
   expect(await task('c')).toBe('Back again.')
 })
 
+test('where both are busy, the one that answers first is taken', async () => {
+  setProviders(at('openai'), at('groq'))
+  const stay = { status: 503 }
+  groq.always(stay)
+  openai.next(stay)
+  expect(await task('both are busy')).toBe('Done.')
+  expect(openai.asked).toHaveLength(2)
+
+  openai.always(stay)
+  groq.next(stay, stay, 'From the other.')
+  expect(await task('both are busy again')).toBe('From the other.')
+  groq.always('Hello from groq.')
+})
+
 test('a busy local model is waited for where nobody agrees to a paid one', async () => {
   setProviders(at('ollama'), at('openai'))
   ollama.next({ status: 503 }, 'Back again.')

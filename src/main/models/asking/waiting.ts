@@ -94,6 +94,10 @@ function lineOf({ id }: Provider): Line {
   return line
 }
 
+/** Whether one provider takes requests again before another does. */
+export const isFreeBefore = (one: Provider, other: Provider): boolean =>
+  lineOf(one).opensAt < lineOf(other).opensAt
+
 interface Asking {
   readonly patience: Patience | null
   /**
