@@ -188,7 +188,7 @@ test('faults in an agent’s files are reported once each, until they are gone',
   expect(await open()).toEqual([])
 })
 
-test('the weekly report counts as approved what the user has approved, not what they have said nothing about', async () => {
+test('the weekly report has the rate by which agents are trusted', async () => {
   const done = (workflowRunId: string | null) => {
     const { id: taskId } = createTask({
       ...{ workspaceId: DEFAULT_WS_ID, text: 'Write', agentId: ada.id, agentName: 'Ada', agentColor: '' },
@@ -202,12 +202,12 @@ test('the weekly report counts as approved what the user has approved, not what 
     const [{ contentMd = '' } = {}] = await request('hr:listReports')
     return /### Ada\n.*Approval rate: (.*?)\n- Approved: (\d+)/s.exec(contentMd)?.slice(1)
   }
-  for (let n = 0; n < 3; n++) done(null)
   expect(await figures()).toEqual(['not judged yet', '0'])
-  for (let n = 0; n < 3; n++) done('a run')
-  recordTaskOutcome(ada.id, 'rejected', 'quality', { taskId: done('a run') })
   vi.advanceTimersByTime(1000)
-  expect(await figures()).toEqual(['75%', '3'])
+  for (let n = 0; n < 4; n++) done(null)
+  recordTaskOutcome(ada.id, 'rejected', 'quality', { taskId: done(null) })
+  vi.advanceTimersByTime(1000)
+  expect(await figures()).toEqual(['80%', '4'])
 })
 
 test('the weekly report has the figures, whatever the model says; texts from outside stay data', async () => {

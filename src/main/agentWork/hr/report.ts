@@ -7,7 +7,8 @@ import { answerWithFailover, shownTogether } from '../../models/asking/index.ts'
 import { contentBeyondScaffold, getAgent, listAgents, withNewestEntries } from '../../records/agents/index.ts'
 import { getCapabilityQuerySummary } from '../../records/conversations/index.ts'
 import { insertFinding, listFindings } from '../../records/governance/index.ts'
-import { countApprovals, getAgentTrustStats, percentage } from '../../records/trust/index.ts'
+import { NO_STUDY } from '../../records/tasks/index.ts'
+import { getAgentTrustStats } from '../../records/trust/index.ts'
 import { runHrPromotionPass, runHrSkillPass } from './promotion.ts'
 import { mayWork } from './rest.ts'
 
@@ -20,8 +21,6 @@ const CALLER = 'hrAgent'
 interface Metrics {
   readonly agent: Agent
   readonly stats: AgentTrustStats
-  /** Tasks that the user has approved. Those that they have said nothing about don't count. */
-  readonly approved: number
   readonly taskCount: number
   /** The newest tasks. */
   readonly tasks: readonly { readonly text: string; readonly status: string }[]
@@ -95,14 +94,13 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
   return {
     agent,
     stats: getAgentTrustStats(id),
-    approved: countApprovals(id),
     taskCount:
       db.get<{ count: number }>(
-        'SELECT count(*) AS count FROM tasks WHERE agent_id = ? AND created_at >= ?',
+        `SELECT count(*) AS count FROM tasks WHERE agent_id = ? AND created_at >= ? AND ${NO_STUDY}`,
         [id, since],
       )?.count ?? 0,
     tasks: db.all(
-      `SELECT text, status FROM tasks WHERE agent_id = ? AND created_at >= ?
+      `SELECT text, status FROM tasks WHERE agent_id = ? AND created_at >= ? AND ${NO_STUDY}
        ORDER BY created_at DESC, rowid DESC LIMIT ${TASKS_SHOWN}`,
       [id, since],
     ),
@@ -113,15 +111,15 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
 
 const allMetrics = (agents: readonly Metrics[]) => agents.map(metricsBlock).join('\n\n')
 
-function metricsBlock({ agent, stats, approved, taskCount, openFlags }: Metrics): string {
-  const judged = approved + stats.tasksRevised + stats.tasksRejectedQuality
+function metricsBlock({ agent, stats, taskCount, openFlags }: Metrics): string {
+  const judged = stats.tasksApproved + stats.tasksRevised + stats.tasksRejectedQuality
   return [
     `### ${agent.name}`,
     `- Trust mode: ${stats.trustMode}`,
     `- Tasks completed (all time): ${agent.meta.tasksCompleted}`,
     `- Tasks this week: ${taskCount}`,
-    `- Approval rate: ${judged > 0 ? `${percentage(approved, judged)}%` : 'not judged yet'}`,
-    `- Approved: ${approved} | Revised: ${stats.tasksRevised} | Rejected: ${stats.tasksRejected}`,
+    `- Approval rate: ${judged > 0 ? `${stats.approvalRate}%` : 'not judged yet'}`,
+    `- Approved: ${stats.tasksApproved} | Revised: ${stats.tasksRevised} | Rejected: ${stats.tasksRejected}`,
     `- Rejected (wrong intent): ${stats.tasksRejectedWrongIntent} | (wf skip): ${stats.tasksRejectedWorkflowSkip}`,
     `- Open anomaly flags: ${openFlags}`,
   ].join('\n')

@@ -14,6 +14,11 @@ const MISSING = {
 /** Whether the user has told the HR agent to rest. */
 export const isPaused = (): boolean => getPauseState() !== ''
 
+/** Fails if the user has told the HR agent to rest. */
+export function requireUnpaused(): void {
+  if (isPaused()) throw new ExplainedError(PAUSED.sentence)
+}
+
 function reasonToRest() {
   if (isPaused()) return PAUSED
   const { onboardingComplete, agentId } = getHrConfig()

@@ -33,7 +33,7 @@ const { createAgent, createHrAgent } = await import('../../records/agents/index.
 const { registerApprovalHandlers } = await import('../../records/approvals/index.ts')
 const { AGENT_SELF_DIR } = await import('../../agentWork/memory/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
-const { saveHrConfig } = await import('../../frame/settings/index.ts')
+const { registerPauseHandlers, saveHrConfig } = await import('../../frame/settings/index.ts')
 const { DEFAULT_WS_ID, db, runMigrations } = await import('../../frame/storage/index.ts')
 const { listTrustEvidenceForAgent, setTrustMode } = await import('../../records/trust/index.ts')
 const { registerWorkflowHandlers } = await import('../../agentWork/workflows/index.ts')
@@ -43,6 +43,7 @@ const { classifySourceType } = await import('./sources.ts')
 afterAll(vendors.stop)
 registerEducationHandlers()
 registerApprovalHandlers()
+registerPauseHandlers()
 registerWorkflowHandlers()
 
 const page = (path: string) => `http://school.example${path}`
@@ -173,6 +174,17 @@ test('work that waits for its model says so, and can be stopped meanwhile', asyn
   const [work] = await request('education:listWork')
   await request('education:endWork', work?.id ?? '')
   await expect(sourcing).rejects.toThrow('cancelled')
+})
+
+test('while the system agents are paused nobody is taught, and what is under way ends', async () => {
+  ollama.always({ status: 503 })
+  const sourcing = propose()
+  sourcing.catch(() => {})
+  await expect.poll(async () => (await request('education:listWork')).length).toBe(1)
+  await request('system:setPauseState', 'chief+hr')
+  await expect(sourcing).rejects.toThrow('cancelled')
+  await expect(propose()).rejects.toThrow('The HR agent is paused')
+  await request('system:setPauseState', '')
 })
 
 test('sourcing begins once, for hired agents only, and leaves no file when the user stops it', async () => {

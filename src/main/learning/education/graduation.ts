@@ -14,6 +14,7 @@ import type {
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { DEFAULT_WS_ID, db, json, table, value } from '../../frame/storage/index.ts'
 import { indexApproval } from '../../records/approvals/index.ts'
+import { NO_STUDY } from '../../records/tasks/index.ts'
 import { insertTrustEvidence } from '../../records/trust/index.ts'
 import { moduleAt, requireCurriculum, setGraduated } from './curricula.ts'
 import { addModuleRun, graduationPreconditions, listRuns, moduleRunStatus } from './moduleRuns.ts'
@@ -228,7 +229,7 @@ export function defectRate(curriculumId: string): DefectRateReport {
   const { tasks = 0, flagged = 0 } =
     db.get<{ tasks: number; flagged: number }>(
       `SELECT count(*) AS tasks, count(*) FILTER (WHERE flagged) AS flagged FROM tasks
-       WHERE agent_id = ? AND status = 'done' AND created_at > ?`,
+       WHERE agent_id = ? AND status = 'done' AND created_at > ? AND ${NO_STUDY}`,
       [agent_id, since],
     ) ?? {}
   if (tasks === 0) return { value: null, display: NOT_MEASURED, since }

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { EducationWork } from '../../../contract/index.ts'
+import { isPaused, requireUnpaused } from '../../agentWork/hr/index.ts'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
+import { onSwitched } from '../../frame/settings/index.ts'
 import { cancelTask, doWork, followWaits, waitOf } from '../../frame/work/index.ts'
 
 /** Tells the pages that something about teaching has changed, so that they read it again. */
@@ -33,6 +35,7 @@ export async function teach<T>(
   about: About,
   run: (progress: Progress) => Promise<T>,
 ): Promise<T> {
+  requireUnpaused()
   const before = listWork().find(work => isSame(work, about))
   if (before && !before.error) throw new ExplainedError(`${name} is under way already.`)
   if (before) known.delete(before.id)
@@ -61,6 +64,11 @@ export const listWork = (): EducationWork[] =>
   [...known.values()].map(work => ({ ...work, step: waitOf(work.id) ?? work.step }))
 
 followWaits(id => known.has(id) && educationChanged())
+
+// Paused, HR neither teaches nor reports.
+onSwitched(() => {
+  if (isPaused()) for (const { id, error } of known.values()) if (!error) cancelTask(id)
+})
 
 export function endWork(id: string): boolean {
   const isForgotten = Boolean(known.get(id)?.error) && known.delete(id)

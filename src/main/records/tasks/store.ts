@@ -30,6 +30,9 @@ const tasks = table<Omit<Task, 'waitsFor'>>('tasks', {
   flagReason: value(),
 })
 
+/** Leaves out, in a query, what agents do only to learn. */
+export const NO_STUDY = "meta ->> '$.step.study' IS NULL"
+
 export function createTask(input: NewTaskInput): Task {
   const id = randomUUID()
   tasksChanged(id)

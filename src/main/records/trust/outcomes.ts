@@ -68,20 +68,6 @@ export function listAgentOutcomes(agentId: string, sinceId = ''): AgentOutcome[]
   return outcomes.all('WHERE agent_id = ? AND id > ? ORDER BY id', [agentId, sinceId])
 }
 
-/**
- * How many tasks of an agent the user has really approved. Elsewhere a task counts as approved if nobody has objected;
- * here only those count about which the user was asked, such as steps of a workflow.
- */
-export const countApprovals = (agentId: string): number =>
-  db.get<{ count: number }>(
-    `SELECT count(*) AS count FROM (
-       SELECT outcome, max(said.id) FROM agent_outcomes said LEFT JOIN tasks ON tasks.id = said.task_id
-       WHERE said.agent_id = ? AND (said.task_id IS NULL OR tasks.workflow_run_id IS NOT NULL)
-       GROUP BY COALESCE(said.task_id, said.id)
-     ) WHERE outcome = 'approved'`,
-    [agentId],
-  )?.count ?? 0
-
 function isApproved(agentId: string, taskId = ''): boolean {
   const [last] = outcomes.all('WHERE agent_id = ? AND task_id = ? ORDER BY id DESC LIMIT 1', [
     agentId,

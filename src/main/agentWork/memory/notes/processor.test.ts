@@ -57,10 +57,18 @@ test('a finished task becomes a note that is found by a word of its result', asy
 test.each([
   ['prose alone', 'The otters were counted.'],
   ['a list that is none', answer({ tags: 'otter' })],
-  ['a failure', { status: 400, text: 'No.' }],
-])('after %s the result waits for the next start', async (_what, reply) => {
-  const warn = vi.spyOn(console, 'warn')
+])('a model that answers %s is asked once, and the note is made all the same', async (_what, reply) => {
+  openai.asked.length = 0
   openai.next(reply)
+  finish('Count')
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
+  processWaitingNotes()
+  expect(openai.asked).toHaveLength(1)
+})
+
+test('after a failure the result waits for the next start', async () => {
+  const warn = vi.spyOn(console, 'warn')
+  openai.next({ status: 400, text: 'No.' })
   finish('Count')
   const failed = '[MemoryManager] Failed to process note:'
   await expect.poll(() => warn).toHaveBeenCalledWith(failed, expect.any(Error))

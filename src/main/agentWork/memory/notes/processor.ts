@@ -78,8 +78,9 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
     { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
     { caller: CALLER, ...whose, checkMaterialChange: false },
   )
-  const digest = objectIn(answer)
-  if (typeof digest === 'string') throw new Error(digest)
+  const read = objectIn(answer)
+  // Asked again, a model that can't answer like this would only cost as much once more.
+  const digest = typeof read === 'string' ? {} : read
   writeVaultNote({
     taskId,
     agentName,
@@ -109,12 +110,9 @@ const isLocal = ({ provider, isLocal }: StagingNote): boolean =>
   isLocal ??
   listProviders().some(({ vendor, type }) => type === 'local' && PROVIDER_DISPLAY_NAMES[vendor] === provider)
 
-/** A list of texts from the model's answer; null if it left the list out. */
-function textsOf(list: unknown): string[] | null {
-  if (list === undefined || list === null) return null
-  if (Array.isArray(list) && list.every(entry => typeof entry === 'string')) return list
-  throw new Error(`The model gave no list of texts: ${JSON.stringify(list).slice(0, 200)}`)
-}
+/** A list of texts from the model's answer; null if it gave none. */
+const textsOf = (list: unknown): string[] | null =>
+  Array.isArray(list) && list.every(entry => typeof entry === 'string') ? list : null
 
 /** The memory manager's settings; null if it can't work, since it isn't set up, is paused, or has no model to ask. */
 function readyManager(): MemoryManagerConfig | null {

@@ -115,6 +115,8 @@ async function askForApproval(run: Run, task: Task) {
 }
 
 function countAnswer(task: Task, isSkipped: boolean): void {
+  // Whether a part of a study may begin says nothing about the agent's work.
+  if (task.meta.step?.study) return
   const context = { taskId: task.id, taskText: requestOf(task) }
   try {
     if (isSkipped) recordTaskOutcome(task.agentId, 'rejected', 'workflow_skip', context)
