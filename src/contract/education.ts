@@ -222,6 +222,8 @@ export interface ScenarioAttempt {
    * user has scored it.
    */
   readonly isBlind: boolean
+  /** The check of this answer that waits for the user's points. */
+  readonly openCheck?: string | undefined
 }
 
 export interface GroundingProbeResult {

@@ -52,7 +52,7 @@ const sets = table<{
   created_at: value(),
 })
 
-export type StoredAttempt = Omit<ScenarioAttempt, 'isBlind'>
+export type StoredAttempt = Omit<ScenarioAttempt, 'isBlind' | 'openCheck'>
 
 const attempts = table<StoredAttempt>('curriculum_scenario_attempts', {
   id: value(),

@@ -58,11 +58,13 @@ export function attemptsForUser(moduleRunId: string): ScenarioAttempt[] {
   const offered = answerToCheck(moduleRunId, attempts)
   // Until an examination is over, any answer that decides may turn out to be the one to check.
   const isUnderWay = moduleRunStatus(moduleRunId).phase.kind === 'quiz-passed'
-  return attempts.map(attempt =>
-    attempt === offered || (isUnderWay && decides(attempt))
-      ? { ...attempt, scores_json: '[]', grader_reasoning: '', total: 0, passed: 0, isBlind: true }
-      : { ...attempt, isBlind: false },
-  )
+  const open = new Map(listOpenChecks().map(({ id, attempt_id }) => [attempt_id, id]))
+  return attempts.map(attempt => {
+    const openCheck = open.get(attempt.id)
+    return openCheck || attempt === offered || (isUnderWay && decides(attempt))
+      ? { ...attempt, scores_json: '[]', grader_reasoning: '', total: 0, passed: 0, isBlind: true, openCheck }
+      : { ...attempt, isBlind: false }
+  })
 }
 
 export function spotCheckStart(moduleRunId: string): SpotCheckPayload {

@@ -18,11 +18,12 @@ const kindOf = (kind: string) =>
 export function Answers({ runId }: { runId: string }) {
   const read = useRequest(async () => {
     const { education } = window.tavik
-    const [attempts, { quiz_json: quiz }] = await Promise.all([
+    const [attempts, { quiz_json: quiz, curriculum_id: curriculum }] = await Promise.all([
       education.attempts(runId),
       education.moduleRunStatus(runId),
     ])
-    return { attempts, quiz: quiz ? (JSON.parse(quiz) as QuizRecord) : null }
+    const { mode } = await education.taperStatus(curriculum)
+    return { attempts, mode, quiz: quiz ? (JSON.parse(quiz) as QuizRecord) : null }
   }, [runId])
   useTeachingChanges(read.again)
   const [chosen, setChosen] = useState<string | null>(null)
@@ -64,7 +65,8 @@ export function Answers({ runId }: { runId: string }) {
           {shown.isBlind || checks[shown.id] ? (
             <BlindCheck
               attempt={shown}
-              checkId={checks[shown.id]}
+              checkId={checks[shown.id] ?? shown.openCheck}
+              isAskedFor={read.value?.mode === 'required'}
               onBegun={id => setChecks({ ...checks, [shown.id]: id })}
             />
           ) : (
@@ -109,11 +111,12 @@ function Attempt({ attempt }: { attempt: ScenarioAttempt }) {
 interface BlindCheckProps {
   attempt: ScenarioAttempt
   checkId: string | undefined
+  isAskedFor: boolean
   onBegun(checkId: string): void
 }
 
 /** Lets the user score an answer before they see the points of the HR agent. */
-function BlindCheck({ attempt, checkId, onBegun }: BlindCheckProps) {
+function BlindCheck({ attempt, checkId, isAskedFor, onBegun }: BlindCheckProps) {
   const starting = useAction(async () =>
     onBegun((await window.tavik.education.spotCheckStart(attempt.module_run_id)).spotCheckId),
   )
@@ -123,6 +126,11 @@ function BlindCheck({ attempt, checkId, onBegun }: BlindCheckProps) {
       <p className="second">
         Score this answer yourself, and see whether HR came to the same result. Until then, HR's points and
         reasons stay hidden.
+      </p>
+      <p className="second">
+        {isAskedFor
+          ? 'This is asked for until you and HR have agreed on two modules in a row.'
+          : 'You and HR have agreed on two modules in a row, so this is no longer asked for.'}
       </p>
       <RegButton
         regId={`teach.score.${attempt.id}`}
