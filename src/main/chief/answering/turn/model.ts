@@ -34,11 +34,11 @@ export interface Reply {
   readonly cutOff: EarlyEnd | null
 }
 
-/** The model's own judgement, as a yes or no. Without an answer it is no. */
+/** The model's own judgement. Undefined if it fails, or answers neither yes nor no. */
 export async function saysYes(
   messages: readonly ChatMessage[],
   options: Pick<CallOptions, 'providerId' | 'promptFor' | 'signal'>,
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   const request = { messages, maxTokens: MAX_TOKENS, changesFrom: CHANGES_FROM }
   let answer = ''
   try {
@@ -55,7 +55,8 @@ export async function saysYes(
     options.signal?.throwIfAborted()
     console.warn('[Chief] the model can’t judge:', error)
   }
-  return /^\P{L}*yes(?!\p{L})/iu.test(answer)
+  const [word = ''] = /\p{L}+/u.exec(answer.toLowerCase()) ?? []
+  return word === 'yes' || (word === 'no' ? false : undefined)
 }
 
 /** Asks the model for one reply, and answers it whole. */
