@@ -3,6 +3,7 @@ import { isByStrangers, marked, readIn, STRANGERS, withoutMarks } from '../../..
 import { globalMemory } from '../../../agentWork/memoryManager/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
@@ -113,7 +114,11 @@ function answeredIn(last: ChiefMessage | undefined): Answered | undefined {
   const { event, content, workOf = '' } = last
   if (event?.type === 'proposal') return { text: `${event.proposal.title}?`, isByStrangers: false }
   const end = content.slice(-MOST_ANSWERED)
-  return { text: workOf ? marked(workOf, end) : end, isByStrangers: isByStrangers(workOf) }
+  const question = splitSentences(end).findLast(sentence => /[?？؟][\p{P}\s]*$/u.test(sentence))
+  // Before the question, the reply may repeat what strangers order.
+  if (!question && isByStrangers(workOf)) return undefined
+  const text = question ? end.slice(end.lastIndexOf(question)) : end
+  return { text: workOf ? marked(workOf, text) : text, isByStrangers: isByStrangers(workOf) }
 }
 
 function conversation(
