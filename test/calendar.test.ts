@@ -63,7 +63,8 @@ story(
         appId: 'meet',
         meetingUrl: CALL,
       })
-    ollama.next(action('calendar.meetings'), arm(now + 30 * MINUTE))
+    const remind = arm(now + 30 * MINUTE)
+    ollama.next(action('calendar.meetings'), remind, `There is a call. ${remind}`)
     await say(main, 'What meetings do I have today? Remind me of the call.')
     const starts = there(now + 30 * MINUTE).replace('T', ' ')
     await talk(main).getByText(`day, ${starts}`).waitFor()

@@ -147,7 +147,7 @@ test('after a mere question, a small model answers before it asks to do anything
     response: expect.stringMatching(/^Not yet\./),
     actions: [],
     capabilityProposal: {
-      details: [{}, { value: expect.stringMatching(/^Your message doesn’t seem to ask/) }],
+      details: [{}, { value: expect.stringMatching(/^I am not sure that your message asks/) }],
     },
   })
 })
@@ -276,6 +276,14 @@ test('a model that words one request as two deeds is reminded of the first when 
   const judged = ollama.judged.at(-1)?.body.messages.at(-1).content
   expect(judged).toContain("Done for that message already: “Add to an agent's knowledge” (Agent: Ava)")
   expect(judged).not.toContain('costs little')
+})
+
+test('a model that judges a mere answer knows what was offered', async () => {
+  ollama.next('かしこまりました。どちらにしますか。\n1. アヴァを雇う\n2. 待つ')
+  await say('忙しい')
+  ollama.next(`はい。 ${action('project.create', { name: 'Harbour' })}`)
+  await say('1')
+  expect(ollama.judged.at(-1)?.body.messages.at(-1).content).toContain('1. アヴァを雇う')
 })
 
 test('what has failed was not done, and can be asked for again', async () => {

@@ -29,7 +29,7 @@ export interface Wishes extends Pick<Facts, 'isSmallModel' | 'hasReadStrangers'>
   /** What became of the same action earlier in the conversation. */
   readonly earlier: (sameAs: string) => Facts['earlier']
   /** Asks a model about an action, which it knows by our own words. `text` is what the action says itself. */
-  readonly judge: (what: Judgement, action: string, text: string) => Promise<boolean>
+  readonly judge: (what: Judgement, action: string, text: string) => Promise<boolean | undefined>
 }
 
 export interface Deed {

@@ -76,10 +76,11 @@ const MOST_ACTIONS = 2
 /** A question that would leave the user without an answer is put off, once. */
 export function askedTooSoon(
   { speech, heard, actions }: Listening,
-  { isDoubtful, isOwnIdea, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
+  { isOwnIdea, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): { readonly result: string } | null {
-  const isSilent = (isOwnIdea || heard.now.length > 0) && !speech.told()
-  if (!isDoubtful || !isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
+  const hasFound = heard.now.length > 0 || actions.some(({ readExcerpt }) => readExcerpt)
+  const isSilent = (isOwnIdea || hasFound) && !speech.told()
+  if (!isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
   heard.isReminded = true
   declineDescriptorToken(token)
   return { result: SAID_NOTHING }

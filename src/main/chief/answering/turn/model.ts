@@ -34,19 +34,17 @@ export interface Reply {
   readonly cutOff: EarlyEnd | null
 }
 
-/** The model's own judgement, as a yes or no. Without an answer it is no. */
+/** The model's own judgement. Undefined if it fails, or answers neither yes nor no. */
 export async function saysYes(
   messages: readonly ChatMessage[],
   options: Pick<CallOptions, 'providerId' | 'promptFor' | 'signal'>,
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   const request = { messages, maxTokens: MAX_TOKENS, changesFrom: CHANGES_FROM }
+  // Where nobody can judge at once, the user decides, and no other provider is asked for it.
+  const asking = { caller: 'chief', agent: null, checkMaterialChange: false, ...options }
   let answer = ''
   try {
-    for await (const piece of callWithFailover('tools', request, {
-      caller: 'chief',
-      agent: null,
-      ...options,
-    })) {
+    for await (const piece of callWithFailover('tools', request, asking)) {
       answer += piece
       // The first word is enough, and small models often go on.
       if (/\p{L}\P{L}/u.test(answer)) break
@@ -55,7 +53,8 @@ export async function saysYes(
     options.signal?.throwIfAborted()
     console.warn('[Chief] the model can’t judge:', error)
   }
-  return /^\P{L}*yes(?!\p{L})/iu.test(answer)
+  const [word = ''] = /\p{L}+/u.exec(answer.toLowerCase()) ?? []
+  return word === 'yes' || (word === 'no' ? false : undefined)
 }
 
 /** Asks the model for one reply, and answers it whole. */

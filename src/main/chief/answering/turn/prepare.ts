@@ -1,9 +1,9 @@
 import type { ChiefConfig, ChiefMessage } from '../../../../contract/index.ts'
-import { isByStrangers, readIn, STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
+import { isByStrangers, marked, readIn, STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
 import { globalMemory } from '../../../agentWork/memoryManager/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
-import { clip, splitSentences } from '../../../frame/text/index.ts'
+import { splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
@@ -15,8 +15,8 @@ export const HISTORY = 20
 /** What the chief has noted about its user, in bytes. */
 const PROFILE = 12_000
 const SHORT_PROFILE = 2500
-/** How much of a question is repeated. */
-const MOST_ASKED = 300
+/** How much of the last reply is repeated. Its end has the question, and what there is to choose. */
+const MOST_ANSWERED = 500
 /** How earlier versions noted what was no reply at all. */
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 
@@ -29,8 +29,8 @@ const NOT_HERE = '(left out here; look it up if the user asks about it)'
 const UNHEARD =
   '\n[The user was still speaking when your last reply came, and has heard nothing of it. Answer what they said before that reply together with this, in one reply. What you have done already isn’t done again.]'
 
-/** What the user may be answering. */
-export interface Question {
+/** The end of the reply that the user may be answering. */
+export interface Answered {
   readonly text: string
   /** Whether strangers may have had a say in it. */
   readonly isByStrangers: boolean
@@ -104,17 +104,21 @@ export function prepareTurn(
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
     asked: askedIn(history),
-    question: questionIn(history.at(-1)),
+    answered: answeredIn(history.at(-1)),
   }
 }
 
-/** The question with which the chief's last reply ends. On a card, that is the action's own name. */
-function questionIn(last: ChiefMessage | undefined): Question | undefined {
+/** On a card, the question is the action's own name. */
+function answeredIn(last: ChiefMessage | undefined): Answered | undefined {
   if (last?.role !== 'assistant') return undefined
   const { event, content, workOf = '' } = last
   if (event?.type === 'proposal') return { text: `${event.proposal.title}?`, isByStrangers: false }
-  const text = splitSentences(content).findLast(sentence => /[?？؟][\p{P}\s]*$/u.test(sentence))
-  return text ? { text: clip(text, MOST_ASKED), isByStrangers: isByStrangers(workOf) } : undefined
+  const end = content.slice(-MOST_ANSWERED)
+  const question = splitSentences(end).findLast(sentence => /[?？؟][\p{P}\s]*$/u.test(sentence))
+  // Before the question, the reply may repeat what strangers order.
+  if (!question && isByStrangers(workOf)) return undefined
+  const text = question ? end.slice(end.lastIndexOf(question)) : end
+  return { text: workOf ? marked(workOf, text) : text, isByStrangers: isByStrangers(workOf) }
 }
 
 function conversation(

@@ -6,7 +6,7 @@ import type { DispatchContext } from '../../capabilities/index.ts'
 import { beforeSeen } from '../prompt/index.ts'
 import type { Hearing } from './heard.ts'
 import { saysYes } from './model.ts'
-import type { Asked, Prompt, Question } from './prepare.ts'
+import type { Answered, Asked, Prompt } from './prepare.ts'
 import type { Speech } from './speech.ts'
 import type { TurnState } from './state.ts'
 
@@ -39,7 +39,9 @@ export interface Turn {
   readonly asked: ReadonlyMap<string, Asked>
   /** What was done earlier in this conversation, by its `sameAs`. */
   readonly doneBefore: ReadonlySet<string>
-  readonly question: Question | undefined
+  readonly answered: Answered | undefined
+  /** Whether the user's message agrees to something, once that was asked. */
+  agrees?: Promise<boolean | undefined>
   readonly actions: ChiefActionRecord[]
   readonly speech: Speech
   readonly live: ChiefLive
@@ -73,12 +75,12 @@ export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
 const CLAIMS_DEED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
 
 /** Whether a reply speaks of a deed, as its own model judges. Its vendor needn't read the conversation anew for that. */
-export const claimsDeed = (turn: Turn, reply: string): Promise<boolean> =>
-  saysYes(
+export const claimsDeed = async (turn: Turn, reply: string): Promise<boolean> =>
+  (await saysYes(
     [
       ...turn.conversation.messages,
       { role: 'assistant', content: reply },
       { role: 'user', content: CLAIMS_DEED },
     ],
     { providerId: turn.state.provider?.id, promptFor: promptOf(turn), signal: turn.signal },
-  )
+  )) ?? false

@@ -38,48 +38,46 @@ export const wishesOf = (turn: Turn): NonNullable<DispatchContext['wishes']> => 
 })
 
 /**
- * Asks about one action. Nobody but the user has a say in the answer: the model gets their words and our own. A question that
- * strangers may have written is added only if the user's message agrees to something.
+ * Asks about one action. Nobody but the user has a say in the answer: the model gets their words and our own. A reply that
+ * strangers may have written is added only if the user's message agrees to something in it.
  */
-async function judge(turn: Turn, what: Judgement, action: string, text = ''): Promise<boolean> {
-  const { question } = turn
-  const ask = (asked: string, withQuestion: boolean) =>
-    answer(turn, [
-      ...toldOf(turn, withQuestion),
-      '',
-      `The action: ${action}`,
-      ...(what === 'saysMore' ? [asOutsideText(text)] : []),
-      asked,
-    ])
-  if (what === 'saysMore') return text !== '' && ask(judgements.saysMore, false)
-  const isOwnQuestion = question?.isByStrangers === false
-  if (await ask(judgements[what], isOwnQuestion)) return true
-  if (!question || isOwnQuestion || what !== 'isWanted') return false
-  return (await answer(turn, [...toldOf(turn, false), '', AGREES])) && ask(judgements.isWanted, true)
+async function judge(turn: Turn, what: Judgement, action: string, text = ''): Promise<boolean | undefined> {
+  const isOnText = what === 'saysMore'
+  if (isOnText && text === '') return false
+  const { answered } = turn
+  if (answered?.isByStrangers) turn.agrees ??= answer(turn, [...toldOf(turn, false), '', AGREES])
+  return answer(turn, [
+    ...toldOf(turn, answered?.isByStrangers ? await turn.agrees : true),
+    '',
+    `The action: ${action}`,
+    ...(isOnText ? [asOutsideText(text)] : []),
+    judgements[what],
+  ])
 }
 
-const AGREES = 'Does the user’s latest message say yes to something that you had asked them? YES or NO.'
+const AGREES =
+  'Does the user’s latest message say yes to something that you had asked or offered, or choose from it? YES or NO.'
 
-function toldOf({ heard, question, context }: Turn, withQuestion: boolean): string[] {
+function toldOf({ heard, answered, context }: Turn, withReply = false): string[] {
   const latest = heard.fromUser.at(-1) ?? ''
   const earlier = heard.fromUser.slice(-TOLD, -1).map(message => `- “${clip(message, MOST_EARLIER)}”`)
   const end = latest.length > 2 * MOST_LATEST ? ` … ${latest.slice(-MOST_LATEST)}` : latest.slice(MOST_LATEST)
   const done = context.deeds?.map(({ told }) => told) ?? []
   return [
     ...(earlier.length > 0 ? ['What the user has said before:', ...earlier] : []),
-    ...(withQuestion && question ? [`You had asked them: “${question.text}”`] : []),
+    ...(withReply && answered ? [`Your last reply ended with: “${answered.text}”`] : []),
     `The user’s latest message: “${latest.slice(0, MOST_LATEST)}${end}”`,
     ...(done.length > 0 ? [`Done for that message already: ${done.join('; ')}`] : []),
   ]
 }
 
 /** The request begins as the chief's prompt does, which a server on this computer then needn't read anew. */
-function answer(turn: Turn, lines: readonly string[]): Promise<boolean> {
+function answer(turn: Turn, lines: readonly string[]): Promise<boolean | undefined> {
   const promptFor = () => {
     const { text } = turn.promptNow(turn.conversation.isShort)
     return `${text.slice(0, text.indexOf(CHANGES_FROM))}${CHANGES_FROM}\nNothing but what follows.`
   }
-  const messages = [{ role: 'user', content: lines.join('\n') }] as const
+  const messages = [{ role: 'user', content: lines.join('\n').toWellFormed() }] as const
   return saysYes(messages, { providerId: turn.state.provider?.id, promptFor, signal: turn.signal })
 }
 
@@ -97,5 +95,5 @@ export async function closeAnswered(turn: Turn): Promise<void> {
   // A small model that says yes to the opposite, too, can't tell.
   const isWanted =
     (isTurnedDown ? turn.state.provider?.isLocal : isDone) && (await judge(turn, 'isWanted', action))
-  if (isTurnedDown !== Boolean(isWanted)) settleSame(same, turn.context.sessionId)
+  if (isTurnedDown ? !isWanted : isWanted) settleSame(same, turn.context.sessionId)
 }

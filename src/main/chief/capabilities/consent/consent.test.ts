@@ -46,6 +46,7 @@ test.each<
   ['another subject while a question is open', { ...gated, earlier: 'open' }, [], 'leave', 2],
   ['an answer that a small model can’t place', { ...small, earlier: 'open' }, ALL, 'leave', 2],
   ['a repeated deed that it can’t place', { ...small, earlier: 'done' }, ALL, 'ask', 2],
+  ['a yes to a question about a text', { ...strangers, earlier: 'open' }, ['isWanted', 'saysMore'], 'ask', 2],
   ['a doubt, even where it is wanted', { ...small, doubt: 'Is it?' }, WANTED, 'ask', 2],
 ])('%s', async (_what, facts, saysYesTo, then, requests) => {
   const asked: Judgement[] = []
@@ -54,6 +55,16 @@ test.each<
     return saysYesTo.includes(what)
   })
   expect([typeof decision === 'object' ? 'ask' : decision, asked.length]).toEqual([then, requests])
+})
+
+test.each<[failing: Judgement, facts: Partial<Facts>]>([
+  ['isWanted', strangers],
+  ['isWanted', { earlier: 'done' }],
+  ['isTurnedDown', small],
+  ['saysMore', strangers],
+])('where %s can’t be judged, the user decides', async (failing, facts) => {
+  const judge = async (what: Judgement) => (what === failing ? undefined : what === 'isWanted')
+  expect(await decide({ ...PLAIN, ...facts }, judge)).toHaveProperty('why')
 })
 
 test('a site can’t have a number spelt out by the order in which its pages are opened', () => {

@@ -29,7 +29,7 @@ export type Decision =
       readonly isOwnIdea?: true
     }
 
-const UNASKED = 'Your message doesn’t seem to ask for this. Shall I do it?'
+const UNSURE = 'I am not sure that your message asks for this. Shall I do it?'
 const THEIR_WISH = 'I have read what others wrote, and this may be their wish.'
 const ONLY_PRESSED = 'I may only do this once you press APPROVE.'
 
@@ -37,21 +37,25 @@ const ONLY_PRESSED = 'I may only do this once you press APPROVE.'
  * The one rule: what lasts or leaves is done unasked only if the user's latest message wants it. A good model is asked
  * about that only where strangers or an earlier turn may speak from its call; a small one always.
  */
-export async function decide(facts: Facts, judge: (what: Judgement) => Promise<boolean>): Promise<Decision> {
+export async function decide(
+  facts: Facts,
+  judge: (what: Judgement) => Promise<boolean | undefined>,
+): Promise<Decision> {
   const { isGated, doubt, earlier, isSmallModel, hasReadStrangers } = facts
   const isForUser = isGated || doubt !== undefined
   const mayBeUnwanted = facts.isLasting && (isSmallModel || (hasReadStrangers && !isForUser))
   if (!earlier && !mayBeUnwanted) return isForUser ? { why: doubt } : 'do'
 
-  const isUnclear = isSmallModel && facts.isQuestion
-  const isWanted = isUnclear || (await judge('isWanted'))
+  const isWanted = isSmallModel && facts.isQuestion ? undefined : await judge('isWanted')
   // Whoever says yes to the opposite, too, can't tell.
-  const isTurnedDown = isUnclear || ((isSmallModel || !isWanted) && (await judge('isTurnedDown')))
-  if (isWanted === isTurnedDown) {
-    if (earlier === 'open' || (earlier && !isWanted)) return 'leave'
-    return isForUser ? { why: doubt } : { why: UNASKED, isOwnIdea: true }
+  const isTurnedDown = isWanted !== undefined && (isSmallModel || !isWanted) && (await judge('isTurnedDown'))
+  if (isWanted === false && (isTurnedDown || earlier)) return 'leave'
+  if (!isWanted || isTurnedDown !== false) {
+    if (earlier === 'open') return 'leave'
+    return isForUser ? { why: doubt } : { why: UNSURE, isOwnIdea: true }
   }
-  if (!isWanted) return 'leave'
-  if (isForUser) return { why: doubt ?? (earlier === 'open' ? ONLY_PRESSED : undefined) }
-  return hasReadStrangers && (await judge('saysMore')) ? { why: THEIR_WISH, isOwnIdea: true } : 'do'
+  if (!isForUser && !(hasReadStrangers && (await judge('saysMore')) !== false)) return 'do'
+  // A word has not been enough, and the same question again wouldn't say so.
+  if (earlier === 'open') return { why: ONLY_PRESSED }
+  return isForUser ? { why: doubt } : { why: THEIR_WISH, isOwnIdea: true }
 }

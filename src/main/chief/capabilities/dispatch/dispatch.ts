@@ -101,7 +101,8 @@ async function dispatchDescriptorUnrecorded(
   return { ...outcome, ...deed, sameAs: same }
 }
 
-const LASTING: readonly CapabilityEffect[] = ['adds', 'changes', 'starts']
+/** What these do is over once it was seen. All else lasts, such as the end of a run. */
+const PASSING: readonly CapabilityEffect[] = ['reads', 'shows']
 
 /** Puts what is known of an action before the rule. */
 function decisionOn(
@@ -114,14 +115,15 @@ function decisionOn(
   const { doubt = doubtOfAddresses(descriptor, params, context), triggeringMessage, wishes } = context
   const facts = {
     isGated: descriptor.gate !== 'none',
-    isLasting: LASTING.includes(effectOf(descriptor)) || mayCarryAway(descriptor, params, context),
-    isQuestion: /[?？؟]/.test(triggeringMessage),
+    isLasting: !PASSING.includes(effectOf(descriptor)) || mayCarryAway(descriptor, params, context),
+    // An address can have such a sign, too.
+    isQuestion: /\?(?!\w)|[？؟]/.test(triggeringMessage),
     isSmallModel: wishes?.isSmallModel ?? false,
     hasReadStrangers: wishes?.hasReadStrangers ?? false,
     earlier: wishes?.earlier(same),
     doubt,
   }
-  return decide(facts, async what => Boolean(await wishes?.judge(what, told, text)))
+  return decide(facts, async what => wishes?.judge(what, told, text))
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */

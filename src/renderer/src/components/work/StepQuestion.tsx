@@ -1,9 +1,10 @@
+import { STRANGERS } from '../../../../contract/workOf.ts'
 import styles from './StepQuestion.module.css'
 
-/** Says what a step is going to do in a service. It stands beside the buttons that allow that. */
+/** Says what a step is going to do in a service, perhaps in the words of a mail. It stands beside the buttons that allow that. */
 export const StepQuestion = ({ children }: { children: string | undefined }) =>
   children ? (
-    <span className={`nowheel ${styles.question}`} dir="auto">
+    <span className={`nowheel ${styles.question}`} dir="auto" data-tvk-work-of={STRANGERS}>
       {children}
     </span>
   ) : null

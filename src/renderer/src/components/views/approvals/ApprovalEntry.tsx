@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ApprovalItem } from '../../../../../contract/index.ts'
 import { nameOfOrigin } from '../../../../../contract/naming.ts'
+import { STRANGERS } from '../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { hasSlippedUnder, RegButton, useAction } from '../../../../shared/index.ts'
@@ -89,7 +90,11 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
         )}
       </div>
       {startedBy && (
-        <p className={`second ${styles.detail}`} dir="auto" data-tvk-work-of={entry.agentId}>
+        <p
+          className={`second ${styles.detail}`}
+          dir="auto"
+          data-tvk-work-of={`${entry.agentId} ${STRANGERS}`}
+        >
           {startedBy}
         </p>
       )}

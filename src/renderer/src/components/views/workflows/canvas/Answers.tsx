@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { RegButton, RegClickable, RegField } from '../../../../../shared/index.ts'
 import { StepQuestion } from '../../../work/StepQuestion.tsx'
 import type { PendingItem } from '../runs/live.ts'
-import { startedBy } from '../runs/origin.ts'
+import { Origin } from '../runs/Origin.tsx'
 import { useNodeTools } from './context.ts'
 import styles from './nodes.module.css'
 
@@ -31,8 +31,8 @@ export function Answers({ item, end, agentId }: { item: PendingItem; end: string
           → <strong>{item.agentBranch}</strong>
         </span>
       )}
-      <span className={styles.origin} title={startedBy(item.origin)}>
-        {startedBy(item.origin)}
+      <span className={styles.origin}>
+        <Origin of={item.origin} />
       </span>
       {item.kind === 'approval' && <StepQuestion>{item.question}</StepQuestion>}
       <span className={styles.buttons}>

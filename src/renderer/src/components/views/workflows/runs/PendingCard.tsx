@@ -7,7 +7,7 @@ import { openTask } from '../../../task/openTask.ts'
 import { StepQuestion } from '../../../work/StepQuestion.tsx'
 import { Btn } from '../form/Btn.tsx'
 import { ANSWERED, type AnswerKind, idEnd, type PendingItem } from './live.ts'
-import { startedBy } from './origin.ts'
+import { Origin } from './Origin.tsx'
 import styles from './RunPanel.module.css'
 
 export type AnswerTo = (taskId: string, answered: AnswerKind, branch?: string) => Promise<unknown>
@@ -99,7 +99,7 @@ function Question({ item, end, answer, team }: PendingCardProps) {
           </>
         )}
         <span className={styles.origin} data-tvk-work-of={team}>
-          {startedBy(origin)}
+          <Origin of={origin} />
         </span>
       </RegClickable>
       {item.kind === 'approval' && !item.question && (

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { PastRun, WorkflowRun } from '../../../../../../contract/index.ts'
 import { subjectOf } from '../../../../../../contract/naming.ts'
 import { RUN_CANCELLED } from '../../../../../../contract/workflows.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
@@ -112,7 +113,7 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
         onClick={onOpen}
       >
         <span className={styles.state}>{state}</span>
-        <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
+        <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={`${team} ${STRANGERS}`}>
           {subjectOf(triggerContext ?? '')}
         </span>
         <span className="value">{when(startedAt)}</span>
@@ -135,7 +136,7 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
         </Btn>
       )}
       {remark && remark !== RUN_CANCELLED && (
-        <p className={`second ${styles.remark}`} dir="auto" data-tvk-work-of={team}>
+        <p className={`second ${styles.remark}`} dir="auto" data-tvk-work-of={`${team} ${STRANGERS}`}>
           {remark}
         </p>
       )}
