@@ -51,12 +51,16 @@ story.skipIf(process.platform === 'win32')(
     cpSync('out', home.inside('app/out'), { recursive: true })
     cpSync('package.json', home.inside('app/package.json'))
     mkdirSync(home.inside('app/resources'))
-    writeFileSync(home.inside('app/resources/tvk-hello.exe'), program, { mode: 0o755 })
 
     const main = await (
       await start({ home, platform: 'win32', main: home.inside('app/out/main/index.js') })
     ).window()
     await signIn(main)
+    await main.click('app.openSettings')
+    await main.click('settings.security')
+    await main.page.getByText('tvk-hello.exe is missing').waitFor()
+
+    writeFileSync(home.inside('app/resources/tvk-hello.exe'), program, { mode: 0o755 })
     await switchBiometricsOn(main)
     await main.page.reload()
     await main.page.getByText('ACCESS GRANTED').waitFor()

@@ -40,7 +40,7 @@ struct Ear {
   var quiet = 0
   var isSpeech = false
 
-  mutating func hear(_ samples: UnsafeBufferPointer<Float>) {
+  mutating func hear(_ samples: some Sequence<Float>) {
     waiting.append(contentsOf: samples.map { Int16(max(-1, min(1, $0)) * 32_767) })
     while waiting.count >= frame {
       send(Array(waiting.prefix(frame)))
@@ -74,6 +74,8 @@ struct Ear {
 final class Capture: NSObject, SCStreamOutput, SCStreamDelegate {
   private var ear = Ear()
   private var stream: SCStream?
+  private var clock: DispatchSourceTimer?
+  private var heard = 0
 
   func start(_ bundleId: String) async throws {
     let content = try await SCShareableContent.excludingDesktopWindows(false, onScreenWindowsOnly: false)
@@ -93,6 +95,26 @@ final class Capture: NSObject, SCStreamOutput, SCStreamDelegate {
     try stream.addStreamOutput(self, type: .audio, sampleHandlerQueue: output)
     try await stream.startCapture()
     self.stream = stream
+    output.async { self.passTime() }
+  }
+
+  /// While nothing is played, nothing may come, and time passes all the same. Sound can still come a little later.
+  private func passTime() {
+    let start = DispatchTime.now().uptimeNanoseconds
+    let clock = DispatchSource.makeTimerSource(queue: output)
+    clock.schedule(deadline: .now(), repeating: 0.1)
+    clock.setEventHandler { [self] in
+      let passed = Double(DispatchTime.now().uptimeNanoseconds - start) / 1_000_000_000
+      let missing = Int((passed - 0.3) * Double(rate)) - heard
+      if missing > 0 { hear(repeatElement(0, count: missing)) }
+    }
+    clock.resume()
+    self.clock = clock
+  }
+
+  private func hear(_ samples: some Collection<Float>) {
+    heard += samples.count
+    ear.hear(samples)
   }
 
   func stream(_ stream: SCStream, didOutputSampleBuffer buffer: CMSampleBuffer, of type: SCStreamOutputType) {
@@ -100,7 +122,7 @@ final class Capture: NSObject, SCStreamOutput, SCStreamDelegate {
     try? buffer.withAudioBufferList { list, _ in
       guard let sound = list.first, let samples = sound.mData else { return }
       let count = Int(sound.mDataByteSize) / MemoryLayout<Float>.size
-      ear.hear(UnsafeBufferPointer(start: samples.assumingMemoryBound(to: Float.self), count: count))
+      hear(UnsafeBufferPointer(start: samples.assumingMemoryBound(to: Float.self), count: count))
     }
   }
 
@@ -127,21 +149,39 @@ func start(_ asked: Fields) {
   }
 }
 
-/// The first request has macOS ask the user; later ones only answer.
+/// The first request has macOS ask the user; later ones only answer. To a program that another one has started it can say
+/// no although the user allows it, which only shows when the screen is looked at.
 func probe() {
-  let isGranted = CGPreflightScreenCaptureAccess() || CGRequestScreenCaptureAccess()
+  if CGPreflightScreenCaptureAccess() || CGRequestScreenCaptureAccess() { return answer(true) }
+  Task {
+    let content = try? await SCShareableContent.excludingDesktopWindows(false, onScreenWindowsOnly: false)
+    answer(content != nil)
+  }
+  // While macOS asks the user, nothing is answered there.
+  output.asyncAfter(deadline: .now() + 5) { answer(false) }
+}
+
+func answer(_ isGranted: Bool) {
   output.async { tell(["permission": isGranted ? "granted" : "denied"]) }
+}
+
+func carryOut(_ line: String) {
+  guard let asked = try? JSONSerialization.jsonObject(with: Data(line.utf8)) as? Fields else { return }
+  switch asked["cmd"] as? String {
+  case "start": start(asked)
+  case "probe": probe()
+  // `exit` would wait for the thread that reads.
+  case "stop": _exit(0)
+  default: break
+  }
 }
 
 // Without this first call, a program without windows can't use the screen's services.
 _ = CGMainDisplayID()
 
-reading: while let line = readLine() {
-  guard let asked = try? JSONSerialization.jsonObject(with: Data(line.utf8)) as? Fields else { continue }
-  switch asked["cmd"] as? String {
-  case "start": start(asked)
-  case "probe": probe()
-  case "stop": break reading
-  default: continue
-  }
+// What macOS answers may arrive on the main thread, which therefore may not wait for lines.
+DispatchQueue.global().async {
+  while let line = readLine() { DispatchQueue.main.async { carryOut(line) } }
+  DispatchQueue.main.async { exit(0) }
 }
+RunLoop.main.run()

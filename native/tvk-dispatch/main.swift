@@ -18,6 +18,16 @@ struct Refusal: Error {
   }
 }
 
+/// In seconds: whoever asks waits for 5 or more.
+let patience = 4.5
+/// When the request under way has to be through.
+var deadline = Date()
+
+/// Requests wait for each other and for applications, and somebody may have tried again by now.
+func refuseLate() throws {
+  if Date() > deadline { throw Refusal("Applications took too long to answer. Nothing was done. Try again.") }
+}
+
 /// The application that has started this. Nothing is pressed or typed in its windows: it could approve there.
 let ours = getppid()
 
@@ -150,12 +160,8 @@ func typeText(_ fields: Fields) throws {
   var piece: [UniChar] = []
   func flush() throws {
     if piece.isEmpty { return }
-    for isDown in [true, false] {
-      try refuseOwnFront()
-      let event = CGEvent(keyboardEventSource: nil, virtualKey: 0, keyDown: isDown)
-      event?.keyboardSetUnicodeString(stringLength: piece.count, unicodeString: piece)
-      try post(event)
-    }
+    try refuseOwnFront()
+    try tap(0, [], piece)
     piece = []
   }
   for character in text(fields, "text") {
@@ -172,13 +178,44 @@ func typeText(_ fields: Fields) throws {
   try flush()
 }
 
+/// The keys that are held for a shortcut, with their flags.
+let modifiers: [(CGKeyCode, CGEventFlags)] = [
+  (0x3B, CGEventFlags(rawValue: 0x40000)),  // Control
+  (0x3A, CGEventFlags(rawValue: 0x80000)),  // Option
+  (0x38, CGEventFlags(rawValue: 0x20000)),  // Shift
+  (0x37, CGEventFlags(rawValue: 0x100000)),  // Command
+  (0x3F, CGEventFlags(rawValue: 0x800000)),  // Fn
+]
+
+/// Applications that are only told of a modifier, and never see its key released, take it as held from then on.
 func press(_ key: CGKeyCode, _ flags: CGEventFlags) throws {
-  for isDown in [true, false] {
-    try refuseOwnFront()
-    let event = CGEvent(keyboardEventSource: nil, virtualKey: key, keyDown: isDown)
-    event?.flags = flags
-    try post(event)
+  try refuseOwnFront()
+  var held: CGEventFlags = []
+  defer {
+    for (modifier, flag) in modifiers.reversed() where held.contains(flag) {
+      held.remove(flag)
+      try? turn(modifier, isDown: false, held)
+    }
   }
+  for (modifier, flag) in modifiers where flags.contains(flag) {
+    held.insert(flag)
+    try turn(modifier, isDown: true, held)
+  }
+  try refuseOwnFront()
+  try tap(key, flags)
+}
+
+/// Whatever the key has brought to the front, it is released.
+func tap(_ key: CGKeyCode, _ flags: CGEventFlags, _ text: [UniChar] = []) throws {
+  try turn(key, isDown: true, flags, text)
+  try turn(key, isDown: false, flags, text)
+}
+
+func turn(_ key: CGKeyCode, isDown: Bool, _ flags: CGEventFlags, _ text: [UniChar] = []) throws {
+  let event = CGEvent(keyboardEventSource: nil, virtualKey: key, keyDown: isDown)
+  event?.flags = flags
+  if !text.isEmpty { event?.keyboardSetUnicodeString(stringLength: text.count, unicodeString: text) }
+  try post(event)
 }
 
 /// What stands at the numbers of an American keyboard.
@@ -269,12 +306,27 @@ func windows() -> Fields {
 
 // MARK: Controls
 
-func attribute(_ element: AXUIElement, _ name: String) -> CFTypeRef? {
-  var value: CFTypeRef?
-  return AXUIElementCopyAttributeValue(element, name as CFString, &value) == .success ? value : nil
+/// In seconds. An application that hangs mustn't keep the others waiting.
+let answersIn: Float = 2
+
+let silence = Refusal("The application doesn’t answer. Wait until it does, then try again.")
+
+/// Ends the request at the first question that isn't answered: each further one would take as long again. Some controls
+/// refuse in the same words, but at once.
+@discardableResult
+func asked(_ question: () -> AXError) throws -> AXError {
+  let start = Date()
+  let status = question()
+  if status == .cannotComplete && Date().timeIntervalSince(start) > Double(answersIn) / 2 { throw silence }
+  return status
 }
 
-func words(_ element: AXUIElement, _ name: String) -> String { attribute(element, name) as? String ?? "" }
+func attribute(_ element: AXUIElement, _ name: String) throws -> CFTypeRef? {
+  var value: CFTypeRef?
+  return try asked { AXUIElementCopyAttributeValue(element, name as CFString, &value) } == .success ? value : nil
+}
+
+func words(_ element: AXUIElement, _ name: String) throws -> String { try attribute(element, name) as? String ?? "" }
 
 func element(_ value: CFTypeRef?) -> AXUIElement? {
   guard let value, CFGetTypeID(value) == AXUIElementGetTypeID() else { return nil }
@@ -288,25 +340,28 @@ let listed: Set<String> = [
 ]
 
 let most = 400
-/// A tree can be endless; what takes longer would be taken for silence.
-let patience = 6.0
 
 struct Control {
   let element: AXUIElement
   let role: String
   let name: String
-  var isEnabled: Bool { attribute(element, kAXEnabledAttribute) as? Bool ?? true }
+  let isEnabled: Bool
 }
 
+func isEnabled(_ control: AXUIElement) throws -> Bool { try attribute(control, kAXEnabledAttribute) as? Bool ?? true }
+
 /// What a control is called, never what it holds: a button's title, a field's label.
-func nameOf(_ control: AXUIElement, _ role: String) -> String {
-  let label = element(attribute(control, kAXTitleUIElementAttribute))
-  let names = [
-    words(control, kAXTitleAttribute), words(control, kAXDescriptionAttribute),
-    label.map { words($0, kAXValueAttribute) } ?? "", label.map { words($0, kAXTitleAttribute) } ?? "",
-    words(control, kAXPlaceholderValueAttribute), words(control, kAXHelpAttribute),
+func nameOf(_ control: AXUIElement) throws -> String {
+  let label = try element(attribute(control, kAXTitleUIElementAttribute))
+  let sources = [
+    (control, kAXTitleAttribute), (control, kAXDescriptionAttribute), (label, kAXValueAttribute),
+    (label, kAXTitleAttribute), (control, kAXPlaceholderValueAttribute), (control, kAXHelpAttribute),
   ]
-  return names.first { !$0.isEmpty } ?? ""
+  for case let (source?, attribute) in sources {
+    let name = try words(source, attribute)
+    if !name.isEmpty { return name }
+  }
+  return ""
 }
 
 func runningApplication(_ bundleId: String) throws -> NSRunningApplication {
@@ -326,9 +381,11 @@ func controls(_ bundleId: String) throws -> [Control] {
   try requireAccessibility()
   let application = AXUIElementCreateApplication(try runningApplication(bundleId).processIdentifier)
   // Applications made of web pages build their controls only when asked, a moment later.
-  let asked = AXUIElementSetAttributeValue(application, "AXManualAccessibility" as CFString, kCFBooleanTrue)
+  let status = try asked {
+    AXUIElementSetAttributeValue(application, "AXManualAccessibility" as CFString, kCFBooleanTrue)
+  }
   var found = try list(application)
-  if asked == .success && found.count < 10 {
+  if status == .success && found.count < 10 {
     usleep(700_000)
     found = try list(application)
   }
@@ -338,20 +395,22 @@ func controls(_ bundleId: String) throws -> [Control] {
 func list(_ application: AXUIElement) throws -> [Control] {
   var value: CFTypeRef?
   let status = AXUIElementCopyAttributeValue(application, kAXFocusedWindowAttribute as CFString, &value)
-  if status == .cannotComplete { throw Refusal("The application doesn’t answer. Wait until it does, then try again.") }
-  let first = (attribute(application, kAXWindowsAttribute) as? [AXUIElement])?.first
-  guard let window = element(value) ?? element(attribute(application, kAXMainWindowAttribute)) ?? first else {
+  if status == .cannotComplete { throw silence }
+  let first = try (attribute(application, kAXWindowsAttribute) as? [AXUIElement])?.first
+  guard let window = try element(value) ?? element(attribute(application, kAXMainWindowAttribute)) ?? first else {
     throw Refusal("The application has no open window.")
   }
-  let end = Date().addingTimeInterval(patience)
   var found: [Control] = []
-  func visit(_ node: AXUIElement, _ depth: Int) {
-    if found.count >= most || depth > 60 || Date() > end { return }
-    let role = words(node, kAXRoleAttribute)
-    if listed.contains(role) { found.append(Control(element: node, role: role, name: nameOf(node, role))) }
-    for child in attribute(node, kAXChildrenAttribute) as? [AXUIElement] ?? [] { visit(child, depth + 1) }
+  func visit(_ node: AXUIElement, _ depth: Int) throws {
+    // A tree can be endless.
+    if found.count >= most || depth > 60 || Date() > deadline { return }
+    let role = try words(node, kAXRoleAttribute)
+    if listed.contains(role) {
+      found.append(try Control(element: node, role: role, name: nameOf(node), isEnabled: isEnabled(node)))
+    }
+    for child in try attribute(node, kAXChildrenAttribute) as? [AXUIElement] ?? [] { try visit(child, depth + 1) }
   }
-  visit(window, 0)
+  try visit(window, 0)
   return found
 }
 
@@ -374,19 +433,20 @@ func axPerform(_ fields: Fields) throws -> Fields {
   let bundleId = text(fields, "bundleId")
   _ = try runningApplication(bundleId)
   let ref = try Int(number(fields, "ref"))
-  let found = try snapshots[bundleId] ?? controls(bundleId)
-  guard found.indices.contains(ref) else { throw Refusal("There is no control \(ref) in this window. List it anew.") }
-  let control = found[ref]
-  // Read anew: the same button may be called something else by now.
-  let name = nameOf(control.element, control.role)
-  if words(control.element, kAXRoleAttribute).isEmpty {
+  guard let found = snapshots[bundleId], found.indices.contains(ref) else {
+    throw Refusal("There is no control \(ref) in this window. List it anew.")
+  }
+  let control = found[ref].element
+  if try words(control, kAXRoleAttribute).isEmpty {
     throw Refusal("the window changed — that control is gone. Nothing was done.")
   }
+  // Read anew: the same button may be called something else by now.
+  let name = try nameOf(control)
   if let expected = fields["expect"] as? String, name != expected {
     throw Refusal("the window changed — control \(ref) is now '\(name)', not '\(expected)'. Nothing was done.")
   }
-  if !control.isEnabled { throw Refusal("'\(name)' is disabled at the moment. Nothing was done.") }
-  let (status, done) = act(control.element, text(fields, "action"), text(fields, "text"))
+  if try !isEnabled(control) { throw Refusal("'\(name)' is disabled at the moment. Nothing was done.") }
+  let (status, done) = try act(control, text(fields, "action"), text(fields, "text"))
   switch status {
   case .success: return ["performed": "\(done) \(name)"]
   case .invalidUIElement: throw Refusal("the window changed — that control is gone. Nothing was done.")
@@ -403,28 +463,33 @@ func axNameAt(_ fields: Fields) throws -> Fields {
   let pid = try runningApplication(text(fields, "bundleId")).processIdentifier
   let at = try point(fields)
   var found: AXUIElement?
-  AXUIElementCopyElementAtPosition(AXUIElementCreateApplication(pid), Float(at.x), Float(at.y), &found)
+  try asked { AXUIElementCopyElementAtPosition(AXUIElementCreateApplication(pid), Float(at.x), Float(at.y), &found) }
   while let node = found {
-    let role = words(node, kAXRoleAttribute)
-    if listed.contains(role) || role == kAXMenuItemRole { return ["name": nameOf(node, role)] }
-    found = element(attribute(node, kAXParentAttribute))
+    let role = try words(node, kAXRoleAttribute)
+    if listed.contains(role) || role == kAXMenuItemRole { return ["name": try nameOf(node)] }
+    found = try element(attribute(node, kAXParentAttribute))
   }
   return [:]
 }
 
-func act(_ element: AXUIElement, _ action: String, _ value: String) -> (AXError, String) {
+func act(_ element: AXUIElement, _ action: String, _ value: String) throws -> (AXError, String) {
   switch action {
-  case "press": return (AXUIElementPerformAction(element, kAXPressAction as CFString), "pressed")
+  case "press":
+    try refuseLate()
+    return (AXUIElementPerformAction(element, kAXPressAction as CFString), "pressed")
   case "focus":
     return (AXUIElementSetAttributeValue(element, kAXFocusedAttribute as CFString, kCFBooleanTrue), "went to")
   case "setValue":
-    AXUIElementSetAttributeValue(element, kAXFocusedAttribute as CFString, kCFBooleanTrue)
-    let before = words(element, kAXValueAttribute)
+    try asked { AXUIElementSetAttributeValue(element, kAXFocusedAttribute as CFString, kCFBooleanTrue) }
+    // What a password field holds can't be read.
+    let isSecret = try words(element, kAXSubroleAttribute) == kAXSecureTextFieldSubrole
+    let before = try words(element, kAXValueAttribute)
+    try refuseLate()
     let status = AXUIElementSetAttributeValue(element, kAXValueAttribute as CFString, value as CFString)
-    // Some fields take a text only in appearance. What a password field holds can't be read.
-    let isSecret = words(element, kAXSubroleAttribute) == kAXSecureTextFieldSubrole
-    let isUnchanged = before != value && words(element, kAXValueAttribute) == before
-    return (status == .success && isUnchanged && !isSecret ? .failure : status, "filled in")
+    if status != .success || isSecret || before == value { return (status, "filled in") }
+    // Some fields take a text only in appearance.
+    let after = try? words(element, kAXValueAttribute)
+    return (after == before ? .failure : status, "filled in")
   default: return (.actionUnsupported, action)
   }
 }
@@ -433,6 +498,9 @@ func act(_ element: AXUIElement, _ action: String, _ value: String) -> (AXError,
 
 func carryOut(_ fields: Fields) throws -> Fields {
   let command = text(fields, "cmd")
+  // `exit` would wait for the thread that reads.
+  if command == "quit" { _exit(0) }
+  try refuseLate()
   if ["move", "click", "drag", "scroll", "type", "key"].contains(command) { try requireAccessibility() }
   switch command {
   case "move": try mouse(.mouseMoved, try point(fields))
@@ -449,14 +517,14 @@ func carryOut(_ fields: Fields) throws -> Fields {
   case "axSnapshot": return try axSnapshot(fields)
   case "axPerform": return try axPerform(fields)
   case "axNameAt": return try axNameAt(fields)
-  case "quit": exit(0)
   default: throw Refusal("unknown command \(command)")
   }
   return [:]
 }
 
-func answer(_ line: String) {
+func answer(_ line: String, until end: Date) {
   guard let fields = (try? JSONSerialization.jsonObject(with: Data(line.utf8))) as? Fields else { return }
+  deadline = end
   var reply: Fields = ["id": fields["id"] ?? NSNull()]
   do {
     reply.merge(try carryOut(fields)) { _, new in new }
@@ -472,12 +540,14 @@ func answer(_ line: String) {
 
 // Only an application is told of windows.
 _ = NSApplication.shared
-// One that hangs mustn't keep the others waiting.
-AXUIElementSetMessagingTimeout(AXUIElementCreateSystemWide(), 2)
+AXUIElementSetMessagingTimeout(AXUIElementCreateSystemWide(), answersIn)
 
 // What macOS tells about other applications arrives on the main thread, which therefore may not wait for lines.
 DispatchQueue.global().async {
-  while let line = readLine() { DispatchQueue.main.async { answer(line) } }
+  while let line = readLine() {
+    let end = Date().addingTimeInterval(patience)
+    DispatchQueue.main.async { answer(line, until: end) }
+  }
   // After what is under way: no key stays pressed.
   DispatchQueue.main.async { exit(0) }
 }

@@ -19,10 +19,17 @@ class Refusal : Exception {
   public Refusal(string words) : base(words) { }
 }
 
+/// <summary>Decides between acting and giving up: whoever takes it first does so, and the other doesn't.</summary>
+class Turn {
+  int taken;
+  public bool Take() { return Interlocked.Exchange(ref taken, 1) == 0; }
+}
+
 static class Program {
   const int Most = 400;
   /// <summary>An application that hangs would keep a request for up to 20 seconds.</summary>
   const int PatienceMs = 7000;
+  const string Silent = "The application doesn’t answer. Wait until it does, then try again.";
   const string Gone = "the window changed — that control is gone. Nothing was done.";
 
   static readonly ControlType[] Listed = {
@@ -32,7 +39,8 @@ static class Program {
   };
 
   /// <summary>As it was listed last, by application: a number means the control that stood there then.</summary>
-  static readonly Dictionary<string, AutomationElement[]> Snapshots = new Dictionary<string, AutomationElement[]>();
+  static readonly Dictionary<string, List<AutomationElement>> Snapshots =
+    new Dictionary<string, List<AutomationElement>>();
 
   static readonly UTF8Encoding Utf8 = new UTF8Encoding(false);
   static readonly StreamWriter Output = new StreamWriter(Console.OpenStandardOutput(), Utf8) { AutoFlush = true };
@@ -63,13 +71,15 @@ static class Program {
 
   static void Answer(Fields asked) {
     Fields done = null;
-    Thread work = new Thread(() => { done = CarryOut(asked); }) { IsBackground = true };
+    Turn turn = new Turn();
+    Thread work = new Thread(() => { done = CarryOut(asked, turn); }) { IsBackground = true };
     work.Start();
     Fields reply;
     if (work.Join(PatienceMs)) reply = done;
+    else if (turn.Take()) reply = Failed(Silent);
     else {
-      reply = Failed("The application doesn’t answer. Wait until it does, then try again.");
-      reply["mayBeDone"] = Text(asked, "cmd") == "perform";
+      reply = Failed("The application hasn’t answered yet.");
+      reply["mayBeDone"] = true;
     }
     reply["id"] = asked["id"];
     string written = new JavaScriptSerializer { MaxJsonLength = int.MaxValue }.Serialize(reply);
@@ -80,13 +90,13 @@ static class Program {
     return new Fields { { "ok", false }, { "error", words } };
   }
 
-  static Fields CarryOut(Fields asked) {
+  static Fields CarryOut(Fields asked, Turn turn) {
     try {
       string command = Text(asked, "cmd");
       if (command == "snapshot") return new Fields { { "ok", true }, { "elements", Snapshot(Text(asked, "appId")) } };
       if (command == "address") return new Fields { { "ok", true }, { "address", AddressIn(WindowOf(Text(asked, "appId"))) } };
       if (command == "nameAt") return new Fields { { "ok", true }, { "name", NameAt(asked) } };
-      if (command == "perform") return new Fields { { "ok", true }, { "performed", Perform(asked) } };
+      if (command == "perform") return new Fields { { "ok", true }, { "performed", Perform(asked, turn) } };
       return Failed("unknown command " + command);
     }
     catch (Refusal refusal) { return Failed(refusal.Message); }
@@ -101,32 +111,59 @@ static class Program {
   }
 
   static List<Fields> Snapshot(string appId) {
-    AutomationElement[] found = Controls(WindowOf(appId));
+    List<AutomationElement> found = new List<AutomationElement>();
+    List<Fields> shown = new List<Fields>();
+    foreach (AutomationElement control in Controls(WindowOf(appId))) {
+      try {
+        shown.Add(new Fields {
+          { "ref", found.Count },
+          { "role", control.Cached.ControlType.ProgrammaticName.Replace("ControlType.", "") },
+          { "name", NameOf(control.Cached) },
+          { "enabled", control.Cached.IsEnabled },
+        });
+        found.Add(control);
+      }
+      // It has vanished meanwhile: what was read of it is an error.
+      catch (Exception) { }
+    }
     lock (Snapshots) { Snapshots[appId] = found; }
-    return found.Select((control, index) => new Fields {
-      { "ref", index },
-      { "role", control.Cached.ControlType.ProgrammaticName.Replace("ControlType.", "") },
-      { "name", control.Cached.Name ?? "" },
-      { "enabled", control.Cached.IsEnabled },
-    }).ToList();
+    return shown;
+  }
+
+  /// <summary>As it can be written: some names are cut off within a character.</summary>
+  static string NameOf(AutomationElement.AutomationElementInformation control) {
+    return Utf8.GetString(Utf8.GetBytes(control.Name ?? ""));
   }
 
   /// <summary>The front window of a process. Those of Store applications belong to another process, and hold its.</summary>
   static AutomationElement WindowOf(string appId) {
     int pid;
     if (!int.TryParse(appId.Substring(appId.LastIndexOf(':') + 1), out pid)) throw new Refusal("Invalid appId: " + appId);
+    AutomationElement[] all = AutomationElement.RootElement.FindAll(TreeScope.Children, Condition.TrueCondition)
+      .Cast<AutomationElement>().ToArray();
+    // Asked one by one: a search for the process would wait for each application that hangs.
+    AutomationElement[] own = all.Where(each => ProcessOf(each) == pid).ToArray();
+    // The taskbar, a pane, belongs to the file manager, and lies in front of its windows.
+    if (own.Length > 1 && appId.StartsWith("explorer:")) {
+      return own.FirstOrDefault(each => each.Current.ControlType == ControlType.Window) ?? own[0];
+    }
+    if (own.Length > 0) return own[0];
     Condition owned = new PropertyCondition(AutomationElement.ProcessIdProperty, pid);
-    AutomationElement own = AutomationElement.RootElement.FindFirst(TreeScope.Children, owned);
-    if (own != null) return own;
-    foreach (AutomationElement window in AutomationElement.RootElement.FindAll(TreeScope.Children, Condition.TrueCondition)) {
-      AutomationElement inner = window.FindFirst(TreeScope.Children, owned);
+    foreach (AutomationElement each in all) {
+      AutomationElement inner = each.FindFirst(TreeScope.Children, owned);
       if (inner != null) return inner;
     }
     throw new Refusal("The application has no open window.");
   }
 
+  /// <summary>0 if the window has just been closed.</summary>
+  static int ProcessOf(AutomationElement window) {
+    try { return window.Current.ProcessId; }
+    catch (ElementNotAvailableException) { return 0; }
+  }
+
   /// <summary>Names only, never what a field holds.</summary>
-  static AutomationElement[] Controls(AutomationElement window) {
+  static IEnumerable<AutomationElement> Controls(AutomationElement window) {
     CacheRequest request = new CacheRequest();
     request.Add(AutomationElement.NameProperty);
     request.Add(AutomationElement.ControlTypeProperty);
@@ -135,7 +172,7 @@ static class Program {
     Condition shown = new PropertyCondition(AutomationElement.IsOffscreenProperty, false);
     using (request.Activate()) {
       return window.FindAll(TreeScope.Descendants, new AndCondition(shown, new OrCondition(types)))
-        .Cast<AutomationElement>().Take(Most).ToArray();
+        .Cast<AutomationElement>().Take(Most);
     }
   }
 
@@ -171,43 +208,50 @@ static class Program {
     return null;
   }
 
-  static string Perform(Fields asked) {
+  static string Perform(Fields asked, Turn turn) {
     string appId = Text(asked, "appId");
     int index = Convert.ToInt32(asked["ref"]);
-    AutomationElement[] found;
+    List<AutomationElement> found;
     lock (Snapshots) { Snapshots.TryGetValue(appId, out found); }
-    if (found == null) found = Controls(WindowOf(appId));
-    if (index < 0 || index >= found.Length) throw new Refusal("There is no control " + index + " in this window. List it anew.");
+    if (found == null || index < 0 || index >= found.Count) {
+      throw new Refusal("There is no control " + index + " in this window. List it anew.");
+    }
     AutomationElement control = found[index];
     // Read anew: the same button may be called something else by now.
-    string name = control.Current.Name ?? "";
+    string name = NameOf(control.Current);
     string expected = Text(asked, "expect");
     if (asked.ContainsKey("expect") && name != expected) {
       throw new Refusal("the window changed — control " + index + " is now '" + name + "', not '" + expected + "'. Nothing was done.");
     }
     if (!control.Current.IsEnabled) throw new Refusal("'" + name + "' is disabled at the moment. Nothing was done.");
+    Action act;
+    string done;
     switch (Text(asked, "action")) {
-      case "press": Press(control, name); return "pressed " + name;
-      case "focus": control.SetFocus(); return "went to " + name;
-      case "setValue": Fill(control, name, Text(asked, "text")); return "filled in " + name;
+      case "press": act = Press(control, name); done = "pressed "; break;
+      case "focus": act = control.SetFocus; done = "went to "; break;
+      case "setValue": act = Fill(control, name, Text(asked, "text")); done = "filled in "; break;
       default: throw new Refusal("unknown action");
     }
+    // An application that hung comes so far once it wakes, when somebody may have tried again.
+    if (!turn.Take()) throw new Refusal(Silent);
+    act();
+    return done + name;
   }
 
-  static void Press(AutomationElement control, string name) {
+  static Action Press(AutomationElement control, string name) {
     object pattern;
-    if (control.TryGetCurrentPattern(InvokePattern.Pattern, out pattern)) ((InvokePattern)pattern).Invoke();
-    else if (control.TryGetCurrentPattern(TogglePattern.Pattern, out pattern)) ((TogglePattern)pattern).Toggle();
-    else if (control.TryGetCurrentPattern(SelectionItemPattern.Pattern, out pattern)) ((SelectionItemPattern)pattern).Select();
-    else if (control.TryGetCurrentPattern(ExpandCollapsePattern.Pattern, out pattern)) ((ExpandCollapsePattern)pattern).Expand();
-    else throw new Refusal("'" + name + "' can’t be pressed. Nothing was done.");
+    if (control.TryGetCurrentPattern(InvokePattern.Pattern, out pattern)) return ((InvokePattern)pattern).Invoke;
+    if (control.TryGetCurrentPattern(TogglePattern.Pattern, out pattern)) return ((TogglePattern)pattern).Toggle;
+    if (control.TryGetCurrentPattern(SelectionItemPattern.Pattern, out pattern)) return ((SelectionItemPattern)pattern).Select;
+    if (control.TryGetCurrentPattern(ExpandCollapsePattern.Pattern, out pattern)) return ((ExpandCollapsePattern)pattern).Expand;
+    throw new Refusal("'" + name + "' can’t be pressed. Nothing was done.");
   }
 
-  static void Fill(AutomationElement control, string name, string text) {
+  static Action Fill(AutomationElement control, string name, string text) {
     object pattern;
     if (!control.TryGetCurrentPattern(ValuePattern.Pattern, out pattern) || ((ValuePattern)pattern).Current.IsReadOnly) {
       throw new Refusal("'" + name + "' takes no text. Nothing was typed.");
     }
-    ((ValuePattern)pattern).SetValue(text);
+    return () => ((ValuePattern)pattern).SetValue(text);
   }
 }

@@ -9,10 +9,12 @@ const isWindows = process.platform === 'win32'
 const program = isWindows ? 'whisper-cli.exe' : 'whisper-cli'
 const resources = fileURLToPath(new URL('../../resources', import.meta.url))
 const work = mkdtempSync(join(tmpdir(), 'whisper-cli-'))
+// Windows' build tool would stay, and keep the folder open.
+const env = { ...process.env, MSBUILDDISABLENODEREUSE: '1' }
 
 /** @param {string} command @param {readonly string[]} args */
 function run(command, args, shell = false) {
-  const { error, status } = spawnSync(command, args, { cwd: work, stdio: 'inherit', shell })
+  const { error, status } = spawnSync(command, args, { cwd: work, env, stdio: 'inherit', shell })
   if (error) throw new Error(`${command} could not be started. Is it installed?`, { cause: error })
   if (status !== 0) throw new Error(`${command} failed. What it has written above says why.`)
 }
@@ -35,5 +37,5 @@ try {
   console.error(error instanceof Error ? error.message : error)
   process.exitCode = 1
 } finally {
-  rmSync(work, { recursive: true, force: true })
+  rmSync(work, { recursive: true, force: true, maxRetries: 10 })
 }

@@ -2,6 +2,7 @@
 const COMMANDS = {
   'tvk-dispatch': 'native/tvk-dispatch/build.sh',
   'tvk-uia.exe': 'native\\tvk-uia-win\\build.cmd',
+  'tvk-hello.exe': 'native\\tvk-hello-win\\build.cmd',
   'tvk-audiotap': 'native/tvk-audiotap/build.sh',
   'tvk-audiotap.exe': 'native\\tvk-audiotap-win\\build.cmd',
   'whisper-cli': 'node native/whisper-cli/build.mjs',

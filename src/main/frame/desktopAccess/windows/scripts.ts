@@ -104,14 +104,14 @@ $owner = [TvkWindows]::Owner([TvkWindows]::At(${x}, ${y}))
 const RESTORE = 9
 
 /**
- * Brings an application's window to the front. Only a minimised one is restored, since that would shrink a maximised
- * one.
+ * Brings an application's window to the front; the taskbar, which belongs to the file manager, has no title. Only a
+ * minimised one is restored, since that would shrink a maximised one.
  */
 export const SET_FOREGROUND_SCRIPT_TEMPLATE = (pid: number): string => `${WINDOWS}
 $script:target = [IntPtr]::Zero
 [void][TvkWindows]::EnumWindows({
   param($window, $state)
-  if (-not [TvkWindows]::IsShown($window)) { return $true }
+  if (-not [TvkWindows]::IsShown($window) -or -not [TvkWindows]::Title($window)) { return $true }
   $owner = [TvkWindows]::Owner($window)
   if (-not $owner -or $owner.Id -ne ${pid}) { return $true }
   $script:target = $window

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { howToBuild } from '../../../../../../contract/companions.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, RegToggle, useAction, useRequest } from '../../../../../shared/index.ts'
 import { biometricMechanismLabel } from '../../../../lib/platform.ts'
@@ -19,9 +20,15 @@ export function SecurityTab() {
 
 async function readBiometrics() {
   const { getBiometricUnlockEnabled, getUser, isBiometricUnlockAvailable } = window.tavik.auth
-  const { available, label } = await isBiometricUnlockAvailable()
+  const { available, label, reason } = await isBiometricUnlockAvailable()
   const user = available ? await getUser() : null
-  return { available, label, user, enabled: user !== null && (await getBiometricUnlockEnabled(user.id)) }
+  return {
+    available,
+    label,
+    reason,
+    user,
+    enabled: user !== null && (await getBiometricUnlockEnabled(user.id)),
+  }
 }
 
 function BiometricUnlock() {
@@ -39,11 +46,15 @@ function BiometricUnlock() {
     <section className={styles.card} aria-label={`${label} Authentication`}>
       <div>
         <h4 className="title">{label} Authentication</h4>
-        <p className="caption">
-          {value?.available
-            ? `USE ${label.toUpperCase()} TO UNLOCK DUVEVOV ON LAUNCH`
-            : `${label.toUpperCase()} NOT AVAILABLE ON THIS DEVICE`}
-        </p>
+        {value?.reason === 'helper-missing' ? (
+          <p className="second">tvk-hello.exe is missing. {howToBuild('tvk-hello.exe')}</p>
+        ) : (
+          <p className="caption">
+            {value?.available
+              ? `USE ${label.toUpperCase()} TO UNLOCK DUVEVOV ON LAUNCH`
+              : `${label.toUpperCase()} NOT AVAILABLE ON THIS DEVICE`}
+          </p>
+        )}
         <ErrorLine>{toggle.error}</ErrorLine>
       </div>
       {value?.available ? (
