@@ -118,22 +118,25 @@ const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an en
 function schemaOf(capability: Capability): Operation['inputSchema'] {
   const { httpMethod, pathParams, queryParams, bodySchema } = capability
   const size = sizeFieldOf(capability)
-  const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
-    name,
-    name === size
-      ? { type, description: HOW_MANY }
-      : {
-          type,
-          description: [
-            description,
-            usual && `Default: ${usual}`,
-            goesByName(name) && 'Its name will do',
-            hintFor(capability, name),
-          ]
-            .filter(Boolean)
-            .join('. '),
-        },
-  ])
+  const params = [...pathParams, ...queryParams].map(
+    ({ name, type, description, default: usual, ...param }) => [
+      name,
+      name === size
+        ? { type, description: HOW_MANY }
+        : {
+            type,
+            enum: param.enum,
+            description: [
+              description,
+              usual && `Default: ${usual}`,
+              goesByName(name) && 'Its name will do',
+              hintFor(capability, name),
+            ]
+              .filter(Boolean)
+              .join('. '),
+          },
+    ],
+  )
   const { properties = {} } = bodySchema ?? {}
   const { start } = properties
   const isMoving = start && hintFor(capability, pathParams.at(-1)?.name ?? '')
