@@ -15,6 +15,12 @@ import { nameOfPlace } from '../../services/connections/index.ts'
 import type { Input } from './action.ts'
 import type { Job } from './job.ts'
 
+/** A model has looked, and none of what is offered does what the job asks for. */
+export class NothingFits extends ExplainedError {}
+
+/** No model could say what is to be done: it announces something instead, or can't hold the list. */
+export class Unchosen extends NothingFits {}
+
 /** What a model has taken, and whose model it is. */
 export interface Taken {
   readonly toolName: string
@@ -29,14 +35,14 @@ export interface Taken {
 export const canChoose = ({ agent, providerId }: Whose): boolean =>
   resolveProvider('text', { caller: 'acting', agent, providerId })?.adapter.selectTool !== undefined
 
-/** Has a model take one of several tools for a task, whether it knows of such things or not. Null when it takes none. */
+/** Has a model take one of several tools for a task, whether it knows of such things or not. */
 export async function takeTool(
   tools: readonly MCPTool[],
   task: string,
   job: Job,
   signal: AbortSignal,
   canShorten = false,
-): Promise<Taken | null> {
+): Promise<Taken> {
   let provider = ''
   const options: CallOptions = {
     ...optionsFor(job, signal),
@@ -52,8 +58,19 @@ export async function takeTool(
         return nameTool(tools, task, job, options)
       })
     : await nameTool(tools, task, job, options)
-  return taken && { ...taken, provider }
+  if (!taken) throw unchosen('Model selected no tool', job)
+  return { ...taken, provider }
 }
+
+export const unchosen = (message: string, job: Job) =>
+  new Unchosen(
+    message,
+    `The model could choose no action in ${nameOfPlace(job)}, so nothing was changed. ${INSTEAD}`,
+  )
+
+/** What to do where a model could choose no action. */
+export const INSTEAD =
+  'Say it in other words, or move a more capable provider to the top in Settings → Providers.'
 
 /** Options for requests about a job. They go to the same provider as the agent's other work. */
 export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): CallOptions => ({
@@ -91,9 +108,5 @@ async function nameTool(tools: readonly MCPTool[], task: string, job: Job, optio
     if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
     messages = [...messages, { role: 'assistant', content: said }, { role: 'user', content: UNNAMED }]
   }
-  throw new ExplainedError(
-    'Model named no tool',
-    `The model couldn't choose what to do in ${nameOfPlace(job)}. Say it in other words, or move another ` +
-      'provider than Ollama to the top in Settings → Providers.',
-  )
+  throw unchosen('Model named no tool', job)
 }

@@ -26,9 +26,7 @@ export async function described(platformId: string): Promise<Service> {
       ...readingOn(capability),
     })),
     byWords({ request, capabilityId = GOOGLE_DEFAULTS[platformId], targetResourceId }) {
-      if (!capabilityId) {
-        throw new ExplainedError(`No capability selected and no default for ${platformId}`)
-      }
+      if (!capabilityId) return undefined
       const capability = capabilities.find(({ id }) => id === capabilityId)
       if (!capability) throw new ExplainedError(`Unknown capability: ${capabilityId} for ${platformId}`)
       return { name: capabilityId, input: inputFor(capability, request, targetResourceId) }
