@@ -245,6 +245,7 @@ const NOTHING_CHANGED = /^The model could choose no action(, | in Microsoft 365,
 
 test.each([
   ['gmail', 'Write to ann@example.org that I come', true],
+  ['gmail', 'Put the invoice under the label WORK', true],
   ['google_sheets', 'Setze den Preis der Lampe auf 80', true],
   ['google_calendar', 'Push the call with Bob to 3 pm', true],
   ['google_drive', 'Supprime le fichier Prix', true],

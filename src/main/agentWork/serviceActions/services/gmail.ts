@@ -165,8 +165,6 @@ function byWords({ request, input, capabilityId }: Job): { name: string; input: 
   const name = capabilityId ?? named()
 
   function named(): string {
-    if (has('label') && !has('list')) return has('unlabel', 'remove') ? 'unlabel_thread' : 'label_thread'
-    if (has('draft', 'compose', 'reply')) return 'create_draft'
     if (has('label')) return 'list_labels'
     return has('get', 'read', 'show') && THREAD_ID.test(request) ? 'get_thread' : 'search_threads'
   }
