@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { HttpError } from '../../frame/http/index.ts'
+import { countingChanges, HttpError } from '../../frame/http/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
 import { inLine, unlessAborted } from '../../frame/work/index.ts'
 import {
@@ -272,8 +272,12 @@ async function callNow(
     return CHANGED
   }
   const isFromOutside = job.input !== '' || hasRead(job)
-  const run = () => withServiceToken(job.credentialId, token => offer.run(token, input, isFromOutside))
-  const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run)))
+  const sent = { count: 0 }
+  const run = () =>
+    withServiceToken(job.credentialId, token =>
+      countingChanges(sent, () => offer.run(token, input, isFromOutside)),
+    )
+  const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run, sent)))
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || `“${name}” is done.`
   const createdId = offer.laterAs && !job.targetResourceId ? id : undefined
