@@ -241,7 +241,7 @@ test('without a model that can choose, the words decide', async () => {
   expect(newest.result).toContain('Invoice 4711')
 })
 
-const NOTHING_CHANGED = /^The model could choose no action(, | in Microsoft 365, )so nothing was changed\./
+const NOTHING_CHANGED = /^The model could choose no action in [\w ]+, so nothing was changed\./
 
 test.each([
   ['gmail', 'Write to ann@example.org that I come', true],
@@ -967,6 +967,49 @@ test('after a fault of the service itself, the task says that it may have been d
       /^“Create a new draft email” .* may have been carried out all the same\. Look in Gmail/,
     ),
   })
+})
+
+test('a label that doesn’t exist is noticed before anybody is asked', async () => {
+  const label = (name: string) => ['label_thread', { threadId: 'from:acme', labelIds: [name] }] as const
+  choosing(label('Offers'), label('Offers'))
+  const { result, taskId } = await task('gmail', 'Put the invoice under the label Offers')
+  expect(result).toBe('There is no label “Offers” in this mailbox. Create it there first.')
+  expect([ask.mock.calls, getTask(taskId)?.meta.unanswered]).toEqual([[], undefined])
+
+  choosing(label('work'))
+  expect(await task('gmail', 'Put the invoice under the label work')).toMatchObject({ success: true })
+  expect(lastQuestion().detail).toContain('labelIds: "WORK"')
+})
+
+test('only a change that has left can have been made, also where the rest of it failed', async () => {
+  google.documents.set(ID, { title: 'Report', text: 'Kept\n' })
+  const add = ['documents.batchUpdate', { documentId: ID, text: 'More' }] as const
+  const failing = (status: number) =>
+    ask.mockImplementationOnce(async () => {
+      google.refuse(status, 'Backend Error')
+      return answers.yes
+    })
+  failing(503)
+  choosing(add)
+  const unread = await task('google_docs', 'Add more to the report')
+  expect(unread.result).toMatch(/^Error from google_docs: Backend Error/)
+  expect(getTask(unread.taskId)?.meta.unanswered).toBeUndefined()
+
+  const set = vi.spyOn(google.documents, 'set').mockImplementationOnce((id, document) => {
+    google.refuse(400, 'Invalid text')
+    return google.documents.set(id, document)
+  })
+  choosing(['documents.create', { title: 'Half', text: 'Never written' }])
+  const half = await task('google_docs', 'Write it down')
+  set.mockRestore()
+  expect(half.result).toMatch(/^Error from google_docs: Invalid text/)
+  expect(getTask(half.taskId)?.meta.unanswered).toMatch(/may have been carried out all the same/)
+})
+
+test('a field that a model makes up leads to no other service with this one’s token', async () => {
+  choosing(['me.events.list', { spreadsheetId: 'Prices' }], ['answer_user'])
+  const onOffice = { platformCredentialId: office }
+  expect(await task('microsoft_365', 'What is on?', onOffice)).toMatchObject({ success: true })
 })
 
 test('the action that the user has chosen is the only one that changes anything', async () => {

@@ -5,7 +5,7 @@ import type { Job, JobSoFar } from './job.ts'
 import { CHANGED, doNext } from './oneAction.ts'
 import type { Refusal } from './permission.ts'
 import { changesOf, keepInTask } from './send.ts'
-import { INSTEAD, Unchosen } from './takeTool.ts'
+import { Unchosen } from './takeTool.ts'
 import { resume, waitFor } from './waiting.ts'
 
 /** What has come of a job. */
@@ -36,12 +36,13 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
         soFar = { ...soFar, done, whyAgain: CHANGED_SINCE }
         continue
       }
-      if (!came || came === STUCK) {
+      if (!came || came instanceof Unchosen) {
         // Told in words, a list would pass for all that there is.
         const cutOff = soFar.done.at(-1)?.incomplete
         if (cutOff) keepInTask(taskId, { cutOff })
         const result = await putIntoWords(soFar, signal)
-        if (came) keepInTask(taskId, { cutOff: whyStuck(taskId) })
+        const why = [came?.sentence, getTask(taskId)?.meta.cutOff].filter(Boolean)
+        keepInTask(taskId, { cutOff: why.join(' ') || undefined })
         return { result, createdId }
       }
       if ('settled' in came) {
@@ -63,23 +64,14 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
   }
 }
 
-/** No model could say what comes next, whatever is still wanted. */
-const STUCK = 'stuck'
-
-/** What was done by then can be all, or answers at least a question. A change that the user has chosen is neither. */
-function unlessStuck(error: unknown, { done, capabilityId }: JobSoFar): typeof STUCK | null {
+/**
+ * Where no model could say what comes next, what was done by then answers at least a question. A change that the user has
+ * chosen themselves has to be done.
+ */
+function unlessStuck(error: unknown, { done, capabilityId }: JobSoFar): Unchosen | null {
   const enough = capabilityId ? done.find(({ name }) => name === capabilityId) : done[0]
   if (!(error instanceof Unchosen) || !enough) throw error
-  return capabilityId && enough.effect === 'reads' ? null : STUCK
-}
-
-function whyStuck(taskId: string): string {
-  const { cutOff, changed = [] } = getTask(taskId)?.meta ?? {}
-  const why =
-    changed.length > 0
-      ? 'The model could choose no further action, so nothing else was changed.'
-      : 'The model could choose no action, so nothing was changed.'
-  return [`${why} If you wanted that: ${INSTEAD}`, cutOff].filter(Boolean).join(' ')
+  return capabilityId && enough.effect === 'reads' ? null : error
 }
 
 const CHANGED_SINCE = 'Something has changed there since you were asked, so nothing was done yet.'

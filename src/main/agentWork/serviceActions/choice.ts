@@ -6,7 +6,7 @@ import type { Input, Offer } from './action.ts'
 import { hasChanged, type Job, type JobSoFar } from './job.ts'
 import { CONTENT } from './parameters.ts'
 import { ownWords, withAnswers } from './reading.ts'
-import { canChoose, NothingFits, takeTool, Unchosen, unchosen } from './takeTool.ts'
+import { canChoose, NothingFits, takeTool, unchosen } from './takeTool.ts'
 
 export interface Choice<T extends Offer> {
   readonly offer: T
@@ -70,7 +70,7 @@ export async function choose<T extends Offer>(
 ): Promise<Choice<T> | null> {
   const choice = await chooseNew(offers, job, signal).catch(error => {
     signal.throwIfAborted()
-    throw canChoose(job) ? error : asUnchosen(error)
+    throw canChoose(job) ? error : asUnchosen(error, job)
   })
   if (!choice || job.done.length < MOST_ACTIONS) return choice
   const names = job.done.map(({ name }) => `“${name}”`).join(', ')
@@ -80,9 +80,9 @@ export async function choose<T extends Offer>(
 }
 
 /** A model that isn't made for this can fail at any of it, such as at the length of the list. */
-const asUnchosen = (error: unknown): unknown =>
+const asUnchosen = (error: unknown, job: JobSoFar): unknown =>
   error instanceof ExplainedError && !(error instanceof NothingFits)
-    ? new Unchosen(error.message, error.sentence, { cause: error })
+    ? unchosen(error.message, job, error.sentence)
     : error
 
 /**

@@ -13,7 +13,7 @@ import {
 } from '../../models/asking/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import type { Input } from './action.ts'
-import type { Job } from './job.ts'
+import { hasChanged, type JobSoFar } from './job.ts'
 
 /** A model has looked, and none of what is offered does what the job asks for. */
 export class NothingFits extends ExplainedError {}
@@ -39,7 +39,7 @@ export const canChoose = ({ agent, providerId }: Whose): boolean =>
 export async function takeTool(
   tools: readonly MCPTool[],
   task: string,
-  job: Job,
+  job: JobSoFar,
   signal: AbortSignal,
   canShorten = false,
 ): Promise<Taken> {
@@ -62,18 +62,17 @@ export async function takeTool(
   return { ...taken, provider }
 }
 
-export const unchosen = (message: string, job: Job) =>
-  new Unchosen(
-    message,
-    `The model could choose no action in ${nameOfPlace(job)}, so nothing was changed. ${INSTEAD}`,
-  )
+const INSTEAD = 'Say it in other words, or move a more capable provider to the top in Settings → Providers.'
 
-/** What to do where a model could choose no action. */
-export const INSTEAD =
-  'Say it in other words, or move a more capable provider to the top in Settings → Providers.'
+/** The failure where no action could be chosen. `why` is a sentence for the user, if more is known. */
+export function unchosen(message: string, job: JobSoFar, why = INSTEAD): Unchosen {
+  const [further, other] = hasChanged(job) ? ['further action', 'nothing else'] : ['action', 'nothing']
+  const sentence = `The model could choose no ${further} in ${nameOfPlace(job)}, so ${other} was changed. ${why}`
+  return new Unchosen(message, sentence)
+}
 
 /** Options for requests about a job. They go to the same provider as the agent's other work. */
-export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): CallOptions => ({
+export const optionsFor = ({ agent, providerId }: JobSoFar, signal: AbortSignal): CallOptions => ({
   agent,
   providerId,
   signal,
@@ -86,7 +85,7 @@ const needed = (fields: unknown): string =>
 const UNNAMED = 'That names none of the tools, so nothing was done. Answer with ONLY the JSON object.'
 
 /** Has a model that doesn't know tools write down which one it chooses. */
-async function nameTool(tools: readonly MCPTool[], task: string, job: Job, options: CallOptions) {
+async function nameTool(tools: readonly MCPTool[], task: string, job: JobSoFar, options: CallOptions) {
   const content = [
     'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
     '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
