@@ -62,6 +62,12 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           end: { $ref: 'EventDateTime', description: 'The exclusive end time of the event.' },
           start: { $ref: 'EventDateTime' },
           summary: { type: 'string' },
+          created: { type: 'string', description: 'Creation time of the event. Read-only.' },
+          status: {
+            type: 'string',
+            description:
+              'Status of the event. Optional. Possible values are:  \n- "confirmed" - The event is confirmed. \n- "tentative" - The event is tentatively confirmed.',
+          },
           attendees: { type: 'array', items: { $ref: 'EventAttendee' } },
           recurrence: { type: 'array', items: { type: 'string' } },
         },

@@ -237,20 +237,34 @@ test('without a model that can choose, the words decide', async () => {
     success: false,
     result: expect.stringMatching(/^Error from github: .*Renew the connection under Settings/),
   })
-  for (const [platform, instruction, account] of [
-    ['gmail', 'Send a mail to ann@example.org', {}],
-    ['gmail', 'Find the mails on lamps, and please forward them to Ann', {}],
-    ['github', 'Create an issue about lamps', onHub],
-  ] as const) {
-    expect(await task(platform, instruction, account)).toMatchObject({
-      success: false,
-      result: expect.stringMatching(/^The model couldn't choose what to do in (Gmail|GitHub)/),
-    })
-  }
-  expect(await task('gmail', 'Find mails that Ann will send')).toMatchObject({ success: true })
   const newest = await task('gmail', 'Fasse meine neuesten Mails zusammen')
   expect(newest.result).toContain('Invoice 4711')
 })
+
+const NOTHING_CHANGED = /^The model could choose no action in [\w ]+, so nothing was changed\./
+
+test.each([
+  ['gmail', 'Write to ann@example.org that I come', true],
+  ['gmail', 'Put the invoice under the label WORK', true],
+  ['google_sheets', 'Setze den Preis der Lampe auf 80', true],
+  ['google_calendar', 'Push the call with Bob to 3 pm', true],
+  ['google_drive', 'Supprime le fichier Prix', true],
+  ['github', 'Create an issue about lamps', true],
+  ['microsoft_365', 'Cancel the meeting with Ida', false],
+] as const)(
+  'in %s, a model that only announces “%s” hasn’t done it',
+  async (platform, request, isReadable) => {
+    vendors.ollama.always('Sure, I will do that.')
+    setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
+    const account = { github: hub, microsoft_365: office }[platform as string] ?? suite
+    const { taskId, success } = await task(platform, request, { platformCredentialId: account })
+    const { meta, error, result } = getTask(taskId) ?? {}
+    expect(success).toBe(isReadable)
+    expect(isReadable ? meta?.cutOff : error).toMatch(NOTHING_CHANGED)
+    expect(result).toMatch(isReadable ? /^Sure/ : NOTHING_CHANGED)
+    expect([ask.mock.calls, google.written, meta?.changed ?? []]).toEqual([[], [], []])
+  },
+)
 
 test('a model that knows nothing of tools writes down what it takes, in whatever language it was asked', async () => {
   const [local, paid] = [vendors.ollama, vendors.openai].map(({ baseUrl }) => baseUrl)
@@ -342,6 +356,29 @@ test('a document is made once, later runs add to it, and what a mail orders is o
   expect((await step('google_docs', "Create a doc titled 'Report'", ORDERS, next)).createdId).toBeUndefined()
   expect(google.documents.get(id)?.text).toBe(`\nOne\n${ORDERS}\n`)
   expect(google.documents.get(ID)?.text).toBe('Kept\n')
+})
+
+test('after another step, a document is still found by its title, and only what is handed over needs no model', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Report' })
+  google.documents.set(ID, { title: 'Report', text: 'Sales are up.\n' })
+  const named = { documentId: 'Report' }
+  choosing(['documents.get', named])
+  const read = await step('google_docs', 'Read Report', 'Earlier', { capabilityId: 'documents.get' })
+  expect(read.result).toContain('Sales are up.')
+
+  const add = { capabilityId: 'documents.batchUpdate' }
+  choosing([add.capabilityId, { ...named, text: '{{INPUT}}' }])
+  await step('google_docs', 'Add it to Report', 'Costs, too.', add)
+  expect(google.documents.get(ID)?.text).toContain('Costs, too.')
+  const { length } = vendors.openai.asked
+  await step('google_docs', 'Add it', 'No model.', { ...add, targetResourceId: ID })
+  expect(google.documents.get(ID)?.text).toContain('No model.')
+  expect(vendors.openai.asked).toHaveLength(length)
+
+  choosing(['nothing_fits', { reason: 'No document is named.' }])
+  await step('google_docs', 'Write it down', 'Brand new', add)
+  expect([...google.documents.values()].at(-1)?.text).toContain('Brand new')
 })
 
 test('what deletes or overwrites never has its target from a mail', async () => {
@@ -794,6 +831,23 @@ test('a small model’s guest is invited, and everybody else stays', async () =>
   expect(google.events.get('b1')?.attendees).toEqual([bob, { email: 'dora@example.org' }])
 })
 
+test('a guest goes by their address, too, and who isn’t there is asked about once more', async () => {
+  const [bob, carl] = ['bob@example.org', 'carl@example.org'].map(email => ({ email }))
+  const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }
+  google.events.clear()
+  google.events.set('b1', { summary: 'Call', ...times, attendees: [bob, carl] })
+  const without = ['events.update', { eventId: 'Call', attendees: [bob] }] as const
+  const going = (who: unknown) => ['change_lists', { attendees: { comes: [], goes: [who] } }] as const
+  choosing(without, going('Carl'), going('Carl@example.org'))
+  await task('google_calendar', 'Carl no longer comes to the call')
+  expect(google.events.get('b1')?.attendees).toEqual([bob])
+
+  choosing(without, going(7), going('Dora'))
+  const { success, result } = await task('google_calendar', 'Dora no longer comes to the call')
+  expect([success, result]).toEqual([false, expect.stringMatching(/"Dora" out of attendees, and that isn't/)])
+  expect(google.events.get('b1')?.attendees).toEqual([bob])
+})
+
 test('a series gets no second rule beside its old one where a small model doesn’t say which goes', async () => {
   const [weekly, daily] = ['WEEKLY', 'DAILY'].map(each => `RRULE:FREQ=${each}`)
   const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }
@@ -915,6 +969,49 @@ test('after a fault of the service itself, the task says that it may have been d
   })
 })
 
+test('a label that doesn’t exist is noticed before anybody is asked', async () => {
+  const label = (name: string) => ['label_thread', { threadId: 'from:acme', labelIds: [name] }] as const
+  choosing(label('Offers'), label('Offers'))
+  const { result, taskId } = await task('gmail', 'Put the invoice under the label Offers')
+  expect(result).toBe('There is no label “Offers” in this mailbox. Create it there first.')
+  expect([ask.mock.calls, getTask(taskId)?.meta.unanswered]).toEqual([[], undefined])
+
+  choosing(label('work'))
+  expect(await task('gmail', 'Put the invoice under the label work')).toMatchObject({ success: true })
+  expect(lastQuestion().detail).toContain('labelIds: "WORK"')
+})
+
+test('only a change that has left can have been made, also where the rest of it failed', async () => {
+  google.documents.set(ID, { title: 'Report', text: 'Kept\n' })
+  const add = ['documents.batchUpdate', { documentId: ID, text: 'More' }] as const
+  const failing = (status: number) =>
+    ask.mockImplementationOnce(async () => {
+      google.refuse(status, 'Backend Error')
+      return answers.yes
+    })
+  failing(503)
+  choosing(add)
+  const unread = await task('google_docs', 'Add more to the report')
+  expect(unread.result).toMatch(/^Error from google_docs: Backend Error/)
+  expect(getTask(unread.taskId)?.meta.unanswered).toBeUndefined()
+
+  const set = vi.spyOn(google.documents, 'set').mockImplementationOnce((id, document) => {
+    google.refuse(400, 'Invalid text')
+    return google.documents.set(id, document)
+  })
+  choosing(['documents.create', { title: 'Half', text: 'Never written' }])
+  const half = await task('google_docs', 'Write it down')
+  set.mockRestore()
+  expect(half.result).toMatch(/^Error from google_docs: Invalid text/)
+  expect(getTask(half.taskId)?.meta.unanswered).toMatch(/may have been carried out all the same/)
+})
+
+test('a field that a model makes up leads to no other service with this one’s token', async () => {
+  choosing(['me.events.list', { spreadsheetId: 'Prices' }], ['answer_user'])
+  const onOffice = { platformCredentialId: office }
+  expect(await task('microsoft_365', 'What is on?', onOffice)).toMatchObject({ success: true })
+})
+
 test('the action that the user has chosen is the only one that changes anything', async () => {
   const [name, input] = draft('billing@acme.example')
   choosing(['look_first'], ['get_thread', { threadId: 'from:acme' }], [name], [name, input])
@@ -1029,7 +1126,7 @@ test('without a model that can choose, a service that has only a server says so,
   permit(id, 'write')
   setProviders({ vendor: 'ollama' })
   const { result } = await task('custom_mcp', 'Delete it', { platformCredentialId: id })
-  expect(result).toMatch(/^The model couldn't choose what to do/)
+  expect(result).toMatch(/^The model could choose no action in My custom_mcp, so nothing was changed/)
   const asked = vendors.ollama.asked.at(-1)?.body.messages[0].content
   expect(asked.match(/^Task: .*/gm)).toEqual(['Task: Delete it'])
 })

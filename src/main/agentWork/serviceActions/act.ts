@@ -1,9 +1,11 @@
 import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
+import { getTask } from '../../records/tasks/index.ts'
 import { putIntoWords } from './answer.ts'
-import type { Job } from './job.ts'
+import type { Job, JobSoFar } from './job.ts'
 import { CHANGED, doNext } from './oneAction.ts'
 import type { Refusal } from './permission.ts'
 import { changesOf, keepInTask } from './send.ts'
+import { Unchosen } from './takeTool.ts'
 import { resume, waitFor } from './waiting.ts'
 
 /** What has come of a job. */
@@ -26,7 +28,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
   let { soFar, agreed: next, createdId } = resume(job)
   try {
     for (;;) {
-      const came = await doNext(soFar, signal, next)
+      const came = await doNext(soFar, signal, next).catch(error => unlessStuck(error, soFar))
       next = undefined
       if (came === CHANGED) {
         // What was read is old as well.
@@ -34,11 +36,14 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
         soFar = { ...soFar, done, whyAgain: CHANGED_SINCE }
         continue
       }
-      if (!came) {
+      if (!came || came instanceof Unchosen) {
         // Told in words, a list would pass for all that there is.
         const cutOff = soFar.done.at(-1)?.incomplete
         if (cutOff) keepInTask(taskId, { cutOff })
-        return { result: await putIntoWords(soFar, signal), createdId }
+        const result = await putIntoWords(soFar, signal)
+        const why = [came?.sentence, getTask(taskId)?.meta.cutOff].filter(Boolean)
+        keepInTask(taskId, { cutOff: why.join(' ') || undefined })
+        return { result, createdId }
       }
       if ('settled' in came) {
         waitFor(soFar, came, createdId)
@@ -57,6 +62,16 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
     if (!changes) throw error
     throw new ExplainedError(messageOf(error), forUser(error, 'acting') + changes, { cause: error })
   }
+}
+
+/**
+ * Where no model could say what comes next, what was done by then answers at least a question. A change that the user has
+ * chosen themselves has to be done.
+ */
+function unlessStuck(error: unknown, { done, capabilityId }: JobSoFar): Unchosen | null {
+  const enough = capabilityId ? done.find(({ name }) => name === capabilityId) : done[0]
+  if (!(error instanceof Unchosen) || !enough) throw error
+  return capabilityId && enough.effect === 'reads' ? null : error
 }
 
 const CHANGED_SINCE = 'Something has changed there since you were asked, so nothing was done yet.'

@@ -61,14 +61,6 @@ export function effectOf(name: string): Effect {
   return has(ADDS) ? 'adds' : 'overwrites'
 }
 
-const ASKS = /^(answer|book|cancel|e?mail|refund|schedule)$/
-
-/** Whether a request is for more than reading, by the words that begin its parts: "Find the mail and forward it". */
-export const asksForChange = (request: string): boolean =>
-  [...request.toLowerCase().matchAll(/(?:^|[.,:;!?\n]|\b(?:and|then|please|you)\b)\s*([a-z]+)/g)].some(
-    ([, verb = '']) => [ADDS, ACTS, OVERWRITES, ASKS].some(verbs => verbs.test(verb)),
-  )
-
 /**
  * The effect of a server's tool. What the server says counts. If it says nothing, the tool may delete or overwrite,
  * whatever its name is.

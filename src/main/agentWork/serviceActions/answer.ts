@@ -2,7 +2,7 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { answerWithFailover, resolveProvider } from '../../models/asking/index.ts'
 import { withOpenAddresses } from '../../services/links/index.ts'
 import { requestFor, shortener, whyCutOff } from '../dispatch/index.ts'
-import type { JobSoFar } from './job.ts'
+import { hasChanged, type JobSoFar } from './job.ts'
 import { ownWords, withAnswers } from './reading.ts'
 import { keepInTask } from './send.ts'
 import { optionsFor } from './takeTool.ts'
@@ -10,6 +10,10 @@ import { optionsFor } from './takeTool.ts'
 const TELLS =
   'You have looked into the connected service for this, and nothing else is to be done. Answer the request from what was ' +
   'found, in its language. Say so plainly where something wasn’t found. Claim nothing as done that isn’t in the list.'
+
+/** Small models take what they have read for what they were asked to do. */
+const ONLY_READ =
+  ' Nothing was changed, sent or created for this. Where the request asks for that, say that it wasn’t done.'
 
 /**
  * Lets the next step of a workflow get rows and texts exactly as they were found. Models make mistakes when they copy
@@ -24,8 +28,9 @@ export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<
   // No model is needed to ask a service by its name and a few words, so the answer is given as it is.
   if (!resolveProvider('text', { caller: 'acting', agent, providerId })) return done.at(-1)?.answer ?? ''
   const asked = requestFor(agent, taskId, request)
+  const about = [TELLS, hasChanged(job) ? '' : ONLY_READ, isStep ? WHOLE : ''].join('')
   const ask = (answers: string, canShorten: boolean) => {
-    const content = `${ownWords(job)}\n\n(${TELLS}${isStep ? WHOLE : ''})${answers}`
+    const content = `${ownWords(job)}\n\n(${about})${answers}`
     return answerWithFailover(
       'text',
       {

@@ -3,10 +3,10 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText, clip, firstPart } from '../../frame/text/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import type { Input, Offer } from './action.ts'
-import type { Job, JobSoFar } from './job.ts'
+import { hasChanged, type Job, type JobSoFar } from './job.ts'
 import { CONTENT } from './parameters.ts'
 import { ownWords, withAnswers } from './reading.ts'
-import { takeTool } from './takeTool.ts'
+import { canChoose, NothingFits, takeTool, unchosen } from './takeTool.ts'
 
 export interface Choice<T extends Offer> {
   readonly offer: T
@@ -19,9 +19,6 @@ export interface Choice<T extends Offer> {
 
 /** A model writes this in place of everything that was handed over, so that it doesn't have to copy it. */
 const WHOLE = '{{INPUT}}'
-
-/** A model has looked, and none of what is offered does what the job asks for. */
-export class NothingFits extends ExplainedError {}
 
 /** A tool that the model can call if no other fits. It would otherwise have to take one. */
 const NOTHING = {
@@ -62,7 +59,7 @@ const MOST_ACTIONS = 8
 const MOST = 120
 
 /**
- * Has a model decide what is done next for a job, and with what; null when only the user is to be told. Which action it is
+ * Has a model decide what is done next for a job, and with what; null when it says that all is done. Which action it is
  * comes from the user's own words and the names of what was done. Its fields may come from what was read, and for one that
  * can't delete or overwrite anything from what was handed over.
  */
@@ -71,7 +68,10 @@ export async function choose<T extends Offer>(
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Choice<T> | null> {
-  const choice = await chooseNew(offers, job, signal)
+  const choice = await chooseNew(offers, job, signal).catch(error => {
+    signal.throwIfAborted()
+    throw canChoose(job) ? error : asUnchosen(error, job)
+  })
   if (!choice || job.done.length < MOST_ACTIONS) return choice
   const names = job.done.map(({ name }) => `“${name}”`).join(', ')
   throw new ExplainedError(
@@ -79,9 +79,16 @@ export async function choose<T extends Offer>(
   )
 }
 
+/** A model that isn't made for this can fail at any of it, such as at the length of the list. */
+const asUnchosen = (error: unknown, job: JobSoFar): unknown =>
+  error instanceof ExplainedError && !(error instanceof NothingFits)
+    ? unchosen(error.message, job, error.sentence)
+    : error
+
 /**
- * Null where a model only wants the very same once more. Small ones do so before the change that was asked for, so they are
- * offered everything else first, and before they come to the next of several customers, so they are told.
+ * Small models want the very same once more before the change that was asked for, so they are offered everything else, and
+ * before they come to the next of several customers, so they are told. Whoever then still doesn't say that all is done has
+ * chosen nothing.
  */
 async function chooseNew<T extends Offer>(
   offers: readonly T[],
@@ -93,10 +100,14 @@ async function chooseNew<T extends Offer>(
   const { offer, input, goesOn } = choice
   const isReading = offer.effect === 'reads'
   const others = isReading ? offers.filter(each => each !== offer) : offers
-  if (others.length === 0) return null
   const misfilled = isReading ? undefined : { name: offer.name, input, goesOn, why: DONE_ALREADY }
-  const other = await chooseAny(others, { ...job, misfilled }, signal).catch(noneFits)
-  return other && !isRepeated(other, job) ? other : null
+  try {
+    const other = await chooseAny(others, { ...job, misfilled }, signal)
+    if (!other || !isRepeated(other, job)) return other
+  } catch (error) {
+    noneFits(error)
+  }
+  throw unchosen('Model repeats itself', job)
 }
 
 const DONE_ALREADY = 'That was done already. Fill in what is still missing, or say that all is done.'
@@ -141,9 +152,8 @@ async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal
     const hasLooked = job.done.length > 0
     const tools = [...offered, ...(hasLooked ? [ANSWER] : []), NOTHING]
     const taken = await takeTool(tools, ownWords(job), job, signal)
-    if (taken?.toolName === NOTHING.name || !(taken || hasLooked))
-      throw nothingChosen(job, taken?.toolInput.reason)
-    return taken?.toolName === ANSWER.name ? null : taken
+    if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
+    return taken.toolName === ANSWER.name ? null : taken
   }
 
   /** Chooses the best tools of each part, if there are more than a vendor accepts at once. */
@@ -190,8 +200,9 @@ async function fillIn<T extends Offer>(
 ): Promise<Choice<T> | typeof LOOKS | null> {
   const others = reading.filter(each => each !== offer)
   const mayLook = offer.effect !== 'reads' && others.length > 0
-  const hasChanged = job.done.some(({ effect }) => effect !== 'reads')
-  const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), ...(hasChanged ? [ANSWER] : []), NOTHING]
+  // After a failure, that would pass for all being done.
+  const mayEnd = hasChanged(job) && [undefined, DONE_ALREADY].includes(job.misfilled?.why)
+  const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), ...(mayEnd ? [ANSWER] : []), NOTHING]
   const isShown = offer.effect !== 'overwrites'
   const ask = (answers: string, canShorten: boolean) =>
     takeTool(
@@ -202,7 +213,7 @@ async function fillIn<T extends Offer>(
       canShorten,
     )
   const taken = await withAnswers(job, ask, isShown ? job.input : '')
-  if (!taken || taken.toolName === NOTHING.name) throw nothingChosen(job, taken?.toolInput.reason)
+  if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
   const { toolName, toolInput, provider } = taken
   if (toolName === ANSWER.name) return null
   return toolName === LOOK_FIRST.name

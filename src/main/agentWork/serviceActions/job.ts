@@ -47,5 +47,8 @@ export interface JobSoFar extends Job {
   readonly misfilled?: Misfilled
 }
 
+export const hasChanged = ({ done }: Pick<JobSoFar, 'done'>): boolean =>
+  done.some(({ effect }) => effect !== 'reads')
+
 export const hasRead = ({ done }: Pick<JobSoFar, 'done'>): boolean =>
   done.some(({ effect }) => effect === 'reads')

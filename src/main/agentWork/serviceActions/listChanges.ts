@@ -1,10 +1,11 @@
+import type { MCPTool } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText } from '../../frame/text/index.ts'
 import type { Input, Offer } from './action.ts'
 import type { JobSoFar } from './job.ts'
 import { ownWords, withAnswers } from './reading.ts'
 import { type Shape, shaped } from './services/shaped.ts'
-import { takeTool } from './takeTool.ts'
+import { takeTool, Unchosen } from './takeTool.ts'
 
 /** A change to a list, for services that only accept the whole of it, such as an event's guests. */
 interface ListChange {
@@ -50,33 +51,39 @@ export async function withListChanges(
       '\n',
     )
   })
-  const taken = await withAnswers(job, (answers, canShorten) =>
-    takeTool(
-      [tool],
-      `${ownWords(job)}\n\n${asOutsideText(lists.join('\n\n'))}${answers}`,
-      job,
-      signal,
-      canShorten,
-    ),
-  )
-  const toolInput = taken?.toolName === tool.name ? taken.toolInput : {}
-  const [first = '', ...others] = fields
-  // Small models leave out what goes without saying.
-  const isAlone = others.length === 0 && !(first in toolInput)
-  const said: Input = isAlone ? { [first]: toolInput } : toolInput
-  const changes = fields.map(field => {
-    const [now, wanted] = [listIn(present, field), listIn(input, field)]
-    const { comes, goes } = changeIn(said[field], now, properties[field])
-    // Where it says nothing, whoever it wanted there comes, and nobody goes. A new rule for a series would replace the old one.
-    const isSaid = comes.length + goes.length > 0
-    const missing = newIn(wanted, now)
-    const change = isSaid ? { comes, goes } : { comes: missing.filter(isRecord), goes }
-    if (change.comes.length + goes.length === 0 && (missing.length > 0 || wanted.length < now.length)) {
-      throw new ExplainedError(`The model didn't say what changes in ${field}. Name each one.`)
-    }
-    return [field, change]
-  })
-  return { ...input, ...Object.fromEntries(changes) }
+  const ask = (...more: string[]) =>
+    fillIn(tool, asOutsideText([...lists, ...more].join('\n\n')), job, signal)
+  function changedBy(said: Input): Input {
+    const [first = '', ...others] = fields
+    // Small models leave out what goes without saying.
+    const isAlone = others.length === 0 && !(first in said)
+    const changes = fields.map(field => {
+      const [now, wanted] = [listIn(present, field), listIn(input, field)]
+      const given = isAlone ? said : said[field]
+      return [field, changeIn(given, { field, now, wanted, shape: properties[field] })]
+    })
+    return { ...input, ...Object.fromEntries(changes) }
+  }
+  const said = await ask()
+  try {
+    return changedBy(said)
+  } catch (error) {
+    if (!(error instanceof ExplainedError)) throw error
+    return changedBy(await ask(`You have said: ${JSON.stringify(said)}`, error.sentence))
+  }
+}
+
+/** What a model fills in; nothing if it doesn't know how to. */
+async function fillIn(tool: MCPTool, lists: string, job: JobSoFar, signal: AbortSignal): Promise<Input> {
+  try {
+    const { toolInput } = await withAnswers(job, (answers, canShorten) =>
+      takeTool([tool], `${ownWords(job)}\n\n${lists}${answers}`, job, signal, canShorten),
+    )
+    return toolInput
+  } catch (error) {
+    if (error instanceof Unchosen) return {}
+    throw error
+  }
 }
 
 /** What isn't in a list yet, or says more than what is there. */
@@ -106,13 +113,40 @@ const changeSchema = (list: object) => ({
 const listIn = (whole: Input, field: string): readonly unknown[] =>
   Array.isArray(whole[field]) ? whole[field] : []
 
-/** Small models give the whole list again, or only those who come. */
-function changeIn(given: unknown, present: readonly unknown[], shape?: Shape): ListChange {
-  const { comes, goes } = Array.isArray(given) ? { comes: given } : ((given ?? {}) as Partial<ListChange>)
-  return {
-    comes: newIn(shaped([comes].flat().filter(Boolean), { ...shape, type: 'array' }) as unknown[], present),
-    goes: [goes].flat().flatMap(at => present[Number(at) - 1] ?? []),
+interface List {
+  readonly field: string
+  readonly now: readonly unknown[]
+  /** As the model wanted it before it had seen the present one. */
+  readonly wanted: readonly unknown[]
+  readonly shape?: Shape
+}
+
+/** Small models give the whole list again, or only those who come. Fails where it isn't clear what changes. */
+function changeIn(given: unknown, { field, now, wanted, shape }: List): ListChange {
+  const said: Partial<ListChange> = Array.isArray(given) ? { comes: given } : (given ?? {})
+  const goes = [said.goes].flat().flatMap(each => (each ? [entryFor(each, now, field, shape)] : []))
+  const comes = newIn(
+    shaped([said.comes].flat().filter(Boolean), { ...shape, type: 'array' }) as unknown[],
+    now,
+  )
+  if (comes.length + goes.length > 0) return { comes, goes }
+  // Where it says nothing, whoever it wanted there comes, and nobody goes. A new rule for a series would replace the old one.
+  const missing = newIn(wanted, now)
+  if (missing.some(isRecord)) return { comes: missing.filter(isRecord), goes }
+  if (missing.length > 0 || wanted.length < now.length) {
+    throw new ExplainedError(`The model didn't say what changes in ${field}. Name each one.`)
   }
+  return { comes, goes }
+}
+
+/** The entry that a model wants taken out. It names guests by their addresses, too. */
+function entryFor(named: unknown, now: readonly unknown[], field: string, shape?: Shape): unknown {
+  const found =
+    now[Number(named) - 1] ?? now.find(entry => keyOf(entry) === keyOf(shaped(named, shape?.items)))
+  if (found !== undefined) return found
+  throw new ExplainedError(
+    `The model wanted to take ${JSON.stringify(named)} out of ${field}, and that isn't there. Say exactly who or what goes.`,
+  )
 }
 
 export const hasListChanges = (input: Input): boolean => Object.values(input).some(isChange)
@@ -136,5 +170,6 @@ function keyOf(entry: unknown): string {
     readonly email?: string
     readonly emailAddress?: { readonly address?: string }
   }
-  return (email ?? emailAddress?.address)?.toLowerCase() ?? JSON.stringify(entry)
+  const address = email ?? emailAddress?.address
+  return typeof address === 'string' ? address.toLowerCase() : JSON.stringify(entry)
 }

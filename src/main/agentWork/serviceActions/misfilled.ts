@@ -2,9 +2,9 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import { isAccessRefused, isAnswered } from '../../services/connections/index.ts'
 import type { Input, Offer } from './action.ts'
-import { NothingFits } from './choice.ts'
 import type { JobSoFar, Misfilled } from './job.ts'
 import { Unclear } from './services/index.ts'
+import { NothingFits } from './takeTool.ts'
 
 type Choice = Omit<Misfilled, 'why'>
 

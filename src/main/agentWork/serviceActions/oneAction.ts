@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { HttpError } from '../../frame/http/index.ts'
+import { countingChanges, HttpError } from '../../frame/http/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
 import { inLine, unlessAborted } from '../../frame/work/index.ts'
 import {
@@ -17,8 +17,8 @@ import {
   setMcpTierConfirmed,
   withServiceToken,
 } from '../../services/connections/index.ts'
-import { type Action, asksForChange, effectOfTool, type Input, type Offer } from './action.ts'
-import { type Choice, choose, NothingFits } from './choice.ts'
+import { type Action, effectOfTool, type Input, type Offer } from './action.ts'
+import { type Choice, choose } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { withListChanges } from './listChanges.ts'
 import { byInput, requireFields, withSecondTry } from './misfilled.ts'
@@ -27,7 +27,7 @@ import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { onOwnClock } from './services/times.ts'
-import { canChoose } from './takeTool.ts'
+import { canChoose, NothingFits, Unchosen } from './takeTool.ts'
 
 /** An action that was carried out. */
 export interface Outcome extends Deed {
@@ -272,8 +272,12 @@ async function callNow(
     return CHANGED
   }
   const isFromOutside = job.input !== '' || hasRead(job)
-  const run = () => withServiceToken(job.credentialId, token => offer.run(token, input, isFromOutside))
-  const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run)))
+  const sent = { count: 0 }
+  const run = () =>
+    withServiceToken(job.credentialId, token =>
+      countingChanges(sent, () => offer.run(token, input, isFromOutside)),
+    )
+  const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run, sent)))
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || `“${name}” is done.`
   const createdId = offer.laterAs && !job.targetResourceId ? id : undefined
@@ -316,25 +320,29 @@ function find({ operations }: Service, wanted: string, { platformId }: Job): Ope
 
 async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Promise<Chosen | null> {
   const { operations, byWords, writesInput } = service
-  const { capabilityId, input: handedOver, done } = job
+  const { capabilityId, input: handedOver, done, misfilled } = job
   if (capabilityId) find(service, capabilityId, job)
   let failure: unknown
-  if (!(capabilityId && handedOver && writesInput)) {
+  if (!writesInput?.(job)) {
     try {
       return await choose(openTo(job, operations), job, signal)
     } catch (error) {
-      signal.throwIfAborted()
-      if (canChoose(job) || error instanceof NothingFits) throw error
+      const isUnable = error instanceof Unchosen && !canChoose(job)
+      // What was handed over gets a new file where nobody has named one.
+      const isForNew =
+        error instanceof NothingFits &&
+        writesInput !== undefined &&
+        handedOver !== '' &&
+        operations.some(({ laterAs }) => laterAs === capabilityId)
+      if (done.length > 0 || misfilled || !(isUnable || isForNew)) throw error
       failure = error
     }
   }
-  // If no model has chosen, the words of the request decide. If they ask for a change and only lead to an action that
-  // reads, this fails.
-  const found = done.length > 0 ? null : byWords(job)
+  const found = byWords(job)
   const offer = found && find(service, found.name, job)
-  const onlyReads = !offer || offer.effect === 'reads'
-  if (!capabilityId && onlyReads && asksForChange(job.request)) throw failure
-  return offer && { offer, input: found.input, goesOn: false }
+  // Words alone are enough to look something up, but not to change anything.
+  if (!offer || !(capabilityId || offer.effect === 'reads')) throw failure
+  return { offer, input: found.input, goesOn: false }
 }
 
 /** Uses the target that the user has chosen, or that an earlier run has created. */

@@ -1,6 +1,6 @@
 import type { TaskMeta } from '../../../contract/index.ts'
 import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
-import { HttpError } from '../../frame/http/index.ts'
+import { HttpError, type SentChanges } from '../../frame/http/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { getTask, updateTask } from '../../records/tasks/index.ts'
@@ -11,13 +11,15 @@ import { parametersOf } from './parameters.ts'
 
 /**
  * Sends what has been agreed to. A change that was made is noted in its task at once. If its answer never comes, nobody
- * sends it again, and the task goes on saying that it may have been made: after a crash, too.
+ * sends it again, and the task goes on saying that it may have been made: after a crash, too. `sent` counts what has left,
+ * where the action is more than one request.
  */
 export async function send<T>(
   action: Action,
   { taskId }: Job,
   signal: AbortSignal,
   request: () => Promise<T>,
+  sent?: SentChanges,
 ): Promise<T> {
   if (action.effect === 'reads') return unlessAborted(whenNotTooSoon(request, signal), signal)
 
@@ -33,8 +35,10 @@ export async function send<T>(
     keepInTask(taskId, { ...ANSWERED, changed })
     return answer
   } catch (error) {
-    if (isAnswered(error)) keepInTask(taskId, ANSWERED)
-    if (isAnswered(error) || signal.aborted) throw error
+    // What was cancelled can still be on its way.
+    const mayBeMade = sent && !signal.aborted ? sent.count > 0 : !isAnswered(error)
+    if (!mayBeMade) keepInTask(taskId, ANSWERED)
+    if (!mayBeMade || isAnswered(error) || signal.aborted) throw error
     throw new ExplainedError(messageOf(error), whyUnknown(error, service), { cause: error })
   }
 }

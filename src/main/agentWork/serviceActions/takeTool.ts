@@ -13,7 +13,13 @@ import {
 } from '../../models/asking/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import type { Input } from './action.ts'
-import type { Job } from './job.ts'
+import { hasChanged, type JobSoFar } from './job.ts'
+
+/** A model has looked, and none of what is offered does what the job asks for. */
+export class NothingFits extends ExplainedError {}
+
+/** No model could say what is to be done: it announces something instead, or can't hold the list. */
+export class Unchosen extends NothingFits {}
 
 /** What a model has taken, and whose model it is. */
 export interface Taken {
@@ -29,14 +35,14 @@ export interface Taken {
 export const canChoose = ({ agent, providerId }: Whose): boolean =>
   resolveProvider('text', { caller: 'acting', agent, providerId })?.adapter.selectTool !== undefined
 
-/** Has a model take one of several tools for a task, whether it knows of such things or not. Null when it takes none. */
+/** Has a model take one of several tools for a task, whether it knows of such things or not. */
 export async function takeTool(
   tools: readonly MCPTool[],
   task: string,
-  job: Job,
+  job: JobSoFar,
   signal: AbortSignal,
   canShorten = false,
-): Promise<Taken | null> {
+): Promise<Taken> {
   let provider = ''
   const options: CallOptions = {
     ...optionsFor(job, signal),
@@ -52,11 +58,21 @@ export async function takeTool(
         return nameTool(tools, task, job, options)
       })
     : await nameTool(tools, task, job, options)
-  return taken && { ...taken, provider }
+  if (!taken) throw unchosen('Model selected no tool', job)
+  return { ...taken, provider }
+}
+
+const INSTEAD = 'Say it in other words, or move a more capable provider to the top in Settings → Providers.'
+
+/** The failure where no action could be chosen. `why` is a sentence for the user, if more is known. */
+export function unchosen(message: string, job: JobSoFar, why = INSTEAD): Unchosen {
+  const [further, other] = hasChanged(job) ? ['further action', 'nothing else'] : ['action', 'nothing']
+  const sentence = `The model could choose no ${further} in ${nameOfPlace(job)}, so ${other} was changed. ${why}`
+  return new Unchosen(message, sentence)
 }
 
 /** Options for requests about a job. They go to the same provider as the agent's other work. */
-export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): CallOptions => ({
+export const optionsFor = ({ agent, providerId }: JobSoFar, signal: AbortSignal): CallOptions => ({
   agent,
   providerId,
   signal,
@@ -69,7 +85,7 @@ const needed = (fields: unknown): string =>
 const UNNAMED = 'That names none of the tools, so nothing was done. Answer with ONLY the JSON object.'
 
 /** Has a model that doesn't know tools write down which one it chooses. */
-async function nameTool(tools: readonly MCPTool[], task: string, job: Job, options: CallOptions) {
+async function nameTool(tools: readonly MCPTool[], task: string, job: JobSoFar, options: CallOptions) {
   const content = [
     'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
     '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
@@ -91,9 +107,5 @@ async function nameTool(tools: readonly MCPTool[], task: string, job: Job, optio
     if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
     messages = [...messages, { role: 'assistant', content: said }, { role: 'user', content: UNNAMED }]
   }
-  throw new ExplainedError(
-    'Model named no tool',
-    `The model couldn't choose what to do in ${nameOfPlace(job)}. Say it in other words, or move another ` +
-      'provider than Ollama to the top in Settings → Providers.',
-  )
+  throw unchosen('Model named no tool', job)
 }

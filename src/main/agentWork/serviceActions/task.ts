@@ -99,7 +99,7 @@ function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
   if (status !== 'cancelled') {
     const isLocal = resolveProvider('text', { caller: 'acting', agent, providerId })?.config.type === 'local'
     const by = { agentId: agent.id, agentName: agent.name, provider, providerId, isLocal }
-    rememberTask({ taskId, taskText: text, result, ...by }, projectId)
+    rememberTask({ taskId, taskText: text, result: told, ...by }, projectId)
   }
   return { taskId, success, result: getTask(taskId)?.result ?? result, artifactPath }
 }

@@ -1,6 +1,8 @@
 import { ExplainedError, withoutSecrets } from '../errors/index.ts'
+import { sendChange } from './changes.ts'
 import { proxyFor } from './wayOut.ts'
 
+export { countingChanges, type SentChanges } from './changes.ts'
 export { isBlockedAddress } from './near.ts'
 export { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 
@@ -41,8 +43,7 @@ export class HttpError extends ExplainedError {
     this.status = status
     this.headers = options?.headers
     this.body = withoutSecrets(body)
-    const { code = '' } = (options?.cause as { cause?: { code?: string } } | undefined)?.cause ?? {}
-    this.wasSent = !NO_CONNECTION.includes(code)
+    this.wasSent = !isUnsent(options?.cause)
   }
 }
 
@@ -54,6 +55,9 @@ const NO_CONNECTION = [
   'ENETUNREACH',
   'UND_ERR_CONNECT_TIMEOUT',
 ]
+
+const isUnsent = (error: unknown): boolean =>
+  NO_CONNECTION.includes((error as { cause?: { code?: string } } | undefined)?.cause?.code ?? '')
 
 /** Sends a request and gives the answer, whatever its status, with its body still to be read. */
 export async function send(address: string, outgoing: Outgoing = {}): Promise<Response> {
@@ -111,15 +115,19 @@ export function refusal(
   )
 }
 
-function fetchWithin(address: string, outgoing: Outgoing, limit: AbortSignal): Promise<Response> {
+async function fetchWithin(address: string, outgoing: Outgoing, limit: AbortSignal): Promise<Response> {
   const { json } = outgoing
-  return fetch(address, {
-    method: outgoing.method ?? (json === undefined && outgoing.body === undefined ? 'GET' : 'POST'),
-    headers: headersOf(outgoing),
-    body: json === undefined ? outgoing.body : JSON.stringify(json),
-    signal: outgoing.signal ? AbortSignal.any([outgoing.signal, limit]) : limit,
-    redirect: outgoing.redirect,
-  })
+  const method = outgoing.method ?? (json === undefined && outgoing.body === undefined ? 'GET' : 'POST')
+  const headers = headersOf(outgoing)
+  const request = () =>
+    fetch(address, {
+      method,
+      headers,
+      body: json === undefined ? outgoing.body : JSON.stringify(json),
+      signal: outgoing.signal ? AbortSignal.any([outgoing.signal, limit]) : limit,
+      redirect: outgoing.redirect,
+    })
+  return method === 'GET' ? request() : sendChange(request, isUnsent)
 }
 
 /**

@@ -26,27 +26,27 @@ export async function described(platformId: string): Promise<Service> {
       ...readingOn(capability),
     })),
     byWords({ request, capabilityId = GOOGLE_DEFAULTS[platformId], targetResourceId }) {
-      if (!capabilityId) {
-        throw new ExplainedError(`No capability selected and no default for ${platformId}`)
-      }
       const capability = capabilities.find(({ id }) => id === capabilityId)
-      if (!capability) throw new ExplainedError(`Unknown capability: ${capabilityId} for ${platformId}`)
-      return { name: capabilityId, input: inputFor(capability, request, targetResourceId) }
+      return capability && { name: capability.id, input: inputFor(capability, request, targetResourceId) }
     },
   }
 }
 
 function operationOf(capability: Capability, all: readonly Capability[]): Operation {
   const { id, description, safety } = capability
+  const inputSchema = schemaOf(capability)
+  // What models make up would be shown, but never sent; and a file of Google's would be looked for with any service's token.
+  const known = (input: Input): Input =>
+    Object.fromEntries(Object.entries(input).filter(([name]) => name in inputSchema.properties))
   return {
     name: id,
     description,
     effect: safety === 'read_only' ? 'reads' : effectOf(id),
-    inputSchema: schemaOf(capability),
+    inputSchema,
     targetField: capability.pathParams.at(-1)?.name,
     replacesLists: true,
     async prepare(token, input) {
-      const found = await withFoundId(capability, all, await withFileIds(token, input), token)
+      const found = await withFoundId(capability, all, await withFileIds(token, known(input)), token)
       const { properties = {} } = capability.bodySchema ?? {}
       const settled = inputFor(
         capability,
@@ -115,25 +115,28 @@ async function readPresent(
 const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an end, it lasts as long as before'
 
 /** As models are told it. Schemas that are only named there are known to them. */
-function schemaOf(capability: Capability): Operation['inputSchema'] {
+function schemaOf(capability: Capability) {
   const { httpMethod, pathParams, queryParams, bodySchema } = capability
   const size = sizeFieldOf(capability)
-  const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
-    name,
-    name === size
-      ? { type, description: HOW_MANY }
-      : {
-          type,
-          description: [
-            description,
-            usual && `Default: ${usual}`,
-            goesByName(name) && 'Its name will do',
-            hintFor(capability, name),
-          ]
-            .filter(Boolean)
-            .join('. '),
-        },
-  ])
+  const params = [...pathParams, ...queryParams].map(
+    ({ name, type, description, default: usual, ...param }) => [
+      name,
+      name === size
+        ? { type, description: HOW_MANY }
+        : {
+            type,
+            enum: param.enum,
+            description: [
+              description,
+              usual && `Default: ${usual}`,
+              goesByName(name) && 'Its name will do',
+              hintFor(capability, name),
+            ]
+              .filter(Boolean)
+              .join('. '),
+          },
+    ],
+  )
   const { properties = {} } = bodySchema ?? {}
   const { start } = properties
   const isMoving = start && hintFor(capability, pathParams.at(-1)?.name ?? '')

@@ -97,18 +97,19 @@ const OPERATIONS: readonly Operation[] = [
   },
 ]
 
-/** Chooses what to do by the user's words. What was handed over is the text. */
+const WRITING = ['documents.batchUpdate', 'documents.batchUpdate.replace']
+
+const writesInput = ({ input, capabilityId = '', targetResourceId, request }: Job): boolean => {
+  const isKnown = Boolean(targetResourceId ?? documentIn(request))
+  return input !== '' && (capabilityId === 'documents.create' || (isKnown && WRITING.includes(capabilityId)))
+}
+
+/** What was handed over is the text. */
 function byWords({ request, input: handedOver, capabilityId, targetResourceId }: Job) {
-  const words = request.toLowerCase()
   const documentId = targetResourceId ?? documentIn(request)
   const text = handedOver.trim() || request
-  const name = capabilityId ?? named()
-
-  function named(): string {
-    if (words.includes('create') || words.includes('new doc')) return 'documents.create'
-    if (words.includes('replace') || words.includes('overwrite')) return 'documents.batchUpdate.replace'
-    return documentId ? 'documents.batchUpdate' : 'documents.get'
-  }
+  if (!capabilityId && !documentId) return undefined
+  const name = capabilityId ?? 'documents.get'
 
   if (name === 'documents.create' || (name === 'documents.batchUpdate' && !documentId)) {
     return { name: 'documents.create', input: { title: titleIn(request), text: handedOver.trim() } }
@@ -135,4 +136,4 @@ const titleIn = (text: string): string | undefined =>
     .find(Boolean)
     ?.trim()
 
-export const docs: Service = { operations: OPERATIONS, writesInput: true, byWords }
+export const docs: Service = { operations: OPERATIONS, writesInput, byWords }

@@ -63,9 +63,13 @@ const labelling = (name: string, description: string, isAdding: boolean): Operat
   description,
   effect: 'acts',
   inputSchema: LABELLED,
-  prepare: withThread,
+  async prepare(token, input) {
+    const labels = await labelsIn(token, input)
+    const { input: whole, target } = await withThread(token, input)
+    return { input: { ...whole, labelIds: labels.map(({ name }) => name) }, target }
+  },
   async run(token, input) {
-    const ids = await labelIds(token, [input.labelIds].flat())
+    const ids = (await labelsIn(token, input)).map(({ id }) => id)
     return isAdding
       ? applyLabelToThread(token, textIn(input, 'threadId'), ids)
       : applyLabelToThread(token, textIn(input, 'threadId'), [], ids)
@@ -141,17 +145,17 @@ interface Labels {
   readonly labels?: readonly { readonly id: string; readonly name: string }[]
 }
 
-/** The ids of labels. Users know only their names, and Gmail accepts only ids. */
-async function labelIds(token: string, wanted: readonly unknown[]): Promise<string[]> {
+/** The labels that are meant. Users know only their names, and Gmail accepts only ids. */
+async function labelsIn(token: string, { labelIds }: Input) {
   const { labels = [] } = (await listGmailLabels(token)) as Labels
-  return wanted.map(each => {
+  return [labelIds].flat().map(each => {
     const name = String(each)
     const found = labels.find(({ id, name: own }) => id === name || own.toLowerCase() === name.toLowerCase())
     if (!found)
       throw new ExplainedError(`There is no label “${name}” in this mailbox. Create it there first.`)
     // These labels would delete the mail.
     if (/^(TRASH|SPAM)$/.test(found.id)) throw new ExplainedError(`Labels don't move mail to ${found.name}.`)
-    return found.id
+    return found
   })
 }
 
@@ -165,8 +169,6 @@ function byWords({ request, input, capabilityId }: Job): { name: string; input: 
   const name = capabilityId ?? named()
 
   function named(): string {
-    if (has('label') && !has('list')) return has('unlabel', 'remove') ? 'unlabel_thread' : 'label_thread'
-    if (has('draft', 'compose', 'reply')) return 'create_draft'
     if (has('label')) return 'list_labels'
     return has('get', 'read', 'show') && THREAD_ID.test(request) ? 'get_thread' : 'search_threads'
   }

@@ -24,10 +24,13 @@ export interface Operation extends Offer {
 /** What a service can do without its MCP server. */
 export interface Service {
   readonly operations: readonly Operation[]
-  /** Whether it uses what was handed over as it is, so that no model is needed. */
-  readonly writesInput?: boolean
-  /** Chooses an action by the words of a job, if no model can be asked. */
-  readonly byWords: (job: Job) => { readonly name: string; readonly input: Input }
+  /** Whether a job only writes what was handed over, as it is, into a file that is known. No model is needed then. */
+  readonly writesInput?: (job: Job) => boolean
+  /**
+   * Fills in the action that the user has chosen by the words of a job, if no model can be asked. Without one, it finds
+   * something to read, if it can.
+   */
+  readonly byWords: (job: Job) => { readonly name: string; readonly input: Input } | undefined
 }
 
 type Fields = Readonly<Record<string, string>>

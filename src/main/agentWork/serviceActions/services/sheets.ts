@@ -215,18 +215,8 @@ function rowsWritten(text: string): unknown[][] | undefined {
 }
 
 function byWords({ request, input: handedOver, capabilityId, targetResourceId }: Job) {
-  const words = request.toLowerCase()
-  const has = (...any: string[]) => any.some(word => words.includes(word))
   const spreadsheetId = targetResourceId ?? spreadsheetIn(request)
-  const name = capabilityId ?? named()
-
-  function named(): string {
-    if (has('append', 'add row')) return 'spreadsheets.values.append'
-    if (has('update', 'write')) return 'spreadsheets.values.update'
-    if (has('clear')) return 'spreadsheets.values.clear'
-    if (has('create')) return 'spreadsheets.create'
-    return spreadsheetId ? 'spreadsheets.values.get' : 'spreadsheets.get'
-  }
+  const name = capabilityId ?? (spreadsheetId ? 'spreadsheets.values.get' : 'spreadsheets.get')
 
   if (!spreadsheetId && name.startsWith('spreadsheets.values.')) {
     throw new ExplainedError('No spreadsheet ID found. Include a Google Sheets URL or spreadsheet ID.')

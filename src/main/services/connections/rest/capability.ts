@@ -6,6 +6,7 @@ export interface ParamDef {
   readonly required: boolean
   readonly description?: string
   readonly type: string
+  readonly enum?: readonly string[]
   readonly default?: unknown
 }
 
@@ -13,6 +14,7 @@ export interface ParamDef {
 export interface BodySchema {
   readonly type?: string
   readonly description?: string
+  readonly enum?: readonly string[]
   readonly properties?: Readonly<Record<string, BodySchema>>
   readonly items?: BodySchema
   readonly required?: readonly string[]

@@ -2,6 +2,7 @@ import type { RestAction } from '../../../../contract/index.ts'
 import { type AddressName, address } from '../../../frame/addresses/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getJson } from '../../../frame/http/index.ts'
+import { brief, isForUse } from './brief.ts'
 import type { BodySchema, Capability, ParamDef } from './capability.ts'
 
 interface Api {
@@ -38,6 +39,8 @@ const GOOGLE_PARAM_DEFAULTS: Readonly<Record<string, string>> = { calendarId: 'p
 interface Schema {
   readonly type?: string
   readonly description?: string
+  readonly enum?: readonly string[]
+  readonly readOnly?: boolean
   readonly $ref?: string
   readonly properties?: Readonly<Record<string, Schema>>
   readonly items?: Schema
@@ -151,8 +154,7 @@ const buildParamDef = ([name, given]: [string, Partial<Omit<ParamDef, 'name'>>])
   name,
   location: given.location ?? 'query',
   required: given.required ?? false,
-  description: given.description,
-  type: given.type ?? 'string',
+  ...brief(given),
   default: given.default ?? GOOGLE_PARAM_DEFAULTS[name],
 })
 
@@ -160,19 +162,22 @@ const buildParamDef = ([name, given]: [string, Partial<Omit<ParamDef, 'name'>>])
 const DEEPEST = 3
 
 function schemaToJsonSchema(schema: Schema | undefined, schemas: Product['schemas']): BodySchema | undefined {
-  function inner({ $ref = '', description, ...own }: Schema, depth: number): BodySchema {
-    const { type = 'string', properties, items, ...found } = { ...schemas[$ref], ...own }
-    const told = description ?? found.description
-    if (depth > DEEPEST) return { type, description: [$ref, told].filter(Boolean).join('. ') }
+  function inner({ $ref = '', ...own }: Schema, depth: number): BodySchema {
+    const { properties, items, ...found } = { ...schemas[$ref], ...own }
+    const told = brief(found)
+    if (depth > DEEPEST) return { ...told, description: [$ref, told.description].filter(Boolean).join('. ') }
     return {
-      type,
-      description: told,
+      ...told,
       ...(properties && { properties: fieldsOf(properties, depth) }),
       ...(items && { items: inner(items, depth + 1) }),
     }
   }
   const fieldsOf = (properties: Product['schemas'], depth: number) =>
-    Object.fromEntries(Object.entries(properties).map(([name, field]) => [name, inner(field, depth + 1)]))
+    Object.fromEntries(
+      Object.entries(properties)
+        .filter(([, field]) => isForUse(field))
+        .map(([name, field]) => [name, inner(field, depth + 1)]),
+    )
 
   if (schema?.type !== 'object' || !schema.properties) return undefined
   return { type: 'object', description: schema.description, properties: fieldsOf(schema.properties, 0) }

@@ -230,6 +230,16 @@ test('each service lists its actions, and how safe they are', async () => {
   expect(await findCapability('google_drive', 'me.get')).toBeUndefined()
 })
 
+test('of a long description, models are told what small ones can hold', async () => {
+  const { bodySchema } = await capability('google_calendar', 'events.patch')
+  const { created, status } = bodySchema?.properties ?? {}
+  const values = ['confirmed', 'tentative']
+  expect([created, status]).toEqual([
+    undefined,
+    { type: 'string', description: 'Status of the event', enum: values },
+  ])
+})
+
 test('a description is read once, and again only after it couldn’t be', async () => {
   asked.length = 0
   next.push(() => Response.json({ error: { code: 503 } }))
