@@ -59,8 +59,10 @@ async function* bareLoop(baseUrl: string): AsyncGenerator<string> {
 
 async function timeOf(answer: AsyncIterable<string>): Promise<number> {
   const begin = performance.now()
-  let pieces = 0
-  for await (const _ of answer) pieces++
-  if (pieces !== PIECES) throw new Error(`${pieces} pieces arrived`)
-  return performance.now() - begin
+  let text = ''
+  for await (const piece of answer) text += piece
+  const time = performance.now() - begin
+  const words = text.trim().split(' ').length
+  if (words !== PIECES) throw new Error(`${words} words arrived`)
+  return time
 }

@@ -67,17 +67,26 @@ export async function* streamAnswer({ name, server, request, limit, ask, answer,
       const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
       rest = lines.pop() ?? ''
       if (lines.length === 0 || lines.some(isNews)) silence.heard()
-      for (const line of lines) {
-        const said = answer.take(line)
-        think(said?.thinking ?? '')
-        const text = take(said?.text ?? '')
-        if (!text) continue
+      // What has come at once is passed on at once: each piece has a long way through many hands.
+      let text = ''
+      let failure: { readonly error: unknown } | undefined
+      try {
+        for (const line of lines) {
+          const said = answer.take(line)
+          think(said?.thinking ?? '')
+          text += take(said?.text ?? '')
+        }
+      } catch (error) {
+        failure = { error }
+      }
+      if (text) {
         hasText = true
         silence.pause()
         yield text
         if (cancelled) throw signal?.reason
         silence.heard()
       }
+      if (failure) throw failure.error
     }
     if (answer.state() === 'open') throw brokenOff(name)
     const held = end()
