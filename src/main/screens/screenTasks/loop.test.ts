@@ -21,6 +21,7 @@ const desk = {
   windows: [MAIN],
   /** Whether the page was scrolled after the model's last look at it. */
   isScrolled: false,
+  controls: ['Save'],
   /** The page in front, if the application is a browser that tells. */
   address: null as string | null,
   done: [] as string[],
@@ -50,9 +51,9 @@ const adapter = {
   getModalState: async () => ({ supported: true, modal: false, detail: '' }),
   snapshotElements: async () => ({
     ok: true,
-    elements: [{ ref: 0, role: 'AXButton', name: 'Save', enabled: true }],
+    elements: desk.controls.map((name, ref) => ({ ref, role: 'AXButton', name, enabled: true, listing: 1 })),
   }),
-  performOnElement: async (_app, ref, action, { text = '', expect: name }) => {
+  performOnElement: async (_app, { ref, name }, action, text = '') => {
     await does(`${action} ${ref} ${name} ${text}`.trim())
     return { ok: true, performed: action }
   },
@@ -180,6 +181,7 @@ beforeEach(() => {
     windows: [MAIN],
     address: null,
     isScrolled: false,
+    controls: ['Save'],
     done: [],
     after: () => {},
   })

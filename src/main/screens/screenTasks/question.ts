@@ -63,11 +63,13 @@ export async function ask(
     ...{ taskId, iterationN, action: actions[0], rationale, flags, mode },
     ...(escalation ? { escalation: true } : { popupDisplayId: displayId }),
   })
+  task.isAsking = true
   try {
     const answer = await awaitUser(task, stopped, decision)
     if (answer === 'cancelled') throw new TaskEnd('STOPPED', stopped)
     return answer
   } finally {
+    task.isAsking = false
     closeApproval()
   }
 }

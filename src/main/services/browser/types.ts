@@ -47,7 +47,10 @@ export type PageRead = (PageIdentity & { readonly ok: true; readonly text: strin
 export interface PageElement {
   readonly ref: number
   readonly role: string
+  /** Where several have the same, it is followed by what stands around. */
   readonly name: string
+  /** The letters of the list's row in which it stands; empty outside of lists. */
+  readonly row: string
 }
 
 export interface PageElements extends PageIdentity {
