@@ -1,4 +1,4 @@
-import { clipLine } from '../text/index.ts'
+import { clipLine, withoutHidden } from '../text/index.ts'
 import type { AddressableElement, ElementActionResult, ElementSnapshot } from './adapter.ts'
 import type { Reply } from './companion.ts'
 
@@ -14,7 +14,7 @@ interface Listed {
 export const roleOf = ({ role }: Pick<Listed, 'role'>): string => role.replace(/^AX/, '').toLowerCase()
 
 /** A control's name as people and models read it. */
-export const labelOf = (name: string): string => clipLine(name, 200)
+export const labelOf = (name: string): string => clipLine(withoutHidden(name), 200)
 
 /** Blanks and signs that nobody sees get lost, or are added, when a name is read and written down again. */
 const legible = (text: string) => text.replace(/[\s\p{Default_Ignorable_Code_Point}]+/gu, '')

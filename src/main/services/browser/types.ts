@@ -49,8 +49,9 @@ export interface PageElement {
   readonly role: string
   /** Where several have the same, it is followed by what stands around. */
   readonly name: string
-  /** The letters of the list's row in which it stands; empty outside of lists. */
-  readonly row: string
+  /** If no other has the name: the letters that stand around, and outside of lists a number for the element itself. */
+  readonly beside?: string
+  readonly node?: number
 }
 
 export interface PageElements extends PageIdentity {

@@ -113,7 +113,7 @@ async function pageQuestion(
   const found = await findElement(peek, wanted, signal)
   if (!found.ok) return found
   const { element } = found
-  const place = `${element.name} (${element.role})`
+  const place = `${labelOf(element.name)} (${element.role})`
   if (wanted.action === 'click') return { page, act: [{ label: 'Click', value: place }], element }
   const [does, where] = element.role === 'select' ? ['Choose', 'In'] : ['Type', 'Into']
   const text = { label: does, value: wanted.text ?? '' }

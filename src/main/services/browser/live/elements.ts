@@ -4,6 +4,7 @@ import type { PageActionResult, PageElement, PageElements, PageSnapshot } from '
 import {
   actionScript,
   ENUMERATE_JS,
+  isInPlace,
   type ListedElement,
   listScript,
   MAX_ELEMENTS,
@@ -12,6 +13,9 @@ import {
 } from './pageElements.ts'
 import { type ApprovedPage, runJs } from './scripts.ts'
 
+/** What was listed last, and where: whoever wants an element has seen it as it was then. */
+let seen: PageElements | undefined
+
 /** Lists what can be used on the approved page or, if no address is given, on the one in front. */
 export async function snapshotPage(
   wanted: Partial<ApprovedPage> & Pick<ApprovedPage, 'browser'>,
@@ -19,7 +23,8 @@ export async function snapshotPage(
 ): Promise<PageSnapshot> {
   const page = await runJs<PageElement[]>(wanted, ENUMERATE_JS, 'Nothing was read.', signal)
   if (!page.ok) return page
-  return { ok: true, browser: wanted.browser, url: page.url, title: page.title, elements: page.result }
+  seen = { browser: wanted.browser, url: page.url, title: page.title, elements: page.result }
+  return { ok: true, ...seen }
 }
 
 interface Wanted extends PageAction {
@@ -45,7 +50,11 @@ export async function findElement(
   const listed = await runJs<PageElement[]>(page, listScript(), 'Nothing was done.', signal)
   if (!listed.ok) return listed
   const { found, times } = findListed(listed.result, ref, expect)
-  if (found) return { ok: true, element: { role: found.role, name: found.name, row: found.row } }
+  const before = seen?.url === page.url ? findListed(seen.elements, ref, expect).found : undefined
+  if (found && before && !isInPlace(found, before)) {
+    return refused(`the page changed — '${expect}' now stands beside something else.`)
+  }
+  if (found) return { ok: true, element: found }
   if (times > 0) {
     return refused(`${repeated(expect)} Use computer_use_task for it, whose question shows the place.`)
   }

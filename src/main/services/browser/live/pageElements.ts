@@ -56,8 +56,25 @@ const LIST = `() => {
     const holders = [...around.querySelectorAll('img, input, textarea')].filter(each => each !== element);
     return oneLine([around.innerText, ...holders.map(heldBy)].join(' '));
   };
+  const letters = new Map();
+  const lettersOf = element => {
+    if (!letters.has(element)) letters.set(element, element.textContent.replace(/[^\\p{L}]+/gu, ''));
+    return letters.get(element);
+  };
+  /** A clock goes on, and a note such as "Saving" comes and goes: outside of lists, it may also be the same element. */
+  const placeOf = element => {
+    const row = element.closest('li, tr, [role=row], [role=listitem], [role=option]');
+    // Some pages are one large table.
+    if (row && lettersOf(row).length <= 1000) return { beside: lettersOf(row) };
+    let around = element;
+    while (around.parentElement && lettersOf(around.parentElement).length <= 300) around = around.parentElement;
+    return { beside: lettersOf(around).slice(0, 300), node: element.tvkNode ??= Math.random() };
+  };
   for (const [name, same] of alike) {
-    if (same.length === 1) continue;
+    if (same.length === 1) {
+      Object.assign(same[0], placeOf(same[0].element));
+      continue;
+    }
     const holds = new Map();
     for (const { element } of same) {
       for (let each = element; each; each = each.parentElement) holds.set(each, (holds.get(each) ?? 0) + 1);
@@ -71,11 +88,7 @@ const LIST = `() => {
       if (beside) one.name = name + ' \\u2014 ' + cut(beside, 100);
     }
   }
-
-  // Numbers count on by themselves, as those of a clock do.
-  const rowOf = element => element.closest('li, tr, [role=row], [role=listitem], [role=option]');
-  return Array.from(found, one =>
-    ({ ...one, row: cut((rowOf(one.element)?.innerText ?? '').replace(/[^\\p{L}]+/gu, ''), 300) }));
+  return [...found];
 }`
 
 /** Tells what was found, up to that many elements. */
@@ -102,13 +115,20 @@ export interface PageAction {
 }
 
 /**
- * Finds an element again, and clicks it or writes into it. A single "Delete" may belong to another mail by now, so the
- * rest of its row has to be the same as well. Pages that keep a field's value themselves, as those built with React,
- * notice only what the browser's own setter writes.
+ * Whether an element stands where it did. A single "Delete" has nothing in its name that tells whose it is, and may
+ * belong to another mail by now.
+ */
+export const isInPlace = (now: ListedElement, before: ListedElement): boolean =>
+  now.beside === before.beside || (now.node !== undefined && now.node === before.node)
+
+/**
+ * Finds an element again, and clicks it or writes into it. Pages that keep a field's value themselves, as those built
+ * with React, notice only what the browser's own setter writes.
  */
 export const actionScript = (listed: ListedElement, { action, text }: PageAction): string => `() => {
-  const { role, name, row, action, text } = ${JSON.stringify({ ...listed, action, text })};
-  const same = (${LIST})().filter(each => each.role === role && each.name === name && each.row === row);
+  const { role, name, beside, node, action, text } = ${JSON.stringify({ ...listed, action, text })};
+  const same = (${LIST})().filter(each => each.role === role && each.name === name
+    && (each.beside === beside || (node !== undefined && each.node === node)));
   if (same.length !== 1) return { problem: same.length === 0 ? 'gone' : 'repeated' };
   const [{ element }] = same;
   element.scrollIntoView({ block: 'center' });
