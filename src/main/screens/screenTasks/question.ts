@@ -58,12 +58,12 @@ export async function ask(
 ): Promise<Answer> {
   const { taskId, iteration: iterationN, mode, targetName, window } = task
   const { rationale, flags, escalation } = question
+  task.isAsking = true
   const { decision, displayId } = showApproval({ ...question, actions, iterationN, targetName }, window)
   broadcast('cu:actionPending', {
     ...{ taskId, iterationN, action: actions[0], rationale, flags, mode },
     ...(escalation ? { escalation: true } : { popupDisplayId: displayId }),
   })
-  task.isAsking = true
   try {
     const answer = await awaitUser(task, stopped, decision)
     if (answer === 'cancelled') throw new TaskEnd('STOPPED', stopped)
