@@ -78,7 +78,7 @@ test('what a field can’t hold is refused, and leaves it as it was', async () =
 })
 
 const inbox = (...mails: readonly string[]) =>
-  `<ul>${mails.map(mail => `<li>${mail} <button onclick="document.title = '${mail}'">Delete</button>`).join('')}</ul>`
+  `<ul>${mails.map(mail => `<li>${mail} <button onclick="document.title = '${mail.split(' <')[0]}'">Delete</button>`).join('')}</ul>`
 
 test.each([
   ['a mail comes in', ['Carl', 'Mum'], ['Ann', 'Carl', 'Mum'], 'Carl'],
@@ -86,6 +86,7 @@ test.each([
   ['it is the only one left', ['Carl', 'Mum'], ['Carl'], ''],
   ['another like it has come', ['Carl', 'Mum'], ['Carl', 'Carl', 'Mum'], ''],
   ['the only one is another now', ['Carl'], ['Mum'], ''],
+  ['the only one has an answer begun', ['Carl'], ['Carl <i contenteditable>Yes</i>'], 'Carl'],
   ['its time goes on', ['Carl 1 min'], ['Carl 2 min'], 'Carl 2 min'],
 ])(
   '“Delete” is pressed for the mail that was meant, or for none: %s',

@@ -83,7 +83,7 @@ export async function numbered(
   const now = await list()
   if (!now.ok) return now
   const same = distinct(now.elements).find(each => isAlike(each, control))
-  const error = `the window changed — '${labelOf(control.name)}' is no longer there just once. Nothing was done.`
+  const error = `the window changed — '${labelOf(control.name)}' is gone, or there more than once. Nothing was done.`
   return same ?? { ok: false, error }
 }
 

@@ -405,7 +405,7 @@ test('a display that comes or goes has the user say when all is settled', async 
   const steps = db.all('SELECT action_type AS step FROM computer_use_iterations WHERE task_id = ?', [
     `task-${count}`,
   ])
-  expect(steps.map(({ step }) => step)).toEqual([
+  expect(steps.map(row => (row as { step: string }).step)).toEqual([
     ...['type', 'type', 'topology-pause', 'topology-resolved', 'type', null],
   ])
 })

@@ -56,9 +56,13 @@ const LIST = `() => {
     const holders = [...around.querySelectorAll('img, input, textarea')].filter(each => each !== element);
     return oneLine([around.innerText, ...holders.map(heldBy)].join(' '));
   };
+  // Without what is being written there.
   const letters = new Map();
   const lettersOf = element => {
-    if (!letters.has(element)) letters.set(element, element.textContent.replace(/[^\\p{L}]+/gu, ''));
+    if (letters.has(element)) return letters.get(element);
+    const written = Array.from(element.querySelectorAll('[contenteditable]'), each => each.textContent);
+    const text = written.reduce((rest, each) => rest.replace(each, ''), element.textContent);
+    letters.set(element, text.replace(/[^\\p{L}]+/gu, ''));
     return letters.get(element);
   };
   /** A clock goes on, and a note such as "Saving" comes and goes: outside of lists, it may also be the same element. */
