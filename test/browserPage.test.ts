@@ -25,10 +25,12 @@ function Form() {
 }
 require('react-dom/client').createRoot(document.getElementById('root')).render(e(Form))
 </script>`
+const mailOf = (mail: string) => `<p>${mail} <button onclick="parentNode.remove()">Delete</button></p>`
 const { port } = await startSites({
   localhost: {
     '/order': FORM,
     '/bank': "<title>Bank</title><button onclick=\"fetch('/save', { method: 'POST' })\">Save</button>",
+    '/inbox': `<title>Inbox</title>${['Carl: Lunch?', 'Mum: Call me'].map(mailOf).join('')}`,
     '/ask': '<title>Ask</title><button onclick="confirm(1)">Delete</button>',
     '/react.js': reactScript(),
     '/save': async (request, response) => {
@@ -116,6 +118,22 @@ story('what the user has approved is one page, and nothing happens on another', 
   await talk(main).getByText('Another page is in front now.').waitFor()
   expect(saved).toHaveLength(before)
   await other.close()
+  await page.close()
+})
+
+story('of many buttons with one name, the question says which, and it is the one', async ({ app }) => {
+  const main = await app.window()
+  await meetKaelo(main)
+  const page = await desk.visit(address.replace('order', 'inbox'))
+  const press = (expect: string) => action('browser.interact', { ref: 0, action: 'click', expect })
+  ollama.next(press('Delete'), press('Delete — Carl: Lunch?'), 'It is gone.')
+  await say(main, 'Delete the mail from Carl')
+  await question(main, 'Delete — Carl: Lunch? (button)')
+  await main.picture('browser-one-of-many', { width: 960, height: 600 })
+  await page.evaluate(mail => document.body.insertAdjacentHTML('afterbegin', mail), mailOf('Ann: Hello'))
+  await approveAndGoOn(main)
+  await talk(main).getByText('It is gone.').waitFor()
+  expect(await page.locator('p').allInnerTexts()).toEqual(['Ann: Hello Delete', 'Mum: Call me Delete'])
   await page.close()
 })
 

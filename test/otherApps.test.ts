@@ -132,6 +132,22 @@ story('what has another name by now is not pressed, whenever that changed', asyn
   await page.close()
 })
 
+story('a control is pressed under the name that was read, unless another looks the same', async ({ app }) => {
+  const main = await enter(app)
+  const buttons = ['Nom\u00a0\u200e: >>>', 'Delete', 'Delete'].map(
+    name => `<button onclick="document.title += 'pressed'">${name}</button>`,
+  )
+  const page = await desk.visit(`data:text/html;charset=utf-8,${encodeURIComponent(buttons.join(''))}`)
+  dispatcher.other.page = page
+  ollama.next(interact(1, 'press', 'Delete'), interact(0, 'press', 'Nom : > >>'))
+  await say(main, 'Press them')
+  await question(main, 'Nom \u200e: >>> (button)')
+  expect(lastTold()).toContain("'Delete' is in the window 2 times")
+  await button(main, 'chief.approve').click()
+  await expect.poll(() => page.title()).toBe('pressed')
+  await page.close()
+})
+
 story('an application that is banned, silent or out of reach is refused in a sentence', async ({ app }) => {
   const main = await enter(app)
   const ask = async (name: string, answer: string) => {

@@ -49,7 +49,9 @@ export interface CuAction {
   readonly scrollDirection?: string
   readonly scrollAmount?: number
   readonly ref?: number
+  /** The name and the role of the control that it uses. */
   readonly expect?: string
+  readonly role?: string
 }
 
 export interface CuIterationFeed {

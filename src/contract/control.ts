@@ -204,6 +204,7 @@ export interface ControlRequests {
     measuredAt: string
     settleMs: number
     cgTopology: unknown
+    displays: DisplayInfo[]
     samples: SettleSample[]
   }
   'control:execute': (req: ControlRequest, port?: number) => ControlOutcome

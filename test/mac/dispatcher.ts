@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { ElementHandle, Page } from 'playwright-core'
 import { installCompanion } from '../companion.ts'
 import { copyApplication } from '../copyApplication.ts'
 import type { Home } from '../home.ts'
@@ -88,22 +88,23 @@ const windowOf = async (page: Page) => ({
   ...{ x: 0, y: 0, ...page.viewportSize(), isOnscreen: true, layer: 0 },
 })
 
+/** The controls of the last listing: a number means the one that stood there then, as in the real programs. */
+let listed: readonly ElementHandle[] = []
+
 async function carryOutOnControls(page: Page, { cmd, ref, action, text, expect }: Asked) {
-  const controls = page.locator('button, input')
   if (cmd === 'axSnapshot' || cmd === 'snapshot') {
-    const elements = await controls.evaluateAll(all =>
-      all.map((control, index) => ({
-        ref: index,
-        role: control.matches('input') ? 'AXTextField' : 'AXButton',
-        name: control.ariaLabel ?? control.textContent ?? '',
-        enabled: !control.matches(':disabled'),
-      })),
+    listed = await page.locator('button, input').elementHandles()
+    const elements = await Promise.all(
+      listed.map(async (control, index) => ({ ref: index, ...(await control.evaluate(described)) })),
     )
     return { ok: true, elements }
   }
   if (cmd !== 'axPerform' && cmd !== 'perform') return { ok: false, error: `unknown command ${cmd}` }
-  const control = controls.nth(ref)
-  const name = await control.evaluate(each => each.ariaLabel ?? each.textContent)
+  const control = listed[ref]
+  if (!control || !(await control.evaluate(each => each.isConnected))) {
+    return { ok: false, error: 'the window changed — that control is gone. Nothing was done.' }
+  }
+  const { name } = await control.evaluate(described)
   if (name !== expect) {
     return {
       ok: false,
@@ -112,4 +113,13 @@ async function carryOutOnControls(page: Page, { cmd, ref, action, text, expect }
   }
   await (action === 'setValue' ? control.fill(text) : control.click())
   return { ok: true, performed: `${action} ${name}` }
+}
+
+function described(node: Node) {
+  const control = node as Element
+  return {
+    role: control.matches('input') ? 'AXTextField' : 'AXButton',
+    name: control.ariaLabel ?? control.textContent ?? '',
+    enabled: !control.matches(':disabled'),
+  }
 }

@@ -24,6 +24,8 @@ export interface AddressableElement {
   readonly role: string
   readonly name: string
   readonly enabled: boolean
+  /** The listing that its number belongs to. */
+  readonly listing: number
 }
 
 export type ElementSnapshot =
@@ -31,14 +33,6 @@ export type ElementSnapshot =
   | { readonly ok: false; readonly error: string }
 
 export type ElementAction = 'press' | 'setValue' | 'focus'
-
-export interface ElementActionOptions {
-  readonly text?: string
-  /**
-   * The control's name as it was listed, which may be empty. If another control has taken its place, nothing is done.
-   */
-  readonly expect?: string
-}
 
 export type ElementActionResult =
   | { readonly ok: true; readonly performed: string }
@@ -74,11 +68,12 @@ export interface PlatformAdapter {
   listTargets(): Promise<ControlTarget[]>
   activateTarget(appId: string): Promise<ActivationResult>
   snapshotElements(appId: string): Promise<ElementSnapshot>
+  /** Uses a control as it was listed. If another one has taken its place, nothing is done. */
   performOnElement(
     appId: string,
-    ref: number,
+    control: AddressableElement,
     action: ElementAction,
-    options: ElementActionOptions,
+    text?: string,
   ): Promise<ElementActionResult>
   /**
    * The control that a click at this point would press in that application; undefined if the system doesn't tell within

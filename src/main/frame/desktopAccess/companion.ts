@@ -38,7 +38,7 @@ export function companionPath(name: string): string {
 }
 
 /** A helper program for what this process can't do in other applications. They exchange lines of JSON. */
-export function companion(name: string, wording: Wording, timeoutMs: number) {
+export function companion(name: string, wording: Wording, timeoutMs: number, onEnd = () => {}) {
   let child: ChildProcessWithoutNullStreams | null = null
   let last = 0
   const pending = new Map<number, (reply: Reply) => void>()
@@ -68,6 +68,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
     write({ cmd: 'quit' })
     child.kill()
     child = null
+    onEnd()
   }
 
   async function start(): Promise<void> {
@@ -91,6 +92,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
     const gone = () => {
       if (child !== started) return
       child = null
+      onEnd()
       completeAll({ ok: false, error: wording.exited, mayBeDone: true })
     }
     started.on('exit', gone)

@@ -22,7 +22,7 @@ export {
 } from './capture.ts'
 export { companionPath, replyIn } from './companion.ts'
 export { centreOf, contains, registerDisplayChangeListener } from './displays.ts'
-export { roleOf } from './elements.ts'
+export { distinct, findListed, labelOf, noteOnRepeated, roleOf } from './elements.ts'
 export { canonicalCombo } from './keys/combination.ts'
 export { normalizeKeyCode } from './keys/library.ts'
 export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.ts'

@@ -182,6 +182,19 @@ test('it makes way for what is done on the screen, and comes back after a task',
   expect(shown).toMatchObject({ x: -194, y: 614, opacity: 0.8 })
 })
 
+test('during a task it is in nobody’s way, also where it is always shown', async () => {
+  await request('overlay:setPrefs', { pinned: true })
+  setOverlayCuActive(true)
+  for (const isFocused of [true, false]) {
+    setOverlayFocused(isFocused)
+    expect(shown.isClickedThrough).toBe(true)
+  }
+  setOverlayCuActive(false)
+  setOverlayFocused(false)
+  expect(shown.isClickedThrough).toBe(false)
+  await request('overlay:setPrefs', { pinned: false })
+})
+
 test('while the cockpit is open the orb is hidden, and both hear the same', () => {
   const { x, y } = shown
   const heard: string[] = []

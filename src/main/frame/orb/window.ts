@@ -107,11 +107,13 @@ export function isOnOrb(point: ScreenPoint): boolean {
 
 export const isOrbWindow = (window: BrowserWindow): boolean => window === orb
 
+/** During a task on the screen, every click goes through, whatever is asked for. */
 export function letClicksThrough(ignore: boolean): void {
-  if (process.platform !== 'linux') orbWindow()?.setIgnoreMouseEvents(ignore, { forward: true })
+  if (process.platform === 'linux') return
+  orbWindow()?.setIgnoreMouseEvents(ignore || isTaskActive, { forward: true })
 }
 
-/** Lets every click through during a task on the screen, so that none of the task's own ends on the orb. */
+/** For a task on the screen: none of its own clicks may end on the orb. */
 export function setTaskActive(active: boolean): void {
   isTaskActive = active
   letClicksThrough(true)

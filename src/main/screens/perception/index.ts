@@ -6,10 +6,10 @@ import { takePicture } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { handle } from '../../frame/messages/index.ts'
 import { getComputerUseEnabled } from '../../frame/settings/index.ts'
-import { WORKSPACE_DIR } from '../../frame/storage/index.ts'
+import { WORKSPACE_PATH } from '../../frame/storage/index.ts'
 import { isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
 
-const SCREENSHOTS_DIR = join(WORKSPACE_DIR, 'screenshots')
+const SCREENSHOTS_DIR = join(WORKSPACE_PATH, 'screenshots')
 const NO_TAB = 'No Chrome tab reachable. Is Chrome running with --remote-debugging-port=9222?'
 
 export function registerPerceptionHandlers(): void {

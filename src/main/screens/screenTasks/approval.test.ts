@@ -54,6 +54,19 @@ const payload = {
   flags: [],
 }
 
+test.each([
+  [{ type: 'type', text: 'Lunch?\n' }, 'type "Lunch?\n" (press Return once)'],
+  [{ type: 'type', text: 'a\tb\r\nc\n' }, 'type "a\tb\r\nc\n" (press Return 2 times, press Tab once)'],
+  [
+    { type: 'type_ref', expect: '', role: 'textbox', text: 'a\n' },
+    'type "a\n" into what has no name (textbox)',
+  ],
+  [{ type: 'click_ref', expect: 'Delete — Carl', role: 'button' }, 'click "Delete — Carl" (button)'],
+])('the question about %j says %j', (action, words) => {
+  showApproval({ ...payload, actions: [action] }, target)
+  expect(shown.steps).toEqual([words])
+})
+
 test('only the window that asks, and the shortcuts that could be had, answer a question', async () => {
   const held = new Map<string, () => void>()
   vi.spyOn(globalShortcut, 'register').mockImplementation((keys, press) => {

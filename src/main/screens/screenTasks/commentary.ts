@@ -1,4 +1,5 @@
-const OUR_UI = /\b(overlay|approval popup|popup window|orb|duvevov|electron app)\b/i
+/** Other applications have popups and overlays, too, and a warning of those is for the user. */
+const OUR_UI = /\bduvevov\b/i
 const META_COMMENTARY =
   /\b(ignored?|disregard(ed|ing)?|not (a )?legitimate|illegitimate|injected|injection|posing as|pretend(ing)?|fake|fabricated|distract|mislead|suspicious|untrusted|note on the)\b/i
 

@@ -97,24 +97,21 @@ function missed(
 const clickMissed = (distance: string, { requested, observed }: DispatchReadback) =>
   `dispatch landed ${distance}px from target (requested ${requested.x},${requested.y}; observed ${Math.round(observed.x)},${Math.round(observed.y)}) — likely wrong display; re-aim. The click was made there: look what it did before you click again.`
 
-/** Presses or fills a listed control by its number, where no pointer can miss. */
+/** Presses or fills a listed control, where no pointer can miss. */
 async function performSemantic({ task, seen, action }: Job): Promise<CuDispatchResult> {
-  const { type, ref = -1, text, expect } = action
-  if (!seen.elements?.some(each => each.ref === ref)) return { refusedReason: `element ${ref} isn't listed` }
+  const { type, ref, text } = action
+  const element = seen.elements?.find(each => each.ref === ref)
   const isClick = type === 'click_ref'
-  const done = seen.page
-    ? await interactWithElement(
-        seen.page,
-        { ref, action: isClick ? 'click' : 'type', text, expectName: expect },
-        task.signal,
-      )
-    : await getPlatformAdapter().performOnElement(task.targetApp, ref, isClick ? 'press' : 'setValue', {
-        text,
-        expect,
-      })
-  if (done.ok) return {}
-  const isUnknown = !seen.page && done.mayBeDone
-  return {
-    refusedReason: `${done.error || 'the element action was refused'}${isUnknown ? ' It may have been done all the same: look before you do it again.' : ''}`,
+  if (element && 'listing' in element) {
+    const how = isClick ? 'press' : 'setValue'
+    const done = await getPlatformAdapter().performOnElement(task.targetApp, element, how, text)
+    if (done.ok) return {}
+    return { refusedReason: `${done.error}${done.mayBeDone ? MAY_BE_DONE : ''}` }
   }
+  if (!element || !seen.page) return { refusedReason: `element ${ref} isn't listed` }
+  const how = isClick ? 'click' : 'type'
+  const done = await interactWithElement(seen.page, element, { action: how, text }, task.signal)
+  return done.ok ? {} : { refusedReason: done.error }
 }
+
+const MAY_BE_DONE = ' It may have been done all the same: look before you do it again.'

@@ -53,16 +53,33 @@ export function countMiss(task: ActiveCuTask, say: (misses: number) => string): 
 
 /** Refuses what can't be done at all, and commands that are forbidden even if the user agrees. */
 function checkKind(task: ActiveCuTask, turn: Turn, action: CuAction): string | null {
-  const { type } = action
-  const isKnown = isClassifiedAction(type)
-  const forbidden = isKnown && isTerminal(task.targetApp) ? forbiddenTyping(task.typedLine, action) : null
-  if (isKnown && !forbidden) return null
-  turn.events.push(isKnown ? 'forbidden-command' : `unclassified-action:${type}`)
+  const impossible = whyImpossible(task, turn, action)
+  if (!impossible) return null
+  const [event, feedback] = impossible
+  turn.events.push(event)
   noteTurn(task, turn, 'refused', action)
   show(task, turn, 'refused', action)
-  return forbidden
-    ? `${forbidden}\n\nNothing was typed, and the user can’t approve it.`
-    : `The action '${type}' is not one this system can perform, and it cannot be approved. Use a different approach.`
+  return feedback
+}
+
+function whyImpossible(
+  { targetApp, typedLine }: ActiveCuTask,
+  { seen }: Turn,
+  action: CuAction,
+): readonly [event: string, feedback: string] | null {
+  const { type, ref, expect } = action
+  if (!isClassifiedAction(type)) {
+    const feedback = `The action '${type}' is not one this system can perform, and it cannot be approved. Use a different approach.`
+    return [`unclassified-action:${type}`, feedback]
+  }
+  const forbidden = isTerminal(targetApp) ? forbiddenTyping(typedLine, action) : null
+  if (forbidden) {
+    return ['forbidden-command', `${forbidden}\n\nNothing was typed, and the user can’t approve it.`]
+  }
+  if (ref === undefined || seen.elements?.some(each => each.ref === ref && each.name === expect)) return null
+  const name = expect === undefined ? '' : ` as "${expect}"`
+  const feedback = `NOT executed: element ${ref} isn't listed${name}. Take one of the list, or use the pointer.`
+  return ['unlisted-element', feedback]
 }
 
 interface Excess {

@@ -9,22 +9,23 @@ const PLAIN: Readonly<Record<string, string>> = {
 /** An action with its texts and keys, as the user reads it before they approve it. */
 export function inWords({
   type,
-  text,
+  text = '',
   key,
   expect,
-  ref,
+  role,
   scrollDirection,
   durationSec = 1,
 }: CuAction): string {
+  const control = [expect ? `"${expect}"` : 'what has no name', role && `(${role})`].filter(Boolean).join(' ')
   switch (type) {
     case 'type':
-      return `type "${text ?? ''}"`
+      return `type "${text}"${pressedBy(text)}`
     case 'key':
       return key ? `press ${key}` : type
     case 'click_ref':
-      return `click ${named(expect, ref)}`
+      return `click ${control}`
     case 'type_ref':
-      return `type "${text ?? ''}" into ${named(expect, ref)}`
+      return `type "${text}" into ${control}`
     case 'scroll':
       return `scroll ${scrollDirection ?? 'down'}`
     case 'wait':
@@ -40,4 +41,16 @@ export function inWords({
   }
 }
 
-const named = (name: string | undefined, ref: number | undefined) => (name ? `"${name}"` : `#${ref}`)
+/** Line ends and tabs are typed as keys. In many fields, the first sends what stands there. */
+const KEYS_IN_TEXT = [
+  ['Return', /\r\n|[\n-\r\u0085\u2028\u2029]/g],
+  ['Tab', /\t/g],
+] as const
+
+function pressedBy(text: string): string {
+  const pressed = KEYS_IN_TEXT.flatMap(([key, signs]) => {
+    const times = text.match(signs)?.length ?? 0
+    return times > 0 ? [`press ${key} ${times === 1 ? 'once' : `${times} times`}`] : []
+  })
+  return pressed.length > 0 ? ` (${pressed.join(', ')})` : ''
+}

@@ -12,6 +12,7 @@ import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuO
 
 const APP = 'com.stockroom'
 const MAIN = { title: 'Articles', bounds: { x: 100, y: 100, width: 400, height: 300 }, isOnscreen: true }
+const CONTROLS = ['Save', 'Delete', 'Delete', 'Nom\u00a0\u200e:']
 const OTHER = { ...MAIN, title: 'Invoices' }
 
 /** The user's desktop, as far as a task can see and change it. */
@@ -50,9 +51,9 @@ const adapter = {
   getModalState: async () => ({ supported: true, modal: false, detail: '' }),
   snapshotElements: async () => ({
     ok: true,
-    elements: [{ ref: 0, role: 'AXButton', name: 'Save', enabled: true }],
+    elements: CONTROLS.map((name, ref) => ({ ref, role: 'AXButton', name, enabled: true, listing: 1 })),
   }),
-  performOnElement: async (_app, ref, action, { text = '', expect: name }) => {
+  performOnElement: async (_app, { ref, name }, action, text = '') => {
     await does(`${action} ${ref} ${name} ${text}`.trim())
     return { ok: true, performed: action }
   },
@@ -230,6 +231,20 @@ test.each<[what: string, app: string, action: CuAction, done: string[], feedback
   ['a control with another name', APP, { type: 'click_ref', ref: 0, expect: 'Save' }, ['press 0 Save'], /^$/],
   ['a control that wasn’t listed', APP, { type: 'click_ref', ref: 7 }, [], /element 7 isn't listed/],
   [
+    'a name as it was read',
+    APP,
+    { type: 'click_ref', ref: 3, expect: 'Nom :' },
+    ['press 3 Nom\u00a0\u200e:'],
+    /^$/,
+  ],
+  [
+    'one of two that look the same',
+    APP,
+    { type: 'click_ref', ref: 1, expect: 'Delete' },
+    [],
+    /isn't listed as "Delete"/,
+  ],
+  [
     'a command with another’s rights',
     'com.apple.Terminal',
     type('cd /; sudo ls\n'),
@@ -302,6 +317,23 @@ test.each([
   },
 )
 
+test.each([
+  ['approve', ['a'], /batched type was NOT executed: 'type' is not in the read-only allowlist/],
+  ['approve-all', ['a', 'b'], /^$/],
+] as const)(
+  'after “%s”, what was allowed counts for the rest of the turn',
+  async (decision, done, feedback) => {
+    answer = () => {
+      expect(getActiveTaskInfo()).toMatchObject({ isAsking: true })
+      return decision
+    }
+    await run(modelThat([type('a'), type('b')]), { effect: 'read-only' })
+    expect(asked).toMatchObject([{ actions: [type('a'), type('b')] }])
+    expect(desk.done).toEqual(done)
+    expect(told()[1] ?? '').toMatch(feedback)
+  },
+)
+
 test('what is always allowed asks neither again nor in the next task; one window of others asks for itself', async () => {
   answer = () => 'approve-all'
   await run(modelThat([click(200, 200)], [click(210, 200)]), { effect: 'read-only' })
@@ -370,6 +402,12 @@ test('a display that comes or goes has the user say when all is settled', async 
   expect(await run(modelThat([type('a')], [type('b')], [type('c')]))).toMatchObject({ state: 'DONE' })
   clearInterval(resume)
   expect(settled.mock.results.filter(({ value }) => value)).toHaveLength(1)
+  const steps = db.all('SELECT action_type AS step FROM computer_use_iterations WHERE task_id = ?', [
+    `task-${count}`,
+  ])
+  expect(steps.map(row => (row as { step: string }).step)).toEqual([
+    ...['type', 'type', 'topology-pause', 'topology-resolved', 'type', null],
+  ])
 })
 
 test('nothing lands in what has taken the window’s place', async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { CuTokens } from '../../../contract/index.ts'
+import type { CuAction, CuTokens } from '../../../contract/index.ts'
+import { findListed, roleOf } from '../../frame/desktopAccess/index.ts'
 import { setOverlayCuActive } from '../../frame/orb/index.ts'
 import { getComputerUseEnabled, getPauseState, onSwitched } from '../../frame/settings/index.ts'
 import { clip } from '../../frame/text/index.ts'
@@ -87,8 +88,10 @@ async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
   await passCheckpoints(task)
   task.iteration += 1
   const began = performance.now()
-  if (task.topologyChanged) await awaitSettledDisplays(task, task.topologyChanged)
+  const { topologyChanged: event } = task
+  if (event) await awaitSettledDisplays(task, event)
   const seen = await observe(task)
+  if (event) noteSettledDisplays(task, event)
   const decision = await askModel(task, seen, told)
   const turn = await turnOf(task, seen, decision, began)
   if ('actions' in decision) return carryOut(task, turn)
@@ -179,13 +182,16 @@ function usedSince(task: ActiveCuTask): CuTokens {
 }
 
 /**
- * Adds the name that a control had in the list. The user reads it in the question, and the control is pressed only if
- * it is still called so.
+ * Names a control as it was listed, whatever the model has written. The user reads it in the question, and the control
+ * is used only if it is still called so.
  */
-const withName = (action: Turn['actions'][number], { elements }: Seen) =>
-  action.ref === undefined
-    ? action
-    : { ...action, expect: action.expect ?? elements?.find(({ ref }) => ref === action.ref)?.name }
+function withName(action: CuAction, { elements = [] }: Seen): CuAction {
+  const { ref, expect } = action
+  if (ref === undefined) return action
+  const found =
+    expect === undefined ? elements.find(each => each.ref === ref) : findListed(elements, ref, expect).found
+  return found ? { ...action, ref: found.ref, expect: found.name, role: roleOf(found) } : action
+}
 
 /**
  * Asks the user whether the task may go on once its steps or its time are used up. Their answer can take hours, so the
@@ -241,6 +247,16 @@ async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<
   await awaitCard(task, task.whenStopped)
   task.topologyChanged = null
   broadcast('cu:taskResumed', { taskId, note: 'Display settled — geometry re-resolved.' })
+}
+
+function noteSettledDisplays(task: ActiveCuTask, event: string): void {
+  note(task, {
+    outcome: 'resumed',
+    actionType: 'topology-resolved',
+    actionParams: { event, windowBounds: task.window },
+    rationale: 'Re-resolved target bounds, display, transform and orb park after topology change.',
+    guardrailEvents: ['topology-reresolve'],
+  })
 }
 
 /** The model says that it is done. If a file has to prove that and isn't there, the model is reminded once. */

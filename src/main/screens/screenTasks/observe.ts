@@ -1,16 +1,18 @@
 import type { FrontmostApp, ScreenRect } from '../../../contract/index.ts'
 import {
+  type AddressableElement,
   type CaptureTransform,
   captureForModel,
+  distinct,
   type ElementSnapshot,
   getPlatformAdapter,
-  roleOf,
   smallPicture,
 } from '../../frame/desktopAccess/index.ts'
 import { parkOrbForTask } from '../../frame/orb/index.ts'
 import {
   type ApprovedPage,
   browserForBundleId,
+  type PageElement,
   type PageSnapshot,
   snapshotPage,
 } from '../../services/browser/index.ts'
@@ -26,7 +28,7 @@ import {
   windowsOf,
 } from './target.ts'
 import { type ActiveCuTask, guard, TaskEnd } from './task.ts'
-import type { ListedElement, MeasuredState } from './types.ts'
+import type { MeasuredState } from './types.ts'
 
 // What a task sees before each turn.
 
@@ -40,7 +42,8 @@ export interface Seen {
   readonly transform: CaptureTransform
   readonly isInFront: boolean
   readonly ax: MeasuredState
-  readonly elements?: readonly ListedElement[]
+  /** What can be used by its number: controls of the application or, in a browser that tells, elements of the page. */
+  readonly elements?: readonly (AddressableElement | PageElement)[]
   /** The page that is shown, if the target is a browser that tells. */
   readonly page?: ApprovedPage
 }
@@ -105,7 +108,9 @@ async function gatherElements(task: ActiveCuTask): Promise<Pick<Seen, 'elements'
     return {}
   }
   console.log(`[CU:elements] ${kind} → ${listed.elements.length} element(s)`)
-  if (!('url' in listed)) return { elements: listed.elements.map(each => ({ ...each, role: roleOf(each) })) }
+  // Of several that look the same, the model points at the one that it means.
+  const elements = distinct<AddressableElement | PageElement>(listed.elements)
+  if (!('url' in listed)) return { elements }
   refuseBannedAddress(listed.url)
-  return { elements: listed.elements, page: { browser: listed.browser, url: listed.url } }
+  return { elements, page: { browser: listed.browser, url: listed.url } }
 }

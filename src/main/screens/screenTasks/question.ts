@@ -58,6 +58,7 @@ export async function ask(
 ): Promise<Answer> {
   const { taskId, iteration: iterationN, mode, targetName, window } = task
   const { rationale, flags, escalation } = question
+  task.isAsking = true
   const { decision, displayId } = showApproval({ ...question, actions, iterationN, targetName }, window)
   broadcast('cu:actionPending', {
     ...{ taskId, iterationN, action: actions[0], rationale, flags, mode },
@@ -68,6 +69,7 @@ export async function ask(
     if (answer === 'cancelled') throw new TaskEnd('STOPPED', stopped)
     return answer
   } finally {
+    task.isAsking = false
     closeApproval()
   }
 }

@@ -55,6 +55,8 @@ export interface ActiveCuTask extends CuTaskSpec {
   whenStopped: string
   /** While the task waits for the user at its card: takes what they say. */
   hear: ((signal: PauseSignal) => void) | null
+  /** Whether a question about a step stands beside the application. */
+  isAsking: boolean
   iteration: number
   /** How many steps, and until when, the task may go on before it asks the user. */
   mayIterate: number
@@ -103,6 +105,8 @@ export interface ActiveTaskInfo {
   readonly targetApp: string
   /** Whether the task waits for the user to say something at its card. */
   readonly isWaiting: boolean
+  /** Whether it waits for an answer that can only be given beside the application. */
+  readonly isAsking?: boolean
   /** Whether it waits for more steps or more time, which only the user can give. */
   readonly isAtCheckpoint?: boolean
 }
@@ -114,6 +118,7 @@ export const getActiveTaskInfo = (): ActiveTaskInfo | null =>
     goal: active.goal,
     targetApp: active.targetApp,
     isWaiting: active.hear !== null,
+    isAsking: active.isAsking,
     isAtCheckpoint: active.isAtCheckpoint,
   }
 
@@ -129,6 +134,7 @@ export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
     end: reason => abort.abort(reason),
     whenStopped: STOPPED,
     hear: null,
+    isAsking: false,
     isAtCheckpoint: false,
     iteration: 0,
     mayIterate: spec.iterationCap,

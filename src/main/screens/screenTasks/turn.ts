@@ -10,6 +10,7 @@ import { unlessAborted } from '../../frame/work/index.ts'
 import { elapsed, note, noteTurn, show, type Turn } from './audit.ts'
 import { dispatchNative, waitFor } from './dispatch.ts'
 import { countMiss, passGates } from './gates.ts'
+import { hasStandingGrant } from './grants.ts'
 import { CU_LIMITS } from './limits.ts'
 import { astray, isUnchanged, pointsOf } from './place.ts'
 import { actionClassOf, effectViolation } from './rules.ts'
@@ -41,13 +42,15 @@ export async function carryOut(task: ActiveCuTask, turn: Turn): Promise<Told> {
   const waits = await waitFirst(task, turn)
   const [lead, ...others] = turn.actions.slice(waits)
   if (!lead) return { executed: waits }
-  const tail = untilExcess(task, others)
+  // The user sees all that is done if they allow actions of this kind for good.
+  const planned = untilExcess(task, others, [actionClassOf(lead)])
 
-  const verdict = await passGates(task, turn, [lead, ...tail])
+  const verdict = await passGates(task, turn, [lead, ...planned])
   const refusal = verdict.passes ? await makeReady(task, turn, lead, verdict.isApproved) : verdict.feedback
   const failure = refusal ?? (await dispatchLead(task, turn, lead))
   if (failure) return { feedback: failure, executed: waits + 1 }
 
+  const tail = untilExcess(task, planned)
   const { feedback, done } = await runTail(task, turn, tail, others[tail.length])
   await rest(task, AFTER_TURN_MS)
   const notes = [verdict.feedback, feedback].filter(Boolean)
@@ -70,13 +73,23 @@ async function waitFirst(task: ActiveCuTask, turn: Turn): Promise<number> {
 /**
  * The actions after the first, up to one for which the user would have to be asked. Only a turn's first action can ask.
  */
-function untilExcess(task: ActiveCuTask, others: readonly CuAction[]): readonly CuAction[] {
-  const end = others.findIndex(action => excessOf(task, action) !== null)
+function untilExcess(
+  task: ActiveCuTask,
+  others: readonly CuAction[],
+  allowed: readonly string[] = [],
+): readonly CuAction[] {
+  const end = others.findIndex(
+    action => excessOf(task, action) !== null && !allowed.includes(actionClassOf(action)),
+  )
   return end < 0 ? others : others.slice(0, end)
 }
 
-const excessOf = ({ effect, effectOverrides }: ActiveCuTask, action: CuAction) =>
-  effectOverrides.has(actionClassOf(action)) ? null : effectViolation(effect, action)
+function excessOf(task: ActiveCuTask, action: CuAction): string | null {
+  const { effect, effectOverrides, workspaceId, targetApp } = task
+  const actionClass = actionClassOf(action)
+  if (effectOverrides.has(actionClass) || hasStandingGrant(workspaceId, actionClass, targetApp)) return null
+  return effectViolation(effect, action)
+}
 
 /**
  * Brings the target to the front, and checks that what the action is meant for is still in its place. The model has

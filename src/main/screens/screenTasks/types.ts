@@ -46,7 +46,7 @@ export interface CuObservation {
   readonly executedCount?: number
 }
 
-export type ListedElement = Omit<AddressableElement, 'enabled'> & { readonly enabled?: boolean }
+export type ListedElement = Pick<AddressableElement, 'ref' | 'role' | 'name'> & { readonly enabled?: boolean }
 
 export interface MeasuredState {
   readonly frontmost: string | null

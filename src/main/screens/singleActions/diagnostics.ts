@@ -95,7 +95,8 @@ export const probeInput = () =>
     for (const { id, x, y } of centres()) {
       for (const [dx, dy] of AROUND) samples.push(await probe(id, { x: x + dx, y: y + dy }))
     }
-    return { measuredAt: now(), settleMs: DISPATCH_READBACK_SETTLE_MS, cgTopology, samples }
+    const displays = getPlatformAdapter().getDisplays()
+    return { measuredAt: now(), settleMs: DISPATCH_READBACK_SETTLE_MS, cgTopology, displays, samples }
   })
 
 async function probe(displayId: number, requested: ScreenPoint): Promise<SettleSample> {

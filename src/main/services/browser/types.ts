@@ -47,7 +47,11 @@ export type PageRead = (PageIdentity & { readonly ok: true; readonly text: strin
 export interface PageElement {
   readonly ref: number
   readonly role: string
+  /** Where several have the same, it is followed by what stands around. */
   readonly name: string
+  /** If no other has the name: the letters that stand around, and outside of lists a number for the element itself. */
+  readonly beside?: string
+  readonly node?: number
 }
 
 export interface PageElements extends PageIdentity {

@@ -16,7 +16,7 @@ import { listProviders } from '../../../models/providers/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
 import { getActiveContext, getProject } from '../../../records/organisation/index.ts'
 import { listTasks, ownWordsIn } from '../../../records/tasks/index.ts'
-import { getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
+import { type ActiveTaskInfo, getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
 import { listNamedConnections } from '../../../services/connections/index.ts'
 import { hasComputerUse } from './capabilities.ts'
 
@@ -222,10 +222,16 @@ function endedTasks({ workspaceId }: Reader): readonly string[] {
 function screenTask(): readonly string[] {
   const task = getActiveTaskInfo()
   if (!task) return []
-  const state = task.isWaiting
+  return ['### Computer-use task under way', `- ${firstWords(task.goal, 80)} — ${stateOf(task)}`]
+}
+
+function stateOf({ isAsking, isWaiting }: ActiveTaskInfo): string {
+  if (isAsking) {
+    return 'waits for the user to answer the question that stands beside the application. Only they can, with APPROVE or DECLINE there; a yes or no in this conversation doesn’t reach it, so tell them where it is'
+  }
+  return isWaiting
     ? 'paused until the user answers or instructs it; what they say about it here goes to it through cu.steer'
     : 'running; it hears nothing until it pauses, so a change means cu.stop and a new task'
-  return ['### Computer-use task under way', `- ${firstWords(task.goal, 80)} — ${state}`]
 }
 
 function consent(): readonly string[] {

@@ -149,16 +149,15 @@ test('the chief is told of a study while it lasts, and not of each step', () => 
   updateTask(questions.id, { status: 'done' })
 })
 
-test.each([true, false])(
-  'the chief knows of the task on the screen, and whether it waits (%s)',
-  isWaiting => {
-    const task = { taskId: 't', goal: 'Add the lamp', targetApp: 'stockroom', isWaiting }
-    vi.mocked(getActiveTaskInfo).mockReturnValueOnce(task)
-    expect(part(prompt(), '### Computer-use task under way')).toMatch(
-      isWaiting ? /^- Add the lamp — paused .+ cu\.steer$/ : /^- Add the lamp — running; .+ cu\.stop/,
-    )
-  },
-)
+test.each([
+  ['is paused', { isWaiting: true }, /^- Add the lamp — paused .+ cu\.steer$/],
+  ['asks beside the application', { isAsking: true }, /^- Add the lamp — waits .+ APPROVE or DECLINE there/],
+  ['goes on', {}, /^- Add the lamp — running; .+ cu\.stop/],
+])('the chief knows that the task on the screen %s', (_state, state, told) => {
+  const task = { taskId: 't', goal: 'Add the lamp', targetApp: 'stockroom', isWaiting: false, ...state }
+  vi.mocked(getActiveTaskInfo).mockReturnValueOnce(task)
+  expect(part(prompt(), '### Computer-use task under way')).toMatch(told)
+})
 
 test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', () => {
   const { length: lengthOfEmpty } = prompt()

@@ -132,6 +132,9 @@ function stopFault(): string | undefined {
 
 function steerFault(): string | undefined {
   const task = getActiveTaskInfo()
+  if (task?.isAsking) {
+    return 'The computer-use task waits for an answer that only the user can give, with APPROVE or DECLINE in the question beside the application. Tell them so. Nothing was done.'
+  }
   if (!task?.isWaiting) return 'No computer-use task is paused. Nothing was done.'
   return task.isAtCheckpoint
     ? 'The computer-use task has used up its steps or its time. Only the user can grant it more, with CONTINUE on its card. Nothing was done.'

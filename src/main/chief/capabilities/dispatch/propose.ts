@@ -1,11 +1,12 @@
 import type { ProposalDetail } from '../../../../contract/index.ts'
-import { getPlatformAdapter, roleOf } from '../../../frame/desktopAccess/index.ts'
+import { getPlatformAdapter, labelOf, roleOf } from '../../../frame/desktopAccess/index.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { clip, localMinute } from '../../../frame/text/index.ts'
 import { refuseBanned } from '../../../screens/singleActions/index.ts'
 import {
   findElement,
   hostOf,
+  type ListedElement,
   type PageIdentity,
   peekActivePageIdentity,
 } from '../../../services/browser/index.ts'
@@ -13,7 +14,7 @@ import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalo
 import type { DispatchContext } from '../context.ts'
 import {
   approving,
-  approvingApp,
+  approvingControl,
   appTarget,
   findControl,
   lastApprovedBrowser,
@@ -72,7 +73,7 @@ export async function propose(
     error: forUser(error, title),
   }))
   if ('error' in asked) return refused(id, asked.error)
-  const { page, act } = asked
+  const { page, act, element } = asked
   const details = [
     ...act,
     { label: 'Page', value: page.title },
@@ -81,7 +82,7 @@ export async function propose(
   ]
   const where = `${page.title} — ${page.url} (in ${page.browser})`
   const summary = act.length > 0 ? `${inOneLine(act)}; ${where}` : where
-  return proposed(summary, details, { ...params, ...approving(page) })
+  return proposed(summary, details, { ...params, ...approving(page, element) })
 }
 
 const inOneLine = (details: readonly ProposalDetail[]) =>
@@ -99,7 +100,7 @@ async function pageQuestion(
   emit: EmitKind,
   params: CapabilityParams,
   { sessionId, signal }: DispatchContext,
-): Promise<{ page: PageIdentity; act: ProposalDetail[] } | { error: string }> {
+): Promise<{ page: PageIdentity; act: ProposalDetail[]; element?: ListedElement } | { error: string }> {
   const frontmost = await getPlatformAdapter().getFrontmost()
   const hints = { frontmostBundleId: frontmost?.appId, lastUsed: lastApprovedBrowser(sessionId) }
   const peek = await peekActivePageIdentity(hints, signal)
@@ -109,13 +110,14 @@ async function pageQuestion(
   refuseBanned(hostOf(peek.url))
 
   const wanted = wantedElement(params)
-  const element = await findElement(peek, wanted, signal)
-  if (!element.ok) return element
-  const place = `${element.name} (${element.role})`
-  if (wanted.action === 'click') return { page, act: [{ label: 'Click', value: place }] }
+  const found = await findElement(peek, wanted, signal)
+  if (!found.ok) return found
+  const { element } = found
+  const place = `${labelOf(element.name)} (${element.role})`
+  if (wanted.action === 'click') return { page, act: [{ label: 'Click', value: place }], element }
   const [does, where] = element.role === 'select' ? ['Choose', 'In'] : ['Type', 'Into']
   const text = { label: does, value: wanted.text ?? '' }
-  return { page, act: [text, { label: where, value: place }] }
+  return { page, act: [text, { label: where, value: place }], element }
 }
 
 /** The question about a control in another application: what is to be done there, and to which one. */
@@ -124,7 +126,7 @@ async function appQuestion(params: CapabilityParams) {
   const control = await findControl(appId, params)
   const { action, text = '' } = wantedControl(params)
   const role = roleOf(control)
-  const place = control.name ? `${clip(control.name, MAX_TITLE)} (${role})` : `${role} without a name`
+  const place = control.name ? `${labelOf(control.name)} (${role})` : `${role} without a name`
   const act =
     action === 'setValue' && text
       ? [
@@ -133,7 +135,7 @@ async function appQuestion(params: CapabilityParams) {
         ]
       : [{ label: { press: 'Press', focus: 'Go to', setValue: 'Empty' }[action], value: place }]
   const details: ProposalDetail[] = [...act, { label: 'Application', value: String(params.app) }]
-  return { details, approved: approvingApp(appId) }
+  return { details, approved: approvingControl(appId, control) }
 }
 
 function joinProposal({ title, startsAt }: CapabilityParams): [summary: string, details: ProposalDetail[]] {

@@ -1,10 +1,11 @@
 import {
   type AddressableElement,
+  findListed,
   getPlatformAdapter,
+  labelOf,
   resolveAppTarget,
 } from '../../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
-import { clipLine } from '../../../frame/text/index.ts'
 import { isConstitutionallyBannedTarget } from '../../../records/governance/index.ts'
 import { refuseBannedPage } from '../../../screens/singleActions/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
@@ -29,13 +30,16 @@ export async function controlsOf(appId: string): Promise<readonly AddressableEle
   return snapshot.elements
 }
 
-/** Marks the application that the user has approved. */
-export const approvingApp = (appId: string): CapabilityParams => ({ __approvedApp: appId })
+/** Marks the application and the control that the user has approved. */
+export const approvingControl = (appId: string, control: AddressableElement): CapabilityParams => ({
+  __approvedApp: appId,
+  __approvedControl: control,
+})
 
-export function approvedApp({ __approvedApp }: CapabilityParams): string {
+export function approvedControl({ __approvedApp, __approvedControl }: CapabilityParams) {
   const appId = textOf(__approvedApp)
   if (!appId) throw new ExplainedError('no application was approved. Ask again to have one named.')
-  return appId
+  return { appId, control: __approvedControl as AddressableElement }
 }
 
 export const wantedControl = ({ ref, action, text, expect }: CapabilityParams) => ({
@@ -45,22 +49,24 @@ export const wantedControl = ({ ref, action, text, expect }: CapabilityParams) =
   expect: textOf(expect) ?? '',
 })
 
-/** The name of a control in lists and reports. */
-export const labelOf = (name: string): string => clipLine(name, 200)
-
 /** The control that an action would reach, before the user is asked about it. */
 export async function findControl(appId: string, params: CapabilityParams): Promise<AddressableElement> {
   const { ref, action, text, expect } = wantedControl(params)
   if (action === 'setValue' && text === undefined) throw new ExplainedError('setValue needs the text to set.')
-  const control = (await controlsOf(appId)).find(each => each.ref === ref)
-  if (!control) throw new ExplainedError('that control is no longer in the window. Nothing was done.')
-  const { enabled } = control
-  const name = labelOf(control.name)
-  if (name !== labelOf(expect)) {
-    throw new ExplainedError(
-      `the window changed — control ${ref} is now '${name}', not '${expect}'. Nothing was done.`,
-    )
+  const controls = await controlsOf(appId)
+  const { found, times } = findListed(controls, ref, expect)
+  if (!found) throw new ExplainedError(`${whyNot(controls[ref], times, ref, expect)} Nothing was done.`)
+  if (!found.enabled) {
+    throw new ExplainedError(`'${labelOf(found.name)}' is disabled at the moment. Nothing was done.`)
   }
-  if (!enabled) throw new ExplainedError(`'${name}' is disabled at the moment. Nothing was done.`)
-  return control
+  return found
+}
+
+function whyNot(now: AddressableElement | undefined, times: number, ref: number, expect: string): string {
+  if (times > 0) {
+    return `'${expect}' is in the window ${times} times, and no label tells which one is meant. Use computer_use_task for it, whose question shows the place.`
+  }
+  return now
+    ? `the window changed — control ${ref} is now '${labelOf(now.name)}', not '${expect}'.`
+    : 'that control is no longer in the window.'
 }

@@ -1,13 +1,17 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
-import type { ApprovedPage } from '../../../services/browser/index.ts'
+import type { ApprovedPage, ListedElement } from '../../../services/browser/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
 
-/** Marks the page and the browser that the user has approved. It doesn't matter which one is in front later. */
-export const approving = ({ browser, url }: ApprovedPage): CapabilityParams => ({
+/**
+ * Marks the page and the browser that the user has approved, and the element there. It doesn't matter which page is in
+ * front later, or where the element stands.
+ */
+export const approving = ({ browser, url }: ApprovedPage, element?: ListedElement): CapabilityParams => ({
   __approvedBrowser: browser,
   __approvedUrl: url,
+  ...(element && { __approvedElement: element }),
 })
 
 /** By conversation: the browser in which the user has last approved something. */
@@ -28,9 +32,11 @@ export function approvedPage(
   return { browser, url }
 }
 
+export const approvedElement = ({ __approvedElement }: CapabilityParams) => __approvedElement as ListedElement
+
 export const wantedElement = ({ ref, action, text, expect }: CapabilityParams) => ({
   ref: Number(ref),
   action: action as 'click' | 'type',
   text: textOf(text),
-  expectName: textOf(expect),
+  expect: textOf(expect) ?? '',
 })

@@ -2,14 +2,15 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { interactWithElement } from '../../../services/browser/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { approvedPage, wantedElement } from './approvedPage.ts'
+import { approvedElement, approvedPage, wantedElement } from './approvedPage.ts'
 import { MaybeDoneError } from './emitter.ts'
 
 export async function browserInteract(params: CapabilityParams, context: DispatchContext) {
-  const element = wantedElement(params)
-  const result = await interactWithElement(approvedPage(params, context), element, context.signal)
+  const wanted = wantedElement(params)
+  const page = approvedPage(params, context)
+  const result = await interactWithElement(page, approvedElement(params), wanted, context.signal)
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
-  console.log(`[Browser:interact] ${element.action} #${element.ref} → ${outcome}`)
+  console.log(`[Browser:interact] ${wanted.action} #${wanted.ref} → ${outcome}`)
   if (result.ok) return { performed: result.performed }
   throw result.mayBeDone ? new MaybeDoneError(result.error) : new ExplainedError(result.error)
 }

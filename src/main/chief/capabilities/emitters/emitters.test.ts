@@ -295,8 +295,8 @@ test('what the user says of themselves lands in the chief’s file', async () =>
 
 test('the controls of an application are listed by number', async () => {
   outside.controls = [
-    { ref: 0, role: 'AXButton', name: 'Save', enabled: true },
-    { ref: 1, role: 'Edit', name: 'Title', enabled: false },
+    { ref: 0, role: 'AXButton', name: 'Save', enabled: true, listing: 1 },
+    { ref: 1, role: 'Edit', name: 'Title', enabled: false, listing: 1 },
   ]
   const { app, content } = (await run('nativeSnapshot', { app: 'notes' })) as { app: string; content: string }
   expect(app).toBe('com.example.notes')

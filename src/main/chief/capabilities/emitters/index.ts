@@ -20,7 +20,7 @@ import { webRead } from './webRead.ts'
 import { webSearch } from './webSearch.ts'
 
 export { approving, lastApprovedBrowser, wantedElement } from './approvedPage.ts'
-export { approvingApp, appTarget, findControl, wantedControl } from './appTarget.ts'
+export { approvingControl, appTarget, findControl, wantedControl } from './appTarget.ts'
 export { MaybeDoneError } from './emitter.ts'
 export { refuseTimes } from './meetingArmJoin.ts'
 

@@ -1,15 +1,15 @@
 import { getPlatformAdapter } from '../../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
-import { approvedApp, wantedControl } from './appTarget.ts'
+import { approvedControl, wantedControl } from './appTarget.ts'
 import { MaybeDoneError } from './emitter.ts'
 
 export async function nativeInteract(params: CapabilityParams) {
-  const app = approvedApp(params)
-  const { ref, action, ...options } = wantedControl(params)
-  const result = await getPlatformAdapter().performOnElement(app, ref, action, options)
+  const { appId, control } = approvedControl(params)
+  const { action, text } = wantedControl(params)
+  const result = await getPlatformAdapter().performOnElement(appId, control, action, text)
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
-  console.log(`[Native:interact] ${action} #${ref} in ${app} → ${outcome}`)
+  console.log(`[Native:interact] ${action} #${control.ref} in ${appId} → ${outcome}`)
   if (result.ok) return { performed: result.performed }
   if (!result.mayBeDone) throw new ExplainedError(result.error)
   throw new MaybeDoneError(

@@ -1,7 +1,12 @@
-import { type AddressableElement, roleOf } from '../../../frame/desktopAccess/index.ts'
+import {
+  type AddressableElement,
+  labelOf,
+  noteOnRepeated,
+  roleOf,
+} from '../../../frame/desktopAccess/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { asControlsEnvelope } from '../envelope.ts'
-import { appTarget, controlsOf, labelOf } from './appTarget.ts'
+import { appTarget, controlsOf } from './appTarget.ts'
 
 export async function nativeSnapshot(params: CapabilityParams) {
   const app = await appTarget(String(params.app))
@@ -12,6 +17,7 @@ export async function nativeSnapshot(params: CapabilityParams) {
     ...elements.map(line),
     '',
     "Refer to a control by its number. These are control LABELS, not the app's content.",
+    ...noteOnRepeated(elements),
   ])
   return { app, count: elements.length, content }
 }

@@ -2,10 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { howToBuild } from '../../../../contract/companions.ts'
 import type { ScreenPoint } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import type { DispatchReadback, ElementAction, ElementActionOptions } from '../adapter.ts'
+import type { AddressableElement, DispatchReadback, ElementAction } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
 import type { PointerButton } from '../desk/index.ts'
-import { actionIn, NAME_MS, nameIn, snapshotIn } from '../elements.ts'
+import { actionIn, forgetNumbers, NAME_MS, nameIn, numbered, snapshotIn } from '../elements.ts'
 import { windowsPassedAt } from '../ownWindows.ts'
 import { readback } from '../readback.ts'
 
@@ -27,6 +27,7 @@ const dispatcher = companion(
     exited: 'dispatcher exited',
   },
   INPUT_MS,
+  forgetNumbers,
 )
 
 export const { isRunning: isDispatcherRunning, start: startDispatcher, stop: stopDispatcher } = dispatcher
@@ -94,7 +95,7 @@ export async function dWindows(): Promise<unknown> {
 export async function dAxSnapshot(bundleId: string) {
   await dispatcher.start()
   const reply = await dispatcher.send({ cmd: 'axSnapshot', bundleId }, ELEMENTS_MS)
-  return snapshotIn(reply, 'accessibility query failed')
+  return snapshotIn(bundleId, reply, 'accessibility query failed')
 }
 
 export async function dAxNameAt(bundleId: string, { x, y }: ScreenPoint) {
@@ -103,11 +104,14 @@ export async function dAxNameAt(bundleId: string, { x, y }: ScreenPoint) {
 
 export async function dAxPerform(
   bundleId: string,
-  ref: number,
+  control: AddressableElement,
   action: ElementAction,
-  { text = '', expect }: ElementActionOptions,
+  text = '',
 ) {
   await dispatcher.start()
+  const now = await numbered(bundleId, control, () => dAxSnapshot(bundleId))
+  if ('error' in now) return now
+  const { ref, name: expect } = now
   return actionIn(
     await dispatcher.send({ cmd: 'axPerform', bundleId, ref, action, text, expect }, ELEMENTS_MS),
   )

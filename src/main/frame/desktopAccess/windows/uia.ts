@@ -1,8 +1,8 @@
 import { howToBuild } from '../../../../contract/companions.ts'
 import type { ScreenPoint } from '../../../../contract/index.ts'
-import type { ElementAction, ElementActionOptions, ElementActionResult, ElementSnapshot } from '../adapter.ts'
+import type { AddressableElement, ElementAction, ElementActionResult, ElementSnapshot } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
-import { actionIn, NAME_MS, nameIn, snapshotIn } from '../elements.ts'
+import { actionIn, forgetNumbers, NAME_MS, nameIn, numbered, snapshotIn } from '../elements.ts'
 
 const helper = companion(
   'tvk-uia.exe',
@@ -14,6 +14,7 @@ const helper = companion(
     exited: 'UI Automation helper exited',
   },
   8000,
+  forgetNumbers,
 )
 
 /** Ends the helper program. It is started again when it is needed. */
@@ -29,7 +30,7 @@ async function ask(command: Command, waitMs?: number): Promise<Reply> {
 }
 
 export const uiaSnapshot = async (appId: string): Promise<ElementSnapshot> =>
-  snapshotIn(await ask({ cmd: 'snapshot', appId }), 'UI Automation query failed')
+  snapshotIn(appId, await ask({ cmd: 'snapshot', appId }), 'UI Automation query failed')
 
 /** The text in a browser's address field, or null. */
 export async function addressField(appId: string): Promise<string | null> {
@@ -41,9 +42,14 @@ export async function addressField(appId: string): Promise<string | null> {
 export const uiaNameAt = async (appId: string, { x, y }: ScreenPoint) =>
   nameIn(await ask({ cmd: 'nameAt', appId, x, y }, NAME_MS))
 
-export const uiaPerform = async (
+export async function uiaPerform(
   appId: string,
-  ref: number,
+  control: AddressableElement,
   action: ElementAction,
-  { text = '', expect }: ElementActionOptions,
-): Promise<ElementActionResult> => actionIn(await ask({ cmd: 'perform', appId, ref, action, text, expect }))
+  text = '',
+): Promise<ElementActionResult> {
+  const now = await numbered(appId, control, () => uiaSnapshot(appId))
+  if ('error' in now) return now
+  const { ref, name: expect } = now
+  return actionIn(await ask({ cmd: 'perform', appId, ref, action, text, expect }))
+}

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type Anthropic from '@anthropic-ai/sdk'
 import type { CuAction, CuTokens } from '../../../../contract/index.ts'
 import { address } from '../../../frame/addresses/index.ts'
-import { MODEL_SPACE_WIDTH } from '../../../frame/desktopAccess/index.ts'
+import { labelOf, MODEL_SPACE_WIDTH, roleOf } from '../../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../../frame/http/index.ts'
 import { clipLine, localMinute } from '../../../frame/text/index.ts'
@@ -277,8 +277,8 @@ function measured(ax: MeasuredState): string {
 function listed(elements: readonly ListedElement[]): string {
   if (elements.length === 0) return ''
   const lines = elements.map(
-    ({ ref, role, name, enabled }) =>
-      `  [${ref}] ${role} ${JSON.stringify(clipLine(name, 200))}${enabled === false ? ' (disabled)' : ''}`,
+    each =>
+      `  [${each.ref}] ${roleOf(each)} ${JSON.stringify(labelOf(each.name))}${each.enabled === false ? ' (disabled)' : ''}`,
   )
   return [
     '\nAddressable elements (use the `element` tool with these numbers — far more reliable than clicking coordinates):',

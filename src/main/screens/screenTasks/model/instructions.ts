@@ -52,8 +52,12 @@ Navigation:
 Elements:
 - Some observations list "Addressable elements" with numbers. When the thing you want is in that list, act on it with the \`element\` tool instead of clicking a coordinate. It addresses the control directly, so it cannot land in the wrong place, and it costs you no accuracy for reading a screenshot.
 - Use it to PUT FOCUS somewhere (click the text area, the field, the button); then use ordinary keys for movement within it. "element click the text area, then ${toEnd} to the end" is better than estimating where the last line is.
+- Of several controls that look the same, none is listed: point at the one that you mean.
 - The list holds controls only, and many apps expose nothing. An empty or missing list is normal and means the pointer is the right tool — it is not an error and not something to comment on.
 - \`expect\` is the quoted name ONLY, copied exactly — for \`[0] link "Learn more"\` it is \`Learn more\`, not \`link: Learn more\`. The engine re-checks it and refuses if the window changed underneath you, which is the point.
+
+Typing:
+- A line end in typed text presses Return, and a tab presses Tab. In many fields, Return SENDS what stands there: chat messages, search fields, a mail's subject. End no text with one unless that is wanted.
 
 Efficiency:
 - Prefer keyboard navigation over clicking inside structured controls (tables, forms, dialogs).

@@ -1,15 +1,21 @@
+import type { PageElement } from '../types.ts'
+
 /** These scripts run in the pages of the user's browser. They get there as text. */
 
 export const MAX_ELEMENTS = 60
 
 /**
- * Lists what can be clicked or filled in, in the page's order. Elements that can't be seen or have no name are left
- * out.
+ * Finds all that can be clicked or filled in, in the page's order. Elements that can't be seen or have no name are left
+ * out. A name that repeats is followed by what stands around: by the text of the largest element that holds no other of
+ * that name, such as the line of a mail.
  */
 const LIST = `() => {
-  const oneLine = text => (text ?? '').replace(/\\s+/g, ' ').trim().slice(0, 80);
+  const cut = (text, length) => [...text.slice(0, 2 * length)].slice(0, length).join('');
+  const oneLine = text => (text ?? '').replace(/\\s+/g, ' ').trim();
   const isSecret = element => element.type === 'password' || /password/.test(element.autocomplete ?? '');
-  const nameOf = element => [
+  const isShown = element =>
+    element.getClientRects().length > 0 && getComputedStyle(element).visibility !== 'hidden';
+  const nameOf = element => cut([
     element.innerText,
     element.getAttribute('aria-label'),
     element.placeholder,
@@ -17,7 +23,7 @@ const LIST = `() => {
     element.labels?.[0]?.innerText,
     element.localName === 'input' && !isSecret(element) ? element.value : '',
     element.getAttribute('name'),
-  ].map(oneLine).find(Boolean);
+  ].map(oneLine).find(Boolean) ?? '', 80);
   const kinds = { a: 'link', button: 'button', select: 'select', textarea: 'textbox' };
   const inputs = { checkbox: 'checkbox', radio: 'checkbox', submit: 'button', button: 'button' };
   const roleOf = element => {
@@ -26,62 +32,121 @@ const LIST = `() => {
     if (element.localName === 'input') return inputs[element.type] ?? 'textbox';
     return kinds[element.localName] ?? 'other';
   };
-  const found = [];
+
+  const found = new Set();
+  const alike = new Map();
   const wanted = 'a[href], button, input, textarea, select, [role=button], [role=link], [role=textbox], [contenteditable]:not([contenteditable=false])';
   for (const element of document.querySelectorAll(wanted)) {
-    if (found.length === ${MAX_ELEMENTS}) break;
-    if (element.matches(':disabled') || element.getClientRects().length === 0) continue;
-    if (getComputedStyle(element).visibility === 'hidden') continue;
+    if (element.matches(':disabled') || !isShown(element)) continue;
     const name = nameOf(element);
-    if (name) found.push({ element, role: roleOf(element), name });
+    if (!name) continue;
+    const one = { element, role: roleOf(element), name };
+    const same = alike.get(name) ?? [];
+    // A button inside of a link of the same name is one thing to people, and gets their clicks.
+    const around = same.at(-1);
+    if (around?.element.contains(element) && ['link', 'button'].includes(around.role)) found.delete(same.pop());
+    found.add(one);
+    alike.set(name, [...same, one]);
   }
-  return found;
+
+  // In a list of inputs, only what they hold tells the lines apart.
+  const heldBy = element => element.localName === 'img' ? element.alt
+    : isSecret(element) || !isShown(element) || roleOf(element) !== 'textbox' ? '' : element.value;
+  const textOf = (around, element) => {
+    const holders = [...around.querySelectorAll('img, input, textarea')].filter(each => each !== element);
+    return oneLine([around.innerText, ...holders.map(heldBy)].join(' '));
+  };
+  // Without what is being written there.
+  const letters = new Map();
+  const lettersOf = element => {
+    if (letters.has(element)) return letters.get(element);
+    const written = Array.from(element.querySelectorAll('[contenteditable]'), each => each.textContent);
+    const text = written.reduce((rest, each) => rest.replace(each, ''), element.textContent);
+    letters.set(element, text.replace(/[^\\p{L}]+/gu, ''));
+    return letters.get(element);
+  };
+  /** A clock goes on, and a note such as "Saving" comes and goes: outside of lists, it may also be the same element. */
+  const placeOf = element => {
+    const row = element.closest('li, tr, [role=row], [role=listitem], [role=option]');
+    // Some pages are one large table.
+    if (row && lettersOf(row).length <= 1000) return { beside: lettersOf(row) };
+    let around = element;
+    while (around.parentElement && lettersOf(around.parentElement).length <= 300) around = around.parentElement;
+    return { beside: lettersOf(around).slice(0, 300), node: element.tvkNode ??= Math.random() };
+  };
+  for (const [name, same] of alike) {
+    if (same.length === 1) {
+      Object.assign(same[0], placeOf(same[0].element));
+      continue;
+    }
+    const holds = new Map();
+    for (const { element } of same) {
+      for (let each = element; each; each = each.parentElement) holds.set(each, (holds.get(each) ?? 0) + 1);
+    }
+    for (const one of same) {
+      let around = one.element;
+      while (holds.get(around.parentElement) === 1) around = around.parentElement;
+      const text = textOf(around, one.element);
+      const at = text.lastIndexOf(name);
+      const beside = oneLine(at < 0 ? text : text.slice(0, at) + text.slice(at + name.length));
+      if (beside) one.name = name + ' \\u2014 ' + cut(beside, 100);
+    }
+  }
+  return [...found];
 }`
 
-export const ENUMERATE_JS = `() => (${LIST})().map(({ role, name }, ref) => ({ ref, role, name }))`
+/** Tells what was found, up to that many elements. */
+export const listScript = (most = Number.MAX_SAFE_INTEGER): string =>
+  `() => (${LIST})().slice(0, ${most}).map(({ element, ...listed }, ref) => ({ ref, ...listed }))`
 
-/** What a script says of an element that it was to use: why nothing was done, or what it is. */
-export interface Found {
-  readonly problem?: 'gone' | 'renamed' | 'noText' | 'noChoice'
-  readonly role: string
-  readonly name: string
+export const ENUMERATE_JS = listScript(MAX_ELEMENTS)
+
+/** What a script says of an element that it was to use: why nothing was done, if so. */
+export interface Used {
+  readonly problem?: 'gone' | 'repeated' | 'noText' | 'noChoice'
   /** The choices of a drop-down that lacks the wanted one. */
   readonly choices?: readonly string[]
   /** The type of a field that takes only certain texts, such as dates. */
   readonly kind?: string
 }
 
-export interface Wanted {
-  readonly ref: number
-  /** The name under which the element was listed. */
-  readonly expectName?: string
-  /** If there is no action, the element is only looked at. */
-  readonly action?: 'click' | 'type'
-  readonly text?: string
+/** An element as it was listed, whatever its number is by now. */
+export type ListedElement = Omit<PageElement, 'ref'>
+
+export interface PageAction {
+  readonly action: 'click' | 'type'
+  readonly text?: string | undefined
 }
+
+/**
+ * Whether an element stands where it did. A single "Delete" has nothing in its name that tells whose it is, and may
+ * belong to another mail by now.
+ */
+export const isInPlace = (now: ListedElement, before: ListedElement): boolean =>
+  now.beside === before.beside || (now.node !== undefined && now.node === before.node)
 
 /**
  * Finds an element again, and clicks it or writes into it. Pages that keep a field's value themselves, as those built
  * with React, notice only what the browser's own setter writes.
  */
-export const actionScript = (wanted: Wanted): string => `() => {
-  const { ref, expectName, action, text } = ${JSON.stringify(wanted)};
-  const { element, ...listed } = (${LIST})()[ref] ?? {};
-  if (!element) return { problem: 'gone' };
-  if (expectName && expectName !== listed.name) return { problem: 'renamed', ...listed };
-  if (!action) return listed;
+export const actionScript = (listed: ListedElement, { action, text }: PageAction): string => `() => {
+  const { role, name, beside, node, action, text } = ${JSON.stringify({ ...listed, action, text })};
+  const same = (${LIST})().filter(each => each.role === role && each.name === name
+    && (each.beside === beside || (node !== undefined && each.node === node)));
+  if (same.length !== 1) return { problem: same.length === 0 ? 'gone' : 'repeated' };
+  const [{ element }] = same;
   element.scrollIntoView({ block: 'center' });
   if (action === 'click') {
     element.click();
-    return listed;
+    return {};
   }
-  const noText = { problem: 'noText', kind: element.type, ...listed };
+  const noText = { problem: 'noText', kind: element.type };
   element.focus();
   if (element.localName === 'select') {
     const reads = label => label.replace(/\\s+/g, ' ').trim().toLowerCase();
     const options = [...element.options].filter(option => !option.disabled);
     const option = options.find(option => reads(option.label) === reads(text));
-    if (!option) return { problem: 'noChoice', ...listed, choices: options.slice(0, 30).map(({ label }) => label) };
+    if (!option) return { problem: 'noChoice', choices: options.slice(0, 30).map(({ label }) => label) };
     element.selectedIndex = option.index;
   } else if (element.isContentEditable) {
     // As plain text content, its line breaks would be blanks.
@@ -99,5 +164,5 @@ export const actionScript = (wanted: Wanted): string => `() => {
     }
   }
   for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true }));
-  return listed;
+  return {};
 }`
