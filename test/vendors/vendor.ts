@@ -32,7 +32,7 @@ const ENDPOINT = /^(?:\/v1)?\/(models|auth\/key|messages|chat\/completions|api\/
 const CHAT = Symbol('chat')
 
 /** What Kaelo asks a model about its reply, and about what the user's words want. */
-const HAS_CLAIMED = /^Does your reply say that something was done/
+const HAS_CLAIMED = /^Does your reply (say|only)/
 const ON_WISH =
   /The user’s latest message: “([\s\S]*?)”\n[\s\S]*?(?:\nThe action: ([\s\S]*?)\n)?(?:The user wants this action\. )?Does (?:its text|the user’s latest message) (order|want|turn|say yes)[^\n]*YES or NO\.$/
 
@@ -150,8 +150,9 @@ export function vendorAt(name: string, baseUrl: string) {
       if (verb === 'order') return orders(action) ? 'YES' : 'NO'
       return (verb === 'turn' ? refuses : agrees)(message, action) ? 'YES' : 'NO'
     }
-    if (!HAS_CLAIMED.test(question?.content)) return undefined
-    return claims(String(body.messages.at(-2).content)) ? 'YES' : 'NO'
+    const [, claim] = HAS_CLAIMED.exec(question?.content) ?? []
+    if (!claim) return undefined
+    return claims(String(body.messages.at(-2).content)) === (claim === 'say') ? 'YES' : 'NO'
   }
 
   function hasRightKey({ authorization, 'x-api-key': key = authorization }: IncomingHttpHeaders): boolean {

@@ -84,11 +84,14 @@ export function uncover(control: Element): string | undefined {
 export const openMenus = (): readonly Layer[] =>
   layers.filter(({ element }) => element.dataset.layer === 'menu')
 
-/** The drawers and dialogs that these controls have opened, except where closing would decide something for the user. */
+/**
+ * The drawers and dialogs that these controls have opened, except where closing would decide something for the user, or take away
+ * what went wrong.
+ */
 export const openedBy = (controlIds: readonly string[]): readonly Layer[] =>
   layers.filter(({ element }) => {
     const { opener = '', decision } = element.closest<HTMLElement>('[data-opener]')?.dataset ?? {}
-    return !decision && controlIds.includes(opener)
+    return !decision && controlIds.includes(opener) && !element.querySelector('.error-line')
   })
 
 function handlePress(event: PointerEvent): void {
