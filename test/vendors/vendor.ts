@@ -49,7 +49,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const base = new URL(baseUrl).pathname.slice(1 + name.length).replace(/\/$/, '')
   const asked: Asked[] = []
   const judged: Asked[] = []
-  let claims = (_reply: string): boolean => false
+  let claims = (_reply: string): boolean | 'YES' => false
   let refuses = (_message: string, _action: string): boolean => false
   let orders = (_action: string): boolean => false
   let agrees = (message: string, action: string): boolean => !refuses(message, action)
@@ -152,7 +152,8 @@ export function vendorAt(name: string, baseUrl: string) {
     }
     const [, claim] = HAS_CLAIMED.exec(question?.content) ?? []
     if (!claim) return undefined
-    return claims(String(body.messages.at(-2).content)) === (claim === 'say') ? 'YES' : 'NO'
+    const said = claims(String(body.messages.at(-2).content))
+    return said === 'YES' || said === (claim === 'say') ? 'YES' : 'NO'
   }
 
   function hasRightKey({ authorization, 'x-api-key': key = authorization }: IncomingHttpHeaders): boolean {
@@ -167,7 +168,7 @@ export function vendorAt(name: string, baseUrl: string) {
     asked,
     /** Those that ask the model whether its reply speaks of a deed, or the user's asks for one. */
     judged,
-    /** Of which replies it says so. Until this is told, of none. */
+    /** Of which replies it says so. Until this is told, of none. With 'YES' it says yes to everything. */
     claim(of: typeof claims): void {
       claims = of
     },

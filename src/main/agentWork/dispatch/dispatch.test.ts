@@ -71,7 +71,7 @@ test('a task is answered before all eyes, and its result is kept in every place'
       {
         role: 'system',
         content: expect.stringMatching(
-          /^You are Ana\.\n\nWrite in the language of the request.*\n\n## Shared Memory\nteam: \["Ana","Bo"\]$/,
+          /^You are Ana\.\n\nWrite in the language of the request.*\n\nOnly a text comes of this task.*\n\n## Shared Memory\nteam: \["Ana","Bo"\]$/,
         ),
       },
       { role: 'user', content: 'Say it' },
@@ -87,7 +87,10 @@ test('a task is answered before all eyes, and its result is kept in every place'
   expect(task).toMatchObject({ status: 'done', result: text, error: null })
   expect(readFileSync(task?.artifactPath ?? '', 'utf8')).toContain(`## Result\n\n${text}`)
   expect(getAgent(agent.id)).toMatchObject({ status: 'idle', meta: { tasksCompleted: 1 } })
-  expect(listEvents(WS).map(({ type }) => type)).toEqual(['TaskCompleted', 'TaskStarted'])
+  expect(listEvents(WS)).toMatchObject([
+    { type: 'TaskCompleted', payload: { mark: 'Only text' } },
+    { type: 'TaskStarted' },
+  ])
   expect(stagedNotes()).toMatchObject([{ taskId: id, result: text }])
 })
 

@@ -84,14 +84,11 @@ export function uncover(control: Element): string | undefined {
 export const openMenus = (): readonly Layer[] =>
   layers.filter(({ element }) => element.dataset.layer === 'menu')
 
-/**
- * The drawers and dialogs that these controls have opened, except where closing would decide something for the user, or take away
- * what went wrong.
- */
+/** The drawers and dialogs that these controls have opened, except where closing would decide something for the user. */
 export const openedBy = (controlIds: readonly string[]): readonly Layer[] =>
   layers.filter(({ element }) => {
     const { opener = '', decision } = element.closest<HTMLElement>('[data-opener]')?.dataset ?? {}
-    return !decision && controlIds.includes(opener) && !element.querySelector('.error-line')
+    return !decision && controlIds.includes(opener)
   })
 
 function handlePress(event: PointerEvent): void {
