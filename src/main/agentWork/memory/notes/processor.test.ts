@@ -58,7 +58,13 @@ test('a finished task becomes a note that is found by a word of its result', asy
 test('a note of a text that claims a deed says that it was only a text', async () => {
   const by = { agentId: 'z', agentName: 'Zoo Bot' }
   const taskText = 'Mail Bob'
-  const task = createTask({ ...by, workspaceId: 'w', text: taskText, agentColor: '', status: 'done' })
+  const task = createTask({
+    ...by,
+    workspaceId: 'ws-default',
+    text: taskText,
+    agentColor: '',
+    status: 'done',
+  })
   openai.next(answer({ summary: 'The mail was sent.' }))
   rememberTask({ ...by, taskId: task.id, taskText, result: 'I have sent it.', provider: 'Anthropic' })
   await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })

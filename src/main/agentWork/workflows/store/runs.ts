@@ -70,7 +70,7 @@ export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
 /** Reads no results, since they can be long. */
 export function markOfRun(runId: string): WorkMark | undefined {
   const tasks = db.all<Pick<Task, 'status' | 'artifactPath'> & { readonly meta: string }>(
-    `SELECT status, coalesce(meta, '{}') AS meta, artifact_path AS artifactPath FROM tasks WHERE workflow_run_id = ?`,
+    `SELECT status, iif(json_valid(meta), meta, '{}') AS meta, artifact_path AS artifactPath FROM tasks WHERE workflow_run_id = ?`,
     [runId],
   )
   return markOfWork(...tasks.map(({ meta, ...task }) => ({ ...task, meta: JSON.parse(meta) })))
