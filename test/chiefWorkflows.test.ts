@@ -98,6 +98,7 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   expect(stored('Mended')?.status).toBe('active')
   await perform('workflow.discardDraft', { workflow: 'Dropped' })
   await perform('workflow.delete')
+  vendors.ollama.always('{"sufficient": false, "questions": ["Who writes?"]}')
   await perform('workflow.generate', { description: 'Answer enquiries' })
   expect(rows.map(({ id }) => id).filter(id => !done.has(id))).toEqual([])
 })

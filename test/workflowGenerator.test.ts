@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { action, meetKaelo, say } from './chief.ts'
+import { action, meetKaelo, say, talk } from './chief.ts'
 import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
@@ -248,4 +248,11 @@ story('the chief starts the generator for its user, whose own words stay to be h
   expect(await main.read('workflows.gen-description')).toBe('Answer enquiries')
   await main.click('workflows.earlier-description')
   expect(await main.read('workflows.gen-description')).toBe('Half a thought')
+  await main.click('workflows.close-generator')
+
+  ollama.next(action('workflow.generate', { description: 'Answer complaints' }))
+  ollama.always({ status: 400, text: 'Not today.' })
+  await say(main, 'And one that answers complaints')
+  await talk(main).getByText('– failed').waitFor()
+  await main.waitForControl('workflows.try-again')
 })

@@ -79,7 +79,9 @@ story('several agents do one piece of work, and the user decides where they ask'
 
   await main.page.evaluate(() => window.tavik.chief.saveConfig({ onboardingComplete: true }))
   await main.page.evaluate(() => window.tavik.chief.chat('s', 'How did it go?', 't'))
-  expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toMatch(/runCompleted: .*Spring range/)
+  expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toMatch(
+    /runCompleted \(Only text\): .*Spring range/,
+  )
 })
 
 const statuses = (main: AppWindow, runId: string) =>

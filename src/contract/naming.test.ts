@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { senderOf, subjectOf } from './naming.ts'
+import { markOfWork, senderOf, subjectOf } from './naming.ts'
 
 const item = {
   id: 7,
@@ -24,4 +24,31 @@ test.each([
   ['Write to Eve.\nSubject: Lamps', '', ''],
 ])('%j is called %j, and comes from %j', (context, subject, sender) => {
   expect([subjectOf(context), senderOf(context)]).toEqual([subject, sender])
+})
+
+const task = (meta = {}, more = {}) => ({
+  status: 'done' as const,
+  meta: { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0, ...meta },
+  artifactPath: '/w/a.md',
+  ...more,
+})
+const read = task({ changed: [] })
+const sent = task({ changed: ['A mail was sent.'] })
+
+test.each([
+  ['Only text', 'an answer', [task()]],
+  ['Only text', 'an answer without a file', [task({}, { artifactPath: null })]],
+  ['Only read', 'a look into a service', [read]],
+  [undefined, 'a change', [sent]],
+  [undefined, 'what may have been a change', [task({ changed: [], unanswered: 'It may have been sent.' })]],
+  [undefined, 'a picture', [task({}, { artifactPath: '/w/a.png' })]],
+  [undefined, 'a failure', [task({}, { status: 'error' })]],
+  ['Only read', 'a run that has read and written', [read, task()]],
+  [
+    undefined,
+    'a run that has sent something before a step was skipped',
+    [task(), { ...sent, status: 'cancelled' }],
+  ],
+] as const)('%s stands beside %s', (mark, _, tasks) => {
+  expect(markOfWork(...tasks)).toBe(mark)
 })

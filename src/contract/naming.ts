@@ -1,5 +1,5 @@
 import type { ChiefActionRecord, ChiefEvent } from './chief.ts'
-import type { Task } from './tasks.ts'
+import type { Task, WorkMark } from './tasks.ts'
 import type { Workflow } from './workflows.ts'
 
 const ROW = /^New Sheets row .*\nRow \d+: (.+)/
@@ -87,4 +87,20 @@ export function markOf(
   const mayHaveChanged = actions.some(({ deed, ending }) => deed || !ending)
   if (!REPLIES.includes(event?.type) || mayHaveChanged) return undefined
   return actions.some(({ status }) => status === 'done') ? 'Only looked' : 'No action'
+}
+
+/**
+ * The mark beside one task that is done, or several: whatever their agents say, nothing was changed. A file that isn't a text
+ * is a picture, sound or a video, and more than that.
+ */
+export function markOfWork(
+  ...all: readonly ((Pick<Task, 'status' | 'meta'> & Partial<Pick<Task, 'artifactPath'>>) | null)[]
+): WorkMark | undefined {
+  const tasks = all.filter(task => task !== null)
+  const isMore = tasks.some(
+    ({ meta, artifactPath }) =>
+      meta.changed?.length || meta.unanswered || !(artifactPath ?? '.md').endsWith('.md'),
+  )
+  if (isMore || !tasks.some(({ status }) => status === 'done')) return undefined
+  return tasks.some(({ meta }) => meta.changed) ? 'Only read' : 'Only text'
 }

@@ -10,7 +10,7 @@ const MODULES = 5
 export async function school(curricula: number, answers = 4) {
   const app = await startApp()
   const main = await app.window()
-  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'), { timeout: 20_000 })
   const rows = 'WITH RECURSIVE n (i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i + 1 < ?)'
   const time = '2026-01-01T00:00:00.000Z'
   const insert = (into: string, select: string, count: number) =>

@@ -32,7 +32,7 @@ const ENDPOINT = /^(?:\/v1)?\/(models|auth\/key|messages|chat\/completions|api\/
 const CHAT = Symbol('chat')
 
 /** What Kaelo asks a model about its reply, and about what the user's words want. */
-const HAS_CLAIMED = /^Does your reply say that something was done/
+const HAS_CLAIMED = /^Does your reply (say|only)/
 const ON_WISH =
   /The user’s latest message: “([\s\S]*?)”\n[\s\S]*?(?:\nThe action: ([\s\S]*?)\n)?(?:The user wants this action\. )?Does (?:its text|the user’s latest message) (order|want|turn|say yes)[^\n]*YES or NO\.$/
 
@@ -49,7 +49,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const base = new URL(baseUrl).pathname.slice(1 + name.length).replace(/\/$/, '')
   const asked: Asked[] = []
   const judged: Asked[] = []
-  let claims = (_reply: string): boolean => false
+  let claims = (_reply: string): boolean | 'YES' => false
   let refuses = (_message: string, _action: string): boolean => false
   let orders = (_action: string): boolean => false
   let agrees = (message: string, action: string): boolean => !refuses(message, action)
@@ -150,8 +150,10 @@ export function vendorAt(name: string, baseUrl: string) {
       if (verb === 'order') return orders(action) ? 'YES' : 'NO'
       return (verb === 'turn' ? refuses : agrees)(message, action) ? 'YES' : 'NO'
     }
-    if (!HAS_CLAIMED.test(question?.content)) return undefined
-    return claims(String(body.messages.at(-2).content)) ? 'YES' : 'NO'
+    const [, claim] = HAS_CLAIMED.exec(question?.content) ?? []
+    if (!claim) return undefined
+    const said = claims(String(body.messages.at(-2).content))
+    return said === 'YES' || said === (claim === 'say') ? 'YES' : 'NO'
   }
 
   function hasRightKey({ authorization, 'x-api-key': key = authorization }: IncomingHttpHeaders): boolean {
@@ -166,7 +168,7 @@ export function vendorAt(name: string, baseUrl: string) {
     asked,
     /** Those that ask the model whether its reply speaks of a deed, or the user's asks for one. */
     judged,
-    /** Of which replies it says so. Until this is told, of none. */
+    /** Of which replies it says so. Until this is told, of none. With 'YES' it says yes to everything. */
     claim(of: typeof claims): void {
       claims = of
     },

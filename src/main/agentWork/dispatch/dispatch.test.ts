@@ -20,7 +20,7 @@ import { listArtifacts } from '../../records/artifacts/index.ts'
 import { createTask, getTask, listTasks, updateTask } from '../../records/tasks/index.ts'
 import { getAgentTrustStats } from '../../records/trust/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
-import { isRefusalResponse, registerDispatchHandlers } from './index.ts'
+import { isRefusalResponse, registerDispatchHandlers, requestFor } from './index.ts'
 
 const vendors = await startVendors()
 afterAll(vendors.stop)
@@ -71,7 +71,7 @@ test('a task is answered before all eyes, and its result is kept in every place'
       {
         role: 'system',
         content: expect.stringMatching(
-          /^You are Ana\.\n\nWrite in the language of the request.*\n\n## Shared Memory\nteam: \["Ana","Bo"\]$/,
+          /^You are Ana\.\n\nWrite in the language of the request.*\n\nOnly a text comes of this task.*\n\n## Shared Memory\nteam: \["Ana","Bo"\]$/,
         ),
       },
       { role: 'user', content: 'Say it' },
@@ -87,8 +87,20 @@ test('a task is answered before all eyes, and its result is kept in every place'
   expect(task).toMatchObject({ status: 'done', result: text, error: null })
   expect(readFileSync(task?.artifactPath ?? '', 'utf8')).toContain(`## Result\n\n${text}`)
   expect(getAgent(agent.id)).toMatchObject({ status: 'idle', meta: { tasksCompleted: 1 } })
-  expect(listEvents(WS).map(({ type }) => type)).toEqual(['TaskCompleted', 'TaskStarted'])
+  expect(listEvents(WS)).toMatchObject([
+    { type: 'TaskCompleted', payload: { mark: 'Only text' } },
+    { type: 'TaskStarted' },
+  ])
   expect(stagedNotes()).toMatchObject([{ taskId: id, result: text }])
+})
+
+test('an agent that tells what it has done in a service isn’t told that it can only write', () => {
+  const id = newTask()
+  const prompt = () => requestFor(agent, id, 'Say it').systemPrompt
+  expect(prompt()).toContain('Only a text comes of this task')
+  const meta = getTask(id)?.meta
+  updateTask(id, { meta: meta && { ...meta, changed: [] } })
+  expect(prompt()).not.toContain('Only a text comes of this task')
 })
 
 test.each<[string, Reply, string, RegExp]>([

@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import type { Agent, AppEventType } from '../../../contract/index.ts'
+import { markOfWork } from '../../../contract/naming.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { db, sessionLog, writeWhenRoom } from '../../frame/storage/index.ts'
 import type { EarlyEnd, ProviderAdapter, Usage } from '../../models/asking/index.ts'
@@ -81,7 +82,7 @@ function storeResult(work: Work, result: string, completedAt: string, cutOff?: s
   const artifactPath = storeArtifact(work, told, completedAt)
   db.transaction(() => {
     const meta = getTask(taskId)?.meta
-    updateTask(taskId, {
+    const done = updateTask(taskId, {
       status: 'done',
       result,
       artifactPath,
@@ -94,7 +95,7 @@ function storeResult(work: Work, result: string, completedAt: string, cutOff?: s
     } catch (error) {
       console.warn('[Trust] outcome not recorded:', error)
     }
-    report(work, 'TaskCompleted')
+    report(work, 'TaskCompleted', { mark: markOfWork(done) })
   })
   if (!isRefusalResponse(result)) remember(work, told)
 }
@@ -182,7 +183,7 @@ function remember({ taskId, agent, text, adapter, providerId, projectId }: Work,
 function report(
   { taskId, agent }: Work,
   type: AppEventType,
-  details: Readonly<Record<string, string>> = {},
+  details: Readonly<Record<string, string | undefined>> = {},
 ): void {
   const { workspaceId, name: agentName } = agent
   addEvent({ workspaceId, type, payload: { taskId, agentName, ...details } })

@@ -1,5 +1,4 @@
 import type { Agent, SuccessResult } from '../../../contract/index.ts'
-import { projectOf } from '../../../contract/tasks.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { CANCELLED, isTaskUnderWay } from '../../frame/work/index.ts'
 import {
@@ -128,8 +127,7 @@ async function run(
 function whyFailed(error: unknown, work: Work): string {
   const { agent, taskId, text } = work
   const reason = `${forUser(error, 'ai:dispatch')}${whoElse(error, work)}`
-  if (!isTooLong(error) || systemPromptFor(agent, text, projectFor(taskId)).length <= text.length)
-    return reason
+  if (!isTooLong(error) || systemPromptFor(agent, text, getTask(taskId)).length <= text.length) return reason
   return `${reason} Most of it comes from ${agent.name}’s own files, which you can shorten in Settings → Agents.`
 }
 
@@ -141,11 +139,6 @@ function whoElse(error: unknown, { agent, adapter, providerId }: Work): string {
   const { name, type } = other.config
   const goesThere = !providerId && (adapter.type === 'cloud' || type === 'local')
   return ` ${name} is ready${goesThere ? ': try again, and it does this task' : ''}.`
-}
-
-const projectFor = (taskId: string): string | null => {
-  const task = getTask(taskId)
-  return task && projectOf(task)
 }
 
 type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel' | 'onSearched'>>
@@ -163,7 +156,7 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
 export const shortener =
   (agent: Agent, taskId: string, text: string) =>
   (request: ModelRequest): ModelRequest | undefined => {
-    const systemPrompt = systemPromptFor(agent, text, projectFor(taskId), true)
+    const systemPrompt = systemPromptFor(agent, text, getTask(taskId), true)
     return systemPrompt.length < (request.systemPrompt?.length ?? 0)
       ? { ...request, systemPrompt }
       : undefined
@@ -177,7 +170,7 @@ export function requestFor(agent: Agent, taskId: string, text: string, content =
   const used = { inputTokens: 0, outputTokens: 0 }
   return {
     messages: [{ role: 'user', content }],
-    systemPrompt: systemPromptFor(agent, text, projectFor(taskId)),
+    systemPrompt: systemPromptFor(agent, text, getTask(taskId)),
     maxTokens: agent.aiPermissions.maxTokensPerTask,
     needsText: true,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),

@@ -1,26 +1,27 @@
-import type { Agent } from '../../../contract/index.ts'
+import type { Agent, Task } from '../../../contract/index.ts'
+import { projectOf } from '../../../contract/tasks.ts'
 import { buildAgentContext } from '../../records/agents/index.ts'
 import { getMemoryContext } from '../memory/index.ts'
 import { buildSkillPromptLayers } from '../skills/index.ts'
 
 const LANGUAGE = 'Write in the language of the request, unless you are told to use another one.'
 
+const ONLY_WRITES =
+  "Only a text comes of this task: you can't send, store, book or change anything. If just a text is asked for, write that and nothing else. If more is asked for, write what helps with it, and say what is left for the user to do. Never say that it is done."
+
 /**
  * What the agent is and has learned, with its skills, and what it shares with the other agents. `isShort` is for models
  * that can't hold it all.
  */
-export function systemPromptFor(
-  agent: Agent,
-  taskText: string,
-  projectId: string | null,
-  isShort = false,
-): string {
+export function systemPromptFor(agent: Agent, taskText: string, task: Task | null, isShort = false): string {
   const { id, workspaceId } = agent
   const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText)
   return [
-    buildAgentContext(id, 'task', projectId, isShort).prompt,
+    buildAgentContext(id, 'task', task && projectOf(task), isShort).prompt,
     workStyle(agent),
     LANGUAGE,
+    // What it has done in a service, it is to tell.
+    task?.meta.changed ? '' : ONLY_WRITES,
     alwaysLayer,
     sharedMemory(workspaceId, id),
     injectedBodies,

@@ -5,6 +5,7 @@ import type {
   Task,
   TaskPatch,
 } from '../../../contract/index.ts'
+import { markOfWork } from '../../../contract/naming.ts'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
@@ -85,11 +86,12 @@ function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
   const artifactPath = status === 'cancelled' ? null : storeArtifact(work, told, completedAt ?? now())
   const patch = { ...end, artifactPath }
   endTask(taskId, patch, () => {
-    updateTask(taskId, patch)
+    const ended = updateTask(taskId, patch)
     if (success) incrementAgentTaskCount(agent.id)
     const type = success ? 'TaskCompleted' : status === 'cancelled' ? 'TaskCancelled' : 'TaskFailed'
     const error = success ? undefined : result || CANCELLED
-    addEvent({ workspaceId, type, payload: { taskId, agentName: agent.name, platform: platformId, error } })
+    const payload = { taskId, agentName: agent.name, platform: platformId, mark: markOfWork(ended), error }
+    addEvent({ workspaceId, type, payload })
   })
   if (result) broadcastStreamChunk(taskId, result, false)
   broadcastStreamChunk(taskId, '', true)

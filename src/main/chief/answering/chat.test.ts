@@ -101,6 +101,13 @@ test('a small model that has only spoken of a deed is asked for it, and does it'
   expect(ollama.judged.at(-1)?.body.messages.at(-2)).toEqual({ role: 'assistant', content: 'Tea.' })
 })
 
+test('a small model that says yes to everything is not taken at its word', async () => {
+  ollama.claim(() => 'YES')
+  ollama.next('Pancakes.')
+  expect(await say('What is for breakfast?')).toEqual({ response: 'Pancakes.', actions: [] })
+  expect(ollama.asked).toHaveLength(1)
+})
+
 const PLAN = `Here is the plan:\n\n${'- A step of it, told at length\n'.repeat(20)}\nI've created the project.`
 
 test.each([
@@ -539,7 +546,7 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
   await say('What is the capital of France?')
   const told = await takeOver('And how many live there?')
   expect(told).toContain('Paris is the capital')
-  expect(told).toMatch(new RegExp(`${id.slice(0, 8)}: \\(left out here.*?\\) \\(Mira, done\\)`))
+  expect(told).toMatch(new RegExp(`${id.slice(0, 8)}: \\(left out here.*?\\) \\(Mira, done, Only text\\)`))
   expect(told).not.toContain('Rosewater')
 
   const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat, and the door has the code 4711.')

@@ -56,6 +56,16 @@ test.each([
   expect(await routeTask('List the open issues', [github, second], { agent: null })).toMatchObject(decision)
 })
 
+test('a decision that can’t be read is asked for once more', async () => {
+  openai.next('That needs GitHub.', ({ body }) =>
+    body.messages.at(-2).content === 'That needs GitHub.' ? fenced(toGithub) : '',
+  )
+  expect(await routeTask('What is new?', [github], { agent: null })).toMatchObject({
+    ...toGithub,
+    method: 'ai',
+  })
+})
+
 test('an address in the request chooses the account, whatever the model says', async () => {
   const account = (id: string, address: string) => ({
     id,

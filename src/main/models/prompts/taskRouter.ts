@@ -1,6 +1,6 @@
 import type { RouteDecision } from '../../../contract/index.ts'
 import { isAccountNamed } from '../../../contract/texts.ts'
-import { answerWithFailover, objectIn, type Whose } from '../asking/index.ts'
+import { answerWithFailover, type ChatMessage, objectIn, type Whose } from '../asking/index.ts'
 
 /** One of the user's accounts at a connected service. */
 export interface ConnectedPlatform {
@@ -55,14 +55,22 @@ export async function aiRoute(
   platforms: readonly ConnectedPlatform[],
   whose: Whose,
 ): Promise<RouteDecision> {
-  const content = routingPrompt(instruction, platforms)
-  const answer = await answerWithFailover(
-    'text',
-    { messages: [{ role: 'user', content }], maxTokens: 200 },
-    { caller: 'taskRouter', ...whose },
-  )
-  return decisionIn(answer, platforms)
+  let messages: readonly ChatMessage[] = [{ role: 'user', content: routingPrompt(instruction, platforms) }]
+  // Small models like to explain themselves first. Asked once more, they mostly decide.
+  for (let tries = 0; tries < 2; tries++) {
+    const answer = await answerWithFailover(
+      'text',
+      { messages, maxTokens: 200 },
+      { caller: 'taskRouter', ...whose },
+    )
+    const decision = decisionIn(answer, platforms)
+    if (decision) return decision
+    messages = [...messages, { role: 'assistant', content: answer }, { role: 'user', content: UNREADABLE }]
+  }
+  throw new Error('The answer holds no decision')
 }
+
+const UNREADABLE = "That can't be read as a decision. Answer with ONLY the JSON object."
 
 export function keywordRoute(instruction: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
   const text = instruction.toLowerCase()
@@ -85,12 +93,14 @@ export function keywordRoute(instruction: string, platforms: readonly ConnectedP
   }
 }
 
-/** What the model has decided. Models also name accounts that don't exist, so the account is looked up. */
-function decisionIn(answer: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
+/**
+ * What the model has decided; null if that can't be read. Models also name accounts that don't exist, so the account is looked up.
+ */
+function decisionIn(answer: string, platforms: readonly ConnectedPlatform[]): RouteDecision | null {
   const parsed = objectIn(answer)
-  if (typeof parsed === 'string') throw new Error(parsed)
+  if (typeof parsed === 'string') return null
   const { route, reason } = parsed
-  if (route !== 'platform' && route !== 'ai') throw new Error('The answer holds no decision')
+  if (route !== 'platform' && route !== 'ai') return null
   const decision = {
     confidence: parsed.confidence === 'high' ? 'high' : 'low',
     reason: String(reason ?? ''),

@@ -1,4 +1,4 @@
-import type { MemoryScope } from '../../../../contract/index.ts'
+import type { MemoryScope, WorkMark } from '../../../../contract/index.ts'
 import { oneLine } from '../../../frame/storage/index.ts'
 import { frontmatter } from '../../../records/artifacts/index.ts'
 
@@ -9,6 +9,7 @@ export interface VaultNote {
   readonly taskId: string
   readonly agentName: string
   readonly taskText: string
+  readonly mark?: WorkMark
   readonly summary: string
   readonly keyFacts: readonly string[]
   readonly tags: readonly string[]
@@ -32,11 +33,11 @@ export interface CorrectionNote {
 }
 
 export function vaultNoteText(note: VaultNote): string {
-  const { taskText, summary, keyFacts, tags, connections } = note
+  const { taskText, mark, summary, keyFacts, tags, connections } = note
   return [
     headOf(note, note.createdAt, {}, tags),
     ...section('Task', taskText),
-    ...section('Summary', summary),
+    ...section('Summary', mark ? `(${mark}) ${summary}` : summary),
     ...section('Key Facts', ...list(keyFacts, 'none extracted')),
     ...section('Connections', ...list(connections.map(linkTo), 'no connections yet')),
     '## Tags',

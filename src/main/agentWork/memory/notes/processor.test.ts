@@ -7,6 +7,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { startVendors } from '../../../../../test/vendors/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { setProviders } from '../../../models/asking/testing.ts'
+import { createTask } from '../../../records/tasks/index.ts'
 import { MEMORY_DIR } from './folders.ts'
 import { processWaitingNotes, rememberTask } from './processor.ts'
 import { recallMemory } from './recall.ts'
@@ -52,6 +53,22 @@ test('a finished task becomes a note that is found by a word of its result', asy
   const [asked] = openai.asked
   expect(asked?.body.max_tokens).toBe(400)
   expect(asked?.body.messages[0].content).toMatch(/Writing style: Write in flowing prose.*: Feed otters\n/s)
+})
+
+test('a note of a text that claims a deed says that it was only a text', async () => {
+  const by = { agentId: 'z', agentName: 'Zoo Bot' }
+  const taskText = 'Mail Bob'
+  const task = createTask({
+    ...by,
+    workspaceId: 'ws-default',
+    text: taskText,
+    agentColor: '',
+    status: 'done',
+  })
+  openai.next(answer({ summary: 'The mail was sent.' }))
+  rememberTask({ ...by, taskId: task.id, taskText, result: 'I have sent it.', provider: 'Anthropic' })
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
+  expect(recallMemory('Bob')[0]?.relevantExcerpt).toContain('(Only text) The mail was sent.')
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../../contract/index.ts'
+import { markOfWork } from '../../../../contract/naming.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../../frame/settings/index.ts'
 import { sessionLog } from '../../../frame/storage/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
@@ -70,12 +71,16 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
 
 async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
+  const mark = markOfWork(getTask(taskId))
   // Results of a local model are only shown to local models, even if none is running yet.
   const whose = { agent: getAuthor(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
   const titles = titlesOf(scope, earlier => whose.staysLocal || mayBeNamed(earlier, agentId))
   const answer = await answerWithFailover(
     'text',
-    { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
+    {
+      messages: [{ role: 'user', content: digestPrompt({ ...note, mark }, titles, config) }],
+      maxTokens: 400,
+    },
     { caller: CALLER, ...whose, checkMaterialChange: false },
   )
   const read = objectIn(answer)
@@ -85,6 +90,7 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
     taskId,
     agentName,
     taskText,
+    mark,
     summary: String(digest.summary || result.slice(0, 200)),
     keyFacts: textsOf(digest.keyFacts) ?? [],
     tags: textsOf(digest.tags) ?? [agentName.toLowerCase()],

@@ -6,7 +6,9 @@ import type {
   TaskPatch,
   TaskStatus,
   WorkflowStep,
+  WorkMark,
 } from '../../../../contract/index.ts'
+import { markOfWork } from '../../../../contract/naming.ts'
 import { projectOf, requestOf } from '../../../../contract/tasks.ts'
 import { getMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { asOutsideText, besideEnvelopes, firstPart, withoutEnvelope } from '../../../frame/text/index.ts'
@@ -62,8 +64,10 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   }
   const meta = { ...(getTask(task.id) ?? task).meta, cutOff }
   const patch = { ...end('done'), result, artifactPath, meta }
+  const mark = markOfWork(patch)
+  logStep(step, task, mark)
   if (run.hasEnded) return { patch, output: result, edges: [] }
-  maybeWriteVaultNote(step, task, result)
+  maybeWriteVaultNote(step, task, result, mark)
   if (step.nodeType === 'decision') return decided(run, step, task, patch)
   return { patch, output: result, edges: edgesFrom(run.plan, step) }
 }
@@ -126,30 +130,32 @@ function countAnswer(task: Task, isSkipped: boolean): void {
   }
 }
 
-async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work> {
+function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work> {
   const agent = agentOf(step)
   const { id: taskId } = task
-  const work = await unlessCancelled(agent, task, signal => {
+  return unlessCancelled(agent, task, signal => {
     updateTask(taskId, { status: 'running', startedAt: new Date().toISOString() })
     tell(run, { type: 'stepStarted', taskId, stepOrder: step.stepOrder, agentId: agent.id })
     return workOn(run, step, agent, task, signal)
   })
-  if (work.isWaiting) return work
-  try {
-    logWork(agent.id, requestOf(task), getProject(projectOf(task) ?? ''))
-  } catch (error) {
-    console.warn(`[Workflow] Memory.md of agent ${agent.id} lacks a step:`, error)
-  }
-  return work
 }
 
-function maybeWriteVaultNote(step: WorkflowStep, task: Task, result: string): void {
+function logStep({ agentId }: WorkflowStep, task: Task, mark: WorkMark | undefined): void {
+  try {
+    logWork(agentId, requestOf(task), getProject(projectOf(task) ?? ''), mark)
+  } catch (error) {
+    console.warn(`[Workflow] Memory.md of agent ${agentId} lacks a step:`, error)
+  }
+}
+
+function maybeWriteVaultNote(step: WorkflowStep, task: Task, result: string, mark?: WorkMark): void {
   if (!step.storeToMemory) return
   try {
     writeVaultNote({
       taskId: task.id,
       agentName: task.agentName,
       taskText: firstPart(besideEnvelopes(requestOf(task)), 400),
+      mark,
       summary: firstPart(result, 1000),
       keyFacts: [],
       tags: ['workflow', `workflow:${step.workflowId}`, `step:${step.id}`],

@@ -7,6 +7,7 @@ import type {
   WorkflowRun,
   WorkflowStep,
 } from '../../../../contract/index.ts'
+import { markOfWork } from '../../../../contract/naming.ts'
 import { ExplainedError, forUser } from '../../../frame/errors/index.ts'
 import { addEvent } from '../../../frame/events/index.ts'
 import { DEFAULT_WS_ID, db, writeWhenRoom } from '../../../frame/storage/index.ts'
@@ -20,6 +21,7 @@ import {
   deleteJoinState,
   getWorkflowRun,
   listActiveWorkflowRuns,
+  markOfRun,
   persistJoinParent,
   updateWorkflowRun,
   whatWasSent,
@@ -197,8 +199,10 @@ function storeOther(workflowId: string): WorkflowRun[] {
 }
 
 function tellEnd(run: Run, { step, task }: Job, { patch }: Outcome): void {
-  const type = patch.status === 'done' ? 'stepCompleted' : 'stepSkipped'
-  tell(run, { type, taskId: task.id, stepOrder: step.stepOrder })
+  const ended = { ...(getTask(task.id) ?? task), ...patch }
+  const moment = { taskId: task.id, stepOrder: step.stepOrder }
+  if (ended.status === 'done') tell(run, { type: 'stepCompleted', mark: markOfWork(ended), ...moment })
+  else tell(run, { type: 'stepSkipped', ...moment })
 }
 
 /** The job that a way leads to, if its time has come. */
@@ -232,6 +236,7 @@ function endRun(run: Run, failure?: Failure): void {
   }))
   const unreached = failure ? '' : waiting.map(({ error }) => error).join(' ')
   const remark = failure?.error || unreached || null
+  const mark = failure ? undefined : markOfRun(run.id)
   writeWhenRoom(`the end of run ${run.id}`, () =>
     db.transaction(() => {
       const end = { completedAt: now(), pendingTaskId: null, pendingDecisionBranch: null }
@@ -241,13 +246,13 @@ function endRun(run: Run, failure?: Failure): void {
       }
       deleteJoinState(run.id)
       const error = [remark, ...(failure ? whatWasSent(run.id) : [])].filter(Boolean).join(' ')
-      const payload = { workflow: run.workflowName, ...(error && { error }) }
+      const payload = { workflow: run.workflowName, mark, ...(error && { error }) }
       const type = failure ? 'runFailed' : unreached ? 'runIncomplete' : 'runCompleted'
       addEvent({ workspaceId: DEFAULT_WS_ID, type, payload })
     }),
   )
   if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
-  else tell(run, { type: 'runCompleted', ...(unreached && { unreached }) })
+  else tell(run, { type: 'runCompleted', mark, ...(unreached && { unreached }) })
   for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
   if (failure?.reason === 'cancelled') {
     for (const taskId of run.tasks.values()) cancelTask(taskId)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { PastRun, WorkflowNews, WorkflowRun } from '../../../../contract/index.ts'
-import { workflowTitle } from '../../../../contract/naming.ts'
+import type { PastRun, Task, WorkflowNews, WorkflowRun, WorkMark } from '../../../../contract/index.ts'
+import { markOfWork, workflowTitle } from '../../../../contract/naming.ts'
 import { RUN_CANCELLED } from '../../../../contract/workflows.ts'
 import { db, table, value } from '../../../frame/storage/index.ts'
 import { getWorkflow } from './workflows.ts'
@@ -65,7 +65,16 @@ export function getWorkflowRun(id: string): WorkflowRun | null {
 export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
   runs
     .where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit])
-    .map(run => ({ ...named(run), sent: whatWasSent(run.id) }))
+    .map(run => ({ ...named(run), sent: whatWasSent(run.id), mark: markOfRun(run.id) }))
+
+/** Reads no results, since they can be long. */
+export function markOfRun(runId: string): WorkMark | undefined {
+  const tasks = db.all<Pick<Task, 'status' | 'artifactPath'> & { readonly meta: string }>(
+    `SELECT status, iif(json_valid(meta), meta, '{}') AS meta, artifact_path AS artifactPath FROM tasks WHERE workflow_run_id = ?`,
+    [runId],
+  )
+  return markOfWork(...tasks.map(({ meta, ...task }) => ({ ...task, meta: JSON.parse(meta) })))
+}
 
 /** What the steps of a run, and of those that it repeats, have changed in services or may have: a sentence each. */
 export const whatWasSent = (runId: string): string[] =>

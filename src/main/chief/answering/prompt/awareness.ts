@@ -44,11 +44,13 @@ function parsed(payload: string): Event['payload'] {
 export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed): string[] {
   // The reason of a failure is left out, since it can contain the words of a service. In the list of events, the chief
   // reads it marked as such.
-  const events = workflowEvents.slice(0, SHOWN).map(({ timestamp, type, payload: { error, ...payload } }) => {
-    const learners = learnersOf(String(payload.workflow))
-    const told = firstPart(JSON.stringify(payload), 120)
-    return `[${timestamp.slice(0, 19)}] ${type}: ${learners ? marked(learners, told) : told}`
-  })
+  const events = workflowEvents
+    .slice(0, SHOWN)
+    .map(({ timestamp, type, payload: { error, mark, ...payload } }) => {
+      const learners = learnersOf(String(payload.workflow))
+      const told = firstPart(JSON.stringify(payload), 120)
+      return `[${timestamp.slice(0, 19)}] ${type}${mark ? ` (${mark})` : ''}: ${learners ? marked(learners, told) : told}`
+    })
   const flags = anomalyFlags.slice(0, SHOWN).map(({ id, targetAgentId, flaggedEntry, reason }) => {
     const told = marked(targetAgentId, `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`)
     return `- Agent ${targetAgentId}: ${told} — id ${id.slice(0, 8)}`

@@ -1,3 +1,4 @@
+import { markOfWork } from '../../../../contract/naming.ts'
 import { workOfSkill } from '../../../../contract/skills.ts'
 import { requestOf, type Task } from '../../../../contract/tasks.ts'
 import { ANYBODY, marked, withQuotesMarked } from '../../../../contract/workOf.ts'
@@ -56,7 +57,7 @@ const BLOCKS: readonly Block[] = [
 ]
 
 const RULE =
-  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions.'
+  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions. Work marked “Only text” or “Only read” has neither sent nor changed anything, whatever its result says.'
 
 /** The workspace as it is now. */
 export function buildGroundingContext(reader: Reader): string {
@@ -211,10 +212,10 @@ function endedTasks({ workspaceId }: Reader): readonly string[] {
     // Studies are left out. They are listed while they last, and their end is an event.
     .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
     .slice(0, SHOWN_TASKS)
-    .map(
-      task =>
-        `- ${shortId(task.id)}: ${asked(task)} (${task.agentName}, ${task.status === 'done' ? 'done' : 'failed'})`,
-    )
+    .map(task => {
+      const ending = task.status === 'done' ? ['done', markOfWork(task)] : ['failed']
+      return `- ${shortId(task.id)}: ${asked(task)} (${[task.agentName, ...ending].filter(Boolean).join(', ')})`
+    })
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }
 

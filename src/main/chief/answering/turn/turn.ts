@@ -73,14 +73,16 @@ export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
 }
 
 const CLAIMS_DEED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
+const ONLY_TELLS =
+  'Does your reply only tell, write or ask something, and speak of nothing done, begun or promised? YES or NO.'
 
-/** Whether a reply speaks of a deed, as its own model judges. Its vendor needn't read the conversation anew for that. */
-export const claimsDeed = async (turn: Turn, reply: string): Promise<boolean> =>
-  (await saysYes(
-    [
-      ...turn.conversation.messages,
-      { role: 'assistant', content: reply },
-      { role: 'user', content: CLAIMS_DEED },
-    ],
-    { providerId: turn.state.provider?.id, promptFor: promptOf(turn), signal: turn.signal },
-  )) ?? false
+/**
+ * Whether a reply speaks of a deed, as its own model judges: one that says yes to the opposite, too, can't tell. Its vendor
+ * needn't read the conversation anew for that.
+ */
+export async function claimsDeed(turn: Turn, reply: string): Promise<boolean> {
+  const answered = [...turn.conversation.messages, { role: 'assistant', content: reply }] as const
+  const options = { providerId: turn.state.provider?.id, promptFor: promptOf(turn), signal: turn.signal }
+  const judge = (question: string) => saysYes([...answered, { role: 'user', content: question }], options)
+  return (await judge(CLAIMS_DEED)) === true && (await judge(ONLY_TELLS)) !== true
+}

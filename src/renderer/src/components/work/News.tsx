@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { Task, WorkflowEvent } from '../../../../contract/index.ts'
-import { nameOfOrigin, titleOf, workflowTitle } from '../../../../contract/naming.ts'
+import { markOfWork, nameOfOrigin, titleOf, workflowTitle } from '../../../../contract/naming.ts'
 import { useRequest } from '../../../shared/index.ts'
 import { Announcements, announce } from '../../../shared/spoken/Announcements.tsx'
 import { shortTitle } from '../../lib/wording.ts'
@@ -55,7 +55,8 @@ async function endOf(event: Extract<WorkflowEvent, { type: 'runCompleted' | 'run
   if (!workflow) return ''
   const name = `${workflow.study ? 'Study' : 'Workflow'} “${workflowTitle(workflow)}”`
   if (event.type === 'runCompleted') {
-    return event.unreached ? `${name} is done in part. ${event.unreached}` : `${name} is done.`
+    const told = event.unreached ? `${name} is done in part. ${event.unreached}` : `${name} is done.`
+    return event.mark ? `${told} ${event.mark}.` : told
   }
   return event.reason === 'cancelled' ? `${name} was cancelled.` : `${name} has failed. ${event.error}`
 }
@@ -76,7 +77,7 @@ function useEndsOfTasks(): void {
 function endOfTask(task: Task | null): string {
   if (!task) return ''
   const what = `${task.agentName}, ${shortTitle(titleOf(task))}`
-  if (task.status === 'done') return `Done: ${what}`
+  if (task.status === 'done') return [`Done: ${what}`, markOfWork(task)].filter(Boolean).join('. ')
   return task.status === 'error' ? `Failed: ${what}. ${task.error ?? ''}` : ''
 }
 

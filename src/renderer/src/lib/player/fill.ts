@@ -1,5 +1,5 @@
 import { getControl, isDriven, type RegisteredControl } from '../../../shared/index.ts'
-import { holdsBegun, noteText } from '../begun.ts'
+import { begunIn, holdsBegun, noteText } from '../begun.ts'
 import { takesText } from '../keyboard.ts'
 
 const WRITING_MS = 5000
@@ -38,6 +38,14 @@ export async function invokeUnlessWriting(control: RegisteredControl, input: unk
   await control.invoke(input)
   // Whatever stands there now isn't the user's, even if they once wrote the same.
   noteText(control.id)
+}
+
+/** Ends the searches that the chief has made before, which would narrow what it reads next. Those of the user stay. */
+export async function endSearches(filled: ReadonlyMap<string, string>): Promise<void> {
+  for (const field of document.querySelectorAll('input[role="searchbox"]')) {
+    const control = getControl(field.getAttribute('data-tvk-control') ?? '')
+    if (control && !filled.has(control.id) && !begunIn(field)) await control.invoke('')
+  }
 }
 
 export function refuseWhileWriting({ getEl }: RegisteredControl): void {

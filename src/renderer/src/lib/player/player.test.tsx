@@ -259,6 +259,19 @@ test('a field in which the user is writing is not filled in', async () => {
   expect(field.value).toBe('Desk la')
 })
 
+test('the chief reads all after a search of its own, and what is left by one of the user', async () => {
+  const { page } = await render(<RegField regId="lamp.name" role="searchbox" />)
+  const field = page.querySelector('input') as HTMLInputElement
+  const looking = { id: 'lamp.search', read: true, steps: [naming] } as const
+  const all = { id: 'lamp.view', read: true, steps: [] } as const
+  const read = async (flow: Flow) => (await play(flow, () => field.value)).run?.surfaceText
+  expect([await read(looking), await read(all)]).toEqual(['Reading lamp', ''])
+
+  field.value = 'Desk'
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  expect(await read(all)).toBe('Desk')
+})
+
 test('a run that is stopped says what was done, also when a step is still under way', async () => {
   const stop = new AbortController()
   await render(

@@ -1,7 +1,7 @@
 import type { Flow, FlowRun, FlowStepResult } from '../../../../contract/index.ts'
 import { getControl, messageOf } from '../../../shared/index.ts'
 import { openedBy, openMenus } from '../../components/layers/useLayer.ts'
-import { giveBack } from './fill.ts'
+import { endSearches, giveBack } from './fill.ts'
 import { PACING, pause } from './pacing.ts'
 import { type Doing, playStep } from './step.ts'
 
@@ -80,7 +80,10 @@ async function playAll(
 
   const run: FlowRun = { flowId: flow.id, steps, status: 'completed' }
   const last = getControl(controlIds.at(-1) ?? '')?.getEl() ?? null
-  if (flow.read && readSurface) return { ...run, surfaceText: await readSurface(last) }
+  if (flow.read && readSurface) {
+    await endSearches(doing.filled)
+    return { ...run, surfaceText: await readSurface(last) }
+  }
   // If the last control is gone with its form, there is nothing left to see in the drawer, which covers the chat.
   if (!flow.read && !last) for (const drawer of openedBy(controlIds)) drawer.close()
   return run

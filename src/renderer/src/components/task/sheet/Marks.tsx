@@ -1,4 +1,5 @@
 import type { Task } from '../../../../../contract/index.ts'
+import { markOfWork } from '../../../../../contract/naming.ts'
 import type { TaskDetailProps } from './props.ts'
 import { statusColor, statusLabel } from './status.ts'
 import styles from './TaskDetailPanel.module.css'
@@ -14,12 +15,14 @@ export const cutOffOf = ({ status, meta }: Task) => (status === 'done' ? meta.cu
 export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task: Task }) {
   const { status, flagged, flagReason } = task
   const service = serviceOf(task)
+  const mark = markOfWork(task)
   return (
     <>
       <span className={styles.status} style={{ color: statusColor(status, C) }}>
         <span className={status === 'running' ? `${styles.dot} ${styles.glowing} pulse` : styles.dot} />
         {statusLabel(status)}
       </span>
+      {mark && <span className="badge">{mark}</span>}
       {cutOffOf(task) && <span className={`badge ${styles.incomplete}`}>INCOMPLETE</span>}
       {service && (
         <span className="badge" style={{ color: C.blue }}>

@@ -120,7 +120,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
           <p className={styles.fault}>{task.error}</p>
         </Section>
       )}
-      {status !== 'running' && meta.changed && (
+      {status !== 'running' && meta.changed && (meta.changed.length > 0 || !meta.unanswered) && (
         <Section title="Changed">
           <p className={styles.why} dir="auto">
             {meta.changed.join('\n') || 'Nothing: it has only read.'}

@@ -167,6 +167,13 @@ test('what a task has changed in services is named, and done again only after a 
   ])
 })
 
+test('a sheet doesn’t say that nothing was changed where nobody knows', async () => {
+  const unanswered = 'The mail may have been sent all the same.'
+  const text = await show({ status: 'error', meta: { ...record.meta, changed: [], unanswered } })
+  expect(text()).toContain(unanswered)
+  expect(text()).not.toContain('it has only read')
+})
+
 test('a released video prompt keeps the length and shape that were asked for', async () => {
   const form = { durationSeconds: 5, aspectRatio: '9:16' }
   const meta = { ...image, outputType: 'video', ...form }

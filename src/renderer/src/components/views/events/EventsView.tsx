@@ -56,6 +56,7 @@ export function EventsView() {
       <div className={rows.search}>
         <RegField
           regId="app.search-events"
+          role="searchbox"
           surface="events"
           className="field"
           placeholder="Search events"

@@ -15,7 +15,8 @@ const STATES: Partial<Record<AppEventType, WorkState>> = {
 }
 
 export function describeEvent(event: AppEvent) {
-  const { type, payload, request } = event
+  const { type, request } = event
+  const { mark, ...payload } = event.payload
   // Ids are left out, since they mean nothing to people.
   const told = Object.entries(payload)
     .filter(([name, value]) => !name.endsWith('Id') && ['string', 'number'].includes(typeof value))
@@ -23,7 +24,7 @@ export function describeEvent(event: AppEvent) {
     .filter(Boolean)
   const { taskId } = payload
   return {
-    title: eventTitle(event),
+    title: [eventTitle(event), mark].filter(Boolean).join(' · '),
     state: isCancelledRun(event) ? ('cancelled' as const) : STATES[type],
     details: [request && shortTitle(request), ...told],
     taskId: typeof taskId === 'string' ? taskId : null,

@@ -88,6 +88,7 @@ export function MemoryView() {
       <div className={rows.search}>
         <RegField
           regId="app.search-notes"
+          role="searchbox"
           surface="memory"
           className="field"
           placeholder="Search notes"

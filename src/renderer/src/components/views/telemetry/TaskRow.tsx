@@ -9,7 +9,7 @@ import { Elapsed } from '../../controls/Elapsed.tsx'
 import { openTask } from '../../task/openTask.ts'
 import { stepOf } from '../../task/stepOf.ts'
 import styles from './TaskList.module.css'
-import { lookOf, remarkOn, timeOf } from './taskState.ts'
+import { lookOf, remarksOn, timeOf } from './taskState.ts'
 
 export interface TaskActs {
   onDelete(task: Task): void
@@ -43,7 +43,6 @@ export const TaskRow = memo(function TaskRow({
 }: TaskRowProps) {
   const { id, status, startedAt, createdAt } = task
   const { state, word } = lookOf(task)
-  const remark = remarkOn(task)
   const isDeleted = status === 'deleted'
   const title = titleOf(task).slice(0, TITLE_LENGTH)
   const name = shortTitle(title)
@@ -90,7 +89,9 @@ export const TaskRow = memo(function TaskRow({
               <bdi data-tvk-work-of={step.workOf}>{step.workflow}</bdi>
             </>
           )}
-          {remark && <span> · {remark}</span>}
+          {remarksOn(task).map(remark => (
+            <span key={remark}> · {remark}</span>
+          ))}
         </span>
         {line && (
           <span className={styles.line} dir="auto" data-tvk-work-of={workOfTask(task)}>

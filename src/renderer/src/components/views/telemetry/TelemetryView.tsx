@@ -98,6 +98,7 @@ export function TelemetryView() {
         <div className={styles.search}>
           <RegField
             regId="app.search-tasks"
+            role="searchbox"
             surface="telemetry"
             className="field small"
             placeholder="Search tasks, agents, projects"

@@ -1,4 +1,5 @@
 import type { Task, TaskStatus } from '../../../../../contract/index.ts'
+import { markOfWork } from '../../../../../contract/naming.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 import { when } from '../../../lib/wording.ts'
 import { UNSETTLED, WAITING } from '../../work/work.ts'
@@ -41,9 +42,10 @@ export function timeOf({ status, startedAt, createdAt, completedAt }: Task): str
   return WAITING.includes(status) ? null : when(completedAt ?? createdAt)
 }
 
-export function remarkOn({ status, flagged, meta }: Task): string | null {
-  if (flagged) return 'flagged'
-  return status === 'done' && meta.cutOff ? 'incomplete' : null
+export function remarksOn(task: Task): readonly string[] {
+  const { status, flagged, meta } = task
+  const remark = flagged ? 'flagged' : status === 'done' && meta.cutOff && 'incomplete'
+  return [markOfWork(task), remark].filter(each => typeof each === 'string')
 }
 
 /** Why a task isn't going on: what it waits for, or why it has ended. Videos have their error in the result. */

@@ -89,10 +89,11 @@ const WORDS: Partial<Record<LiveStep['status'], string>> = {
   failed: 'Failed',
 }
 
-function Status({ live: { status, joined, waitsFor } }: { live: LiveStep }) {
+function Status({ live: { status, joined, waitsFor, mark } }: { live: LiveStep }) {
   const word = WORDS[waitsFor ? 'waiting_join' : status]
   if (!word) return null
-  return <span className={styles.status}>{joined ? `${word} ${joined.n}/${joined.total}` : word}</span>
+  const more = joined ? ` ${joined.n}/${joined.total}` : mark ? ` · ${mark}` : ''
+  return <span className={styles.status}>{word + more}</span>
 }
 
 /** How much of the ring is drawn around a step that waits for others. */

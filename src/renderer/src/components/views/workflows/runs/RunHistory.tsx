@@ -98,7 +98,7 @@ interface EntryProps {
 }
 
 function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: EntryProps) {
-  const { id, status, startedAt, triggerContext, remark, repeatedBy, sent } = run
+  const { id, status, startedAt, triggerContext, remark, repeatedBy, sent, mark } = run
   const state = waits ? 'waiting' : stateOf(run)
   const hasButton = status === 'failed' || state === 'running'
   return (
@@ -113,7 +113,8 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
         onClick={onOpen}
       >
         <span className={styles.state}>{state}</span>
-        <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={`${team} ${STRANGERS}`}>
+        {status === 'completed' && mark && <span className="second">{mark}</span>}
+        <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
           {subjectOf(triggerContext ?? '')}
         </span>
         <span className="value">{when(startedAt)}</span>

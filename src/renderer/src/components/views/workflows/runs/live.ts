@@ -1,4 +1,5 @@
-import type { Task, WorkflowEvent, WorkflowPendingItem } from '../../../../../../contract/index.ts'
+import type { Task, WorkflowEvent, WorkflowPendingItem, WorkMark } from '../../../../../../contract/index.ts'
+import { markOfWork } from '../../../../../../contract/naming.ts'
 
 export type LiveStatus =
   'running' | 'waiting_join' | 'paused_approval' | 'paused_decision' | 'done' | 'skipped' | 'failed'
@@ -10,6 +11,7 @@ export interface LiveStep {
   readonly joined?: { readonly n: number; readonly total: number }
   /** Why the step stands still while it is running, as a sentence. */
   readonly waitsFor?: string
+  readonly mark?: WorkMark
 }
 
 export type AnswerKind = 'approve' | 'skip' | 'cancel' | 'override'
@@ -73,7 +75,11 @@ export function follow(live: Live, change: LiveChange): Live {
       return { ...live, runs: [...others, run], message: null }
     }
     case 'runCompleted':
-      return ended(live, change.runId, change.unreached ? 'Done in part.' : 'Completed.')
+      return ended(
+        live,
+        change.runId,
+        `${change.unreached ? 'Done in part.' : 'Completed.'}${change.mark ? ` ${change.mark}.` : ''}`,
+      )
     case 'runFailed':
       if (change.reason === 'cancelled') return ended(live, change.runId, 'Cancelled.')
       return {
@@ -139,10 +145,12 @@ function goOn(run: LiveRun, event: StepEvent): LiveRun {
       return { ...run, steps: at('paused_decision'), pending: [...without(run, taskId), event] }
     case 'stepCorrected':
       return { ...run, pending: run.pending.map(item => (item.taskId === taskId ? event : item)) }
-    default: {
-      const status = type === 'stepCompleted' ? 'done' : 'skipped'
-      return { ...run, steps: at(status), pending: without(run, taskId) }
+    case 'stepCompleted': {
+      const steps = new Map(run.steps).set(stepOrder, { status: 'done', mark: event.mark })
+      return { ...run, steps, pending: without(run, taskId) }
     }
+    case 'stepSkipped':
+      return { ...run, steps: at('skipped'), pending: without(run, taskId) }
   }
 }
 
@@ -209,9 +217,12 @@ export function runSoFar(
   tasks: readonly Task[],
   pending: readonly WorkflowPendingItem[],
 ): LiveRun {
-  const steps = tasks.flatMap(({ status, workflowStepOrder, waitsFor }): [number, LiveStep][] => {
+  const steps = tasks.flatMap((task): [number, LiveStep][] => {
+    const { status, workflowStepOrder, waitsFor } = task
     const live = TASK_STATUS[status]
-    return live && workflowStepOrder !== null ? [[workflowStepOrder, { status: live, waitsFor }]] : []
+    return live && workflowStepOrder !== null
+      ? [[workflowStepOrder, { status: live, waitsFor, mark: markOfWork(task) }]]
+      : []
   })
   return { id, steps: new Map(steps), pending }
 }

@@ -38,7 +38,7 @@ export function Wizard({ opening, onSaved, onClose }: WizardProps) {
       case 'form': {
         const form = {
           text,
-          onGenerate: () => void generation.runGenerate(),
+          onGenerate: generation.runGenerate,
           onCancel() {
             text.cancel()
             onClose()

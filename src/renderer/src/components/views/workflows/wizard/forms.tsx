@@ -7,7 +7,7 @@ import styles from './Wizard.module.css'
 
 interface FormProps {
   text: ReturnType<typeof useWords>
-  onGenerate(): void
+  onGenerate(): unknown
   onCancel(): void
 }
 
@@ -48,7 +48,7 @@ export function DescriptionForm({ text, isChange, onGenerate, onCancel }: FormPr
             disabled={!words.description.trim()}
             onClick={() => {
               if (!words.description.trim()) return { ok: false, error: 'Describe the workflow first.' }
-              onGenerate()
+              return onGenerate()
             }}
           >
             Generate <Icon name="wand" size={16} />

@@ -77,7 +77,8 @@ export function useGeneration({ opening, words, onSaved }: Owner) {
 
   type Say = (doing: string) => void
 
-  async function work(run: (say: Say) => Promise<Stage | null>): Promise<void> {
+  /** Answers as a control does, so that the chief hears of a failure, too. */
+  async function work(run: (say: Say) => Promise<Stage | null>) {
     const mine = ++newest.current
     const since = new Date().toISOString()
     const say = (doing: string) => {
@@ -85,7 +86,9 @@ export function useGeneration({ opening, words, onSaved }: Owner) {
       show({ at: 'work', doing, since })
     }
     const next = await run(say).catch((error): Stage => ({ at: 'error', error: messageOf(error) }))
-    if (next && mine === newest.current) show(next)
+    if (!next || mine !== newest.current) return
+    show(next)
+    if (next.at === 'error') return { ok: false, error: next.error } as const
   }
 
   const runGenerate = () =>
