@@ -133,6 +133,7 @@ story(
     await page.getByText('Until HR has written the skill, Ada works as before.').waitFor()
     await main.click('teach.author-skill')
     await page.getByText("Ada's tasks on this subject follow the skill").waitFor()
+    await page.getByText('it mentions Energy labels, Daily work, Hard cases, energy class').waitFor()
     // A page that was studied may have had its say in it.
     await page.locator('pre', { hasText: 'Ask for the room first' }).waitFor()
     await main.picture('skill-written', { width: 1280, height: 800 })
@@ -154,7 +155,8 @@ story(
       return sent()
     }
     expect(await told('Explain the energy labels')).toContain('Ask for the room first')
-    expect(await told('Write a poem')).not.toContain('Ask for the room first')
+    expect(await told('How many lumens has a candle?')).toContain('Ask for the room first')
+    expect(await told('Print the labels for our jam')).not.toContain('Ask for the room first')
   },
 )
 

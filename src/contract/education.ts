@@ -431,7 +431,12 @@ export interface GraduationBriefing {
   readonly numbers: GraduationNumbers
   readonly evidence: GraduationEvidence
   readonly modules: readonly SettledModule[]
-  readonly authoredSkill: { readonly skill_id: string; readonly install_dir: string } | null
+  readonly authoredSkill: {
+    readonly skill_id: string
+    readonly install_dir: string
+    /** The words and phrases by which a task is known to be on the subject. */
+    readonly topics: readonly string[]
+  } | null
   readonly trustProposal: TrustProposal
   readonly graduatedAt: string
 }

@@ -14,6 +14,8 @@ interface Lessons {
   readonly points?: (scenario: number) => number
   /** Whether the model thinks first and writes a sentence before its JSON, as small ones do. */
   readonly isChatty?: boolean
+  /** What HR answers where it writes a skill. */
+  readonly skill?: string
 }
 
 const module = (title: string, sourceUrls: readonly string[]) => ({
@@ -24,6 +26,8 @@ const module = (title: string, sourceUrls: readonly string[]) => ({
   threshold: '4/5 scenarios at rubric >=80%',
   sourceUrls,
 })
+
+const SKILL = 'Ask for the room first, then name the lamp.\n\nKNOWN BY: energy class, energy classes, lumen*'
 
 const TITLES = ['Basics', 'Daily work', 'Hard cases']
 
@@ -40,7 +44,7 @@ const passagesIn = (content: string) =>
  * all other requests.
  */
 export function lessons(
-  { plan, points = () => 5, isChatty = false }: Lessons,
+  { plan, points = () => 5, isChatty = false, skill = SKILL }: Lessons,
   otherwise: (asked: Asked) => string | Reply = () => 'Fine.',
 ) {
   const parts: readonly Part[] = [
@@ -91,7 +95,7 @@ export function lessons(
         }
       },
     },
-    { asked: /authoring a skill file/, answer: () => 'Ask for the room first, then name the lamp.' },
+    { asked: /authoring a skill file/, answer: () => skill },
     {
       asked: /(Scenario|Remediation) assessment for module|^Re-training/,
       answer: content => `For scenario ${scenarioIn(content)} I would take the lamp with 40 watts.`,

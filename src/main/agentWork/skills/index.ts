@@ -1,5 +1,6 @@
 export { runSkillAcquisition } from './acquisition.ts'
 export { registerSkillHandlers } from './channels.ts'
 export { installSkill, listInstalledSkills } from './installed.ts'
-export { buildSkillPromptLayers } from './promptLayers.ts'
+export { buildSkillPromptLayers, topicsOf } from './promptLayers.ts'
+export { BETWEEN_TOPICS } from './skillText.ts'
 export { computeFileSetHash } from './sources/source.ts'

@@ -1,10 +1,11 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { InstalledSkill } from '../../../contract/index.ts'
+import { GRADUATION } from '../../../contract/skills.ts'
 import { oneLine } from '../../frame/storage/index.ts'
 import { fold, isMentioned, isTelling, wordsOf } from '../../frame/text/index.ts'
 import { listInstalledSkills } from './installed.ts'
-import { parseFrontmatter, type SkillText } from './skillText.ts'
+import { BETWEEN_TOPICS, parseFrontmatter, type SkillText } from './skillText.ts'
 
 /** What an agent's skills add to its system prompt for a task. */
 export interface SkillPromptLayers {
@@ -35,15 +36,9 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
     const guidance = readGuidance(skill)
     if (guidance === null) continue
     const { slug } = skill
-    const { name, description = '(no description)', subject, body } = guidance
+    const { name, description = '(no description)', body } = guidance
     lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
-    const isAbout = (words: readonly string[]) => words.some(word => isMentioned(word, task))
-    if (
-      !(subject
-        ? isAbout([fold(subject), ...longWords(fold(subject))])
-        : isAbout(tellingWords(fold(`${name ?? ''} ${slug}`))))
-    )
-      continue
+    if (!topicsIn(skill, guidance).some(topic => isOn(topic, task))) continue
     matchedSlugs.push(slug)
     bodies.push(`### Skill guidance: ${name ?? slug}\n${body}${supportingFiles(skill)}`)
   }
@@ -56,16 +51,33 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
   return { alwaysLayer, injectedBodies, matchedSlugs, installedCount: skills.length }
 }
 
-const tokensOf = (text: string) => Math.round(text.length / 4)
+/** Whether a folded task mentions this. A star stands for the rest of a word: "*honig*" is in "Lindenhonigs". */
+function isOn(topic: string, task: string): boolean {
+  const [, before, name = '', after] = /^(\*?)(.*?)(\*?)$/.exec(fold(topic)) ?? []
+  const alone = `${before && ' '}${name}${after && ' '}`
+  return isMentioned(name, name === alone ? task : task.replaceAll(name, alone))
+}
 
-const longWords = (text: string): readonly string[] => wordsOf(text).filter(isTelling)
+const tokensOf = (text: string) => Math.round(text.length / 4)
 
 /**
  * The words by which a task can mean a skill. Short words are left out, unless the name has no others, such as "pdf".
  */
 function tellingWords(name: string): readonly string[] {
-  const long = longWords(name)
-  return long.length > 0 ? long : wordsOf(name)
+  const words = wordsOf(name)
+  const long = words.filter(isTelling)
+  return long.length > 0 ? long : words
+}
+
+const topicsIn = ({ sourceName, slug }: InstalledSkill, { name, subject }: SkillText): readonly string[] =>
+  sourceName === GRADUATION && subject
+    ? subject.split(BETWEEN_TOPICS)
+    : tellingWords(fold(`${name ?? ''} ${slug}`))
+
+/** The words and phrases by which a task is known to need this skill. */
+export function topicsOf(skill: InstalledSkill): readonly string[] {
+  const guidance = readGuidance(skill)
+  return guidance ? topicsIn(skill, guidance) : []
 }
 
 /** Skills as they were last read, by path. Reading 50 files for each task would delay its request. */

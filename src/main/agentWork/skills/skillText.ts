@@ -5,11 +5,14 @@ import { firstPart, withoutHidden } from '../../frame/text/index.ts'
 export interface SkillText {
   readonly name?: string
   readonly description?: string
-  /** What the skill is about, if its name doesn't say that. */
+  /** In a skill that HR has written: the words and phrases by which a task is known to need it. */
   readonly subject?: string
   /** The guidance itself. */
   readonly body: string
 }
+
+/** Stands between the words and phrases of a subject. */
+export const BETWEEN_TOPICS = ' · '
 
 const FRONTMATTER = /^---\n([\s\S]*?)\n---[ \t]*(?:\n|$)/
 

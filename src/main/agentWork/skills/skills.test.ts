@@ -5,6 +5,7 @@ import { request } from '../../../../test/request.ts'
 import { startSkills } from '../../../../test/services/skills.ts'
 import { replaceAddresses } from '../../../../test/vendors/index.ts'
 import type { SkillDetail } from '../../../contract/index.ts'
+import { GRADUATION } from '../../../contract/skills.ts'
 
 const skills = await startSkills()
 replaceAddresses(skills.addresses)
@@ -96,6 +97,22 @@ test.each([
 ])('a skill called %s is followed in "%s": %s', (id, text, isFollowed) => {
   installSkill(mira, 'local-folder', skill(id, { 'SKILL.md': 'Be short.' }), [])
   expect(buildSkillPromptLayers(mira, text).matchedSlugs).toEqual(isFollowed ? [id] : [])
+})
+
+const LESSON = 'Bicycle repair · Rim brakes · puncture* · *honig* · 自転車'
+test.each([
+  [LESSON, 'Write Mrs Berg how she adjusts her rim brakes', true],
+  [LESSON, 'Write a repair plan for the kitchen tap', false],
+  [LESSON, 'Two punctures in one day!', true],
+  [LESSON, 'Wie lagere ich Lindenhonig?', true],
+  [LESSON, '母の自転車を直してください', true],
+  // A lesson of an earlier version has only its title.
+  ['Energy labels', 'Explain the energy labels', true],
+  ['Energy labels', 'Print the labels', false],
+])('a lesson that is known by “%s” is followed in "%s": %s', (subject, text, isFollowed) => {
+  const contents = `---\nname: lesson-graduated\nsubject: ${subject}\n---\nGo slowly.`
+  installSkill(mira, GRADUATION, skill('graduated/lesson-graduated', { 'SKILL.md': contents }), [])
+  expect(buildSkillPromptLayers(mira, text).injectedBodies.includes('Go slowly.')).toBe(isFollowed)
 })
 
 test.each([

@@ -10,7 +10,7 @@ import type {
   ScenarioRunResult,
 } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { db } from '../../frame/storage/index.ts'
+import { db, oneLine } from '../../frame/storage/index.ts'
 import { doWork } from '../../frame/work/index.ts'
 import { isObject } from '../../models/asking/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
@@ -180,7 +180,7 @@ export const criteriaIn = (given: unknown): RubricCriterion[] =>
     .map(({ name, description, maxPoints }) => {
       const points = Number(maxPoints ?? USUAL_POINTS)
       return {
-        name,
+        name: oneLine(name.trim()),
         description: String(description ?? ''),
         maxPoints: Number.isNaN(points)
           ? USUAL_POINTS

@@ -109,13 +109,14 @@ function registerCheckHandlers(): void {
 function briefing(curriculumId: string): GraduationBriefing {
   const graduation = latestGraduation(curriculumId)
   if (!graduation) throw new ExplainedError('Not graduated.')
-  const { agent_id, domain, status } = requireCurriculum(curriculumId)
+  const curriculum = requireCurriculum(curriculumId)
+  const { domain, status } = curriculum
   const { scope, numbers, evidence, graduated_at: graduatedAt } = graduation
   return {
     briefingMoment: 'graduation (4 of 4: plan · module milestone · failure decision · graduation)',
     ...{ domain, status, scope, numbers, evidence, graduatedAt },
     modules: settledModules(graduation),
-    authoredSkill: authoredSkill(agent_id, domain),
+    authoredSkill: authoredSkill(curriculum),
     trustProposal: proposeTrustChange(curriculumId),
   }
 }

@@ -151,6 +151,37 @@ test('an agent fails, practises, and graduates with what it has shown; its user 
   ])
 })
 
+test('a subject that is learned again has a lesson of its own, and tasks follow both', async () => {
+  const learn = async (guidance: string) => {
+    const answer = await request('education:generate', ada, 'Bicycle repair')
+    if ('ok' in answer) throw new Error(answer.reason)
+    await request('education:ratify', answer.id, 'path-a')
+    await request('education:runModule', answer.id, 1)
+    for (const order of [1, 2, 3]) await request('education:declareModuleNotRun', answer.id, order, 'No time')
+    await request('education:graduate', answer.id)
+    return { id: answer.id, ...(await write(answer.id, guidance)) }
+  }
+  const write = async (id: string, skill: string) => {
+    ollama.always(lessons({ plan, skill }))
+    return request('education:authorGraduationSkill', id)
+  }
+  const chains = await learn('Oil the chain.\n\nKNOWN BY: chain*')
+  const tyres = await learn('Pump up the tyre.\n\nKNOWN BY: tyre*')
+  expect(await write(chains.id, 'Clean the chain.\n\nKNOWN BY: chain*')).toMatchObject({
+    skillId: chains.skillId,
+  })
+
+  const guidance = (text: string) =>
+    buildSkillPromptLayers(ada, text).injectedBodies.match(/(Oil|Clean|Pump up) the \w+/g)
+  expect(guidance('Bicycle repair for beginners')).toEqual(['Clean the chain', 'Pump up the tyre'])
+  expect(guidance('Her tyres are flat')).toEqual(['Pump up the tyre'])
+  expect(guidance('Go through the basics of our repair plan')).toBeNull()
+  for (const { id, skillId } of [chains, tyres]) {
+    const { authoredSkill } = await request('education:graduationBriefing', id)
+    expect(authoredSkill?.skill_id).toBe(skillId)
+  }
+})
+
 test('no two subjects share a skill', () => {
   const subjects = ['SQL', 'C', 'C++', 'C#', '会計', 'Buchführung', 'Energy labels']
   expect(new Set(subjects.map(slugOf)).size).toBe(subjects.length)

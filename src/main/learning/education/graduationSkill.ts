@@ -1,7 +1,19 @@
 import { createHash } from 'node:crypto'
-import type { DigestSpan, GraduationBriefing, ModuleRun } from '../../../contract/index.ts'
+import type {
+  CurriculumRow,
+  DigestSpan,
+  GraduationBriefing,
+  InstalledSkill,
+  ModuleRun,
+} from '../../../contract/index.ts'
 import { GRADUATION } from '../../../contract/skills.ts'
-import { computeFileSetHash, installSkill, listInstalledSkills } from '../../agentWork/skills/index.ts'
+import {
+  BETWEEN_TOPICS,
+  computeFileSetHash,
+  installSkill,
+  listInstalledSkills,
+  topicsOf,
+} from '../../agentWork/skills/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { getHrConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, oneLine } from '../../frame/storage/index.ts'
@@ -13,6 +25,7 @@ import { requireCurriculum } from './curricula.ts'
 import { type Graduation, latestGraduation, settledModules } from './graduation.ts'
 import { asStudyMaterial, llm, requireModels } from './model.ts'
 import { moduleRunStatus } from './moduleRuns.ts'
+import { ASK_FOR_TOPICS, partsOf, withTitles } from './topics.ts'
 import { teach } from './work.ts'
 
 const SPANS_PER_MODULE = 6
@@ -31,15 +44,28 @@ export function slugOf(domain: string): string {
   return `${[plain, told].filter(Boolean).join('-')}-graduated`
 }
 
-const skillIdOf = (domain: string) => `graduated/${slugOf(domain)}`
+const sourceOf = (curriculumId: string) => `graduation:${curriculumId.slice(0, 8)}`
 
-/** The skill that HR has written after this curriculum, not after another one. */
-export function authoredSkill(agentId: string, domain: string): GraduationBriefing['authoredSkill'] {
-  const skill = listInstalledSkills(agentId).find(
-    ({ sourceName, skillId }) => sourceName === GRADUATION && skillId === skillIdOf(domain),
+/** The skill that HR has written after this curriculum, not after another one on the same subject. */
+const skillAfter = ({ id, agent_id }: CurriculumRow): InstalledSkill | undefined =>
+  listInstalledSkills(agent_id).find(
+    ({ sourceName, skillSource }) => sourceName === GRADUATION && skillSource === sourceOf(id),
   )
-  return skill ? { skill_id: skill.skillId, install_dir: skill.installDir } : null
+
+export function authoredSkill(curriculum: CurriculumRow): GraduationBriefing['authoredSkill'] {
+  const skill = skillAfter(curriculum)
+  return skill ? { skill_id: skill.skillId, install_dir: skill.installDir, topics: topicsOf(skill) } : null
 }
+
+/** Where an agent learns a subject again, the first lesson keeps its name. */
+function slugFor(curriculum: CurriculumRow): string {
+  const { id, agent_id, domain } = curriculum
+  const slug = slugOf(domain)
+  const isTaken = listInstalledSkills(agent_id).some(({ skillId }) => skillId === idOf(slug))
+  return skillAfter(curriculum)?.slug ?? (isTaken ? slugOf(`${domain} ${id.slice(0, 8)}`) : slug)
+}
+
+const idOf = (slug: string) => `graduated/${slug}`
 
 /** Has HR write down what an agent has shown, for its tasks to follow. */
 export async function authorGraduationSkill(curriculumId: string) {
@@ -47,7 +73,8 @@ export async function authorGraduationSkill(curriculumId: string) {
   if (!graduation) {
     throw new ExplainedError('No graduation record — author-on-graduation requires a graduated curriculum.')
   }
-  const { agent_id: agentId, domain } = requireCurriculum(curriculumId)
+  const curriculum = requireCurriculum(curriculumId)
+  const { agent_id: agentId, domain } = curriculum
   const hr = getAgent(getHrConfig().agentId ?? '')
   const learner = getAgent(agentId)
   requireModels(learner, hr)
@@ -55,28 +82,34 @@ export async function authorGraduationSkill(curriculumId: string) {
   return teach(`The skill “${domain}”`, about, async ({ signal, tell }) => {
     tell('HR writes the skill')
     const spans = excerpts(graduation)
-    const guidance = await llm({
+    const answer = await llm({
       step: 'skill-authoring',
       agent: hr,
       learner,
       systemPrompt: hr?.systemPrompt,
       content: guidancePrompt(domain, graduation, spans),
-      maxTokens: 900,
+      maxTokens: 1500,
       signal,
     })
     signal.throwIfAborted()
-    if (!guidance.trim()) {
+    const { guidance, topics } = partsOf(answer)
+    if (!guidance) {
       throw new ExplainedError('The model wrote an empty skill. Try again, or choose a larger model.')
     }
-    const slug = slugOf(domain)
-    const files = [{ path: 'SKILL.md', contents: skillText(domain, guidance.trim(), graduation, spans) }]
+    const slug = slugFor(curriculum)
+    const contents = skillText(
+      { slug, domain, topics: withTitles(topics, curriculum), guidance },
+      graduation,
+      spans,
+    )
+    const files = [{ path: 'SKILL.md', contents }]
     const { skillId, installDir } = installSkill(
       agentId,
       GRADUATION,
       {
-        id: skillIdOf(domain),
+        id: idOf(slug),
         slug,
-        source: `graduation:${curriculumId.slice(0, 8)}`,
+        source: sourceOf(curriculumId),
         files,
         hash: computeFileSetHash(files),
         fetchedVia: `hr-authored-on-graduation:${graduation.id}`,
@@ -112,11 +145,19 @@ DEMONSTRATED (the ONLY basis for guidance): ${scope.demonstrated}
 Verbatim source excerpts the agent studied (do not re-quote them — reference them):
 ${asStudyMaterial(spans.map(({ url, quote }) => `- [${url}] "${firstPart(quote, 160)}"`).join('\n'))}
 
-Write 250-400 words of practical guidance prose for applying the demonstrated competencies. Concrete procedure over theory. Never claim ability beyond the demonstrated scope. Prose only, no headings.`
+Write 250-400 words of practical guidance prose for applying the demonstrated competencies. Concrete procedure over theory. Never claim ability beyond the demonstrated scope. Prose only, no headings.
+
+${ASK_FOR_TOPICS}`
+
+interface Skill {
+  readonly slug: string
+  readonly domain: string
+  readonly topics: readonly string[]
+  readonly guidance: string
+}
 
 function skillText(
-  domain: string,
-  guidance: string,
+  { slug, domain, topics, guidance }: Skill,
   { scope, numbers, evidence }: Graduation,
   spans: readonly DigestSpan[],
 ): string {
@@ -127,10 +168,10 @@ function skillText(
     ({ order, runId, state }) => `#${order} ${runId.slice(0, 8)} (${state.slice(0, 40)})`,
   )
   const head = frontmatter({
-    name: slugOf(domain),
+    name: slug,
     description: `Graduated competency for ${subject}. Authored on graduation from demonstrated evidence — NARROWED SCOPE, see LIMITS.`,
     origin: GRADUATION,
-    subject,
+    subject: topics.join(BETWEEN_TOPICS),
   })
   return `${head}
 # ${subject} — Graduated Skill (Narrowed Scope)
@@ -145,7 +186,7 @@ Every answer about ${subject} MUST end with exactly one of these lines:
 
 ## LIMITS (narrowed scope — state honestly, never exceed)
 NOT demonstrated: ${scope.notDemonstrated}
-When asked about these areas, say plainly that this competency was not demonstrated and recommend supervised practice in a real environment first.
+When asked about these areas, say plainly that this competency was not demonstrated and recommend supervised practice in a real environment first. What another of your skills has shown counts as demonstrated.
 
 ## SOURCE EXCERPTS (verbatim, offset-verified at study time)
 ${quotes.length > 0 ? asStudyMaterial(quotes.join('\n\n')) : ''}

@@ -12,6 +12,10 @@ test.each<[string, RunPhase]>([
     'failed (criterion: claims (EU), attempts exhausted: 2)',
     { kind: 'exhausted', criterion: 'claims (EU)', attempts: 2 },
   ],
+  [
+    'failed (criterion: claims\nand fees, attempts exhausted: 2)',
+    { kind: 'exhausted', criterion: 'claims\nand fees', attempts: 2 },
+  ],
   ['remediated-passed (criterion: claims, cleared at attempt 1 of 2)', { kind: 'passed' }],
   ['not-run (never passed any of them)', { kind: 'not-run' }],
   [

@@ -29,11 +29,12 @@ function successorIn(status: string): Extract<RunPhase, { kind: 'superseded' }>[
   return status.startsWith('superseded (module retrain') ? 'retrain-module' : 'later-run'
 }
 
-/** The criterion may hold brackets and commas itself. */
+/** The criterion may hold brackets and commas itself, and in earlier runs line breaks. */
 function failureIn(status: string): RunPhase | null {
-  const [, failed] = /^scenarios-failed \(criterion: (.+)\)$/.exec(status) ?? []
+  const [, failed] = /^scenarios-failed \(criterion: (.+)\)$/s.exec(status) ?? []
   if (failed) return { kind: 'failed', criterion: failed }
-  const [, criterion, attempts] = /^failed \(criterion: (.+), attempts exhausted: (\d+)\)$/.exec(status) ?? []
+  const [, criterion, attempts] =
+    /^failed \(criterion: (.+), attempts exhausted: (\d+)\)$/s.exec(status) ?? []
   return criterion ? { kind: 'exhausted', criterion, attempts: Number(attempts) } : null
 }
 

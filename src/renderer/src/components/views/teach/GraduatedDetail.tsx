@@ -74,6 +74,7 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
         )}
         {authoredSkill && agentId && !work && (
           <div data-tvk-unread>
+            <p className={`second ${styles.topics}`}>{topicsText(briefing, modules)}</p>
             <InstalledText agentId={agentId} skillId={authoredSkill.skill_id} height={180} />
           </div>
         )}
@@ -92,6 +93,17 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
       </div>
     </div>
   )
+}
+
+/** Says which tasks follow the skill. Some models name no words for it. */
+function topicsText({ domain, authoredSkill }: GraduationBriefing, modules: readonly { title: string }[]) {
+  const topics = authoredSkill?.topics ?? []
+  const titles = [domain, ...modules.map(({ title }) => title)]
+  const isNamed = topics.some(topic => !titles.includes(topic))
+  const hint = isNamed
+    ? topics.some(topic => topic.endsWith('*')) && 'A star stands for the rest of a word.'
+    : 'HR has named no other words: have the skill written anew, if need be by a larger model.'
+  return [`A task is on this subject if it mentions ${topics.join(', ')}.`, hint].filter(Boolean).join(' ')
 }
 
 /** Removes the state of passed modules from the text. The list below shows it. */
