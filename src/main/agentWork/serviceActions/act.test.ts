@@ -494,7 +494,7 @@ test.each(['openai', 'anthropic'] as const)(
     expect(microsoft.sent).toEqual([message])
     expect(getTask(taskId)?.meta.changed).toEqual([
       expect.stringMatching(
-        /^“Send a mail message on behalf of the signed-in user” \(\w+: "ann.*"\) was carried out in Microsoft 365\.$/,
+        /^“Send a mail message on behalf of the signed-in user” \(message to recipients: "ann.*"\) was carried out in Microsoft 365\.$/,
       ),
     ])
   },
@@ -638,7 +638,7 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
       carl,
     ])
     expect(lastQuestion().detail).toMatch(
-      /attendees\.comes\[1\]\.email: "carl@.*\n.*attendees\.goes\[1\]\.email: "eve@/,
+      /attendees added: "carl@example\.org"\n *attendees removed: "eve@example\.org"\n/,
     )
   })
 })
