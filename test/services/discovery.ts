@@ -1,3 +1,8 @@
+const FILE = { fileId: { location: 'path', required: true, type: 'string' } }
+const PERMISSION = { ...FILE, permissionId: { location: 'path', required: true, type: 'string' } }
+
+const SPREADSHEET = { spreadsheetId: { location: 'path', required: true, type: 'string' } }
+
 /** Google's descriptions of its interfaces, each with a few of the real operations. */
 export const DISCOVERY: Readonly<Record<string, object>> = {
   '/discovery/v1/apis/drive/v3/rest': {
@@ -6,6 +11,25 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
       File: { type: 'object', properties: { name: { type: 'string' }, mimeType: { type: 'string' } } },
     },
     resources: {
+      about: {
+        methods: { get: { path: 'about', description: 'Gets information about the user and their Drive.' } },
+      },
+      permissions: {
+        methods: {
+          list: {
+            path: 'files/{fileId}/permissions',
+            description: 'Lists a file’s permissions.',
+            parameters: FILE,
+          },
+          get: { path: 'files/{fileId}/permissions/{permissionId}', parameters: PERMISSION },
+          delete: {
+            httpMethod: 'DELETE',
+            path: 'files/{fileId}/permissions/{permissionId}',
+            description: 'Deletes a permission.',
+            parameters: PERMISSION,
+          },
+        },
+      },
       files: {
         methods: {
           list: {
@@ -15,7 +39,6 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             parameters: {
               q: { location: 'query', type: 'string' },
               pageSize: { location: 'query', type: 'integer', default: '100' },
-              fields: { location: 'query', type: 'string' },
               pageToken: { location: 'query', type: 'string' },
               orderBy: { location: 'query', type: 'string' },
               corpora: { location: 'query', type: 'string' },
@@ -159,14 +182,20 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
         properties: {
           createSlide: { $ref: 'CreateSlideRequest' },
           insertText: { $ref: 'InsertTextRequest' },
+          deleteObject: { $ref: 'DeleteObjectRequest' },
         },
       },
+      DeleteObjectRequest: { type: 'object', properties: { objectId: { type: 'string' } } },
       CreateSlideRequest: { type: 'object', description: 'x'.repeat(250), properties: { objectId: {} } },
       InsertTextRequest: { type: 'object', properties: { text: { type: 'string' } } },
     },
     resources: {
       presentations: {
         methods: {
+          get: {
+            path: 'v1/presentations/{+presentationId}',
+            parameters: { presentationId: { location: 'path', required: true, type: 'string' } },
+          },
           batchUpdate: {
             httpMethod: 'POST',
             path: 'v1/presentations/{presentationId}:batchUpdate',
@@ -208,7 +237,26 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
     baseUrl: 'https://docs.googleapis.com/',
     schemas: {
       Document: { type: 'object', properties: { title: { type: 'string' } } },
-      Request: { type: 'object', properties: { insertText: { description: 'Inserts text.' } } },
+      Request: {
+        type: 'object',
+        properties: {
+          insertText: { description: 'Inserts text.' },
+          deleteContentRange: { $ref: 'DeleteContentRangeRequest' },
+          insertPageBreak: { $ref: 'InsertPageBreakRequest' },
+          updateTextStyle: { $ref: 'UpdateTextStyleRequest' },
+        },
+      },
+      DeleteContentRangeRequest: { type: 'object', properties: { range: { $ref: 'Range' } } },
+      InsertPageBreakRequest: { type: 'object', properties: { location: { type: 'object' } } },
+      UpdateTextStyleRequest: {
+        type: 'object',
+        description: 'Update the styling of text.',
+        properties: { range: { $ref: 'Range' }, fields: { type: 'string' } },
+      },
+      Range: {
+        type: 'object',
+        properties: { startIndex: { type: 'integer' }, endIndex: { type: 'integer' } },
+      },
     },
     resources: {
       documents: {
@@ -229,10 +277,45 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
   },
   '/sheets/$discovery/rest?version=v4': {
     baseUrl: 'https://sheets.googleapis.com/',
+    schemas: {
+      Request: {
+        type: 'object',
+        properties: {
+          deleteDimension: { $ref: 'DeleteDimensionRequest' },
+          deleteSheet: { $ref: 'DeleteSheetRequest' },
+          sortRange: { $ref: 'SortRangeRequest' },
+        },
+      },
+      DeleteSheetRequest: { type: 'object', properties: { sheetId: { type: 'integer' } } },
+      SortRangeRequest: {
+        type: 'object',
+        properties: { range: { type: 'object' }, sortSpecs: { type: 'array' } },
+      },
+      DeleteDimensionRequest: {
+        type: 'object',
+        description: 'Deletes a dimension from a sheet.',
+        properties: { range: { $ref: 'DimensionRange' } },
+      },
+      DimensionRange: {
+        type: 'object',
+        properties: {
+          sheetId: { type: 'integer' },
+          dimension: { type: 'string' },
+          startIndex: { type: 'integer' },
+          endIndex: { type: 'integer' },
+        },
+      },
+    },
     resources: {
       spreadsheets: {
         methods: {
           create: { httpMethod: 'POST', path: 'v4/spreadsheets' },
+          get: { path: 'v4/spreadsheets/{spreadsheetId}', parameters: SPREADSHEET },
+          batchUpdate: {
+            httpMethod: 'POST',
+            path: 'v4/spreadsheets/{spreadsheetId}:batchUpdate',
+            parameters: SPREADSHEET,
+          },
           getByDataFilter: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}:getByDataFilter' },
         },
         resources: {

@@ -15,6 +15,8 @@ const REFUSALS: Refusals = {
 /** A mail as Gmail stores it. */
 export interface Mail {
   readonly id: string
+  /** Only where several mails are in one thread, the oldest first. */
+  readonly threadId?: string
   readonly labelIds?: readonly string[]
   readonly snippet?: string
   /** When the mail has arrived, in milliseconds as text. If absent, it always counts as new. */
@@ -29,6 +31,7 @@ const SCOPES: Readonly<Record<string, RegExp>> = {
   gmail: /gmail|mail\.google/,
   docs: /documents|drive/,
   sheets: /spreadsheets|drive/,
+  slides: /presentations|drive/,
   drive: /drive/,
   calendar: /calendar/,
 }
@@ -56,7 +59,7 @@ export async function startGoogle() {
     const grant = signIn.grantOf(request)
     if (!grant) return refused(401, 'Request had invalid authentication credentials.')
     if (page.pathname === '/oauth2/v2/userinfo') return Response.json({ id: '1', ...grant.account })
-    const [, product = 'gmail'] = /^\/(docs|sheets|drive|calendar)\//.exec(page.pathname) ?? []
+    const [, product = 'gmail'] = /^\/(docs|sheets|slides|drive|calendar)\//.exec(page.pathname) ?? []
     if (!grant.scopes.some(scope => SCOPES[product]?.test(scope))) {
       return refused(403, 'Request had insufficient authentication scopes.')
     }
@@ -92,11 +95,11 @@ export async function startGoogle() {
       const unknown = body.addLabelIds.find((label: string) => !/^(Label_\d+|INBOX|UNREAD)$/.test(label))
       return unknown ? refused(400, `Invalid label: ${unknown}`) : Response.json({ id })
     }
-    const found = mails.find(each => each.id === (kind === 'threads' ? id.slice(0, -1) : id))
-    if (found && kind === 'threads') return Response.json({ id, messages: [found] })
-    return found
-      ? Response.json({ threadId: `${id}0`, ...found })
-      : refused(404, 'Requested entity was not found.')
+    const found = mails.filter(each => (kind === 'threads' ? threadOf(each) : each.id) === id)
+    const [first] = found
+    if (!first) return refused(404, 'Requested entity was not found.')
+    if (kind === 'threads') return Response.json({ id, messages: found })
+    return Response.json({ threadId: threadOf(first), ...withHeaders(first, page.searchParams) })
   }
 
   /** Searches the mails, as Gmail does: each has to contain every word. Places and times in a search are ignored. */
@@ -108,13 +111,16 @@ export async function startGoogle() {
     const found = mails.filter(mail => words.every(word => JSON.stringify(mail).toLowerCase().includes(word)))
     const from = Number(query.get('pageToken') ?? 0)
     const to = from + Number(query.get('maxResults') ?? 100)
-    const threads = found
-      .slice(from, to)
-      .map(({ id, snippet }) => ({ id: `${id}0`, snippet, historyId: '1' }))
+    const ids = [...new Set(found.map(threadOf))]
+    const threads = ids.slice(from, to).map(id => ({
+      id,
+      snippet: found.findLast(each => threadOf(each) === id)?.snippet,
+      historyId: '1',
+    }))
     return Response.json({
       ...(threads.length > 0 && { threads }),
-      ...(to < found.length && { nextPageToken: String(to) }),
-      resultSizeEstimate: found.length,
+      ...(to < ids.length && { nextPageToken: String(to) }),
+      resultSizeEstimate: ids.length,
       asked: Object.fromEntries(query),
     })
   }
@@ -158,6 +164,16 @@ export async function startGoogle() {
       'google-meet': `${url}/meet`,
     } satisfies Partial<Record<AddressName, string>>,
   }
+}
+
+const threadOf = ({ id, threadId = `${id}0` }: Mail) => threadId
+
+/** A mail with those of its headers that are asked for. */
+function withHeaders(mail: Mail, query: URLSearchParams): Mail {
+  const wanted = query.getAll('metadataHeaders').map(name => name.toLowerCase())
+  const { headers = [] } = mail.payload as { readonly headers?: readonly { readonly name: string }[] }
+  const some = headers.filter(({ name }) => wanted.includes(name.toLowerCase()))
+  return wanted.length > 0 ? { ...mail, payload: { ...mail.payload, headers: some } } : mail
 }
 
 const refused = (code: number, message: string) =>

@@ -4,9 +4,19 @@ import { DISCOVERY } from './discovery.ts'
 /** By title: the rows of each sheet. Text that was entered as a formula is `{ formula }`. */
 type Sheets = Record<string, unknown[][]>
 
+/** Somebody who may see a file. */
+export interface Permission {
+  readonly id: string
+  readonly role: string
+  readonly emailAddress: string
+  readonly displayName?: string
+}
+
 export interface DriveFile {
   readonly name: string
   readonly createdTime?: string
+  readonly parents?: readonly string[]
+  readonly permissions?: readonly Permission[]
 }
 
 interface Ask {
@@ -32,6 +42,7 @@ export function googleFiles() {
   const spreadsheets = new Map<string, Sheets>()
   /** The files, the newest first. */
   const files = new Map<string, DriveFile>()
+  const presentations = new Map<string, object>()
   const events = new Map<string, Readonly<Record<string, unknown>>>()
 
   function docs(path: string, { method, body }: Ask): object {
@@ -42,18 +53,16 @@ export function googleFiles() {
     }
     const [, id = '', act] = /^v1\/documents\/([^:]+)(:batchUpdate)?$/.exec(path) ?? []
     const document = documents.get(id) ?? notFound()
+    const revisionId = `revision of ${document.text}`
+    const { requiredRevisionId = revisionId } = body?.writeControl ?? {}
+    if (requiredRevisionId !== revisionId) {
+      throw new Refusal(400, 'The required revision ID does not match the latest revision.')
+    }
     if (act) document.text = changed(document.text, body.requests)
-    const content = [
-      { endIndex: 1, sectionBreak: {} },
-      {
-        startIndex: 1,
-        endIndex: document.text.length + 1,
-        paragraph: { elements: [{ textRun: { content: document.text } }] },
-      },
-    ]
+    const content = [{ endIndex: 1, sectionBreak: {} }, ...paragraphsOf(document.text)]
     return act
       ? { documentId: id, replies: [] }
-      : { documentId: id, title: document.title, body: { content } }
+      : { documentId: id, title: document.title, revisionId, body: { content } }
   }
 
   function sheets(path: string, { method, query, body }: Ask): object {
@@ -62,11 +71,31 @@ export function googleFiles() {
       spreadsheets.set(spreadsheetId, { Tabelle1: [] })
       return { spreadsheetId, spreadsheetUrl: `https://docs.google.com/spreadsheets/d/${spreadsheetId}/edit` }
     }
-    const [, id = '', range, act] =
-      /^v4\/spreadsheets\/([^/]+)(?:\/values\/(.+?)(:append|:clear)?)?$/.exec(path) ?? []
+    const [, id = '', batch, range, act] =
+      /^v4\/spreadsheets\/([^/:]+)(:batchUpdate|\/values:batchGetByDataFilter)?(?:\/values\/(.+?)(:append|:clear)?)?$/.exec(
+        path,
+      ) ?? []
     const found = spreadsheets.get(id) ?? notFound()
+    if (batch === ':batchUpdate') {
+      for (const { deleteDimension } of body.requests) {
+        if (!deleteDimension) throw new Refusal(400, 'Invalid requests[0]: No request set.')
+        const { sheetId = 0, dimension, startIndex = 0, endIndex } = deleteDimension.range
+        const rows = found[titleOf(found, sheetId)] ?? []
+        for (const line of dimension === 'ROWS' ? [rows] : rows)
+          line.splice(startIndex, endIndex - startIndex)
+      }
+      return { spreadsheetId: id, replies: [{}] }
+    }
+    if (batch) {
+      const valueRanges = body.dataFilters.map(({ gridRange }: { gridRange: GridRange }) => ({
+        valueRange: valuesAt(found, gridRange),
+      }))
+      return { spreadsheetId: id, valueRanges }
+    }
     if (range === undefined) {
-      const sheets = Object.keys(found).map(title => ({ properties: { title } }))
+      const sheets = Object.keys(found).map((title, at) => ({
+        properties: { title, sheetId: sheetIdAt(at) },
+      }))
       return { spreadsheetId: id, properties: { title: files.get(id)?.name ?? 'Untitled' }, sheets }
     }
     const title = sheetIn(found, range)
@@ -89,24 +118,40 @@ export function googleFiles() {
     return { spreadsheetId: id, updates: { updatedRows: body.values?.length } }
   }
 
-  function drive(path: string, { method, query }: Ask): object | null {
-    const [, id] = /^drive\/v3\/files\/([^/]+)$/.exec(path) ?? []
+  function drive(path: string, { method, query, body }: Ask): object | null {
+    const [, id, kind, within] = /^drive\/v3\/files\/([^/]+)(?:\/(permissions)(?:\/(.+))?)?$/.exec(path) ?? []
+    const fields = query.get('fields')
+    if (path === 'drive/v3/about') {
+      if (!fields) throw new Refusal(400, "The 'fields' parameter is required for this method.")
+      return { storageQuota: { limit: '16106127360', usage: '4026531840' } }
+    }
     if (!id) {
       if (/\bcontains [^']|^\S+ \S+$/.test(query.get('q') ?? '')) throw new Refusal(400, 'Invalid Value')
       const size = Number(query.get('pageSize') ?? 100)
       const [, words = ''] = /name contains '((?:[^'\\]|\\.)*)'/.exec(query.get('q') ?? '') ?? []
       const wanted = words.replace(/\\(.)/g, '$1').toLowerCase()
-      return page(
-        'files',
-        [...files]
-          .map(([id, file]) => ({ id, ...file }))
-          .filter(({ name }) => name.toLowerCase().includes(wanted)),
-        query,
-        size,
-      )
+      const found = [...files]
+        .filter(([, { name }]) => name.toLowerCase().includes(wanted))
+        .map(([id, file]) => masked({ id, ...file }, /files\((.*)\)/.exec(fields ?? '')?.[1]))
+      return page('files', found, query, size)
     }
     const file = files.get(id) ?? notFound(`File not found: ${id}.`)
-    if (method !== 'DELETE') return { id, ...file }
+    const { permissions = [] } = file
+    if (kind && !within) return { permissions: permissions.map(each => masked(each, fields)) }
+    if (within) {
+      const found =
+        permissions.find(each => each.id === within) ?? notFound(`Permission not found: ${within}.`)
+      if (method !== 'DELETE') return masked(found, fields)
+      files.set(id, { ...file, permissions: permissions.filter(each => each !== found) })
+      return null
+    }
+    if (method === 'PATCH') {
+      const to = query.get('addParents')
+      files.set(id, { ...file, ...body, ...(to && { parents: [to] }) })
+      return masked({ id, ...files.get(id) }, fields)
+    }
+    if (method !== 'DELETE')
+      return masked({ id, webViewLink: `https://drive.google.com/file/d/${id}`, ...file }, fields)
     files.delete(id)
     return null
   }
@@ -157,12 +202,15 @@ export function googleFiles() {
     spreadsheets,
     files,
     events,
+    presentations,
     /** The description of an interface, for which no sign-in is needed. */
     description: (where: string): object | undefined => DISCOVERY[where],
     /** Answers a request; undefined if the address belongs to another product. */
     answer(path: string, ask: Ask): object | null | undefined {
       const [, product, rest = ''] = /^\/(docs|sheets)\/(.+)$/.exec(path) ?? []
       if (product) return product === 'docs' ? docs(rest, ask) : sheets(rest, ask)
+      const [, presentation] = /^\/slides\/v1\/presentations\/([^/:]+)$/.exec(path) ?? []
+      if (presentation) return presentations.get(presentation) ?? notFound()
       if (path.startsWith('/drive/')) return drive(path.slice(1), ask)
       return path.startsWith('/calendar/') ? calendar(path.slice(1), ask) : undefined
     },
@@ -177,6 +225,52 @@ function timeOf(event: Readonly<Record<string, unknown>>, field: 'start' | 'end'
 
 function notFound(message = 'Requested entity was not found.'): never {
   throw new Refusal(404, message)
+}
+
+/** What Drive tells of a file or a person unless it is asked for more. */
+const USUAL = 'kind,id,name,mimeType,type,role'
+
+const masked = (record: object, fields?: string | null): object =>
+  fields === '*'
+    ? record
+    : Object.fromEntries(
+        Object.entries(record).filter(([name]) => (fields || USUAL).split(',').includes(name)),
+      )
+
+/** The paragraphs of a document, each with its place. */
+function paragraphsOf(text: string): object[] {
+  let startIndex = 1
+  return (text.match(/.*\n|.+$/g) ?? []).map(content => {
+    const place = { startIndex, endIndex: startIndex + content.length }
+    startIndex = place.endIndex
+    return { ...place, paragraph: { elements: [{ ...place, textRun: { content } }] } }
+  })
+}
+
+interface GridRange {
+  readonly sheetId?: number
+  readonly startRowIndex?: number
+  readonly endRowIndex?: number
+  readonly startColumnIndex?: number
+  readonly endColumnIndex?: number
+}
+
+/** The first sheet has the number 0, and all others have one that nobody could guess. */
+const sheetIdAt = (at: number) => (at === 0 ? 0 : 7_000_000 + at)
+
+const titleOf = (sheets: Sheets, sheetId = 0): string =>
+  Object.keys(sheets).find((_, at) => sheetIdAt(at) === sheetId) ?? notFound(`No grid with id: ${sheetId}`)
+
+/** The cells of a range that is given by numbers, up to the column Z, and the range as people write it. */
+function valuesAt(sheets: Sheets, range: GridRange): object {
+  const { sheetId, startRowIndex = 0, endRowIndex = 1000, startColumnIndex = 0, endColumnIndex = 26 } = range
+  const title = titleOf(sheets, sheetId)
+  const values = (sheets[title] ?? [])
+    .slice(startRowIndex, endRowIndex)
+    .map(row => row.slice(startColumnIndex, endColumnIndex))
+  const [from, to] = [startColumnIndex + 1, endColumnIndex].map(column => String.fromCharCode(64 + column))
+  const where = `${title}!${from}${startRowIndex + 1}:${to}${endRowIndex}`
+  return { range: where, ...(values.length > 0 && { values }) }
 }
 
 interface Range {

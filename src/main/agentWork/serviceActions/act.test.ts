@@ -235,7 +235,7 @@ test('without a model that can choose, the words decide', async () => {
   expect(issues.result).not.toMatch(/Mend it/)
   expect(await task('github', 'Who am I?', onHub)).toMatchObject({
     success: false,
-    result: expect.stringMatching(/^Error from github: .*Renew the connection under Settings/),
+    result: expect.stringMatching(/^Error from GitHub: .*Renew the connection under Settings/),
   })
   const newest = await task('gmail', 'Fasse meine neuesten Mails zusammen')
   expect(newest.result).toContain('Invoice 4711')
@@ -531,7 +531,7 @@ test.each(['openai', 'anthropic'] as const)(
     expect(microsoft.sent).toEqual([message])
     expect(getTask(taskId)?.meta.changed).toEqual([
       expect.stringMatching(
-        /^“Send a mail message on behalf of the signed-in user” \(\w+: "ann.*"\) was carried out in Microsoft 365\.$/,
+        /^“Send a mail message on behalf of the signed-in user” \(message to recipients: "ann.*"\) was carried out in Microsoft 365\.$/,
       ),
     ])
   },
@@ -675,7 +675,7 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
       carl,
     ])
     expect(lastQuestion().detail).toMatch(
-      /attendees\.comes\[1\]\.email: "carl@.*\n.*attendees\.goes\[1\]\.email: "eve@/,
+      /attendees added: "carl@example\.org"\n *attendees removed: "eve@example\.org"\n/,
     )
   })
 })
@@ -698,6 +698,105 @@ test('what has changed since the question isn’t overwritten: it is looked at a
   ])
   expect(ask).toHaveBeenCalledTimes(2)
   expect(lastQuestion().detail).toContain('Something has changed there since you were asked')
+})
+
+test('a row that is deleted by its number is the one that the question has shown, wherever it is by now', async () => {
+  google.files.set(EXPENSES, { name: 'Orders' })
+  google.spreadsheets.set(EXPENSES, {
+    Old: [],
+    New: [
+      ['Ann', 'open'],
+      ['Bob', 'cancelled'],
+      ['Eve', 'open'],
+    ],
+  })
+  const rows = () => google.spreadsheets.get(EXPENSES)?.New
+  ask.mockImplementationOnce(async () => {
+    rows()?.unshift(['Dora', 'open'])
+    return answers.yes
+  })
+  const name = 'spreadsheets.batchUpdate/deleteDimension'
+  const row = (number: number) =>
+    [name, { spreadsheetId: 'Orders', range: `New!${number}:${number}` }] as const
+  choosing(row(2), row(3))
+  await task('google_sheets', "Delete the row of Bob's cancelled order")
+  expect(rows()?.map(([who]) => who)).toEqual(['Dora', 'Ann', 'Eve'])
+  expect(ask.mock.calls.map(call => /New!A\d.*cancelled/.exec(call.at(-1).detail)?.[0])).toEqual([
+    'New!A2:Z2: Bob | cancelled',
+    'New!A3:Z3: Bob | cancelled',
+  ])
+})
+
+const BOB = 'Bob’s order is cancelled.'
+
+test.each<[string, string, string, asked: number]>([
+  ['moved by a colleague', `Hello all 😀\nNews: Ann comes. ${BOB} Eve pays.\n`, 'Ann comes. Eve pays.', 1],
+  ['that is gone', 'Ann comes. Eve pays.\n', 'Ann comes. Eve pays.', 1],
+  ['that is there twice by now', `${BOB} ${BOB}\n`, `${BOB} ${BOB}`, 1],
+])('a passage %s is deleted to the letter or not at all', async (_, changed, left, asked) => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Orders' })
+  google.documents.set(ID, { title: 'Orders', text: `Ann comes. ${BOB} Eve pays.\n` })
+  ask.mockImplementationOnce(async () => {
+    google.documents.set(ID, { title: 'Orders', text: changed })
+    return answers.yes
+  })
+  const name = 'documents.batchUpdate/deleteContentRange'
+  const cut = [name, { documentId: 'Orders', passage: BOB }] as const
+  choosing(cut, cut, cut)
+  await task('google_docs', 'Delete the sentence on Bob’s order')
+  expect(google.documents.get(ID)?.text).toContain(left)
+  expect(lastQuestion().detail).toContain(`passage: "${BOB}"`)
+  expect(ask).toHaveBeenCalledTimes(asked)
+})
+
+test('a text is inserted after the words that are named, not in the middle of one', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Orders' })
+  google.documents.set(ID, { title: 'Orders', text: 'Ann comes. Eve pays.\n' })
+  const after = { documentId: 'Orders', after: 'Ann comes.', text: ' So does Dora.' }
+  choosing(['documents.batchUpdate/insertText', after])
+  await task('google_docs', 'Add that Dora comes as well')
+  expect(google.documents.get(ID)?.text).toBe('Ann comes. So does Dora. Eve pays.\n')
+})
+
+test('who loses access to a file is asked about by name, and where there is none, the question says so', async () => {
+  const person = (id: string, displayName: string) => ({
+    id,
+    role: 'reader',
+    displayName,
+    emailAddress: `${displayName.toLowerCase()}@example.org`,
+  })
+  google.files.clear()
+  google.files.set(ID, { name: 'Prices', permissions: [person('p1', 'Bob'), person('p2', 'Eve')] })
+  choosing(['permissions.list', { fileId: 'Prices' }], ['answer_user'])
+  vendors[vendor].next(({ body }) =>
+    /eve@example.org.*p2|p2.*eve@example.org/s.test(JSON.stringify(body)) ? 'Eve' : '?',
+  )
+  expect((await task('google_drive', 'Who may see the prices?')).result).toBe('Eve')
+  choosing(['about.get'])
+  expect((await task('google_drive', 'How much space is left?')).result).toContain('storageQuota')
+  choosing(['permissions.delete', { fileId: 'Prices', permissionId: 'p2' }])
+  await task('google_drive', 'Eve may no longer see the prices')
+  expect(google.files.get(ID)?.permissions).toMatchObject([{ displayName: 'Bob' }])
+  expect(lastQuestion()).toMatchObject({
+    message: expect.stringMatching(/on “eve@example\.org \(Eve\)”$/),
+    detail: expect.stringMatching(/file: "Prices"\n *permission: "eve@example\.org \(Eve\)"/),
+  })
+  choosing(['permissions.delete', { fileId: 'Prices', permissionId: 'p7' }])
+  await task('google_drive', 'Nobody may see the prices')
+  expect(lastQuestion().message).toMatch(/on “p7, whose name can’t be read”$/)
+})
+
+test('the folder into which a file is moved goes by its name', async () => {
+  google.files.clear()
+  const folder = '1AbC-the-folder-of-2026'
+  google.files.set(ID, { name: 'Prices' })
+  google.files.set(folder, { name: 'Clients' })
+  choosing(['files.update', { fileId: 'Prices', addParents: folder }])
+  await task('google_drive', 'Move the prices to the clients')
+  expect(google.files.get(ID)?.parents).toEqual([folder])
+  expect(lastQuestion().detail).toContain('add parents: "Clients"')
 })
 
 /** Does something as the same step twice: until it waits for the user, and after their answer. */
@@ -978,7 +1077,7 @@ test('a label that doesn’t exist is noticed before anybody is asked', async ()
 
   choosing(label('work'))
   expect(await task('gmail', 'Put the invoice under the label work')).toMatchObject({ success: true })
-  expect(lastQuestion().detail).toContain('labelIds: "WORK"')
+  expect(lastQuestion().detail).toContain('labels: "WORK"')
 })
 
 test('only a change that has left can have been made, also where the rest of it failed', async () => {
@@ -992,7 +1091,7 @@ test('only a change that has left can have been made, also where the rest of it 
   failing(503)
   choosing(add)
   const unread = await task('google_docs', 'Add more to the report')
-  expect(unread.result).toMatch(/^Error from google_docs: Backend Error/)
+  expect(unread.result).toMatch(/^Error from Docs: Backend Error/)
   expect(getTask(unread.taskId)?.meta.unanswered).toBeUndefined()
 
   const set = vi.spyOn(google.documents, 'set').mockImplementationOnce((id, document) => {
@@ -1002,7 +1101,7 @@ test('only a change that has left can have been made, also where the rest of it 
   choosing(['documents.create', { title: 'Half', text: 'Never written' }])
   const half = await task('google_docs', 'Write it down')
   set.mockRestore()
-  expect(half.result).toMatch(/^Error from google_docs: Invalid text/)
+  expect(half.result).toMatch(/^Error from Docs: Invalid text/)
   expect(getTask(half.taskId)?.meta.unanswered).toMatch(/may have been carried out all the same/)
 })
 

@@ -9,6 +9,12 @@ export type Input = Readonly<Record<string, unknown>>
  */
 export type Effect = 'reads' | 'adds' | 'acts' | 'overwrites'
 
+/**
+ * What the user calls values of an input that they can't read, such as ids and the numbers of rows. Each stands under the
+ * names of the fields that lead to it, with points between them.
+ */
+export type Called = Readonly<Record<string, string>>
+
 /** Something that can be done in a service: a tool of its MCP server, or an action of its own interface. */
 export interface Offer extends MCPTool {
   readonly effect: Effect
@@ -25,6 +31,7 @@ export interface Action extends Pick<Offer, 'name' | 'description' | 'effect' | 
   readonly target?: string
   /** The present values of the fields that would be replaced. */
   readonly present?: Input
+  readonly called?: Called
 }
 
 /**

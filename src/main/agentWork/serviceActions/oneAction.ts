@@ -17,14 +17,14 @@ import {
   setMcpTierConfirmed,
   withServiceToken,
 } from '../../services/connections/index.ts'
-import { type Action, effectOfTool, type Input, type Offer } from './action.ts'
+import { type Action, calledIn, effectOfTool, type Input, type Offer } from './action.ts'
 import { type Choice, choose } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { withListChanges } from './listChanges.ts'
 import { byInput, requireFields, withSecondTry } from './misfilled.ts'
 import { fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
-import { keepInTask, send } from './send.ts'
+import { changesOf, keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { onOwnClock } from './services/times.ts'
 import { canChoose, NothingFits, Unchosen } from './takeTool.ts'
@@ -223,13 +223,14 @@ async function prepared(
     input,
     target,
     present = {},
+    called,
   } = await byInput({ name: offer.name, input: chosen, goesOn }, () => {
     if (provider) requireFields(offer, chosen, '')
     return look(offer, chosen, job, signal)
   })
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
-  const action = { ...actionOf(offer, job, 'rest', given), target, present }
+  const action = { ...actionOf(offer, job, 'rest', given), target, present, called }
   return { action, chosen, goesOn, ...(offer.effect === 'overwrites' && { overwrites: lostBy(action) }) }
 }
 
@@ -242,12 +243,17 @@ async function look({ prepare }: Operation, chosen: Input, job: Job, signal: Abo
 }
 
 /** Also counts what is too long for the question, such as the last of many rows. */
-function lostBy({ target, input, present = {} }: Pick<Action, 'target' | 'input' | 'present'>): string {
+function lostBy({ target, input, present = {}, called }: Prepared): string {
   const before = new Map(fieldsIn(present).map(({ path, value }) => [path, value]))
   const lost = fieldsIn(input).map(({ path }) => before.get(path))
   return createHash('sha256')
-    .update(JSON.stringify([target, lost]))
+    .update(JSON.stringify([target, lost, called]))
     .digest('hex')
+}
+
+/** What can be found no longer has changed as well. Any other failure is one. */
+function isGone(error: unknown): undefined {
+  if (!(error instanceof ExplainedError) || error.cause) throw error
 }
 
 /** Changes in the same account wait for each other, since many runs may write into the same document. */
@@ -268,8 +274,9 @@ async function callNow(
   const { name, effect, input } = action
   const offer = find(await unlessAborted(serviceOf(job.platformId, name), signal), name, job)
   // The answer can come days after the question, and rows have moved since.
-  if (overwrites && lostBy({ ...(await look(offer, chosen, job, signal)), input }) !== overwrites) {
-    return CHANGED
+  if (overwrites) {
+    const now = await look(offer, chosen, job, signal).catch(isGone)
+    if (!now || lostBy({ ...now, input }) !== overwrites) return CHANGED
   }
   const isFromOutside = job.input !== '' || hasRead(job)
   const sent = { count: 0 }
@@ -279,7 +286,9 @@ async function callNow(
     )
   const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run, sent)))
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
-  const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || `“${name}” is done.`
+  const [done = `“${calledIn(action)}” has found nothing.`] =
+    effect === 'reads' ? [] : changesOf(job.taskId).slice(-1)
+  const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || done
   const createdId = offer.laterAs && !job.targetResourceId ? id : undefined
   return { name, effect, input: chosen, goesOn, answer, incomplete, createdId }
 }
@@ -301,14 +310,16 @@ function nothingOffered(job: Job): ExplainedError {
 }
 
 /** Waits for an answer. If the service refuses, the error names it and says what to do. */
-async function unlessRefused<T>({ platformId }: Job, answer: Promise<T>): Promise<T> {
+async function unlessRefused<T>(job: Job, answer: Promise<T>): Promise<T> {
   try {
     return await answer
   } catch (error) {
     if (!(error instanceof HttpError)) throw error
     const reason = error.status === null ? error.sentence : reasonOf(error)
     const advice = error.status === 404 ? '. Check its name, and whether this account may see it.' : ''
-    throw new ExplainedError(error.message, `Error from ${platformId}: ${reason}${advice}`, { cause: error })
+    throw new ExplainedError(error.message, `Error from ${nameOfPlace(job)}: ${reason}${advice}`, {
+      cause: error,
+    })
   }
 }
 

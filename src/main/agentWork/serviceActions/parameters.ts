@@ -55,7 +55,7 @@ export function fieldsIn(value: unknown, path = '', place = 0): Field[] {
   const inner = Object.entries(value)
   if (inner.length === 0 && path) return [{ path, value, place }]
   return inner.flatMap(([name, each]) => {
-    const known = /^[\p{L}\p{M}\p{N}_$-]+$/u.test(name) ? name : JSON.stringify(name)
+    const known = /^[\p{L}\p{M}\p{N}_$-]+( [\p{L}\p{M}\p{N}_$-]+)*$/u.test(name) ? name : JSON.stringify(name)
     return fieldsIn(each, path ? `${path}.${known}` : known, place)
   })
 }

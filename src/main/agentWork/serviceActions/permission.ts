@@ -15,7 +15,7 @@ import { getPlatformById, getPlatformCredential, nameOfService } from '../../ser
 import { type Action, calledIn } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
 import { leadsAway, parametersOf } from './parameters.ts'
-import { onOwnClock } from './services/times.ts'
+import { inOwnWords } from './readable.ts'
 import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
@@ -168,9 +168,10 @@ const questionOf = (action: Action, actor: Actor): string =>
     ...(isFromReading(action, actor) ? [FROM_READING] : []),
   ].join('\n')
 
-/** What a server gets is shown as it is. */
-const linesOf = ({ route, input, present }: Action): string[] =>
-  route === 'rest' ? parametersOf(onOwnClock(input), onOwnClock(present)) : parametersOf(input)
+function linesOf(action: Action): string[] {
+  const { input, present } = inOwnWords(action)
+  return parametersOf(input, present)
+}
 
 const FROM_READING = 'Some of this can come from what was read before.'
 

@@ -8,6 +8,7 @@ import { isAnswered, nameOfPlace, whenNotTooSoon } from '../../services/connecti
 import { type Action, calledIn } from './action.ts'
 import type { Job } from './job.ts'
 import { parametersOf } from './parameters.ts'
+import { inOwnWords } from './readable.ts'
 
 /**
  * Sends what has been agreed to. A change that was made is noted in its task at once. If its answer never comes, nobody
@@ -53,7 +54,8 @@ const whyUnknown = (error: unknown, service: string): string =>
 
 /** How the user knows an action: by its target or, if it has none, by whom it reaches, without the path to that field. */
 function namedIn(action: Action): string {
-  const { target, input } = action
+  const { target } = action
+  const { input } = inOwnWords(action)
   const [first = ''] = Object.keys(input).length > 0 ? parametersOf(input) : []
   const about = target
     ? ` on “${clipLine(target, 120)}”`

@@ -20,18 +20,26 @@ export {
   readReply,
 } from './gmail/client.ts'
 export type { EmailEvent } from './gmail/read.ts'
-export { appendTextToDocument, createDocument, getDocument, replaceDocumentContent } from './google/docs.ts'
+export {
+  appendTextToDocument,
+  changeDocument,
+  createDocument,
+  getDocument,
+  replaceDocumentContent,
+} from './google/docs.ts'
 export { findFiles } from './google/files.ts'
 export {
   appendToSheet,
   clearSheetValues,
   createSpreadsheet,
+  deleteLines,
   getSheetValues,
   getSpreadsheet,
   listSheetNames,
   listSpreadsheets,
   type Row,
   rangeOfSheet,
+  readGrid,
   updateSheetValues,
   type ValueInput,
 } from './google/sheets.ts'

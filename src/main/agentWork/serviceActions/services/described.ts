@@ -12,7 +12,8 @@ import {
 import { effectOf, type Input } from '../action.ts'
 import { hasListChanges, withWholeLists } from '../listChanges.ts'
 import { goesByName, withFileIds } from './byName.ts'
-import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
+import { type Looked, lookAround, readerOf } from './called.ts'
+import { hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'
 import { shaped } from './shaped.ts'
 import { withTimes } from './times.ts'
@@ -33,7 +34,7 @@ export async function described(platformId: string): Promise<Service> {
 }
 
 function operationOf(capability: Capability, all: readonly Capability[]): Operation {
-  const { id, description, safety } = capability
+  const { id, path, pathParams, description, safety } = capability
   const inputSchema = schemaOf(capability)
   // What models make up would be shown, but never sent; and a file of Google's would be looked for with any service's token.
   const known = (input: Input): Input =>
@@ -43,7 +44,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     description,
     effect: safety === 'read_only' ? 'reads' : effectOf(id),
     inputSchema,
-    targetField: capability.pathParams.at(-1)?.name,
+    targetField: pathParams.at(-1)?.name,
     replacesLists: true,
     async prepare(token, input) {
       const found = await withFoundId(capability, all, await withFileIds(token, known(input)), token)
@@ -54,7 +55,8 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
         undefined,
         shaped(found, { type: 'object', properties }) as Input,
       )
-      const present = await readPresent(capability, all, settled, token)
+      const { present, called, target }: Partial<Looked> =
+        safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
       const timed = properties.start ? withTimes(settled, present) : settled
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...timed }
@@ -62,10 +64,15 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const whole = hasGuests && canTell ? { ...timed, sendUpdates: timed.sendUpdates ?? 'all' } : timed
       // Fails where something is missing: nobody should agree to what can't be done.
       requestWith(capability, whole)
-      return { input: whole, target: present && labelOf(present, whole), present: present as Input }
+      return {
+        input: whole,
+        target: present ? labelOf(present, whole) : target,
+        present: present as Input,
+        called,
+      }
     },
     async run(token, input) {
-      const present = hasListChanges(input) ? await readPresent(capability, all, input, token) : undefined
+      const present = hasListChanges(input) ? await readerOf(all, token)(path, input) : undefined
       if (hasListChanges(input) && !present) {
         throw new ExplainedError(
           'The list that was to be changed can’t be read any more. Nothing was changed.',
@@ -92,25 +99,6 @@ function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
 /** Microsoft's events are always those of a span. */
 const isOfSpan = ({ id }: Capability, input: Input) =>
   id === 'me.events.list' || Object.values(input).some(value => /\d{4}-\d\d-\d\d/.test(String(value)))
-
-/** What is to be changed can mostly be read, too, and then says what the user calls it. */
-async function readPresent(
-  { id, path }: Capability,
-  all: readonly Capability[],
-  input: Input,
-  token: string,
-): Promise<Found | undefined> {
-  const reader = all.find(
-    other => other.httpMethod === 'GET' && other.path === path && other.id !== id && /\.get$/.test(other.id),
-  )
-  if (!reader) return undefined
-  try {
-    return (await executeCapability(reader, input, token)) as Found
-  } catch {
-    // Whether it can be changed is for the service to say.
-    return undefined
-  }
-}
 
 const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an end, it lasts as long as before'
 

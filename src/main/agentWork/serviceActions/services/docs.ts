@@ -1,7 +1,9 @@
 import { address } from '../../../frame/addresses/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { clip } from '../../../frame/text/index.ts'
 import {
   appendTextToDocument,
+  changeDocument,
   createDocument,
   getDocument,
   replaceDocumentContent,
@@ -11,23 +13,20 @@ import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
 import { fields, type Operation, type Service, textIn } from './operation.ts'
+import { type Place, piecesIn, placesOf, textOf, withGap } from './pieces.ts'
 
 const DOCUMENT = { documentId: 'Title of the document, its address or its id' }
 
-interface Paragraph {
-  readonly elements?: readonly { readonly textRun?: { readonly content?: string } }[]
-}
-
 interface Document {
   readonly title?: string
-  readonly body?: { readonly content?: readonly { readonly paragraph?: Paragraph }[] }
+  readonly revisionId?: string
+  readonly body?: object
 }
 
 /** A document's text. The place and look of each piece are left out, which would be most of it. */
 async function read(token: string, id: string) {
   const { title = '', body } = (await getDocument(token, id)) as Document
-  const pieces = (body?.content ?? []).flatMap(({ paragraph }) => paragraph?.elements ?? [])
-  return { ...made(id), title, text: pieces.map(({ textRun }) => textRun?.content ?? '').join('') }
+  return { ...made(id), title, text: textOf(piecesIn(body)) }
 }
 
 const made = (id: string) => ({ id, url: `${address('google-editors')}/document/d/${id}/edit` })
@@ -35,13 +34,55 @@ const made = (id: string) => ({ id, url: `${address('google-editors')}/document/
 async function prepare(token: string, input: Input) {
   const whole = await withFileIds(token, input)
   const { title: target, text } = await read(token, textIn(whole, 'documentId'))
-  return { input: whole, target, present: { text } }
+  return { input: whole, target, present: { text }, called: { documentId: target } }
 }
 
 async function prepareAdding(token: string, input: Input) {
   const { present: _, ...prepared } = await prepare(token, input)
   return prepared
 }
+
+/** Models can't count letters, so a place goes by the words that stand there. */
+async function findPassage(token: string, input: Input) {
+  const passage = textIn(input, 'passage') || textIn(input, 'after')
+  const { title = '', revisionId, body } = (await getDocument(token, textIn(input, 'documentId'))) as Document
+  const pieces = piecesIn(body)
+  const [place, ...others] = placesOf(passage, pieces)
+  if (!place) throw new ExplainedError(`“${clip(passage, 100)}” can’t be found in “${title}”.`)
+  if (others.length === 0)
+    return { title, place: textIn(input, 'text') ? place : withGap(place, pieces), revisionId }
+  throw new ExplainedError(
+    `“${clip(passage, 100)}” is there ${others.length + 1} times. Name more of the text around the one that is meant.`,
+  )
+}
+
+/** A change at a passage, in the place of Google's own action, which wants the numbers of its letters. */
+const atPassage = (
+  name: string,
+  description: string,
+  inputSchema: Operation['inputSchema'],
+  requestsFor: (place: Place, text: string) => readonly object[],
+): Operation => ({
+  name: `documents.batchUpdate/${name}`,
+  description,
+  effect: 'overwrites',
+  inputSchema,
+  targetField: 'documentId',
+  async prepare(token, input) {
+    const whole = await withFileIds(token, input)
+    const { title } = await findPassage(token, whole)
+    return { input: whole, target: title, called: { documentId: title } }
+  },
+  async run(token, input) {
+    const id = textIn(input, 'documentId')
+    const { place, revisionId } = await findPassage(token, input)
+    await changeDocument(token, id, revisionId, ...requestsFor(place, String(input.text ?? '')))
+    return made(id)
+  },
+})
+
+const inserting = (text: string, index: number) =>
+  text ? [{ insertText: { location: { index }, text } }] : []
 
 const OPERATIONS: readonly Operation[] = [
   {
@@ -95,6 +136,25 @@ const OPERATIONS: readonly Operation[] = [
       return made(id)
     },
   },
+  atPassage(
+    'deleteContentRange',
+    'Delete a passage of a document, or put another text in its place',
+    fields(
+      { ...DOCUMENT, passage: 'What goes, exactly as it is written there' },
+      { text: 'What comes in its place, if anything does' },
+    ),
+    (range, text) => [{ deleteContentRange: { range } }, ...inserting(text, range.startIndex)],
+  ),
+  atPassage(
+    'insertText',
+    'Insert a text into a document',
+    fields({
+      ...DOCUMENT,
+      after: 'The words after which it comes, exactly as they are written there',
+      text: 'The text to be inserted, with the blank or line break before it',
+    }),
+    ({ endIndex }, text) => inserting(text, endIndex),
+  ),
 ]
 
 const WRITING = ['documents.batchUpdate', 'documents.batchUpdate.replace']

@@ -3,15 +3,18 @@ import { clip, fold, wordsIn } from '../../../frame/text/index.ts'
 import { type Capability, executeCapability, inputFor } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import { textIn, Unclear } from './operation.ts'
+import { personIn } from './people.ts'
 import { momentOf, type Timed } from './times.ts'
 
-/** An event or a mail, as its service gives it. */
+/** Something that can be changed, such as an event or a mail, as its service gives it. */
 export interface Found extends Timed {
   readonly id?: string
   readonly name?: string
   readonly title?: string
   readonly summary?: string
   readonly subject?: string
+  /** Of a spreadsheet. */
+  readonly properties?: { readonly title?: string }
   readonly from?: { readonly emailAddress?: { readonly name?: string; readonly address?: string } }
   readonly receivedDateTime?: string
   readonly parentFolderId?: string
@@ -93,7 +96,7 @@ export function hintFor(capability: Capability, field: string): string | undefin
   return kind?.field === field ? kind.hint : undefined
 }
 
-const isId = (given: string) => /^(?=.*\d)[\w=-]{15,}$/.test(given) && !/\d{4}-\d\d-\d\d/.test(given)
+export const isId = (given: string) => /^(?=.*\d)[\w=-]{15,}$/.test(given) && !/\d{4}-\d\d-\d\d/.test(given)
 
 /** Replaces the description of an event or mail with its id. If several fit, the error lists them to choose from. */
 export async function withFoundId(
@@ -129,8 +132,9 @@ export async function withFoundId(
 
 /** The name of an event or mail, with what tells it from others of the same name. */
 export function labelOf(found: Found, now: Timed = {}): string | undefined {
-  const name = [found.name, found.title, found.summary, found.subject].find(each => typeof each === 'string')
-  const { from, start } = found
+  const { from, start, properties } = found
+  const names = [found.name, found.title, found.summary, found.subject, properties?.title]
+  const name = names.find(each => typeof each === 'string') ?? personIn(found)?.person
   const sender = from?.emailAddress?.name ?? from?.emailAddress?.address
   const times = [start, now.start].flatMap(time => (time ? [whenIs(time)] : []))
   const more = start ? [...new Set(times)].join(' → ') : sender && `from ${sender}`

@@ -11,6 +11,7 @@ import {
 } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
+import { withoutName } from './called.ts'
 import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
 
 const FINDS = 'or else a Gmail search that finds it, such as: from:bob lunch. The newest counts'
@@ -36,26 +37,37 @@ async function find(token: string, words: string) {
 async function withThread(token: string, input: Input) {
   const words = textIn(input, 'threadId')
   const { id, subject } = await (isId(words) ? readNewest(token, words) : find(token, words))
-  return { input: { ...input, threadId: id }, target: subject }
+  return {
+    input: { ...input, threadId: id },
+    target: subject,
+    called: { threadId: subject ?? withoutName(id) },
+  }
 }
 
 /** A draft can do without a recipient, but only where that is meant. */
 const NOBODY = 'nobody yet'
+
+const addressIn = (who: string) => /[^\s<]+@[^\s>]+/.exec(who)?.[0].toLowerCase()
 
 /** Adds recipient and subject to a reply, since users don't know a message by its id. */
 async function withReply(token: string, input: Input) {
   const [words, wanted] = [textIn(input, 'replyToMessageId'), textIn(input, 'to')]
   const replyToMessageId = isId(words) || !words ? words : (await find(token, words)).messageId
   const reply = replyToMessageId ? await readReply(token, replyToMessageId) : undefined
-  const to = wanted.includes('@') ? wanted : reply?.to
+  // Models copy the sender from the mail, which can be the user or an address that nobody reads.
+  const isGiven = wanted.includes('@') && !(reply && addressIn(wanted) === addressIn(reply.from))
+  const to = isGiven ? wanted : reply?.to
   if (!to && wanted !== NOBODY) {
     throw new ExplainedError(
       `It isn’t clear whom this mail is for. Say which mail it answers, or give an address, or “${NOBODY}” in its place.`,
     )
   }
-  if (!reply) return { input: { ...input, to } }
+  const called = replyToMessageId
+    ? { replyToMessageId: reply?.subject || withoutName(replyToMessageId) }
+    : undefined
+  if (!reply) return { input: { ...input, to }, called }
   const subject = textIn(input, 'subject') || reply.subject
-  return { input: { ...input, replyToMessageId, to, subject }, target: subject }
+  return { input: { ...input, replyToMessageId, to, subject }, target: subject, called }
 }
 
 const labelling = (name: string, description: string, isAdding: boolean): Operation => ({
@@ -65,8 +77,8 @@ const labelling = (name: string, description: string, isAdding: boolean): Operat
   inputSchema: LABELLED,
   async prepare(token, input) {
     const labels = await labelsIn(token, input)
-    const { input: whole, target } = await withThread(token, input)
-    return { input: { ...whole, labelIds: labels.map(({ name }) => name) }, target }
+    const { input: whole, ...named } = await withThread(token, input)
+    return { input: { ...whole, labelIds: labels.map(({ name }) => name) }, ...named }
   },
   async run(token, input) {
     const ids = (await labelsIn(token, input)).map(({ id }) => id)

@@ -2,7 +2,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import type { Action, Input, Offer } from '../action.ts'
 import type { Job } from '../job.ts'
 
-export type Prepared = Pick<Action, 'input' | 'target' | 'present'>
+export type Prepared = Pick<Action, 'input' | 'target' | 'present' | 'called'>
 
 /** Several things fit a description, and only the user can say which one they mean. */
 export class Unclear extends ExplainedError {}

@@ -96,3 +96,74 @@ test('a draft that waited for its user without a recipient is made, though model
   expect(await create?.run(microsoft.issue([]), written, false)).toMatchObject({ subject: 'Hi' })
   expect(create?.inputSchema.required).toEqual(['toRecipients', 'body'])
 })
+
+test.each([
+  ['nobody', '', 'Carl <carl@x.org>'],
+  ['the sender', 'no-reply@form.example', 'Carl <carl@x.org>'],
+  ['somebody else', 'eve@x.org', 'eve@x.org'],
+])('the answer to a web form’s mail, for which a model names %s, goes to %s', async (_, given, to) => {
+  const headers = { From: 'Form <No-Reply@form.example>', 'Reply-To': 'Carl <carl@x.org>' }
+  const listed = Object.entries(headers).map(([name, value]) => ({ name, value }))
+  google.mails.splice(0, Infinity, { id: 'a'.repeat(16), payload: { headers: listed } })
+  const { operations } = await serviceOf('gmail', 'create_draft')
+  const draft = operations.find(({ name }) => name === 'create_draft')
+  const token = google.issue(['https://mail.google.com/'])
+  const input = { replyToMessageId: 'a'.repeat(16), to: given, body: 'Thanks' }
+  expect((await draft?.prepare?.(token, input))?.input).toMatchObject({ to })
+})
+
+const FILE = 'a-file-of-the-user-with-a-long-id'
+const slide = (objectId: string, content: string) => ({
+  objectId,
+  pageElements: [
+    { objectId: `${objectId}_1`, shape: { text: { textElements: [{ textRun: { content } }] } } },
+  ],
+})
+
+test.each<[string, string, object, object]>([
+  [
+    'google_sheets',
+    'spreadsheets.batchUpdate/sortRange',
+    { range: { sheetId: 7_000_001, startRowIndex: 1, endRowIndex: 3 } },
+    { spreadsheetId: 'Orders', range: 'New!A2:Z3: Bob | 5\nAnn | 7' },
+  ],
+  ['google_sheets', 'spreadsheets.batchUpdate/deleteSheet', { sheetId: 7_000_001 }, { sheetId: 'New' }],
+  [
+    'google_docs',
+    'documents.batchUpdate/updateTextStyle',
+    { range: { startIndex: 7, endIndex: 10 } },
+    { documentId: 'Letter', range: 'Bob' },
+  ],
+  [
+    'google_docs',
+    'documents.batchUpdate/insertPageBreak',
+    { location: { index: 7 } },
+    { location: 'between “Dear\n ” and “Bob, hello\n”' },
+  ],
+  [
+    'google_slides',
+    'presentations.batchUpdate/deleteObject',
+    { objectId: 'g2' },
+    { objectId: 'Prices of 2025' },
+  ],
+])('%s %s with %j says what that means', async (platform, name, input, called) => {
+  google.files.set(FILE, { name: 'Orders' })
+  google.spreadsheets.set(FILE, {
+    Old: [],
+    New: [
+      ['Who', 'What'],
+      ['Bob', 5],
+      ['Ann', 7],
+    ],
+  })
+  google.documents.set(FILE, { title: 'Letter', text: 'Dear\n Bob, hello\n' })
+  google.presentations.set(FILE, {
+    title: 'Talk',
+    slides: [slide('g1', 'Hello'), slide('g2', 'Prices of 2025\n')],
+  })
+  const { operations } = await serviceOf(platform)
+  const ids = { spreadsheetId: FILE, documentId: FILE, presentationId: FILE }
+  const token = google.issue(['https://www.googleapis.com/auth/drive'])
+  const prepared = await operations.find(each => each.name === name)?.prepare?.(token, { ...ids, ...input })
+  expect(prepared?.called).toMatchObject(called)
+})

@@ -3,6 +3,7 @@ import {
   appendToSheet,
   clearSheetValues,
   createSpreadsheet,
+  deleteLines,
   getSheetValues,
   getSpreadsheet,
   listSpreadsheets,
@@ -14,7 +15,8 @@ import {
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
-import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
+import { rowsAt, withoutName } from './called.ts'
+import { fields, HOW_MANY, mostIn, type Operation, type Prepared, type Service, textIn } from './operation.ts'
 
 const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
 const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
@@ -38,7 +40,7 @@ const withRows = (schema: Operation['inputSchema']): Operation['inputSchema'] =>
 })
 
 interface Titled {
-  readonly properties?: { readonly title?: string }
+  readonly properties?: { readonly title?: string; readonly sheetId?: number }
 }
 
 interface Whole extends Titled {
@@ -51,12 +53,12 @@ async function locate(token: string, input: Input) {
   const { properties, sheets = [] } = (await getSpreadsheet(token, textIn(named, 'spreadsheetId'))) as Whole
   const names = sheets.flatMap(({ properties: own }) => (own?.title ? [rangeOfSheet(own.title)] : []))
   const range = textIn(input, 'range') || names[0] || ''
-  return { input: { ...named, range }, title: properties?.title, names }
+  return { input: { ...named, range } as Input, title: properties?.title, names, sheets }
 }
 
 /** Finds the place of a change. Where there are several sheets, it has to name one: the first would be a guess. */
 async function prepare(token: string, given: Input) {
-  const { input, title, names } = await locate(token, given)
+  const { input, title, names, sheets } = await locate(token, given)
   const range = textIn(given, 'range')
   const isNamed = range.includes('!') || names.some(name => name === range || name === rangeOfSheet(range))
   if (names.length > 1 && !isNamed) {
@@ -64,19 +66,47 @@ async function prepare(token: string, given: Input) {
       `There are several sheets: ${names.join(', ')}. Say which one, as in ${names[0]}!B3.`,
     )
   }
-  return { input, target: title && `${title}, ${input.range}` }
+  const called = { spreadsheetId: title ?? withoutName(textIn(input, 'spreadsheetId')) }
+  return { input, target: title && `${title}, ${input.range}`, called, title, sheets }
 }
+
+/** Finds whole rows or columns by the numbers and letters that people see. Google counts from 0, and knows sheets by ids. */
+async function prepareDeleting(token: string, given: Input): Promise<Prepared> {
+  const { input, target, called, title, sheets } = await prepare(token, given)
+  const wanted = textIn(input, 'range')
+  const [, sheet = '', from = '', first, to = from, last = first] =
+    /^(?:(.*)!)?([A-Z]{0,3})(\d+)?(?::([A-Z]{0,3})(\d+)?)?$/.exec(wanted) ?? []
+  if (!first && !from) {
+    throw new ExplainedError(`“${wanted}” names no rows or columns. Say which, such as 3:5 or B:B.`)
+  }
+  const { properties } = sheets.find(each => !sheet || isCalled(each, sheet)) ?? {}
+  if (!properties) throw new ExplainedError(`There is no sheet ${sheet} in “${title}”.`)
+  const range = {
+    sheetId: properties.sheetId,
+    dimension: first ? 'ROWS' : 'COLUMNS',
+    startIndex: (first ? Number(first) : columnOf(from)) - 1,
+    endIndex: last ? Number(last) : columnOf(to),
+  }
+  const there = await rowsAt(token, textIn(input, 'spreadsheetId'), range)
+  return { input: { ...input, range }, target, called: { ...called, range: there } }
+}
+
+const columnOf = (letters: string): number =>
+  [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
+
+const isCalled = ({ properties: { title = '' } = {} }: Titled, name: string) =>
+  [title, rangeOfSheet(title)].includes(name)
 
 /** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
 async function prepareOverwriting(token: string, given: Input, isClearing = false) {
-  const { input, target } = await prepare(token, given)
+  const { input, target, called } = await prepare(token, given)
   const there = await getSheetValues(token, ...place(input))
   const values = isClearing ? there.map(row => row.map(() => '')) : rowsIn(input)
   // The range can be larger than what is written into it.
   const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))
   // What is cleared grows with the sheet, so the number of its rows is agreed to as well.
   const size = isClearing ? { rows: there.length } : {}
-  return { input: { ...input, values, ...size }, target, present: { values: present, ...size } }
+  return { input: { ...input, values, ...size }, target, called, present: { values: present, ...size } }
 }
 
 /** How values are entered. Text of somebody else must never run as a formula. */
@@ -138,6 +168,22 @@ const OPERATIONS: readonly Operation[] = [
     targetField: 'spreadsheetId',
     prepare: (token, input) => prepareOverwriting(token, input, true),
     run: (token, input) => clearSheetValues(token, ...place(input)),
+  },
+  {
+    name: 'spreadsheets.batchUpdate/deleteDimension',
+    description: 'Delete whole rows or columns of a sheet',
+    effect: 'overwrites',
+    inputSchema: fields({
+      ...SPREADSHEET,
+      range: "Their numbers or letters, such as 'Sales'!3:5 or 'Sales'!B:B",
+    }),
+    targetField: 'spreadsheetId',
+    prepare: prepareDeleting,
+    async run(token, input) {
+      await deleteLines(token, textIn(input, 'spreadsheetId'), input.range as object)
+      // Google answers with ids alone.
+      return ''
+    },
   },
   {
     name: 'spreadsheets.get',

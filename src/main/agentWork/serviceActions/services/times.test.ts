@@ -37,11 +37,14 @@ test.each([
   expect(withTimes(input, own)).toEqual(wanted)
 })
 
+/** Microsoft's time for what hasn't happened. */
+const NEVER = '0001-01-01T00:00:00Z'
+
 test('times are told as the user’s own clock shows them, and whole days stay what they are', () => {
   const nine = new Date(2026, 2, 4, 9).toISOString()
   const greenwich = utc(nine.replace('Z', '0000'))
   const day = { isAllDay: true, start: utc('2026-03-04T00:00:00.0000000') }
-  expect(onOwnClock({ value: [{ start: greenwich, received: nine }, day] })).toEqual({
+  expect(onOwnClock({ value: [{ start: greenwich, received: nine, read: NEVER }, day] })).toEqual({
     value: [
       { start: { dateTime: '2026-03-04T09:00' }, received: '2026-03-04T09:00' },
       { isAllDay: true, start: { date: '2026-03-04' } },

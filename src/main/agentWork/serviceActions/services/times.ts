@@ -72,6 +72,17 @@ function after(start: Time, { start: from, end: to }: Timed): Time {
   return { dateTime: isWithout ? end.replace('Z', '') : end, timeZone }
 }
 
+/** A time as people write it, if a record is nothing else. */
+export function timeIn(record: object): string | undefined {
+  const { dateTime, date, timeZone, ...others } = record as Time
+  const time = date ?? dateTime?.replace('T', ' ')
+  if (!time || (date && dateTime) || Object.keys(others).length > 0) return undefined
+  return timeZone ? `${time} (${timeZone})` : time
+}
+
+/** What Microsoft gives for a time that never was. */
+const NEVER = /^0001-01-01T/
+
 const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:\d\d)$/
 
 const onClock = (moment: Date): string => localMinute(moment).replace(' ', 'T')
@@ -82,6 +93,7 @@ const onClock = (moment: Date): string => localMinute(moment).replace(' ', 'T')
  */
 export function onOwnClock<T>(data: T): T {
   const shown = (value: unknown, isAllDay: boolean): unknown => {
+    if (typeof value === 'string' && NEVER.test(value)) return undefined
     if (typeof value === 'string') return INSTANT.test(value) ? onClock(new Date(value)) : value
     if (Array.isArray(value)) return value.map(each => shown(each, isAllDay))
     if (typeof value !== 'object' || value === null) return value

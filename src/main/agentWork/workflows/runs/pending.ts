@@ -138,7 +138,7 @@ export function saveStep(id: string, patch: StepPatch): WorkflowStep | null {
     const step = updateWorkflowStep(id, patch)
     const changed = WORK.filter(field => !isDeepStrictEqual(before?.[field], step?.[field]))
     const concerned = step && changed.length > 0 ? runsOf(step.workflowId) : []
-    // If only the agent has changed, the question stays the same.
+    // If only the agent has changed, the question stays the same but for its name.
     const isOther = changed.some(field => field !== 'agentId')
     return { step, told: concerned.flatMap(run => (step ? correct(run, step, isOther) : [])) }
   })
@@ -151,9 +151,11 @@ function correct(run: Run, step: WorkflowStep, isOther: boolean): (() => void)[]
   const waiting = getTask(run.tasks.get(step.id) ?? '')
   if (waiting?.status !== 'paused_approval') return []
   const { agentId: id, agentName: name, agentColor: color } = waiting
-  const meta = { ...waiting.meta, ...(isOther && { asks: undefined }) }
-  const { isFromOutside = false, corrected = 0 } = meta.step ?? {}
   const agent = getAgent(step.agentId) ?? { id, name, color }
+  // It begins with the name of who is about to act.
+  const asks = isOther ? undefined : waiting.meta.asks?.replace(name, () => agent.name)
+  const meta = { ...waiting.meta, asks }
+  const { isFromOutside = false, corrected = 0 } = meta.step ?? {}
   const handoff = { text: inputOf(waiting), isFromOutside }
   const task = renew(run, step, agent, { ...waiting, meta }, handoff, { corrected: corrected + 1 })
   return [() => tell(run, { type: 'stepCorrected', ...approvalOf(run, task) })]

@@ -123,6 +123,13 @@ test('a change that isn’t shown any more, since its step was corrected, is ask
   expect([statuses(), lamp()]).toEqual([['paused_approval'], ['Lamp', '60']])
 })
 
+test('a waiting change that is given to another agent is that one’s from then on', async () => {
+  const { taskId } = await startWaiting()
+  const { id: agentId } = createAgent({ workspaceId, name: 'Otto', icon: '', color: '' })
+  await request('workflow:updateStep', getTask(taskId)?.meta.step?.id ?? '', { agentId })
+  expect(getTask(taskId)?.meta.asks).toMatch(/^Otto is about to run “Overwrite cells of a sheet”/)
+})
+
 test('an agent under supervision asks once for a change, when it knows which', async () => {
   const cell = { spreadsheetId: SHEET, range: 'B2', values: [[80]] }
   const { taskId, statuses } = await startWaiting('supervised', () =>

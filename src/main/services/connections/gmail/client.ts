@@ -100,8 +100,13 @@ async function readMessage(token: string, id: string): Promise<GmailMessage | nu
  * Whether a message was received. Gmail also lists the user's drafts and sent mail. A mail to themselves counts as
  * received.
  */
-const isReceived = ({ labelIds = [] }: GmailMessage) =>
-  !labelIds.includes('DRAFT') && (!labelIds.includes('SENT') || labelIds.includes('INBOX'))
+const isReceived = (message: GmailMessage) =>
+  !isDraft(message) && (!isOwn(message) || Boolean(message.labelIds?.includes('INBOX')))
+
+const isDraft = ({ labelIds = [] }: GmailMessage) => labelIds.includes('DRAFT')
+
+/** Whether the user has written a message. An answer to it goes to whom they have written. */
+const isOwn = (message: GmailMessage) => isDraft(message) || Boolean(message.labelIds?.includes('SENT'))
 
 export function applyLabelToThread(
   token: string,
@@ -132,17 +137,17 @@ export async function createGmailDraft(
   return carryOut('createGmailDraft', ask(token, mailbox(['drafts']), { message }))
 }
 
-/** The recipient and the subject of a reply to a message. Undefined if there is no such message. */
+/** The recipient and the subject of a reply to a message, and who has written that. Undefined if there is no such message. */
 export async function readReply(
   token: string,
   messageId: string,
-): Promise<{ readonly to: string; readonly subject: string } | undefined> {
+): Promise<Pick<RepliedTo, 'to' | 'from' | 'subject'> | undefined> {
   const repliedTo = await readRepliedTo(token, messageId)
-  return repliedTo && { to: repliedTo.from, subject: answering(repliedTo.subject) }
+  return repliedTo && { ...repliedTo, subject: answering(repliedTo.subject) }
 }
 
 async function readRepliedTo(token: string, id: string): Promise<RepliedTo | undefined> {
-  const query = { format: 'metadata', metadataHeaders: ['Message-ID', 'Subject', 'From'] }
+  const query = { format: 'metadata', metadataHeaders: ['Message-ID', 'Subject', 'From', 'Reply-To', 'To'] }
   try {
     const message = await ask<GmailMessage>(token, mailbox(['messages', id], query))
     const header = headersOf(message)
@@ -151,6 +156,7 @@ async function readRepliedTo(token: string, id: string): Promise<RepliedTo | und
       messageId: header('Message-ID'),
       subject: header('Subject'),
       from: header('From'),
+      to: (isOwn(message) && header('To')) || header('Reply-To') || header('From'),
     }
   } catch (error) {
     // The draft is useful even if it isn't in its thread.
@@ -174,9 +180,10 @@ interface Thread {
   readonly messages?: readonly GmailMessage[]
 }
 
+/** A thread, told by its newest message. */
 interface FoundThread {
   readonly id: string
-  /** The id and the subject of its newest message. */
+  /** The id of the message that an answer follows. */
   readonly messageId?: string
   readonly subject?: string
   readonly from?: string
@@ -217,7 +224,9 @@ export async function readNewest(token: string, id: string, format?: Format): Pr
   const { eventOf } = await import('./read.ts')
   const { subject, from, date, body: text } = eventOf(newest)
   const earlierMessages = messages.length - 1 || undefined
-  return { subject, from, date, text, earlierMessages, id, messageId: newest.id }
+  // Nobody has got a draft, so nothing can answer it.
+  const { id: messageId } = messages.findLast(each => !isDraft(each)) ?? newest
+  return { subject, from, date, text, earlierMessages, id, messageId }
 }
 
 export const getGmailThread = (

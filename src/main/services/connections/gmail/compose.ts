@@ -6,6 +6,8 @@ export interface RepliedTo {
   readonly messageId: string
   readonly subject: string
   readonly from: string
+  /** Whom the reply goes to. */
+  readonly to: string
 }
 
 interface Headers {
@@ -25,7 +27,7 @@ export function draftMessage(
 ): string {
   const recipients = [to].flat().filter(Boolean).join(', ')
   const headers = {
-    to: recipients || (repliedTo?.from ?? ''),
+    to: recipients || (repliedTo?.to ?? ''),
     subject: subject || answering(repliedTo?.subject ?? ''),
     inReplyTo: onOneLine(repliedTo?.messageId ?? ''),
   }

@@ -8,8 +8,14 @@ replaceAddresses(google.addresses)
 await import('../../../frame/storage/testing.ts')
 const { addPlatformCredential } = await import('../credentials.ts')
 const { setPlatformCredentialData } = await import('../secrets.ts')
-const { applyLabelToThread, checkForNewEmails, createGmailDraft, searchGmailThreads, sendGmailMessage } =
-  await import('./client.ts')
+const {
+  applyLabelToThread,
+  checkForNewEmails,
+  createGmailDraft,
+  readNewest,
+  searchGmailThreads,
+  sendGmailMessage,
+} = await import('./client.ts')
 
 const { id } = addPlatformCredential({
   workspaceId: 'ws-default',
@@ -121,6 +127,22 @@ test.each([
   expect(draft?.raw.split('\r\n')).toEqual(
     expect.arrayContaining([...lines, 'In-Reply-To: <1@x.org>', 'References: <1@x.org>']),
   )
+})
+
+test.each([
+  ['who has written it', { From: 'eve@x.org' }, [], 'eve@x.org'],
+  ['where its writer wants answers', { From: 'no-reply@x.org', 'Reply-To': 'eve@x.org' }, [], 'eve@x.org'],
+  ['whom the user has written it to', { From: 'me@x.org', To: 'mila@x.org' }, ['SENT'], 'mila@x.org'],
+])('the answer to a mail goes to %s', async (_, fields, labelIds, to) => {
+  google.mails.push({ id: 'a1', labelIds, payload: { headers: headers(fields as never) } })
+  await createGmailDraft(token, '', '', 'Yes', 'a1')
+  expect(google.written[0]?.raw.split('\r\n')).toContain(`To: ${to}`)
+})
+
+test('a draft that nobody has got isn’t what an answer follows', async () => {
+  const thread = { threadId: 'c1', payload: { headers: headers({ From: 'eve@x.org' }) } }
+  google.mails.push({ id: 'a1', ...thread }, { id: 'a2', labelIds: ['DRAFT'], ...thread })
+  expect(await readNewest(token, 'c1')).toMatchObject({ messageId: 'a1', earlierMessages: 1 })
 })
 
 test('a draft needs neither recipient nor the message that it answers', async () => {

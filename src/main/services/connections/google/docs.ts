@@ -42,6 +42,18 @@ export async function replaceDocumentContent(
   return ask('replaceDocumentContent', token, `${pathOf(documentId)}:batchUpdate`, { requests })
 }
 
+/** Changes a document as it was when it was read, or not at all. */
+export const changeDocument = (
+  token: string,
+  documentId: string,
+  requiredRevisionId: string | undefined,
+  ...requests: readonly object[]
+): Promise<unknown> =>
+  ask('changeDocument', token, `${pathOf(documentId)}:batchUpdate`, {
+    requests,
+    writeControl: { requiredRevisionId },
+  })
+
 interface Body {
   readonly body?: { readonly content?: readonly { readonly endIndex?: number }[] }
 }

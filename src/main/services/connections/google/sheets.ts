@@ -55,6 +55,20 @@ export async function getSheetValues(
   return (await ask<{ values?: readonly Row[] }>('getSheetValues', token, where)).values ?? []
 }
 
+interface Grid {
+  readonly valueRanges?: readonly {
+    readonly valueRange?: { readonly range?: string; readonly values?: readonly Row[] }
+  }[]
+}
+
+/** The cells of a range that is given by numbers, and the range as people write it. */
+export async function readGrid(token: string, spreadsheetId: string, gridRange: object) {
+  const where = `${pathOf(spreadsheetId)}/values:batchGetByDataFilter`
+  const { valueRanges } = await ask<Grid>('readGrid', token, where, { dataFilters: [{ gridRange }] })
+  const { range = '', values = [] } = valueRanges?.[0]?.valueRange ?? {}
+  return { range, values }
+}
+
 export const appendToSheet = (
   token: string,
   spreadsheetId: string,
@@ -81,6 +95,12 @@ export const updateSheetValues = (
     { values },
     'PUT',
   )
+
+/** Takes whole rows or columns out of a sheet. Those behind them move up. */
+export const deleteLines = (token: string, spreadsheetId: string, range: object): Promise<unknown> =>
+  ask('deleteLines', token, `${pathOf(spreadsheetId)}:batchUpdate`, {
+    requests: [{ deleteDimension: { range } }],
+  })
 
 export const clearSheetValues = (token: string, spreadsheetId: string, range: string): Promise<unknown> =>
   ask('clearSheetValues', token, `${valuesAt(spreadsheetId, range)}:clear`, {})

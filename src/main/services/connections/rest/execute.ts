@@ -9,13 +9,19 @@ import { extractParamValue, fieldsIn, inUtc, isDay, isTarget, queryValueIn } fro
 /** Values by the names of parameters and of the body's fields. */
 export type Input = Readonly<Record<string, unknown>>
 
+/** What is told of a file that was changed, with the link to it. */
+const OF_FILE = { fields: 'id,name,mimeType,modifiedTime,webViewLink' }
+
 /** Values that are always sent with certain capabilities. */
 const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
   'files.list': {
     pageSize: '20',
-    fields: 'nextPageToken,files(id,name,mimeType,modifiedTime,size)',
+    fields: 'nextPageToken,files(id,name,mimeType,createdTime,modifiedTime,size,webViewLink)',
     orderBy: 'modifiedTime desc',
   },
+  'files.copy': OF_FILE,
+  'files.create': OF_FILE,
+  'files.update': OF_FILE,
   'conferenceRecords.list': { pageSize: '20' },
 }
 
@@ -28,11 +34,12 @@ export const executeCapability = (capability: Capability, input: Input, token: s
  * instruction.
  */
 export function inputFor(
-  { id, pathParams, queryParams, bodySchema }: Capability,
+  capability: Capability,
   instruction: string,
   targetResourceId?: string,
   given: Input = {},
 ): Input {
+  const { pathParams, queryParams, bodySchema } = capability
   const target = pathParams.findLast(isTarget)
   const found = [
     ...pathParams.map(param => [
@@ -40,7 +47,7 @@ export function inputFor(
       extractParamValue(param, instruction, param === target ? targetResourceId : undefined),
     ]),
     ...queryParams
-      .filter(({ name }) => !(name in defaultsOf(id)))
+      .filter(({ name }) => !(name in defaultsOf(capability)))
       .map(param => [param.name, queryValueIn(param, instruction)]),
     ...Object.entries(fieldsIn(Object.keys(bodySchema?.properties ?? {}), instruction)),
   ]
@@ -53,8 +60,11 @@ export function inputFor(
   }
 }
 
-const defaultsOf = (id: string): Input =>
-  CAPABILITY_QUERY_DEFAULTS[id.split('/')[0] ?? ''] ?? CAPABILITY_QUERY_DEFAULTS[id] ?? {}
+const defaultsOf = ({ id, platformId }: Capability): Input =>
+  CAPABILITY_QUERY_DEFAULTS[id.split('/')[0] ?? ''] ??
+  CAPABILITY_QUERY_DEFAULTS[id] ??
+  // Drive leaves out most of what it knows, such as who may see a file, and refuses comments without this.
+  (platformId === 'google_drive' ? { fields: '*' } : {})
 
 const MONTH_MS = 30 * 24 * 3_600_000
 
@@ -133,7 +143,7 @@ export function requestFor(capability: Capability, input: Input): CapabilityRequ
   const isSpan = id === 'me.events.list' && input.startDateTime
   const { path, missing } = substitutePath(isSpan ? 'me/calendarView' : capability.path, input)
   if (missing.length > 0) throw missingFrom('path parameters', missing)
-  const query = buildQueryString(queryParams, input, defaultsOf(id))
+  const query = buildQueryString(queryParams, input, defaultsOf(capability))
   const address = `${baseUrl}/${path.replace(/^\//, '')}${query}`
   const request = { service: nameOfService(platformId), method, address, headers }
   if (method === 'GET' || method === 'DELETE') return request

@@ -10,7 +10,6 @@ import { addressAfter } from './lists.ts'
 const SINCE: Readonly<Record<string, (since: string) => Input>> = {
   'files.list': since => ({
     q: `createdTime > '${since}' and trashed=false`,
-    fields: 'nextPageToken,files(id,name,mimeType,createdTime,modifiedTime,size,webViewLink)',
     orderBy: 'createdTime desc',
   }),
   'events.list': since => ({ updatedMin: since }),

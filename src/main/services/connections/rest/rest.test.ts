@@ -52,7 +52,7 @@ test.each<[string, string, string, string, string?]>([
     'google_drive',
     'files.list',
     '',
-    'GET /drive/v3/files?pageSize=20&fields=nextPageToken,files(id,name,mimeType,modifiedTime,size)&orderBy=modifiedTime desc&q=trashed=false',
+    'GET /drive/v3/files?pageSize=20&fields=nextPageToken,files(id,name,mimeType,createdTime,modifiedTime,size,webViewLink)&orderBy=modifiedTime desc&q=trashed=false',
   ],
   [
     'google_drive',
@@ -66,6 +66,7 @@ test.each<[string, string, string, string, string?]>([
     "q: Ann's lamps",
     "desc&q=(name contains 'Ann\\'s lamps') and trashed=false",
   ],
+  ['google_drive', 'files.get', 'file id: 1AbC-xyz', 'GET /drive/v3/files/1AbC-xyz?fields=*'],
   ['google_drive', 'files.delete', 'Delete the file id: "1AbC-xyz".', 'DELETE /drive/v3/files/1AbC-xyz'],
   [
     'google_slides',
@@ -216,7 +217,9 @@ test('each service lists its actions, and how safe they are', async () => {
   expect(await names('google_slides')).toEqual([
     'presentations.batchUpdate',
     'presentations.batchUpdate/createSlide',
+    'presentations.batchUpdate/deleteObject',
     'presentations.batchUpdate/insertText',
+    'presentations.get',
     'presentations.pages.get',
   ])
   const microsoft = await listRestActions('microsoft_365')
