@@ -1,9 +1,19 @@
+import type { ActionQuestion } from '../../../../contract/index.ts'
+import { ActionDetails } from '../../../shared/details/ActionDetails.tsx'
 import styles from './StepQuestion.module.css'
 
-/** Says what a step is going to do in a service. It stands beside the buttons that allow that. */
-export const StepQuestion = ({ children }: { children: string | undefined }) =>
-  children ? (
-    <span className={`nowheel ${styles.question}`} dir="auto">
-      {children}
-    </span>
-  ) : null
+interface StepQuestionProps {
+  readonly question: ActionQuestion
+  readonly taskId: string
+  readonly surface: string
+}
+
+/** Says what a step is going to do in a service. */
+export const StepQuestion = ({ question, taskId, surface }: StepQuestionProps) => (
+  <div className={styles.question}>
+    <p className={styles.title} dir="auto">
+      {question.title}
+    </p>
+    <ActionDetails {...question} regId={`${surface}.question.${taskId}`} surface={surface} />
+  </div>
+)

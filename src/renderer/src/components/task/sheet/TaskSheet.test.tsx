@@ -167,6 +167,15 @@ test('what a task has changed in services is named, and done again only after a 
   ])
 })
 
+test('a task that may have changed something isn’t said to have only read, and shows what it sent', async () => {
+  const sent = [{ title: '“send_mail” in Our mail', fields: [{ label: 'body', value: 'We accept.' }] }]
+  const meta = { ...record.meta, changed: [], unanswered: 'It may have been carried out.', sent }
+  const text = await show({ status: 'error', error: 'The service had a fault.', meta })
+  expect(text()).toContain('It may have been carried out.')
+  expect(text()).not.toContain('only read')
+  expect(text()).toContain('SentbodyWe accept.')
+})
+
 test('a released video prompt keeps the length and shape that were asked for', async () => {
   const form = { durationSeconds: 5, aspectRatio: '9:16' }
   const meta = { ...image, outputType: 'video', ...form }
