@@ -53,8 +53,7 @@ story('the box of a task shows all that would be sent, and the keyboard answers 
   await box.keyboard.press('Enter')
   await question.getByText('ランプ').waitFor()
   expect(server.ran).toEqual([])
-  // The box is gone before the key is up.
-  await box.keyboard.press('Escape').catch(() => {})
+  await box.keyboard.press('Escape')
   await expect.poll(() => statuses(app)).toEqual(['error'])
   expect(server.ran).toEqual([])
 })

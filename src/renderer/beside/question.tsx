@@ -6,13 +6,17 @@ import type { BoxQuestion } from '../../contract/index.ts'
 import { ActionDetails } from '../shared/details/ActionDetails.tsx'
 import { StateGlyph } from '../shared/icons.tsx'
 import { RegButton, RegToggle } from '../shared/index.ts'
+import { CLOSING_MS } from './content.ts'
 import styles from './question.module.css'
 
 const surface = 'question'
+/** Whoever presses sooner meant something else, which has lain there before. */
+const UNREAD_MS = 500
 
 function Box({ title, tick, ...details }: BoxQuestion) {
   const [isTicked, setTicked] = useState(false)
   const [isAnswered, setAnswered] = useState(false)
+  const [isUnread, setUnread] = useState(true)
   const text = useRef<HTMLDivElement>(null)
 
   useLayoutEffect(() => {
@@ -21,12 +25,13 @@ function Box({ title, tick, ...details }: BoxQuestion) {
     void document.fonts.ready.then(() => {
       const { scrollHeight = 0, clientHeight = 0 } = text.current ?? {}
       window.tavikQuestion.drawn(scrollHeight - clientHeight)
+      setTimeout(setUnread, UNREAD_MS, false)
     })
   }, [])
 
   const answer = (isAgreed: boolean) => {
     setAnswered(true)
-    window.tavikQuestion.answer({ isAgreed, isTicked })
+    setTimeout(window.tavikQuestion.answer, CLOSING_MS, { isAgreed, isTicked })
   }
 
   return (
@@ -63,7 +68,7 @@ function Box({ title, tick, ...details }: BoxQuestion) {
           regId="question.proceed"
           surface={surface}
           className="button"
-          disabled={isAnswered}
+          disabled={isAnswered || isUnread}
           onClick={() => answer(true)}
         >
           Proceed

@@ -28,6 +28,9 @@ const open = new Map<BrowserWindow, Box>()
 /** The application closes its windows before it ends. That answers no question. */
 let isEnding = false
 
+/** Whether a window only asks something. It belongs to another one, and keeps nothing open. */
+export const isQuestionBox = (window: BrowserWindow): boolean => open.has(window)
+
 export function registerQuestionBoxes(): void {
   const boxOf = (window: BrowserWindow | null) => (window ? open.get(window) : undefined)
   handleWithWindow('question:get', window => boxOf(window)?.question ?? null)
@@ -56,7 +59,7 @@ export function registerQuestionBoxes(): void {
  * so nothing but a person can answer it.
  */
 export function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<BoxAnswer> {
-  const owner = BrowserWindow.getFocusedWindow() ?? getMainWindow()
+  const owner = windowInUse()
   const window = openPageWindow({
     page: 'beside/question.html',
     bridge: 'question.cjs',
@@ -87,6 +90,13 @@ export function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<Bo
     signal.addEventListener('abort', withdraw)
     window.once('closed', () => isEnding || withdraw())
   })
+}
+
+/** The window that the user is using, if they see it and it isn't as small as the orb. */
+function windowInUse(): BrowserWindow | null {
+  const hasRoom = (window: BrowserWindow | null) =>
+    window?.isVisible() && !window.isMinimized() && window.getBounds().width > WIDTH
+  return [BrowserWindow.getFocusedWindow(), getMainWindow()].find(hasRoom) ?? null
 }
 
 /** A place in the middle of another window, a little above its centre. */
