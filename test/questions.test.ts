@@ -45,6 +45,9 @@ story('the box of a task shows all that would be sent, and the keyboard answers 
   const terms = await question.getByRole('term').allInnerTexts()
   expect(terms.filter(term => ['to', 'Platform'].includes(term))).toEqual(['to', 'Platform'])
   await box.screenshot({ path: 'out/pictures/question-box.png' })
+  // As high as it is over the smallest window.
+  await box.setViewportSize({ width: 560, height: 560 })
+  await box.screenshot({ path: 'out/pictures/question-box-small.png' })
 
   // Whoever was typing when it opened has answered nothing.
   await box.keyboard.press('Enter')
