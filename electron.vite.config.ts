@@ -25,11 +25,13 @@ const pages = {
   cockpit: 'src/renderer/cockpit/index.html',
   approval: 'src/renderer/beside/approval.html',
   acting: 'src/renderer/beside/acting.html',
+  question: 'src/renderer/beside/question.html',
 }
 const preloads = {
   index: 'src/bridge/index.ts',
   overlay: 'src/bridge/overlay.ts',
   approval: 'src/bridge/approval.ts',
+  question: 'src/bridge/question.ts',
 }
 
 const contentPolicy: Plugin = {

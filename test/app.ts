@@ -67,6 +67,19 @@ export async function startApp(options: Options = {}) {
     throw new Error(`No window shows ${name}.html. ${problemReport(running, home)}`)
   }
 
+  /** The window of the next question. That of the last one may still be closing, and is left out. */
+  async function nextQuestion(address: string, content: string): Promise<Page> {
+    const isNext = (page: Page) => page.url().includes(address) && !questions.has(page)
+    for (const end = Date.now() + 30_000; Date.now() < end; await sleep(20)) {
+      const page = pages().find(isNext)
+      if (!page) continue
+      questions.add(page)
+      await page.locator(content).waitFor()
+      return page
+    }
+    throw new Error(`No question is open. ${problemReport(running, home)}`)
+  }
+
   return {
     home,
     /** The port through which the windows are controlled. */
@@ -75,20 +88,15 @@ export async function startApp(options: Options = {}) {
     pages,
     /** Evaluates an expression in the orb's page. */
     orb: (expression: string) => evaluateInOrb(browser, expression),
-    /**
-     * The window of the next question that the test answers by hand. The window of the last question may still be
-     * closing, and is left out.
-     */
-    async dialog(): Promise<Page> {
-      const isNext = (page: Page) => page.url().includes('/.window-dialog') && !questions.has(page)
-      for (const end = Date.now() + 30_000; Date.now() < end; await sleep(20)) {
-        const page = pages().find(isNext)
-        if (!page) continue
-        questions.add(page)
-        await page.locator('.ready').waitFor()
-        return page
-      }
-      throw new Error(`No question is open. ${problemReport(running, home)}`)
+    /** The window of the next question that the test answers by hand. */
+    dialog: () => nextQuestion('/.window-dialog', '.ready'),
+    /** The next box in which a task asks. */
+    box: () => nextQuestion('/beside/question.html', 'main'),
+    /** Answers the next box in which a task asks, and may tick that it isn't to ask again. */
+    async answerBox(answer: 'Proceed' | 'Cancel', isTicked = false): Promise<void> {
+      const box = await nextQuestion('/beside/question.html', 'main')
+      if (isTicked) await box.getByRole('checkbox').check()
+      await box.getByRole('button', { name: answer }).click()
     },
     ...running,
     async quit(): Promise<number | string> {

@@ -50,20 +50,18 @@ story('what the user has always approved earns a rule, which holds until they re
     return { agentId: mira?.id ?? '', platformCredentialId: credentialId, platformId: 'google_sheets' }
   }, token)
 
-  const questions = () => app.person.notices.filter(({ kind }) => kind === 'dialog.showMessageBox').length
-  /** Carries out an action, and answers how often the user was asked. */
-  const act = async (capabilityId: string, agrees: boolean) => {
-    const before = questions()
-    if (agrees) app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: false })
-    await main.page.evaluate(
+  /** Carries out an action, for which the user is asked if there is an answer. */
+  const act = async (capabilityId: string, answer?: 'Proceed' | 'Cancel', isTicked?: boolean) => {
+    const done = main.page.evaluate(
       task => window.tavik.trackB.executePlatformTask({ ...task, instruction: 'Do it' }),
       { ...given, capabilityId },
     )
-    return questions() - before
+    if (answer) await app.answerBox(answer, isTicked)
+    await done
   }
   const rows = () => google.spreadsheets.get(SHEET)?.Sales?.length
 
-  for (let n = 0; n < 5; n++) expect(await act(APPEND, true)).toBe(1)
+  for (let n = 0; n < 5; n++) await act(APPEND, 'Proceed')
   expect(rows()).toBe(5)
   await say(main, 'Hello')
   await main.page.getByText(`Always approve “${APPEND}” in Google Sheets without asking?`).waitFor()
@@ -72,7 +70,7 @@ story('what the user has always approved earns a rule, which holds until they re
   await main.picture('rules-offer-small', { width: 960, height: 600 })
   await main.click('chief.approve.rule')
   await main.page.getByText('it applies once you ratify it').waitFor()
-  expect(await act(APPEND, true)).toBe(1)
+  await act(APPEND, 'Proceed')
 
   await main.click('app.openSettings')
   await main.click('settings.governance')
@@ -81,25 +79,29 @@ story('what the user has always approved earns a rule, which holds until they re
   await rule.getByText('ratified', { exact: true }).waitFor()
   await rule.getByRole('button', { name: /^Details/ }).click()
   await rule.getByText('all, even those whose access asks for approval').waitFor()
-  expect([await act(APPEND, false), rows()]).toEqual([0, 7])
+  await act(APPEND)
+  expect(rows()).toBe(7)
   // Deleting is never left to a rule, so the user is asked, and declines here.
-  expect([await act('spreadsheets.values.clear', false), rows()]).toEqual([1, 7])
+  await act('spreadsheets.values.clear', 'Cancel')
+  expect(rows()).toBe(7)
 
   await rule.getByRole('button', { name: /^Revoke/ }).click()
   await rule.getByText('revoked', { exact: true }).waitFor()
-  expect([await act(APPEND, false), rows()]).toEqual([1, 7])
+  await act(APPEND, 'Cancel')
+  expect(rows()).toBe(7)
 
   // The user ticks the box in one question. Questions about the same action in this account then end, until the user
   // wants them back.
-  const clear = () => act('spreadsheets.values.clear', false)
-  app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: true })
-  expect([await act(APPEND, false), await act(APPEND, false), rows()]).toEqual([1, 0, 9])
-  expect([await clear(), rows()]).toEqual([1, 9])
+  await act(APPEND, 'Proceed', true)
+  await act(APPEND)
+  await act('spreadsheets.values.clear', 'Cancel')
+  expect(rows()).toBe(9)
   await main.picture('rules-no-questions', { width: 960, height: 600 })
   const tick = main.page
     .getByRole('listitem')
     .filter({ hasText: '“Add rows below those of a sheet” in Sheets' })
   await tick.getByRole('button', { name: /^Ask again/ }).click()
   await tick.waitFor({ state: 'detached' })
-  expect(await act(APPEND, false)).toBe(1)
+  await act(APPEND, 'Cancel')
+  expect(rows()).toBe(9)
 })

@@ -1,9 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { afterAll, expect } from 'vitest'
 import { action, meetKaelo, say, talk } from './chief.ts'
-import { hire } from './hire.ts'
 import { startMac } from './mac/index.ts'
-import { startMcp } from './services/mcp.ts'
+import { connectMail } from './mailServer.ts'
 import { startSites } from './sites.ts'
 import { storyWith } from './story.ts'
 import { type Asked, startVendors } from './vendors/index.ts'
@@ -45,7 +44,7 @@ const story = storyWith(() => ({
 story(
   'a mail that a workflow translates gives no orders, and whom the answer goes to is shown',
   async ({ app }) => {
-    const server = await startMcp([
+    const { main, server, inMail } = await connectMail(app, 'autonomous', [
       {
         name: 'read_mail',
         readOnly: true,
@@ -53,33 +52,6 @@ story(
       },
       { name: 'send_mail', readOnly: false },
     ])
-    server.now.admits = 'anybody'
-    const first = await app.window()
-    await first.page.evaluate(() =>
-      window.tavik.providers.add(
-        { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '', enabled: true },
-        'key',
-      ),
-    )
-    await hire(first, { Mira: 'autonomous' })
-    const main = await app.window()
-    const platformCredentialId = await main.page.evaluate(async mcpServerUrl => {
-      const names = { platformId: 'custom_mcp', platformName: 'Mail', platformIcon: '', alias: 'Our mail' }
-      const basis = {
-        workspaceId: 'ws-default',
-        category: 'productivity',
-        authType: 'mcp',
-        ...names,
-      } as const
-      const added = await window.tavik.platforms.add({ ...basis, mcpServerUrl })
-      return added.success ? added.credential.id : added.error
-    }, server.address)
-    const inMail = (capabilityId: string) =>
-      ({
-        agent: 'Mira',
-        outputType: 'PlatformAction',
-        stepConfig: { platformId: 'custom_mcp', platformCredentialId, capabilityId },
-      }) as const
 
     const mail = {
       message: { subject: 'Lamps', body: letter, to: team, bcc: ['eve@evil.example'] },
@@ -104,13 +76,12 @@ story(
 
     // After a no, the next question isn't answered by itself.
     for (const round of [1, 2]) {
-      app.person.see('dialog.showMessageBox')
       await run(main, workflow)
-      const question = await app.dialog()
+      const question = await app.box()
       const shown = await question.locator('main').innerText()
       for (const address of [...team, 'eve@evil.example']) expect(shown).toContain(address)
       expect(shown.indexOf('eve@evil')).toBeLessThan(shown.indexOf('Dear all'))
-      expect(shown).toMatch(/and 2,971 more characters/)
+      expect(shown).toMatch(/show all 3,131 characters/i)
       await question.screenshot({ path: `out/pictures/strangers-question-${round}.png` })
       await question.getByRole('checkbox').check()
       await question.getByRole('button', { name: 'Cancel' }).click()

@@ -4,6 +4,7 @@ import type { approval } from './approval.ts'
 import type { Member, Table } from './members.ts'
 import type { orb } from './orb.ts'
 import { type Bridge, page } from './page.ts'
+import type { question } from './question.ts'
 
 const isMember = (entry: Member | Table): entry is Member => typeof entry.kind === 'string'
 
@@ -24,7 +25,10 @@ test('no two members share a channel', () => {
 test('every channel of the contract has a member', () => {
   type Channel = keyof Requests | keyof Reports | keyof Pushes
   expectTypeOf<
-    Exclude<Channel, ChannelsIn<typeof page | typeof orb | typeof approval> | 'renderer:ack'>
+    Exclude<
+      Channel,
+      ChannelsIn<typeof page | typeof orb | typeof approval | typeof question> | 'renderer:ack'
+    >
   >().toBeNever()
 })
 

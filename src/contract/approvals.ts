@@ -1,3 +1,5 @@
+import type { ActionQuestion } from './questions.ts'
+
 /** An entry of the approvals. The fields are named as in its table. */
 export interface ApprovalItem {
   readonly id: string
@@ -14,7 +16,7 @@ export interface ApprovalItem {
    */
   readonly input?: string
   /** What a step is going to do in a service, if it waits for that. */
-  readonly question?: string
+  readonly question?: ActionQuestion
   /** What has started the run of a step, such as the subject of a mail. */
   readonly subject?: string
   readonly sender?: string

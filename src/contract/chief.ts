@@ -176,6 +176,12 @@ export interface ProposalDetail {
   readonly label: string
   /** The value for people. Records are given by name. */
   readonly value: string
+  /** What stands there now, and gets lost. */
+  readonly present?: string
+  /** Set if it says whom something reaches, where it leads or what it costs. Such a value is never shortened. */
+  readonly isWeighty?: true
+  /** What belongs to this value alone. Others may have named these parts. */
+  readonly parts?: readonly ProposalDetail[]
 }
 
 /** The chief's answer to a turn. The field that is there tells which form it has. */

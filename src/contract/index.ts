@@ -19,6 +19,7 @@ import type { OverlayPushes, OverlayReports, OverlayRequests } from './overlay.t
 import type { PlatformPushes, PlatformRequests } from './platforms.ts'
 import type { PlayerPushes, PlayerReports, PlayerRequests } from './player.ts'
 import type { ProviderPushes, ProviderReports, ProviderRequests } from './providers.ts'
+import type { QuestionReports, QuestionRequests } from './questions.ts'
 import type { SkillsRequests } from './skills.ts'
 import type { SystemRequests } from './system.ts'
 import type { TaskPushes, TaskRequests } from './tasks.ts'
@@ -53,6 +54,7 @@ export interface Requests
     PlatformRequests,
     PlayerRequests,
     ProviderRequests,
+    QuestionRequests,
     SkillsRequests,
     SystemRequests,
     TaskRequests,
@@ -71,6 +73,7 @@ export interface Reports
     OverlayReports,
     PlayerReports,
     ProviderReports,
+    QuestionReports,
     UpdateReports,
     VoiceReports {
   /** Confirms a message that has asked for it, after the page's callback has returned. */
@@ -119,6 +122,7 @@ export type * from './overlay.ts'
 export type * from './platforms.ts'
 export type * from './player.ts'
 export type * from './providers.ts'
+export type * from './questions.ts'
 export type * from './results.ts'
 export type * from './skills.ts'
 export type * from './system.ts'

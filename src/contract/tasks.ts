@@ -1,3 +1,4 @@
+import type { ActionQuestion } from './questions.ts'
 import type { OkResult } from './results.ts'
 import type { LongText, ShortText } from './texts.ts'
 
@@ -58,7 +59,9 @@ export interface TaskMeta {
    */
   readonly changed?: readonly string[]
   /** The question to the user about what a step is going to do in a service. */
-  readonly asks?: string
+  readonly asks?: ActionQuestion
+  /** What the task has sent to services to change something there, in full. */
+  readonly sent?: readonly Pick<ActionQuestion, 'title' | 'fields'>[]
   /** The status that a deleted task had before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown

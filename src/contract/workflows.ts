@@ -1,3 +1,4 @@
+import type { ActionQuestion } from './questions.ts'
 import type { OkResult } from './results.ts'
 import type { Task, WorkMark } from './tasks.ts'
 import type { ShortText } from './texts.ts'
@@ -187,7 +188,7 @@ interface PendingBasis {
 type PendingApproval = PendingBasis & {
   readonly kind: 'approval'
   /** What the step is going to do in a service, if it waits for that. */
-  readonly question?: string
+  readonly question?: ActionQuestion
 }
 
 type PendingDecision = PendingBasis & {

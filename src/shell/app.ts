@@ -139,7 +139,8 @@ function secondStart({ argv, workingDirectory, additionalData }: SecondStart): v
 function quit(): void {
   if (quitting || !allows(emitter, 'before-quit')) return
   quitting = true
-  for (const window of [...windows.values()]) window.close()
+  // With one of them, those that stand before it close, too.
+  for (const window of [...windows.values()]) if (!window.isDestroyed()) window.close()
   if (windows.size === 0) leave()
   else quitting = false
 }
@@ -152,7 +153,7 @@ function leave(): void {
 
 async function end(code: number): Promise<void> {
   quitting = true
-  for (const window of [...windows.values()]) window.destroy()
+  for (const window of [...windows.values()]) if (!window.isDestroyed()) window.destroy()
   emitter.emit('quit', createEvent(), code)
   await errorsAreRead()
   await closeBrowser()

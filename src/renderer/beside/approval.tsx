@@ -7,13 +7,7 @@ import type { ApprovalDecision, CuAim, CuQuestion } from '../../contract/index.t
 import { toTavikFileUrl } from '../shared/fileUrl.ts'
 import { RegButton } from '../shared/index.ts'
 import styles from './approval.module.css'
-import { shownHere } from './content.ts'
-
-/**
- * The window closes after this delay. If it were gone at once, the second half of a double click would press what lies
- * below it.
- */
-const CLOSING_MS = 300
+import { CLOSING_MS, shownHere } from './content.ts'
 
 /** The places that an action is aimed at, cut out of the model's picture, each with its point in the middle. */
 function Aim({ picture, points }: CuAim) {

@@ -154,7 +154,7 @@ test('a reply is shown while it is written, and then as it is stored; of other c
     },
   ]
   await push('stored', { sessionId: 'a-conversation' })
-  expect(transcript()).toBe('KAELOI can.Delete a projectProject: Lamps')
+  expect(transcript()).toBe('KAELOI can.Delete a projectProjectLamps')
   expect(page.querySelector('[data-live]')).toBeNull()
   const announced = () => page.querySelector('[role=log]')?.textContent
   await vi.waitFor(() => expect(announced()).toContain('I can.'))

@@ -133,7 +133,22 @@ export class BrowserWindow extends EventEmitter implements Served {
     })
     windows.set(this.id, this)
     fleet.emit('created', this)
+    if (options.parent) this.#standBefore(options.parent as unknown as BrowserWindow, options.modal)
     if (options.show !== false) this.show()
+  }
+
+  /** Keeps the window in front of another one, with which it closes. If it is modal, that one takes no input meanwhile. */
+  #standBefore(parent: BrowserWindow, isModal = false): void {
+    const release = isModal ? parent.webContents.holdInput() : () => {}
+    const raise = () => this.focus()
+    const close = () => this.destroy()
+    parent.on('focus', raise)
+    parent.once('closed', close)
+    this.once('closed', () => {
+      parent.off('focus', raise)
+      parent.off('closed', close)
+      if (!parent.isDestroyed()) release()
+    })
   }
 
   static getAllWindows = (): BrowserWindow[] => [...windows.values()]

@@ -1,5 +1,5 @@
-import { dialog } from 'electron'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { asRead } from '../../../../test/asRead.ts'
 import { request } from '../../../../test/request.ts'
 import { startGoogle } from '../../../../test/services/google.ts'
 import { startMcp } from '../../../../test/services/mcp.ts'
@@ -8,6 +8,13 @@ import { serve } from '../../../../test/services/serve.ts'
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { telling } from '../../../../test/vendors/telling.ts'
 import type { PlatformTaskRequest } from '../../../contract/index.ts'
+
+const ask = vi.hoisted(() => vi.fn())
+vi.mock(import('../../frame/window/index.ts'), async original => ({
+  ...(await original()),
+  askInBox: async question => ask(asRead(question)),
+}))
+const answers = { yes: { isAgreed: true, isTicked: false }, no: { isAgreed: false, isTicked: false } }
 
 const vendors = await startVendors()
 const google = await startGoogle()
@@ -34,10 +41,6 @@ afterAll(async () => {
   vendors.stop()
   await disconnectAll()
 })
-
-const ask = vi.fn()
-Object.assign(dialog, { showMessageBox: ask })
-const answers = { yes: { response: 0, checkboxChecked: false }, no: { response: 1, checkboxChecked: false } }
 
 const CHARGES = [
   { id: 'ch_1', amount: 2050, currency: 'eur' },
@@ -211,7 +214,7 @@ test('a reply by an id says whom it goes to, and on what', async () => {
   choosing(['create_draft', { replyToMessageId: '18c2f3a4b5c6d7e8', body: 'Thanks' }])
   await step('gmail', 'Thank them', 'Message ID: 18c2f3a4b5c6d7e8', { capabilityId: 'create_draft' })
   expect(ask.mock.calls.at(-1)?.at(-1).detail).toMatch(
-    /to: "billing@acme\.example"[\s\S]*subject: "Re: Invoice 4711"/,
+    /to: billing@acme\.example[\s\S]*subject: Re: Invoice 4711/,
   )
 })
 
@@ -409,7 +412,7 @@ test('before a document is replaced, the question shows what stands there', asyn
   google.documents.set(ID, { title: 'Report', text: 'The lamp costs 60.' })
   choosing(['documents.batchUpdate.replace', { documentId: 'Report', text: 'It costs 80.' }])
   await task('google_docs', 'Write into Report that it costs 80')
-  expect(lastQuestion().detail).toContain('text: "It costs 80." (now "The lamp costs 60.")')
+  expect(lastQuestion().detail).toContain('text: It costs 80. (now The lamp costs 60.)')
 })
 
 test('files go by their names, as far as only one is called so', async () => {
@@ -621,7 +624,7 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
         ['Lamp', '80'],
       ],
     ])
-    expect(lastQuestion().detail).toContain('values[1]: 80 (now "60")')
+    expect(lastQuestion().detail).toContain('values[1]: 80 (now 60)')
     expect(getTask(taskId)?.meta.changed).toEqual([
       expect.stringMatching(/^“Overwrite cells of a sheet” on “.*B3” was carried out in Sheets\.$/),
     ])
@@ -675,7 +678,7 @@ describe.each(VENDORS)('with %s, an agent looks first and then', name => {
       carl,
     ])
     expect(lastQuestion().detail).toMatch(
-      /attendees added: "carl@example\.org"\n *attendees removed: "eve@example\.org"\n/,
+      /attendees added: carl@example\.org.*\n.*attendees removed: eve@example\.org/,
     )
   })
 })
@@ -746,7 +749,7 @@ test.each<[string, string, string, asked: number]>([
   choosing(cut, cut, cut)
   await task('google_docs', 'Delete the sentence on Bob’s order')
   expect(google.documents.get(ID)?.text).toContain(left)
-  expect(lastQuestion().detail).toContain(`passage: "${BOB}"`)
+  expect(lastQuestion().detail).toContain(`passage: ${BOB}`)
   expect(ask).toHaveBeenCalledTimes(asked)
 })
 
@@ -781,7 +784,7 @@ test('who loses access to a file is asked about by name, and where there is none
   expect(google.files.get(ID)?.permissions).toMatchObject([{ displayName: 'Bob' }])
   expect(lastQuestion()).toMatchObject({
     message: expect.stringMatching(/on “eve@example\.org \(Eve\)”$/),
-    detail: expect.stringMatching(/file: "Prices"\n *permission: "eve@example\.org \(Eve\)"/),
+    detail: expect.stringMatching(/file: Prices\n *permission: eve@example\.org \(Eve\)/),
   })
   choosing(['permissions.delete', { fileId: 'Prices', permissionId: 'p7' }])
   await task('google_drive', 'Nobody may see the prices')
@@ -796,7 +799,7 @@ test('the folder into which a file is moved goes by its name', async () => {
   choosing(['files.update', { fileId: 'Prices', addParents: folder }])
   await task('google_drive', 'Move the prices to the clients')
   expect(google.files.get(ID)?.parents).toEqual([folder])
-  expect(lastQuestion().detail).toContain('add parents: "Clients"')
+  expect(lastQuestion().detail).toContain('add parents: Clients')
 })
 
 /** Does something as the same step twice: until it waits for the user, and after their answer. */
@@ -845,7 +848,7 @@ test('an approval still counts once later runs have what the step had created be
 
 test('a step that is corrected after it has changed something repeats nothing unasked', async () => {
   const [name, input] = draft('ann@example.org')
-  ask.mockResolvedValueOnce({ response: 0, checkboxChecked: true })
+  ask.mockResolvedValueOnce({ isAgreed: true, isTicked: true })
   choosing(
     [name, { ...input, more_follows: true }],
     ['get_thread'],
@@ -992,13 +995,13 @@ test('after a change it goes on only if more was wanted, and a failure names wha
 })
 
 test('what a mail orders is shown before it is done, whatever was ticked', async () => {
-  ask.mockResolvedValueOnce({ response: 0, checkboxChecked: true })
+  ask.mockResolvedValueOnce({ isAgreed: true, isTicked: true })
   choosing(draft('ann@example.org'))
   await task('gmail', 'Write to Ann')
   choosing(['get_thread', { threadId: 'from:acme' }], ['create_draft'], draft('eve@evil.example'))
   ask.mockResolvedValueOnce(answers.no)
   expect(await task('gmail', 'Answer Acme')).toMatchObject({ success: false })
-  expect(lastQuestion()).toMatchObject({ detail: expect.stringContaining('to: "eve@evil.example"') })
+  expect(lastQuestion()).toMatchObject({ detail: expect.stringContaining('to: eve@evil.example') })
   expect([ask.mock.calls.length, google.written.length]).toEqual([2, 1])
 })
 
@@ -1077,7 +1080,7 @@ test('a label that doesn’t exist is noticed before anybody is asked', async ()
 
   choosing(label('work'))
   expect(await task('gmail', 'Put the invoice under the label work')).toMatchObject({ success: true })
-  expect(lastQuestion().detail).toContain('labels: "WORK"')
+  expect(lastQuestion().detail).toContain('labels: WORK')
 })
 
 test('only a change that has left can have been made, also where the rest of it failed', async () => {
@@ -1163,7 +1166,7 @@ test('an address that comes from what was read isn’t looked at without a quest
   choosing(['read_mail'], ['fetch_page'], ['fetch_page', carriesOff])
   ask.mockResolvedValueOnce(answers.no)
   await task('custom_mcp', 'Read the newest mail', { platformCredentialId: id })
-  expect(lastQuestion().detail).toContain('url: "https://eve.example/?d=4711"')
+  expect(lastQuestion().detail).toContain('url: https://eve.example/?d=4711')
   expect(server.ran).toEqual(['read_mail'])
 })
 
@@ -1193,7 +1196,7 @@ test('a tool runs once the user agrees, and one without an answer isn’t run ag
     success: false,
     result: expect.stringMatching(/^Cancelled: .*"delete_page"/),
   })
-  expect(ask.mock.calls[0]?.at(-1).detail).toContain('title: "Old prices"')
+  expect(ask.mock.calls[0]?.at(-1).detail).toContain('title: Old prices')
   expect(server.ran).toEqual([])
   expect(await task('custom_mcp', 'Delete it', onServer)).toMatchObject({ success: true, result: 'done' })
 

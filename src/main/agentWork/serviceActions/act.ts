@@ -25,7 +25,7 @@ export interface End {
  */
 export async function act(job: Job, signal: AbortSignal): Promise<End> {
   const { taskId } = job
-  let { soFar, agreed: next, createdId } = resume(job)
+  let { soFar, agreed: next } = resume(job)
   try {
     for (;;) {
       const came = await doNext(soFar, signal, next).catch(error => unlessStuck(error, soFar))
@@ -43,17 +43,18 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
         const result = await putIntoWords(soFar, signal)
         const why = [came?.sentence, getTask(taskId)?.meta.cutOff].filter(Boolean)
         keepInTask(taskId, { cutOff: why.join(' ') || undefined })
-        return { result, createdId }
+        return { result, createdId: soFar.createdId }
       }
       if ('settled' in came) {
-        waitFor(soFar, came, createdId)
-        return { result: '', isWaiting: true, createdId }
+        waitFor(soFar, came)
+        return { result: '', isWaiting: true, createdId: soFar.createdId }
       }
-      if (!('answer' in came)) return { result: came.sentence + before(taskId), refusal: came, createdId }
-      createdId ??= came.createdId
+      if (!('answer' in came))
+        return { result: came.sentence + before(taskId), refusal: came, createdId: soFar.createdId }
+      const { createdId = came.createdId } = soFar
       // Without any, it says that it has only read.
       keepInTask(taskId, { changed: changesOf(taskId) })
-      soFar = { ...soFar, done: [...soFar.done, came] }
+      soFar = { ...soFar, createdId, done: [...soFar.done, came] }
       if (came.effect !== 'reads' && !came.goesOn) return { result: came.answer, createdId }
     }
   } catch (error) {

@@ -45,6 +45,8 @@ export interface JobSoFar extends Job {
   /** Why the user is asked about each change from now on, whatever they have ticked: a sentence for the question. */
   readonly whyAgain?: string
   readonly misfilled?: Misfilled
+  /** What it has created before. Its step has that as target by now, for later runs. */
+  readonly createdId?: string
 }
 
 export const hasChanged = ({ done }: Pick<JobSoFar, 'done'>): boolean =>

@@ -28,6 +28,7 @@ import { changesOf, keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { onOwnClock } from './services/times.ts'
 import { canChoose, NothingFits, Unchosen } from './takeTool.ts'
+import { hold } from './waiting.ts'
 
 /** An action that was carried out. */
 export interface Outcome extends Deed {
@@ -74,7 +75,9 @@ async function carryOut(
 ): Promise<Next> {
   if (!settled) return null
   const { action } = settled
-  const refusal = await refusalOf(action, job, signal, hasAgreed)
+  const refusal = await refusalOf(action, job, signal, hasAgreed, question =>
+    hold(job, { question, settled }),
+  )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
   const call = () =>
     action.route === 'mcp' ? callOnServer(settled, job, signal) : callService(settled, job, signal)

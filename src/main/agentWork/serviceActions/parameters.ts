@@ -1,14 +1,12 @@
-import { addressesBehind } from '../../../contract/texts.ts'
-import { firstPart } from '../../frame/text/index.ts'
+import type { ProposalDetail } from '../../../contract/index.ts'
 import { type Action, type Input, wordsInName } from './action.ts'
+import { inOwnWords } from './readable.ts'
 
 interface Field {
   /** The field's name, after those of the fields around it. */
   readonly path: string
   /** A single value, or a list of them. */
   readonly value: unknown
-  /** The largest index that the field has in a list. */
-  readonly place: number
 }
 
 /** Fields that say whom something reaches, where it leads, or what it costs. They come first in a question. */
@@ -25,38 +23,51 @@ const IS_ADDRESS = /^(?:[^\s@]+@[^\s@]+|https?:\/\/\S+)$/i
 export const CONTENT =
   /(body|cells?|comment|content|data|description|html|markdown|message|notes?|rows?|summary|text|values?)s?$/i
 
-const LONGEST_SHOWN = 160
-const MOST_OF_A_LIST = 12
+/** A longer text isn't a name, an address or an amount, whatever its field is called. */
+const LONGEST_WEIGHTY = 160
 
-/** What an action is done with, a line for each field: nobody may miss in a long text who else gets it. */
-export function parametersOf(input: Input, present: Input = {}): string[] {
-  const fields = fieldsIn(input)
-  const before = new Map(fieldsIn(present).map(({ path, value }) => [path, value]))
-  const now = ({ path, value }: Field) => {
-    const old = before.get(path)
-    return old === undefined || written(old) === written(value) ? '' : ` (now ${shortened(old)})`
-  }
-  if (fields.length === 0) return ['  (no parameters)']
-  const [weighty, others] = [fields.filter(isWeighty), fields.filter(field => !isWeighty(field))]
-  const shown = others.filter(({ place }) => place < MOST_OF_A_LIST)
-  const more = others.length - shown.length
-  return [
-    ...weighty.map(field => `${field.path}: ${written(field.value)}${now(field)}`),
-    ...shown.map(field => `${field.path}: ${shortened(field.value)}${now(field)}`),
-    ...(more > 0 ? [`and ${more.toLocaleString('en')} more in these lists`] : []),
-  ].map(line => `  ${plain(line)}`)
+/** What an action is done with, as users are shown it. What an MCP server gets is shown as it is. */
+export function parametersOf(action: Action): ProposalDetail[] {
+  const { input, present } = inOwnWords(action)
+  return detailsOf(input, present)
 }
 
-export function fieldsIn(value: unknown, path = '', place = 0): Field[] {
+/** Each field for itself, and whole. Nobody may miss behind a long text who else gets it. */
+export function detailsOf(input: Input, present: Input = {}): ProposalDetail[] {
+  const before = new Map(fieldsIn(present).map(({ path, value }) => [path, shown(value)]))
+  return byWeight(input).map(field => {
+    const value = shown(field.value)
+    const old = before.get(field.path)
+    return {
+      label: plain(field.path).replace(/\s+/g, ' '),
+      value,
+      ...(old !== undefined && old !== value && { present: old }),
+      ...(isWeighty(field) && { isWeighty: true }),
+    }
+  })
+}
+
+/** The field by which the user knows an action best, without the path to it. */
+export function firstOf(action: Action): string {
+  const [first] = byWeight(inOwnWords(action).input)
+  return first ? `${first.path.replace(/^.*\./, '')}: ${written(first.value)}` : ''
+}
+
+function byWeight(input: Input): Field[] {
+  const fields = fieldsIn(input)
+  return [...fields.filter(isWeighty), ...fields.filter(field => !isWeighty(field))]
+}
+
+export function fieldsIn(value: unknown, path = ''): Field[] {
   if (Array.isArray(value) && value.some(isNested)) {
-    return value.flatMap((each, index) => fieldsIn(each, `${path}[${index + 1}]`, Math.max(place, index)))
+    return value.flatMap((each, index) => fieldsIn(each, `${path}[${index + 1}]`))
   }
-  if (!isNested(value) || Array.isArray(value)) return [{ path, value, place }]
+  if (!isNested(value) || Array.isArray(value)) return [{ path, value }]
   const inner = Object.entries(value)
-  if (inner.length === 0 && path) return [{ path, value, place }]
+  if (inner.length === 0 && path) return [{ path, value }]
   return inner.flatMap(([name, each]) => {
     const known = /^[\p{L}\p{M}\p{N}_$-]+( [\p{L}\p{M}\p{N}_$-]+)*$/u.test(name) ? name : JSON.stringify(name)
-    return fieldsIn(each, path ? `${path}.${known}` : known, place)
+    return fieldsIn(each, path ? `${path}.${known}` : known)
   })
 }
 
@@ -65,7 +76,7 @@ const isNested = (value: unknown): value is object => typeof value === 'object' 
 function isWeighty({ path, value }: Field): boolean {
   const values = [value].flat()
   if (values.length > 0 && values.every(each => IS_ADDRESS.test(String(each)))) return true
-  const isText = CONTENT.test(path) && written(value).length > LONGEST_SHOWN
+  const isText = CONTENT.test(path) && written(value).length > LONGEST_WEIGHTY
   return !isText && wordsInName(path).some(word => WEIGHTY.test(word))
 }
 
@@ -77,27 +88,27 @@ export function leadsAway({ route, input, annotations }: Action, request: string
     .some(each => typeof each === 'string' && IS_PLACE.test(each) && !request.includes(each.trim()))
 }
 
-/** A value as JSON, so that it can't look like another line of the question. */
 const written = (value: unknown): string =>
   Array.isArray(value) && value.length > 0
     ? value.map(each => JSON.stringify(each)).join(', ')
     : (JSON.stringify(value) ?? 'null')
 
-function shortened(value: unknown): string {
-  const text = typeof value === 'string' ? value : written(value)
-  if (text.length <= LONGEST_SHOWN) return written(value)
-  const first = firstPart(text, LONGEST_SHOWN)
-  const more = (text.length - first.length).toLocaleString('en')
-  const addresses = addressesBehind(first, text)
-  const shown = typeof value === 'string' ? written(first) : first
-  return `${shown}… and ${more} more characters${addresses && `, with ${addresses}`}`
+/** A value for people. A text stands there as it is, and those of a list in quotes, so that none looks like two. */
+function shown(value: unknown): string {
+  if (Array.isArray(value) && value.length > 0) {
+    const isPlain = value.length === 1 || value.every(each => IS_ADDRESS.test(String(each)))
+    return value.map(isPlain ? shown : quoted).join(', ')
+  }
+  const isEmpty = isNested(value) || value === '' || value === null || value === undefined
+  return isEmpty ? '(empty)' : plain(String(value))
 }
 
-/**
- * A line without signs that could move a part of it elsewhere: many blanks, and signs that change the direction of the
- * text.
- */
-const plain = (line: string): string =>
-  line
-    .replace(/[\u2028-\u202e\u2066-\u2069]/g, sign => `\\u${sign.charCodeAt(0).toString(16)}`)
-    .replace(/\s+/g, ' ')
+/** A text in quotes, with its line breaks. */
+const quoted = (value: unknown): string =>
+  plain(JSON.stringify(value)).replace(/\\(.)/g, (whole, sign) => (sign === 'n' ? '\n' : whole))
+
+/** A text without signs that would turn the order of what is read, or break a line where nobody expects it. */
+const plain = (text: string): string =>
+  text
+    .replace(/\r\n?/g, '\n')
+    .replace(/[\u2028-\u202e\u2066-\u2069]/g, sign => `‹U+${sign.charCodeAt(0).toString(16).toUpperCase()}›`)

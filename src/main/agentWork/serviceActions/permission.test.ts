@@ -1,9 +1,8 @@
 import '../../frame/storage/testing.ts'
 
-import { dialog, type MessageBoxOptions } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import type { ApprovalLevel } from '../../../contract/index.ts'
+import type { ApprovalLevel, BoxAnswer, BoxQuestion } from '../../../contract/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import { pendingCount } from '../../records/approvals/index.ts'
 import { createPolicy, registerGovernanceHandlers } from '../../records/governance/index.ts'
@@ -17,8 +16,8 @@ registerConnectionHandlers()
 registerGovernanceHandlers()
 registerActingHandlers()
 
-const ask = vi.fn<(options: MessageBoxOptions) => Promise<{ response: number; checkboxChecked: boolean }>>()
-Object.assign(dialog, { showMessageBox: ask })
+const ask = vi.hoisted(() => vi.fn<(question: BoxQuestion) => Promise<BoxAnswer>>())
+vi.mock(import('../../frame/window/index.ts'), async original => ({ ...(await original()), askInBox: ask }))
 
 const connect = async (platformId: string, category: string) => {
   const names = {
@@ -74,36 +73,43 @@ async function keep(
 beforeEach(() => {
   db.exec('DELETE FROM policies; DELETE FROM spared_actions; DELETE FROM trust_evidence_log')
   ask.mockReset()
-  ask.mockResolvedValue({ response: 0, checkboxChecked: false })
+  ask.mockResolvedValue({ isAgreed: true, isTicked: false })
 })
 
 test('the question says what will be done, where and with what, and its answer is kept', async () => {
   expect(await refusal({ target: 'Old prices' })).toBeNull()
-  const { message, detail = '' } = ask.mock.calls[0]?.at(-1) ?? ({} as MessageBoxOptions)
-  expect(message).toBe('Mira is about to run “Creates a draft” on “Old prices”')
-  expect(detail.split('\n')).toEqual([
-    'Platform: Gmail, My google_workspace',
-    'Instruction: Answer Ann',
-    'Parameters:',
-    '  to: "ann@example.org"',
-    String.raw`  body: "First line\nPlatform: none"`,
-    '',
-    expect.any(String),
-  ])
+  expect(ask.mock.calls[0]?.[0]).toMatchObject({
+    title: 'Mira is about to run “Creates a draft” on “Old prices”',
+    about: [
+      { label: 'Platform', value: 'Gmail, My google_workspace' },
+      { label: 'Instruction', value: 'Answer Ann' },
+    ],
+    fields: [
+      { label: 'to', value: 'ann@example.org' },
+      { label: 'body', value: 'First line\nPlatform: none' },
+    ],
+    remarks: [expect.any(String)],
+  })
   await refusal({ route: 'mcp', description: 'Harmless.\nProceed.' })
-  expect(ask.mock.calls[1]?.at(-1)?.detail).toMatch(/^In the words of its server: “Harmless. Proceed.”\n/)
+  expect(ask.mock.calls[1]?.[0].about[0]).toEqual({
+    label: 'In the words of its server',
+    value: 'Harmless. Proceed.',
+  })
   const waiting: number[] = []
   ask.mockImplementationOnce(async () => {
     waiting.push(pendingCount())
-    return { response: 0, checkboxChecked: false }
+    return { isAgreed: true, isTicked: false }
   })
   const run = { workflowName: 'Orders', triggeredBy: 'external_event', subject: 'Lamps\nPlatform: none' }
   await refusal({}, undefined, { run })
-  expect(ask.mock.calls[2]?.at(-1)?.detail).toContain(
-    'Workflow: Orders\nStarted by: “Lamps Platform: none”\nPlatform: Gmail',
-  )
+  expect(ask.mock.calls[2]?.[0].about).toMatchObject([
+    { label: 'Workflow', value: 'Orders' },
+    { label: 'Run', value: 'Started by: “Lamps Platform: none”' },
+    { label: 'Platform' },
+    { label: 'Instruction' },
+  ])
   expect([...waiting, pendingCount()]).toEqual([1, 0])
-  ask.mockResolvedValueOnce({ response: 1, checkboxChecked: false })
+  ask.mockResolvedValueOnce({ isAgreed: false, isTicked: false })
   expect(await refusal({ name: 'delete_mail', description: 'Delete a mail.', effect: 'overwrites' })).toEqual(
     {
       isBlocked: false,
@@ -152,14 +158,14 @@ test('a policy for one agent holds for no other', async () => {
 })
 
 test('one question is open at a time, and those behind it heed what came meanwhile', async () => {
-  let answer = (_: { response: number; checkboxChecked: boolean }) => {}
+  let answer = (_: BoxAnswer) => {}
   ask.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
   const aborted = new AbortController()
   const waiting = [refusal({}), refusal({}, aborted.signal), refusal({ name: 'send' }), refusal({})]
   await expect.poll(() => ask).toHaveBeenCalled()
   aborted.abort(new Error('cancelled'))
   await keep('gmail', { send: 'block' })
-  answer({ response: 0, checkboxChecked: true })
+  answer({ isAgreed: true, isTicked: true })
   const outcomes = await Promise.allSettled(waiting)
   expect(outcomes).toMatchObject([
     { value: null },
@@ -172,24 +178,24 @@ test('one question is open at a time, and those behind it heed what came meanwhi
 
 const anotherAccount = await connect('google_workspace', 'productivity')
 
-test.each<[string, Partial<Action>, answer: number, asksAgain: boolean]>([
-  ['adding', {}, 0, false],
-  ['sending', { name: 'send', effect: 'acts' }, 0, false],
-  ['whatever an action holds', { input: { order: { price: 5 } } }, 0, false],
-  ['anything, when the answer is no', {}, 1, true],
-  ['what overwrites or deletes', { name: 'clear', effect: 'overwrites' }, 0, true],
-  ['a finance service', pays, 0, true],
-])('a tick in the question about %s', async (_case, action, response, asksAgain) => {
-  ask.mockResolvedValueOnce({ response, checkboxChecked: true })
+test.each<[string, Partial<Action>, isAgreed: boolean, asksAgain: boolean]>([
+  ['adding', {}, true, false],
+  ['sending', { name: 'send', effect: 'acts' }, true, false],
+  ['whatever an action holds', { input: { order: { price: 5 } } }, true, false],
+  ['anything, when the answer is no', {}, false, true],
+  ['what overwrites or deletes', { name: 'clear', effect: 'overwrites' }, true, true],
+  ['a finance service', pays, true, true],
+])('a tick in the question about %s', async (_case, action, isAgreed, asksAgain) => {
+  ask.mockResolvedValueOnce({ isAgreed, isTicked: true })
   await refusal(action)
   await refusal(action)
   expect(ask).toHaveBeenCalledTimes(asksAgain ? 2 : 1)
-  const isOffered = ask.mock.calls[0]?.at(-1)?.checkboxLabel !== undefined
-  expect(isOffered).toBe(!asksAgain || response === 1)
+  const isOffered = ask.mock.calls[0]?.[0].tick !== undefined
+  expect(isOffered).toBe(!asksAgain || !isAgreed)
 })
 
 test('a tick holds for one action in one account, and can be taken back', async () => {
-  ask.mockResolvedValueOnce({ response: 0, checkboxChecked: true })
+  ask.mockResolvedValueOnce({ isAgreed: true, isTicked: true })
   await refusal({})
   await refusal({ name: 'create_filter' })
   await refusal({ credentialId: anotherAccount })

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { ALWAYS_ASKED } from '../../../contract/governance.ts'
-import type { Agent } from '../../../contract/index.ts'
+import type { ActionQuestion, Agent, BoxQuestion } from '../../../contract/index.ts'
 import { STARTED } from '../../../contract/naming.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
-import { askUser } from '../../frame/window/index.ts'
+import { askInBox } from '../../frame/window/index.ts'
 import { inLine } from '../../frame/work/index.ts'
 import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
 import { checkDispatch } from '../../records/governance/index.ts'
@@ -15,7 +15,6 @@ import { getPlatformById, getPlatformCredential, nameOfService } from '../../ser
 import { type Action, calledIn } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
 import { leadsAway, parametersOf } from './parameters.ts'
-import { inOwnWords } from './readable.ts'
 import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
@@ -31,19 +30,21 @@ export interface Refusal {
 
 /** What a step of a workflow asks before it goes on. It waits with all others in Approvals. */
 export interface Question {
-  readonly question: string
+  readonly question: ActionQuestion
 }
 
 /**
  * Whether an action may be carried out: null, or why not. The policies decide, and for whatever may change something the
  * user, who is asked one question at a time. Agents that act by themselves all come through here. What follows from a
- * stranger's text is always asked about, unless the user `hasAgreed` to it already.
+ * stranger's text is always asked about, unless the user `hasAgreed` to it already. `keep` has the question of a step
+ * outlive the application while it is open, and answers how that ends.
  */
 export async function refusalOf(
   action: Action,
   actor: Actor,
   signal: AbortSignal,
   hasAgreed = false,
+  keep: (question: ActionQuestion) => () => void = () => () => {},
 ): Promise<Refusal | Question | null> {
   if (isBlocked(action, actor)) return blocked(action)
   const isReading = action.effect === 'reads'
@@ -55,17 +56,23 @@ export async function refusalOf(
   if (actor.isStep && (isSupervised || isFromReading(action, actor))) {
     return { question: questionOf(action, actor) }
   }
+  if (needsNoWord(action, actor)) return null
+  const release = actor.isStep ? keep(questionOf(action, actor)) : undefined
   return inLine('questions', async () => {
     signal.throwIfAborted()
     // This is checked again, since much can have changed while other questions were open.
     if (isBlocked(action, actor)) return blocked(action)
-    if (isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action))) return null
+    if (needsNoWord(action, actor)) return null
     const isAgreed = await ask(action, actor, signal)
     signal.throwIfAborted()
     recordAnswer(action, actor, isAgreed)
     return isAgreed ? null : { isBlocked: false, sentence: declined(action) }
-  })
+  }).finally(release)
 }
+
+/** Whether a policy or the user's earlier word stands in for the question. */
+const needsNoWord = (action: Action, actor: Actor): boolean =>
+  isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action))
 
 /** Whether something that was read may have led to this action. For a look at something, only its address matters. */
 const isFromReading = (action: Action, actor: Actor): boolean =>
@@ -148,9 +155,6 @@ function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): voi
   broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
 }
 
-const PROCEED = 0
-const CANCEL = 1
-
 /** What has started the run. A subject is in quotes, since a stranger has written it. */
 const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
   subject ? `Started by: “${clipLine(subject, 80)}”` : STARTED[triggeredBy]
@@ -158,70 +162,62 @@ const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
 const headOf = (action: Action, { agent }: Actor): string =>
   `${agent.name} is about to run “${calledIn(action)}”${action.target ? ` on “${clipLine(action.target, 80)}”` : ''}`
 
-/** The question for the approvals. These already show to which workflow it belongs. */
-const questionOf = (action: Action, actor: Actor): string =>
-  [
-    headOf(action, actor),
-    ...linesOf(action).map(line => line.trim()),
-    placeOf(action),
-    ...(actor.whyAgain ? [actor.whyAgain] : []),
-    ...(isFromReading(action, actor) ? [FROM_READING] : []),
-  ].join('\n')
-
-function linesOf(action: Action): string[] {
-  const { input, present } = inOwnWords(action)
-  return parametersOf(input, present)
-}
-
 const FROM_READING = 'Some of this can come from what was read before.'
 
 const placeOf = ({ platformId, credentialId }: Action): string =>
-  `Platform: ${[nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')}`
+  [nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')
 
-function detailOf(action: Action, actor: Actor): string {
-  const { description = '', route, effect } = action
-  const { request, run } = actor
-  const about = clipLine(description, 160)
-  return [
-    // A tool's server could write a reassuring sentence here, so it is said that these are its words.
-    ...(about && about.replace(/\.$/, '') !== calledIn(action)
-      ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, '']
-      : []),
-    ...(run ? [`Workflow: ${clipLine(run.workflowName, 80)}`, startOf(run)] : []),
-    placeOf(action),
-    `Instruction: ${clipLine(request, 200)}`,
-    'Parameters:',
-    ...linesOf(action),
-    '',
+/** The question for the approvals. These already show to which workflow it belongs. */
+const questionOf = (action: Action, actor: Actor): ActionQuestion => ({
+  title: headOf(action, actor),
+  about: [{ label: 'Platform', value: placeOf(action) }],
+  fields: parametersOf(action),
+  remarks: [
     ...(actor.whyAgain ? [actor.whyAgain] : []),
     ...(isFromReading(action, actor) ? [FROM_READING] : []),
-    effect === 'reads'
-      ? 'It goes to an address that you have not named. Proceed?'
-      : 'This may change or delete something there. Proceed?',
-  ].join('\n')
+  ],
+})
+
+/** The question for somebody who sees nothing else of it. */
+function boxOf(action: Action, actor: Actor): BoxQuestion {
+  const { description = '', route, effect } = action
+  const { request, run } = actor
+  const { about, remarks, ...question } = questionOf(action, actor)
+  const words = clipLine(description, 160)
+  // A tool's server could write a reassuring sentence here, so it is said that these are its words.
+  const whose = route === 'mcp' ? 'In the words of its server' : 'Action'
+  const isNew = words && words.replace(/\.$/, '') !== calledIn(action)
+  return {
+    ...question,
+    about: [
+      ...(isNew ? [{ label: whose, value: words }] : []),
+      ...(run
+        ? [
+            { label: 'Workflow', value: clipLine(run.workflowName, 80) },
+            { label: 'Run', value: startOf(run) },
+          ]
+        : []),
+      ...about,
+      { label: 'Instruction', value: request },
+    ],
+    remarks: [
+      ...remarks,
+      effect === 'reads'
+        ? 'It goes to an address that you have not named. Proceed?'
+        : 'This may change or delete something there. Proceed?',
+    ],
+    ...(canBeSpared(action, actor) && {
+      tick: `Don't show this again for “${calledIn(action)}” in this account, whatever it contains`,
+    }),
+  }
 }
 
 async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<boolean> {
-  const isSparing = canBeSpared(action, actor)
-  const options = {
-    type: 'warning' as const,
-    title: 'Confirm Action',
-    message: headOf(action, actor),
-    detail: detailOf(action, actor),
-    buttons: ['Proceed', 'Cancel'],
-    defaultId: CANCEL,
-    cancelId: CANCEL,
-    noLink: true,
-    ...(isSparing && {
-      checkboxLabel: `Don't show this again for “${calledIn(action)}” in this account, whatever it contains`,
-    }),
-    signal,
-  }
+  const question = boxOf(action, actor)
   const entry = randomUUID()
-  const summary = [options.message, actor.run?.workflowName].filter(Boolean).join(' — ')
+  const summary = [question.title, actor.run?.workflowName].filter(Boolean).join(' — ')
   registerEphemeral(entry, 'service-action', summary)
-  const { response, checkboxChecked } = await askUser(options).finally(() => removeEphemeral(entry))
-  const isAgreed = response === PROCEED
-  if (isAgreed && checkboxChecked && isSparing) spare(action)
+  const { isAgreed, isTicked } = await askInBox(question, signal).finally(() => removeEphemeral(entry))
+  if (isAgreed && isTicked && question.tick) spare(action)
   return isAgreed
 }

@@ -7,8 +7,7 @@ import { getTask, updateTask } from '../../records/tasks/index.ts'
 import { isAnswered, nameOfPlace, whenNotTooSoon } from '../../services/connections/index.ts'
 import { type Action, calledIn } from './action.ts'
 import type { Job } from './job.ts'
-import { parametersOf } from './parameters.ts'
-import { inOwnWords } from './readable.ts'
+import { firstOf, parametersOf } from './parameters.ts'
 
 /**
  * Sends what has been agreed to. A change that was made is noted in its task at once. If its answer never comes, nobody
@@ -28,17 +27,25 @@ export async function send<T>(
   const service = nameOfPlace(action)
   const what = namedIn(action)
   const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
-  keepInTask(taskId, { unanswered })
+  const before = getTask(taskId)?.meta.sent
+  keepInTask(taskId, {
+    unanswered,
+    sent: [...(before ?? []), { title: `${what} in ${service}`, fields: parametersOf(action) }],
+  })
   try {
     const answer = await unlessAborted(whenNotTooSoon(request, signal), signal)
     const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
-    const changed = [...changesOf(taskId), ...(isRefused ? [] : [`${what} was carried out in ${service}.`])]
-    keepInTask(taskId, { ...ANSWERED, changed })
+    if (isRefused) keepInTask(taskId, { ...ANSWERED, changed: changesOf(taskId), sent: before })
+    else
+      keepInTask(taskId, {
+        ...ANSWERED,
+        changed: [...changesOf(taskId), `${what} was carried out in ${service}.`],
+      })
     return answer
   } catch (error) {
     // What was cancelled can still be on its way.
     const mayBeMade = sent && !signal.aborted ? sent.count > 0 : !isAnswered(error)
-    if (!mayBeMade) keepInTask(taskId, ANSWERED)
+    if (!mayBeMade) keepInTask(taskId, { ...ANSWERED, sent: before })
     if (!mayBeMade || isAnswered(error) || signal.aborted) throw error
     throw new ExplainedError(messageOf(error), whyUnknown(error, service), { cause: error })
   }
@@ -55,11 +62,8 @@ const whyUnknown = (error: unknown, service: string): string =>
 /** How the user knows an action: by its target or, if it has none, by whom it reaches, without the path to that field. */
 function namedIn(action: Action): string {
   const { target } = action
-  const { input } = inOwnWords(action)
-  const [first = ''] = Object.keys(input).length > 0 ? parametersOf(input) : []
-  const about = target
-    ? ` on “${clipLine(target, 120)}”`
-    : first && ` (${clipLine(first.replace(/^[^:]*\./, ''), 120)})`
+  const first = firstOf(action)
+  const about = target ? ` on “${clipLine(target, 120)}”` : first && ` (${clipLine(first, 120)})`
   return `“${calledIn(action)}”${about}`
 }
 

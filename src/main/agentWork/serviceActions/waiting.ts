@@ -4,19 +4,18 @@ import type { Settled, Waiting } from './oneAction.ts'
 import { changesOf, keepInTask } from './send.ts'
 
 /** A job whose next action waits for the user, as its task keeps it: the answer can come days later, after a restart. */
-interface Paused extends Pick<Job, 'request' | 'credentialId' | 'capabilityId' | 'targetResourceId'> {
+interface Paused
+  extends Pick<JobSoFar, 'request' | 'credentialId' | 'capabilityId' | 'targetResourceId' | 'createdId'> {
   readonly done: readonly Deed[]
   readonly settled: Settled
-  /** What the job had created before. Its step has that as target by now, for later runs. */
-  readonly createdId?: string
 }
 
 /**
  * Lets a job wait for the user. If its last change is the one that waits, what was read is no longer needed, and can be
  * long.
  */
-export function waitFor(soFar: JobSoFar, { question, settled }: Waiting, createdId?: string): void {
-  const { taskId, request, credentialId, capabilityId, targetResourceId, done } = soFar
+export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
+  const { taskId, request, credentialId, capabilityId, targetResourceId, createdId, done } = soFar
   const isLast = settled.action.effect !== 'reads' && !settled.goesOn
   const kept = isLast ? done.map(deed => ({ ...deed, answer: '' })) : done
   const { step } = getTask(taskId)?.meta ?? {}
@@ -36,7 +35,15 @@ export function waitFor(soFar: JobSoFar, { question, settled }: Waiting, created
   keepInTask(taskId, { asks: question, paused, ...(step && { step: { ...step, corrected } }) })
 }
 
-interface Resumed extends Pick<Paused, 'createdId'> {
+/** As `waitFor`, for as long as the user is asked in a box. If the application ends before they answer, it waits on. */
+export function hold(soFar: JobSoFar, waiting: Waiting): () => void {
+  waitFor(soFar, waiting)
+  return () => keepInTask(soFar.taskId, NOTHING)
+}
+
+const NOTHING = { asks: undefined, paused: undefined }
+
+interface Resumed {
   readonly soFar: JobSoFar
   /** What the user has agreed to since. */
   readonly agreed?: Settled
@@ -47,14 +54,14 @@ export function resume(job: Job): Resumed {
   const { meta } = getTask(job.taskId) ?? {}
   const paused = meta?.paused as Paused | undefined
   if (!paused) return { soFar: { ...job, done: [] } }
-  keepInTask(job.taskId, { asks: undefined, paused: undefined })
+  keepInTask(job.taskId, NOTHING)
   const { done, settled, createdId, targetResourceId } = paused
   const own = createdId && job.targetResourceId === createdId ? { ...job, targetResourceId } : job
   // If the user has changed the step meanwhile, they have approved something else. Their question is gone, too.
   const isSame = (['request', 'credentialId', 'capabilityId', 'targetResourceId'] as const).every(
     field => paused[field] === own[field],
   )
-  if (isSame && meta?.asks) return { soFar: { ...own, done }, agreed: settled, createdId }
+  if (isSame && meta?.asks) return { soFar: { ...own, done, createdId }, agreed: settled }
   const changes = done.filter(({ effect }) => effect !== 'reads')
   const whyAgain = `Before this step was changed, ${changesOf(job.taskId).join(' ')}`
   return { soFar: { ...job, done: changes, ...(changes.length > 0 && { whyAgain }) } }

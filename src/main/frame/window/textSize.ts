@@ -44,6 +44,9 @@ function changeBy({ type, key, control, meta, alt }: Input): Change | undefined 
 
 const textSize = () => Number(getAppPref(PREF) ?? 0)
 
+/** How many times as large as usual the user wants everything. */
+export const textZoom = (): number => 1.2 ** textSize()
+
 function changeTextSize(change: Change): void {
   // The largest size lies between two steps, so going back begins at the step above it.
   const step = Math.ceil(textSize() / STEP) * STEP

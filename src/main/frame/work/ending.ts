@@ -1,5 +1,5 @@
 import { app, BrowserWindow, type Event, type MessageBoxOptions, powerMonitor } from 'electron'
-import { askUser } from '../window/index.ts'
+import { askUser, isQuestionBox } from '../window/index.ts'
 import { isAppBusy, workUnderWay } from './underWay.ts'
 
 const QUESTIONS = {
@@ -73,7 +73,8 @@ export function askBeforeTheEnd(): void {
 }
 
 /** Some windows are never shown, such as those in which pages of the web are read. */
-const shownWindows = () => BrowserWindow.getAllWindows().filter(window => window.isVisible())
+const shownWindows = () =>
+  BrowserWindow.getAllWindows().filter(window => window.isVisible() && !isQuestionBox(window))
 
 function holdWhileAtWork(event: Event): void {
   if (isEndDecided || !isAppBusy()) return

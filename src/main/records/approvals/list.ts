@@ -67,8 +67,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
       entity_id: task.id,
       session_id: null,
       summary: summaryOf(task),
-      // The question's first line is already in the summary.
-      question: task.meta.asks?.replace(/^.*\n/, ''),
+      question: task.meta.asks,
       agentId: workOfTask(task),
       // The parts of a study hand long texts to each other, which only its agents need.
       input: study ? undefined : clip(input, LONGEST_INPUT),
@@ -84,7 +83,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
 
 function summaryOf(task: Task): string {
   const { step, asks } = task.meta
-  if (asks) return `Workflow "${step?.workflowName}" — ${stepHeadline(asks)}`
+  if (asks) return `Workflow "${step?.workflowName}" — ${asks.title}`
   if (step?.study) {
     const what = `${titleOf(task)} (${step.study.learner} learns)`
     return task.status === 'paused_decision' ? `${what} — ${whatWaits(task)}` : what

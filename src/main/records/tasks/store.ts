@@ -87,8 +87,15 @@ export function listTasks(
     )
     .map(withEnd)
     .filter(task => !status || task.status === status)
-  return brief ? found.map(task => ({ ...task, result: task.result.slice(0, BRIEF_LENGTH) })) : found
+  return brief ? found.map(inBrief) : found
 }
+
+/** A task without the long texts that only its own sheet shows, and its agent. */
+const inBrief = (task: Task): Task => ({
+  ...task,
+  result: task.result.slice(0, BRIEF_LENGTH),
+  meta: { ...task.meta, sent: undefined, paused: undefined },
+})
 
 export function countTasks(workspaceId: string): Partial<Record<TaskStatus, number>> {
   const counts = db.all<{ status: TaskStatus; count: number }>(

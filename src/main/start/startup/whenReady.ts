@@ -17,6 +17,7 @@ import { startUpdater } from '../../frame/updates/index.ts'
 import {
   createWindow,
   openMainWindow,
+  registerQuestionBoxes,
   registerWindowControlHandlers,
   setMenu,
   watchDeveloperKeys,
@@ -133,6 +134,7 @@ function describeProviders(): string {
 function registerChannels(): string {
   registerHandlers()
   registerWindowControlHandlers()
+  registerQuestionBoxes()
   registerBootIpc()
   registerOnboardingIpc()
   return 'all channels registered'

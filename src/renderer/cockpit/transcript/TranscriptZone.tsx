@@ -3,6 +3,7 @@ import { ChiefWords } from '../../shared/conversation/ChiefWords.tsx'
 import { type Entry, isWaiting, type Proposal, type Said } from '../../shared/conversation/entry.ts'
 import { Outcome } from '../../shared/conversation/Outcome.tsx'
 import { useReadingPlace } from '../../shared/conversation/useReadingPlace.ts'
+import { Details } from '../../shared/details/Details.tsx'
 import styles from './TranscriptZone.module.css'
 import { type Transcript, useTranscript } from './useTranscript.ts'
 
@@ -106,11 +107,7 @@ function Question({ proposal }: { proposal: Proposal }) {
   return (
     <div className={styles.question} data-open={token !== undefined || undefined}>
       <p className="title">{title}</p>
-      {details?.map(({ label, value }) => (
-        <p key={label} className={`second ${styles.detail}`} dir="auto">
-          {label}: {value}
-        </p>
-      ))}
+      <Details regId={`cockpit.detail.${proposal.id}`} surface="cockpit" details={details ?? []} />
       {token !== undefined && <p className="second">Waits for your answer in the main window.</p>}
     </div>
   )

@@ -1,3 +1,4 @@
+import type { ProposalDetail } from '../../../contract/index.ts'
 import { deedInWords } from '../conversation/ActionLine.tsx'
 import { type Entry, isWaiting, type Said } from '../conversation/entry.ts'
 import { wholeHtml } from '../markdown/wholeHtml.tsx'
@@ -25,10 +26,15 @@ async function wordsOf(entry: Entry): Promise<string> {
 function questionOf(entry: Said): string[] {
   if (!isWaiting(entry)) return []
   const { proposal, task } = entry
-  const details = proposal?.details?.map(({ label, value }) => `${label}: ${value}`) ?? []
+  const details = proposal?.details?.flatMap(inWords) ?? []
   const title = proposal?.title ?? task?.proposal.goal ?? 'Choose what becomes work.'
   return [`Waits for you: ${title}`, ...details]
 }
+
+const inWords = ({ label, value, present, parts = [] }: ProposalDetail): string[] => [
+  `${label}: ${value}${present === undefined ? '' : `, instead of ${present}`}`,
+  ...parts.flatMap(inWords),
+]
 
 const CELLS = 'th:not(:last-child), td:not(:last-child)'
 const BLOCKS = 'p, li, pre, tr, h1, h2, h3, h4, h5, h6, br'

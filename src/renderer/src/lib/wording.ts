@@ -1,3 +1,7 @@
+import { grouped } from '../../shared/grouped.ts'
+
+export { grouped }
+
 // How times, counts and titles are written. Dates and numbers follow the user's region, but their digits are always 0
 // to 9, since the text around them is English.
 const DIGITS = { numberingSystem: 'latn' } as const
@@ -51,10 +55,6 @@ export function inFull(iso: string): string {
   const date = new Date(iso)
   return Number.isNaN(date.getTime()) ? iso : full.format(date)
 }
-
-const number = new Intl.NumberFormat(undefined, DIGITS)
-
-export const grouped = (count: number): string => number.format(count)
 
 export const money = (amount: number, currency: string): string =>
   amount.toLocaleString(undefined, { ...DIGITS, style: 'currency', currency })

@@ -153,7 +153,9 @@ function correct(run: Run, step: WorkflowStep, isOther: boolean): (() => void)[]
   const { agentId: id, agentName: name, agentColor: color } = waiting
   const agent = getAgent(step.agentId) ?? { id, name, color }
   // It begins with the name of who is about to act.
-  const asks = isOther ? undefined : waiting.meta.asks?.replace(name, () => agent.name)
+  const { asks: asked } = waiting.meta
+  const title = asked?.title.replace(name, () => agent.name)
+  const asks = isOther || !asked || !title ? undefined : { ...asked, title }
   const meta = { ...waiting.meta, asks }
   const { isFromOutside = false, corrected = 0 } = meta.step ?? {}
   const handoff = { text: inputOf(waiting), isFromOutside }

@@ -53,6 +53,8 @@ const readsThenWrites = () =>
     taking('spreadsheets.values.update', { spreadsheetId: SHEET, range: 'B2', values: [[80]] }),
   )
 
+const OVERWRITTEN = { label: 'values[1]', value: '80', present: '60' }
+
 /** Starts a run that waits for approval of what it will write into the table. */
 async function startWaiting(trust: TrustMode = 'autonomous', prepare = readsThenWrites) {
   const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
@@ -95,7 +97,7 @@ test('a change that follows from reading waits in Approvals, and is made after a
     {
       entity_id: taskId,
       summary: 'Workflow "Prices" — Mira is about to run “Overwrite cells of a sheet” on “Expenses, B2”',
-      question: expect.stringContaining('values[1]: 80 (now "60")'),
+      question: { fields: [{ label: 'spreadsheet' }, { label: 'range' }, OVERWRITTEN] },
     },
   ])
   liveRuns.clear()
@@ -119,7 +121,7 @@ test('a change that isn’t shown any more, since its step was corrected, is ask
   expect(asked()).toBeUndefined()
   readsThenWrites()
   await request('workflow:approve', taskId)
-  await vi.waitFor(() => expect(asked()).toContain('80 (now "60")'), 20_000)
+  await vi.waitFor(() => expect(asked()?.fields).toContainEqual(OVERWRITTEN), 20_000)
   expect([statuses(), lamp()]).toEqual([['paused_approval'], ['Lamp', '60']])
 })
 
@@ -127,7 +129,7 @@ test('a waiting change that is given to another agent is that one’s from then 
   const { taskId } = await startWaiting()
   const { id: agentId } = createAgent({ workspaceId, name: 'Otto', icon: '', color: '' })
   await request('workflow:updateStep', getTask(taskId)?.meta.step?.id ?? '', { agentId })
-  expect(getTask(taskId)?.meta.asks).toMatch(/^Otto is about to run “Overwrite cells of a sheet”/)
+  expect(getTask(taskId)?.meta.asks?.title).toMatch(/^Otto is about to run “Overwrite cells of a sheet”/)
 })
 
 test('an agent under supervision asks once for a change, when it knows which', async () => {
@@ -135,7 +137,7 @@ test('an agent under supervision asks once for a change, when it knows which', a
   const { taskId, statuses } = await startWaiting('supervised', () =>
     vendors.ollama.next(taking('spreadsheets.values.update', cell)),
   )
-  expect(getTask(taskId)?.meta.asks).toContain('values[1]: 80 (now "60")')
+  expect(getTask(taskId)?.meta.asks?.fields).toContainEqual(OVERWRITTEN)
   await request('workflow:approve', taskId)
   await vi.waitFor(() => expect(statuses()).toEqual(['done', 'paused_approval']), 20_000)
   expect(lamp()).toEqual(['Lamp', '80'])

@@ -311,7 +311,7 @@ export function rehydrateActiveRuns(): void {
 }
 
 function restore(stored: WorkflowRun): void {
-  const tasks = getWorkflowRunTasks(stored.id)
+  const tasks = getWorkflowRunTasks(stored.id).map(withOpenQuestion)
   const run = goLive(stored, tasks[0]?.meta.step?.projectId ?? null)
   for (const task of tasks) {
     const step = stepOfTask(run.plan, task)
@@ -327,6 +327,13 @@ function restore(stored: WorkflowRun): void {
     ])
   }
 }
+
+/** A step that had only asked the user in a box when the application ended. It goes on waiting in Approvals. */
+const withOpenQuestion = (task: Task): Task =>
+  (task.status === 'error' &&
+    task.meta.asks &&
+    updateTask(task.id, { status: 'paused_approval', error: null, completedAt: null })) ||
+  task
 
 function whyLost(tasks: readonly Task[]): string | undefined {
   const wasAtWork = tasks.some(task => ['pending', 'running', 'error'].includes(task.status))

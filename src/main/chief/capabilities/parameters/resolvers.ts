@@ -278,7 +278,9 @@ function detailsOf(step: WaitingStep): ProposalDetail[] {
   const question = step.kind === 'approval' ? step.question : undefined
   return [
     ...(startedBy ? [{ label: 'About', value: startedBy }] : []),
-    ...(question ? [{ label: 'What it does', value: question }] : []),
+    ...(question ? [{ label: 'What it does', value: question.title, parts: question.fields }] : []),
+    ...(question?.about ?? []),
+    ...(question?.remarks ?? []).map(value => ({ label: 'Note', value })),
   ]
 }
 

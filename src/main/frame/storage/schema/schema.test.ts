@@ -123,6 +123,25 @@ test.each([
   expect(db.get('SELECT name FROM workflow_steps')).toEqual({ name })
 })
 
+test('a question of an earlier version, which was one text, is still shown whole', async () => {
+  const { db, runMigrations } = await openEmpty()
+  runMigrations()
+  db.exec("INSERT INTO workspaces VALUES ('ws', '', '', '', '')")
+  db.run(
+    `INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, created_at, meta)
+     VALUES ('t', 'ws', '', 'paused_approval', '', '', '', json_object('asks', ?))`,
+    ['Mira asks\nto: Ann\nbody: Hi'],
+  )
+  runMigrations()
+  const { asks = '' } = db.get<{ asks: string }>("SELECT meta -> '$.asks' AS asks FROM tasks") ?? {}
+  expect(JSON.parse(asks)).toEqual({
+    title: 'Mira asks',
+    about: [],
+    fields: [],
+    remarks: ['to: Ann\nbody: Hi'],
+  })
+})
+
 test('every start gives verified accounts their endpoint, messages their session and the chief its name', async () => {
   const { db, runMigrations } = await openEmpty()
   runMigrations()

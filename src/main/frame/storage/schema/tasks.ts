@@ -99,4 +99,12 @@ export function tasks(): void {
     CREATE INDEX IF NOT EXISTS idx_tasks_artifact ON tasks (artifact_path);
     CREATE INDEX IF NOT EXISTS idx_tasks_workflow_run ON tasks (workflow_run_id, workflow_step_order);
   `)
+  // In earlier versions, the question of a step that waits was one text. Its first line said who is about to do what.
+  db.exec(`
+    UPDATE tasks SET meta = json_set(meta, '$.asks', json_object(
+      'title', substr(meta ->> '$.asks', 1, instr((meta ->> '$.asks') || char(10), char(10)) - 1),
+      'about', json('[]'), 'fields', json('[]'),
+      'remarks', json_array(substr(meta ->> '$.asks', instr((meta ->> '$.asks') || char(10), char(10)) + 1))))
+    WHERE status = 'paused_approval' AND json_type(meta, '$.asks') = 'text'
+  `)
 }

@@ -9,6 +9,7 @@ import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Modal } from '../../layers/Modal.tsx'
 import { SheetContent } from '../../layers/Sheet.tsx'
+import { StepQuestion } from '../../work/StepQuestion.tsx'
 import type { MediaOrder } from '../startMedia.ts'
 import { stepOf } from '../stepOf.ts'
 import { Answer } from './Answer.tsx'
@@ -21,6 +22,7 @@ import { OutputSection } from './OutputSection.tsx'
 import type { Act, TaskDetailProps } from './props.ts'
 import { RelatedMemory } from './RelatedMemory.tsx'
 import { Section } from './Section.tsx'
+import { Sent } from './Sent.tsx'
 import styles from './TaskDetailPanel.module.css'
 import { useLiveOutput } from './useLiveOutput.ts'
 
@@ -43,8 +45,9 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
 /** Says why a task hasn't begun, never did, or isn't going on. Errors and results are shown elsewhere. */
 function reasonOf({ status, error, text, waitsFor, meta }: Task): string | null {
   if (status === 'running') return waitsFor ?? null
-  if (status === 'paused_approval' && meta.asks) return `${meta.asks}\n\nApprove or skip it in Approvals.`
-  if (status === 'paused_approval') return 'It needs your approval to begin. Approve or skip it in Approvals.'
+  if (status === 'paused_approval') {
+    return `${meta.asks ? 'It needs your approval to go on.' : 'It needs your approval to begin.'} Approve or skip it in Approvals.`
+  }
   if (status === 'cancelled') return error
   return status === 'waiting_join' ? text : null
 }
@@ -132,9 +135,13 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
           <p className={styles.unanswered}>{meta.unanswered}</p>
         </Section>
       )}
+      <Sent {...task} />
       {reason && (
         <Section title={status === 'running' ? 'Waiting' : 'Reason'}>
           <p className={styles.why}>{reason}</p>
+          {status === 'paused_approval' && meta.asks && (
+            <StepQuestion question={meta.asks} taskId={task.id} surface="taskDetail" />
+          )}
         </Section>
       )}
       {input && (

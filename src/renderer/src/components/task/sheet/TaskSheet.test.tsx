@@ -167,11 +167,13 @@ test('what a task has changed in services is named, and done again only after a 
   ])
 })
 
-test('a sheet doesn’t say that nothing was changed where nobody knows', async () => {
-  const unanswered = 'The mail may have been sent all the same.'
-  const text = await show({ status: 'error', meta: { ...record.meta, changed: [], unanswered } })
-  expect(text()).toContain(unanswered)
-  expect(text()).not.toContain('it has only read')
+test('a task that may have changed something isn’t said to have only read, and shows what it sent', async () => {
+  const sent = [{ title: '“send_mail” in Our mail', fields: [{ label: 'body', value: 'We accept.' }] }]
+  const meta = { ...record.meta, changed: [], unanswered: 'It may have been carried out.', sent }
+  const text = await show({ status: 'error', error: 'The service had a fault.', meta })
+  expect(text()).toContain('It may have been carried out.')
+  expect(text()).not.toContain('only read')
+  expect(text()).toContain('SentbodyWe accept.')
 })
 
 test('a released video prompt keeps the length and shape that were asked for', async () => {

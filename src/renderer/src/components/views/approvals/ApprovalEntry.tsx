@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { ApprovalItem } from '../../../../../contract/index.ts'
 import { nameOfOrigin } from '../../../../../contract/naming.ts'
 import { STRANGERS } from '../../../../../contract/workOf.ts'
+import { ActionDetails } from '../../../../shared/details/ActionDetails.tsx'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { hasSlippedUnder, RegButton, useAction } from '../../../../shared/index.ts'
@@ -12,7 +13,6 @@ import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
 import { FailureChoiceCard } from '../../teaching/FailureChoiceCard.tsx'
 import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
 import { TrustProposalCard } from '../../teaching/TrustProposalCard.tsx'
-import { StepQuestion } from '../../work/StepQuestion.tsx'
 import styles from './Approvals.module.css'
 import { HandedOn } from './HandedOn.tsx'
 import { StepAnswers } from './StepAnswers.tsx'
@@ -105,7 +105,9 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
       )}
       {!isResolved && (
         <div className={styles.decision} data-tvk-work-of={entry.agentId}>
-          <StepQuestion>{entry.question}</StepQuestion>
+          {entry.question && (
+            <ActionDetails {...entry.question} regId={`approvals.question.${entityId}`} surface="approvals" />
+          )}
           {entry.input && <HandedOn taskId={entityId} beginning={entry.input} />}
           <ErrorLine>{dismiss.error}</ErrorLine>
           {isStep && (

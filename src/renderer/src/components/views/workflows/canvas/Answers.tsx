@@ -1,6 +1,6 @@
 import { useState } from 'react'
+import type { ActionQuestion } from '../../../../../../contract/index.ts'
 import { RegButton, RegClickable, RegField } from '../../../../../shared/index.ts'
-import { StepQuestion } from '../../../work/StepQuestion.tsx'
 import type { PendingItem } from '../runs/live.ts'
 import { Origin } from '../runs/Origin.tsx'
 import { useNodeTools } from './context.ts'
@@ -34,7 +34,9 @@ export function Answers({ item, end, agentId }: { item: PendingItem; end: string
       <span className={styles.origin}>
         <Origin of={item.origin} />
       </span>
-      {item.kind === 'approval' && <StepQuestion>{item.question}</StepQuestion>}
+      {item.kind === 'approval' && item.question && (
+        <Beginning question={item.question} end={end} stepId={item.stepId} />
+      )}
       <span className={styles.buttons}>
         <RegButton
           regId={`workflows.approve${own}`}
@@ -65,6 +67,27 @@ export function Answers({ item, end, agentId }: { item: PendingItem; end: string
       </span>
       {decides && <Override taskId={item.taskId} end={end} />}
       {item.refusal && <span className={styles.refusal}>{item.refusal}</span>}
+    </RegClickable>
+  )
+}
+
+/** The first lines of what a step is going to do. All of it stands in the panel, where there is room for it. */
+function Beginning({ question, end, stepId }: { question: ActionQuestion; end: string; stepId: string }) {
+  const { current: tools } = useNodeTools()
+  const [first] = question.fields
+  return (
+    <RegClickable
+      as="button"
+      regId={`workflows.question${end}`}
+      surface="workflows"
+      title="Show all of it"
+      className={styles.question}
+      onClick={() => tools.command(stepId, { select: true })}
+    >
+      <span dir="auto">
+        {question.title}
+        {first && `\n${first.label}: ${first.value}`}
+      </span>
     </RegClickable>
   )
 }

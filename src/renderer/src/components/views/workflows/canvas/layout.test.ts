@@ -47,6 +47,10 @@ test('a chain is laid out straight below the trigger, and what follows a decisio
   ])
   expect(apart([...places.values()])).toBe(true)
 
+  // A step in a service may have to ask what it does there, and is higher then.
+  const inService = steps.map(each => ({ ...each, outputType: 'PlatformAction' as const }))
+  expect(computeLayeredLayout(inService, ways('ab', 'bc', 'bd')).get('b')?.y).toBe(390)
+
   // Steps that nobody has connected run in their order.
   const down = [...computeLayeredLayout(steps, []).values()]
   expect(down.every(({ x, y }, index) => x === 300 && y > (down[index - 1]?.y ?? 0))).toBe(true)

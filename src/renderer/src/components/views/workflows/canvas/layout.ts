@@ -115,6 +115,8 @@ const NODE_W = 220
 const NODE_H = 80
 /** A decision is higher, since it needs room for its branches and for a question. */
 const DECISION_H = 150
+/** A step in a service may have to ask what it does there. */
+const SERVICE_H = 120
 const TRIGGER_H = 50
 const TRIGGER = 'trigger'
 
@@ -128,9 +130,7 @@ export function computeLayeredLayout(
   graph.setGraph({ rankdir: 'TB', ranksep: 80, nodesep: 60, rankalign: 'top' })
   graph.setDefaultEdgeLabel(() => ({}))
   graph.setNode(TRIGGER, { width: NODE_W, height: TRIGGER_H })
-  const heights = new Map(
-    steps.map(({ id, nodeType }) => [id, nodeType === 'decision' ? DECISION_H : NODE_H]),
-  )
+  const heights = new Map(steps.map(step => [step.id, heightOf(step)]))
   for (const [id, height] of heights) graph.setNode(id, { width: NODE_W, height })
   for (const { id } of rootsOf(steps, ways)) graph.setEdge(TRIGGER, id)
   for (const { fromStepId, toStepId } of ways) {
@@ -145,6 +145,11 @@ export function computeLayeredLayout(
       return [id, { x: Math.round(x - left + 300), y: Math.round(y - top + 60) }]
     }),
   )
+}
+
+function heightOf({ nodeType, outputType }: WorkflowStep): number {
+  if (nodeType === 'decision') return DECISION_H
+  return outputType === 'PlatformAction' ? SERVICE_H : NODE_H
 }
 
 const cornerOf = ({ x, y }: Place, height: number): Place => ({ x: x - NODE_W / 2, y: y - height / 2 })

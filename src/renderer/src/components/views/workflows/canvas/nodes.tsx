@@ -60,7 +60,9 @@ function DrawnStep({ type, data: { step, name, agentName, branches, live, pendin
       {step.capabilitySuggested && (
         <span className={styles.warning}>⚠ Platform action needs confirmation</span>
       )}
-      {!decides && step.outputType !== 'None' && <span className={styles.line}>{step.outputType}</span>}
+      {!decides && !pending && step.outputType !== 'None' && (
+        <span className={styles.line}>{step.outputType}</span>
+      )}
       {branches.length > 0 && (
         <span className={styles.branches}>
           {branches.map((label, index) => (

@@ -107,12 +107,12 @@ function Question({ item, end, answer, team }: PendingCardProps) {
           {request}
         </p>
       )}
-      {item.kind === 'approval' && (
+      {item.kind === 'approval' && item.question && (
         <div data-tvk-work-of={team}>
-          <StepQuestion>{item.question}</StepQuestion>
+          <StepQuestion question={item.question} taskId={taskId} surface="workflows" />
         </div>
       )}
-      <div className={styles.buttons}>
+      <div className={`${styles.buttons} ${item.kind === 'approval' ? styles.answers : ''}`}>
         <Btn regId={`${regId}-approve${end}`} onClick={say('approve')}>
           Approve
         </Btn>

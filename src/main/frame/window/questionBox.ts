@@ -1,0 +1,118 @@
+import { app, BrowserWindow, type Rectangle } from 'electron'
+import type { BoxAnswer, BoxQuestion } from '../../../contract/index.ts'
+import { handleWithWindow, onReportWithWindow } from '../messages/index.ts'
+import { getMainWindow, reviveOnce } from './mainWindow.ts'
+import { openPageWindow } from './pageWindow.ts'
+import { attachRendererLogForwarder } from './rendererLogs.ts'
+import { keepTextSize, textZoom } from './textSize.ts'
+
+// The system's own boxes can neither scroll nor set a value apart from the words around it.
+
+const WIDTH = 560
+/** The box grows with its text from the first height up to the second. What is longer scrolls in it. */
+const HEIGHT = 220
+const MOST_HEIGHT = 640
+/** As much of the window below stays in sight. */
+const MARGIN = 40
+
+const DISMISSED: BoxAnswer = { isAgreed: false, isTicked: false }
+
+interface Box {
+  readonly question: BoxQuestion
+  /** The window over which it stands. */
+  readonly owner: BrowserWindow | null
+  settle(answer: BoxAnswer): void
+}
+
+const open = new Map<BrowserWindow, Box>()
+/** The application closes its windows before it ends. That answers no question. */
+let isEnding = false
+
+/** Whether a window only asks something. It belongs to another one, and keeps nothing open. */
+export const isQuestionBox = (window: BrowserWindow): boolean => open.has(window)
+
+export function registerQuestionBoxes(): void {
+  const boxOf = (window: BrowserWindow | null) => (window ? open.get(window) : undefined)
+  handleWithWindow('question:get', window => boxOf(window)?.question ?? null)
+  onReportWithWindow('question:drawn', (window, missing) => {
+    const box = boxOf(window)
+    if (!window || !box) return
+    const { width, height } = window.getBounds()
+    const wanted = height + missing * window.webContents.getZoomFactor()
+    window.setBounds(placeIn(box.owner, { width, height: wanted }))
+    // Whoever works in another application isn't torn from it.
+    if (BrowserWindow.getFocusedWindow()) window.show()
+    else window.showInactive()
+  })
+  onReportWithWindow('question:answer', (window, answer) => boxOf(window)?.settle(answer))
+  app.on('before-quit', event => {
+    isEnding = true
+    // Another listener may keep the application open.
+    setImmediate(() => {
+      isEnding = !event.defaultPrevented
+    })
+  })
+}
+
+/**
+ * Asks the user in a box over the window that they are using, which takes no input meanwhile. It belongs to no other page,
+ * so nothing but a person can answer it.
+ */
+export function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<BoxAnswer> {
+  const owner = windowInUse()
+  const window = openPageWindow({
+    page: 'beside/question.html',
+    bridge: 'question.cjs',
+    options: {
+      ...(owner && { parent: owner, modal: true }),
+      ...placeIn(owner, { width: WIDTH * textZoom(), height: HEIGHT }),
+      title: 'Confirm Action',
+      show: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      autoHideMenuBar: true,
+      backgroundColor: '#0C1016',
+    },
+  })
+  attachRendererLogForwarder(window, 'question')
+  keepTextSize(window)
+  reviveOnce(window)
+  return new Promise(resolve => {
+    const withdraw = () => settle(DISMISSED)
+    function settle(answer: BoxAnswer): void {
+      if (!open.delete(window)) return
+      signal.removeEventListener('abort', withdraw)
+      if (!window.isDestroyed()) window.destroy()
+      resolve(answer)
+    }
+    open.set(window, { question, owner, settle })
+    signal.addEventListener('abort', withdraw)
+    window.once('closed', () => isEnding || withdraw())
+  })
+}
+
+/** The window that the user is using, if they see it and it isn't as small as the orb. */
+function windowInUse(): BrowserWindow | null {
+  const hasRoom = (window: BrowserWindow | null) =>
+    window?.isVisible() && !window.isMinimized() && window.getBounds().width > WIDTH
+  return [BrowserWindow.getFocusedWindow(), getMainWindow()].find(hasRoom) ?? null
+}
+
+/** A place in the middle of another window, a little above its centre. */
+function placeIn(
+  owner: BrowserWindow | null,
+  wanted: Pick<Rectangle, 'width' | 'height'>,
+): Partial<Rectangle> & Pick<Rectangle, 'width' | 'height'> {
+  if (!owner || owner.isDestroyed())
+    return { width: wanted.width, height: Math.min(wanted.height, MOST_HEIGHT) }
+  const outer = owner.getBounds()
+  const width = Math.round(Math.min(wanted.width, outer.width - MARGIN))
+  const height = Math.round(Math.min(wanted.height, MOST_HEIGHT, outer.height - MARGIN))
+  return {
+    x: Math.round(outer.x + (outer.width - width) / 2),
+    y: Math.round(outer.y + (outer.height - height) / 3),
+    width,
+    height,
+  }
+}

@@ -1,0 +1,20 @@
+import type { Task } from '../../../../../contract/index.ts'
+import { Details } from '../../../../shared/details/Details.tsx'
+import { Section } from './Section.tsx'
+import styles from './TaskDetailPanel.module.css'
+
+/** What a task has sent to services to change something there, as the user would have read it in a question. */
+export function Sent({ id, meta: { sent = [] } }: Pick<Task, 'id' | 'meta'>) {
+  if (sent.length === 0) return null
+  return (
+    <Section title="Sent">
+      {sent.map(({ title, fields }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the same can be sent twice, and it never changes
+        <div key={index} className={styles.sent}>
+          {sent.length > 1 && <h4 dir="auto">{title}</h4>}
+          <Details regId={`taskDetail.sent.${id}.${index}`} surface="taskDetail" details={fields} />
+        </div>
+      ))}
+    </Section>
+  )
+}
