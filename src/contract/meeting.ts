@@ -49,6 +49,8 @@ export interface MeetingSnapshot {
   readonly appId: MeetingApp | null
   /** Whether the sound of the call's application is recorded, too. */
   readonly hearsCall: boolean
+  /** Whether the microphone also hears Kaelo's replies from the loudspeakers, so that nobody can interrupt them. */
+  readonly hearsEcho: boolean
   /** Whether the meeting has ended and some of its words are still being written down. */
   readonly isSpeechLeft: boolean
   /** Why the minutes aren't written yet, as a sentence. */
@@ -203,7 +205,7 @@ export interface MeetingRequests {
   'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
 }
 
-interface SpokenSegment {
+export interface SpokenSegment {
   readonly wavB64: MediaText
   readonly startOffsetMs: number
   readonly endOffsetMs: number
@@ -220,6 +222,8 @@ export interface MeetingReports {
   'meeting:called': () => void
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
+  /** Silences the reply that Kaelo speaks into the room. */
+  'meeting:hush': () => void
   'meeting:replyPlaybackFailed': () => void
   /** The chat is ready to show the cards of meetings that begin. */
   'meeting:chatReady': () => void

@@ -25,7 +25,7 @@ import {
   beginMeeting,
   dispatchMeeting,
   hearSegment,
-  hearSpeech,
+  letCutIn,
   meetingPhase,
   snapshot,
   transcriptLines,
@@ -56,12 +56,16 @@ export function registerMeetingIpc(answer: Answer): void {
   })
   handle('meeting:state', snapshot)
   handle('meeting:lines', transcriptLines)
-  onReport('meeting:segment', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs))
-  onReport('meeting:question', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs, true))
-  answerQuestions(answer, () => dispatchMeeting({ type: 'replyOver', at: Date.now() }))
+  onReport('meeting:segment', segment => hearSegment(segment))
+  onReport('meeting:question', segment => hearSegment(segment, true))
+  answerQuestions(answer, {
+    learned: letCutIn,
+    over: () => dispatchMeeting({ type: 'replyOver', at: Date.now() }),
+  })
+  onReport('meeting:hush', () => dispatchMeeting({ type: 'hushed', at: Date.now() }))
   onReport('meeting:microphone', isThere => dispatchMeeting({ type: 'microphone', at: Date.now(), isThere }))
   onReport('meeting:called', () => dispatchMeeting({ type: 'called', at: Date.now() }))
-  onReport('meeting:speechStart', hearSpeech)
+  onReport('meeting:speechStart', () => dispatchMeeting({ type: 'speechStart', at: Date.now() }))
   onReport('meeting:speechEnd', () => dispatchMeeting({ type: 'speechEnd', at: Date.now() }))
   handleOr('meeting:getConfig', () => ({ replyMode: 'speak' }), getMeetingConfig)
   handle('meeting:setConfig', patch => {

@@ -16,8 +16,6 @@ interface Listener {
   /** The call's sound has stopped for good. The reason is a sentence for the user. */
   readonly onLost: (reason: string) => void
   readonly onNamesMissing: (reason: string) => void
-  /** The call's window has disappeared, or is there again. */
-  readonly onWindow: (isThere: boolean) => void
 }
 
 const LOOK_FOR_WINDOW_MS = 30_000
@@ -36,7 +34,7 @@ const hasNames = ({ bundleId }: WindowInfo) => browserForBundleId(bundleId ?? un
 /** Records what a call's application plays, with the names of those who seem to speak, until the answer is called. */
 export function hearCall(
   { appId, title, startedAt }: Pick<MeetingRow, 'appId' | 'title' | 'startedAt'>,
-  { onSegment, onLost, onNamesMissing, onWindow }: Listener,
+  { onSegment, onLost, onNamesMissing }: Listener,
 ): () => void {
   let isOver = false
   let end = () => {}
@@ -51,16 +49,6 @@ export function hearCall(
   function leave(): void {
     isOver = true
     end()
-  }
-
-  let misses = 0
-  async function watchWindow(): Promise<void> {
-    const windows = await scanWindows()
-    if (isOver || !windows) return
-    if (callWindowIn(windows, appId, title)) {
-      if (misses > 1) onWindow(true)
-      misses = 0
-    } else if (++misses === 2) onWindow(false)
   }
 
   async function begin(): Promise<void> {
@@ -89,9 +77,7 @@ export function hearCall(
       },
       onExit: lose,
     })
-    const watch = setInterval(watchWindow, LOOK_FOR_WINDOW_MS)
     end = () => {
-      clearInterval(watch)
       stop()
       lane.flush()
       speakers?.speechEnds()
@@ -102,6 +88,27 @@ export function hearCall(
     lose('lane-error')
   })
   return leave
+}
+
+/** Tells when the window of a call has disappeared, and when it is there again, until the signal is aborted. */
+export function followWindow(
+  { appId, title }: Pick<MeetingRow, 'appId' | 'title'>,
+  signal: AbortSignal,
+  tell: (isThere: boolean) => void,
+): void {
+  /** How often in a row it was missing; null until it was seen. */
+  let misses: number | null = null
+  async function look(): Promise<void> {
+    const windows = await scanWindows()
+    if (signal.aborted || !windows) return
+    if (callWindowIn(windows, appId, title)) {
+      if (misses && misses > 1) tell(true)
+      misses = 0
+    } else if (misses !== null && ++misses === 2) tell(false)
+  }
+  void look()
+  const timer = setInterval(look, LOOK_FOR_WINDOW_MS)
+  signal.addEventListener('abort', () => clearInterval(timer))
 }
 
 const BROKEN_OFF = 'The sound of the call broke off. From here on, only your side is recorded.'

@@ -28,7 +28,8 @@ const PAGES: Readonly<Record<'meet' | 'teams', Page>> = {
     label: 'Meet',
     address: title => meetCodeIn(title) ?? 'meet.google.com/',
     tile: '[data-participant-id]',
-    name: `tile.querySelector('span.notranslate')?.textContent ?? ''`,
+    name: `(tile.querySelector('span.notranslate')?.textContent?.trim() ||
+      (tile.querySelector('[aria-label^="More options for "]')?.getAttribute('aria-label') ?? '').slice(17))`,
   },
   teams: {
     label: 'Teams',
