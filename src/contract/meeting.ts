@@ -192,8 +192,6 @@ export interface MeetingRequests {
   ) => OkResult<{ created: { taskId: string; text: string; agentName: string | null }[] }>
   /** All lines of the present meeting until now. */
   'meeting:lines': () => TranscriptLine[]
-  /** Meetings that have ended and weren't shown in a chat yet, the oldest first. */
-  'meeting:unshown': () => MeetingDone[]
   'meeting:modelStatus': () => SpeechModelStatus
   'meeting:modelDownload': () => OkResult
   'meeting:modelDelete': () => { ok: true }
@@ -225,14 +223,14 @@ export interface MeetingReports {
   /** Silences the reply that Kaelo speaks into the room. */
   'meeting:hush': () => void
   'meeting:replyPlaybackFailed': () => void
-  /** The chat is ready to show the cards of meetings that begin. */
-  'meeting:chatReady': () => void
+  /** The chat shows this conversation, and is ready for the cards of meetings that begin. */
+  'meeting:chatReady': (sessionId: string) => void
   /** Opens a meeting's call, in the user's browser or its own application. */
   'meeting:openCall': (joinId: string) => void
   /** The user doesn't want to be reminded of this meeting any more. */
   'meeting:dismissJoin': (joinId: string) => void
-  /** The chat has shown the end of this meeting. */
-  'meeting:shown': (meetingId: string) => void
+  /** The user has chosen what agents do of this meeting. */
+  'meeting:settled': (meetingId: string) => void
 }
 
 export interface MeetingPushes {

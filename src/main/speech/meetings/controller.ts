@@ -5,7 +5,7 @@ import { getMainWindow } from '../../frame/window/index.ts'
 import { doWork, followWaits, waitOf } from '../../frame/work/index.ts'
 import { hearMeeting, silence, wasAudible } from '../voice/index.ts'
 import { followWindow, hearCall } from './call/index.ts'
-import { CUT_OFF, isSpeechLeft, keepEnd, record, writeDownRest, writeMinutes } from './endings.ts'
+import { CUT_OFF, isSpeechLeft, record, tellEnd, writeDownRest, writeMinutes } from './endings.ts'
 import { formatOffset } from './files.ts'
 import { askChief, speakReply } from './questions.ts'
 import { openScribe, type Scribe } from './scribe.ts'
@@ -254,7 +254,7 @@ async function finish(current: Meeting, isCutOff: boolean): Promise<void> {
 function abort({ id, title, scribe }: Meeting): void {
   scribe.save()
   recordEnd(id, 'aborted')
-  keepEnd({ meetingId: id, status: 'aborted', title, error: CUT_OFF.aborted })
+  tellEnd({ meetingId: id, status: 'aborted', title, error: CUT_OFF.aborted })
 }
 
 const recordEnd = (id: string, status: MeetingRow['status']) =>

@@ -13,6 +13,10 @@ test.each([
   ['The lamb costs fifty euros as you have said', ''],
   ['as you have said. Yes, do that.', 'Yes, do that.'],
   ['The lamp costs fifty euros, as you have said we need forty', 'we need forty'],
+  [
+    'The lamp costs fifty euros as you The blue boxes are still in the hall by the old stairs',
+    'The blue boxes are still in the hall by the old stairs',
+  ],
   ['Let me think. The lamp costs', 'Let me think.'],
   ['No, on the 5th of May.', 'No, on the 5th of May.'],
   [
@@ -33,7 +37,8 @@ test.each([
   ['Stop!', 'Stop!'],
   ['the lamp Hör auf! costs', 'hör auf'],
   ['the lamp costs', undefined],
-  ['Stop the printer tomorrow', undefined],
+  ['Stop it. The lamp costs', 'Stop it.'],
+  ['At the bus stop', undefined],
 ])('in %j somebody calls %j', (heard, call) => {
   expect(callIn(heard, spoken)).toBe(call)
 })

@@ -1,10 +1,12 @@
-import { isOnlyStop } from '../../../contract/words.ts'
+import { asksToStop, isOnlyStop } from '../../../contract/words.ts'
 import { splitSentences } from '../../frame/text/index.ts'
 
 /** A sentence with more words is an echo even if some of them were misheard. */
 const FEW_WORDS = 4
 /** Below this, it can also be a correction: "No, on the 5th of May." */
 const LEAST_SCORE = 4
+/** Nobody repeats so much by chance, however long the sentence is. */
+const SURE_SCORE = 6
 const NEVER_ECHO = ['yes', 'no', 'okay', 'ok', 'cancel', 'ja', 'nein', 'sí', 'si', 'oui', 'non']
 
 /** Some scripts write no white space between words. */
@@ -35,7 +37,8 @@ export function withoutEcho(heard: string, spoken: readonly string[]): string {
 export function callIn(heard: string, spoken: readonly string[]): string | undefined {
   const own = new Set(spoken.flatMap(wordsOf))
   const others = wordsOf(heard).filter(word => !own.has(word))
-  return [heard, others.join(' ')].find(isOnlyStop)
+  const call = others.join(' ')
+  return [withoutEcho(heard, spoken)].find(asksToStop) ?? (isOnlyStop(call) ? call : undefined)
 }
 
 function withoutReplies(sentence: string, replies: readonly (readonly string[])[]): string {
@@ -53,7 +56,8 @@ function withoutReplies(sentence: string, replies: readonly (readonly string[])[
     part.filter(({ word }) => !replies.some(reply => reply.includes(word))).length > 1
   const [before, after] = [words.slice(0, from), words.slice(to)]
   // In the middle of a sentence it is a quotation.
-  if (score < Math.max(LEAST_SCORE, words.length / 2) || (isOwn(before) && isOwn(after))) return sentence
+  const least = Math.min(SURE_SCORE, Math.max(LEAST_SCORE, words.length / 2))
+  if (score < least || (isOwn(before) && isOwn(after))) return sentence
   // The next speaker may have begun without a pause.
   if (isOwn(before)) return sentence.slice(0, before.at(-1)?.end)
   return isOwn(after) ? sentence.slice(after[0]?.at) : ''

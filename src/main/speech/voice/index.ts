@@ -5,6 +5,7 @@ import { isSpeaking } from './replies.ts'
 import { setWakeArmed } from './wake.ts'
 
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../../frame/orb/index.ts'
+export { shownSession } from './activeSession.ts'
 export { registerVoiceHandlers } from './channels.ts'
 export { hearMeeting } from './conversation.ts'
 export { withoutEcho } from './echo.ts'

@@ -9,7 +9,7 @@ import { followSpeakers } from './speakers.ts'
 import { callWindowIn, isBrowser, scanWindows } from './windows.ts'
 
 export { probeScreenPermission } from './capture.ts'
-export { callWindowIn, scanWindows } from './windows.ts'
+export { callWindowIn, followWindow, scanWindows } from './windows.ts'
 
 interface Listener {
   readonly onSegment: (voice: Voice, startOffsetMs: number, wav: Buffer) => void
@@ -17,8 +17,6 @@ interface Listener {
   readonly onLost: (reason: string) => void
   readonly onNamesMissing: (reason: string) => void
 }
-
-const LOOK_FOR_WINDOW_MS = 30_000
 
 const find = async (appId: MeetingApp | null, title: string) =>
   callWindowIn((await scanWindows()) ?? [], appId, title)
@@ -88,27 +86,6 @@ export function hearCall(
     lose('lane-error')
   })
   return leave
-}
-
-/** Tells when the window of a call has disappeared, and when it is there again, until the signal is aborted. */
-export function followWindow(
-  { appId, title }: Pick<MeetingRow, 'appId' | 'title'>,
-  signal: AbortSignal,
-  tell: (isThere: boolean) => void,
-): void {
-  /** How often in a row it was missing; null until it was seen. */
-  let misses: number | null = null
-  async function look(): Promise<void> {
-    const windows = await scanWindows()
-    if (signal.aborted || !windows) return
-    if (callWindowIn(windows, appId, title)) {
-      if (misses && misses > 1) tell(true)
-      misses = 0
-    } else if (misses !== null && ++misses === 2) tell(false)
-  }
-  void look()
-  const timer = setInterval(look, LOOK_FOR_WINDOW_MS)
-  signal.addEventListener('abort', () => clearInterval(timer))
 }
 
 const BROKEN_OFF = 'The sound of the call broke off. From here on, only your side is recorded.'

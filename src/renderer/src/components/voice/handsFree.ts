@@ -8,9 +8,10 @@ import { followSpeech, WORD_SCORE } from './utterance.ts'
 /** A pause of this length ends what the user says. They may only be thinking for a shorter one. */
 const PATIENCE_MS = 1000
 
-/** While Kaelo can't be interrupted, only "Stop!" counts. It ends sooner than a sentence, and is shorter. */
+/** While Kaelo can't be interrupted, only "Stop!" counts. A short pause ends it. */
 const CALL_PAUSE_MS = 300
-const LONGEST_CALL_MS = 3000
+/** Long enough for the call and, before it, the two seconds in which the microphone hears Kaelo as well. */
+const LONGEST_CALL_MS = 5000
 
 interface Hearing {
   close(): Promise<void>
