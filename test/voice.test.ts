@@ -270,6 +270,25 @@ story('what is said while Kaelo thinks is answered next', async ({ start }) => {
   expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('And which one is red?')
 })
 
+story('“Stop!” silences Kaelo, also where nothing else interrupts it', async ({ start }) => {
+  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
+  await meetKaelo(main)
+  await addOpenAI(main)
+  await connectVoice(main)
+  await main.click('settings.voice-mode.conversational')
+  await main.click('settings.close')
+
+  const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
+  serveTranscripts(openai, 'Tell me of all lamps.', 'And the first one?', 'Stop!', ...Array(20).fill(''))
+  ollama.next(sentences.join(' '))
+  await main.click('chief.talk')
+  const stop = main.control('chief.stop')
+  await expect.poll(() => spoken().length, { timeout: 60_000 }).toBeGreaterThan(3)
+  await stop.waitFor({ state: 'detached' })
+  expect(await talk(main).getByText('And the first one?').count()).toBe(0)
+  await talk(main).getByText('Stopped: reading aloud.').waitFor()
+})
+
 story('a conversation needs no hands, and a long answer can be cut short', async ({ start }) => {
   const main = await (await start({ addresses, args: microphone('request.wav') })).window()
   await meetKaelo(main)

@@ -162,8 +162,8 @@ function deleteMeeting(id: string): void {
   if (!folder) throw new ExplainedError('PATH_OUTSIDE_MEETINGS_DIR')
   forgetSpeech(id)
   patiently(() => rmSync(folder, { recursive: true, force: true }))
-  deleteMeetingRow(id)
   forgetMeeting(id)
+  deleteMeetingRow(id)
 }
 
 function gapsOf(id: string): string | null {

@@ -28,6 +28,7 @@ export function openScribe(
 ) {
   const transcript = openTranscript(transcriptPath)
   const lines: TranscriptLine[] = []
+  const replies = repliesIn(transcript.read())
   const failing = new Set<Lasting>()
 
   function tellOnce(what: Lasting, reason: string): void {
@@ -39,6 +40,7 @@ export function openScribe(
   function add(offsetMs: number, text: string, voice?: Voice | null): void {
     const line = oneLine(`${voice ? linePrefix(mode, voice) : ''}${text}`)
     transcript.add(offsetMs, line)
+    replies.push(...repliesIn(line))
     save()
     lines.push({ offsetMs, line })
     if (isShown()) push(getMainWindow(), 'meeting:transcriptLine', { offsetMs, line })
@@ -75,7 +77,7 @@ export function openScribe(
     {
       onText(voice, startOffsetMs, text) {
         failing.delete('transcription-failed')
-        const own = voice.isOverReply ? withoutEcho(text, repliesIn(transcript.read())) : text
+        const own = voice.isOverReply ? withoutEcho(text, replies) : text
         if (own) hear({ type: 'segment', at: Date.now(), startOffsetMs, text: own, voice })
       },
       onFailure(voice, startOffsetMs, reason) {

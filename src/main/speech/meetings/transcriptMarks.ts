@@ -10,8 +10,8 @@ export const MARKS = {
   hears: '[microphone back]',
 } as const
 
-const REPLY = new RegExp(`^\\[[\\d:]+\\] \\[${CHIEF_NAME}\\] (.*)$`, 'gm')
+const REPLY = new RegExp(`^(?:\\[[\\d:]+\\] )?\\[${CHIEF_NAME}\\] (.*)$`, 'gm')
 
-/** What Kaelo has answered in a meeting. */
+/** What Kaelo has answered in some lines of a transcript, with their times or without. */
 export const repliesIn = (transcript: string): string[] =>
   Array.from(transcript.matchAll(REPLY), ([, reply = '']) => reply)
