@@ -140,7 +140,10 @@ function enter(phase: ConversationPhase): void {
   for (const follow of followers) follow()
 }
 
-/** Whether the chief can't be interrupted now, since the microphone could be hearing its own voice. Only a "Stop!" counts. */
+/**
+ * Whether the chief can't be interrupted now, since the microphone could be hearing its own voice. Only a "Stop!"
+ * counts.
+ */
 const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEnabled && knowsEcho)
 
 function learnEcho(phase: ConversationPhase): void {

@@ -35,10 +35,12 @@ export function withoutEcho(heard: string, spoken: readonly string[]): string {
 
 /** The "Stop!" that somebody has called, maybe into the chief's own words; undefined if it is something else. */
 export function callIn(heard: string, spoken: readonly string[]): string | undefined {
+  const text = withoutEcho(heard, spoken)
+  if (asksToStop(text)) return text
   const own = new Set(spoken.flatMap(wordsOf))
   const others = wordsOf(heard).filter(word => !own.has(word))
   const call = others.join(' ')
-  return [withoutEcho(heard, spoken)].find(asksToStop) ?? (isOnlyStop(call) ? call : undefined)
+  return isOnlyStop(call) ? call : undefined
 }
 
 function withoutReplies(sentence: string, replies: readonly (readonly string[])[]): string {
