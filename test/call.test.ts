@@ -13,12 +13,15 @@ import { storyWith } from './story.ts'
 import { installTranscriber } from './transcriber/index.ts'
 import { startVendors } from './vendors/index.ts'
 
-/** A call as Meet shows it: each participant has a tile, and a generated class marks the one who is speaking. */
-const CALL = `<title>Meet - abc-defg-hij</title>${['Signe Holm', 'Otto Berg']
-  .map(
-    (name, id) =>
-      `<div data-participant-id="${id}"><i jsname="QgSmzd"></i><span class="notranslate">${name}</span></div>`,
-  )
+/**
+ * A call as Meet shows it: each participant has a tile, and a generated class marks the one who is speaking. Some tiles
+ * have the name only on their menu.
+ */
+const CALL = `<title>Meet - abc-defg-hij</title>${[
+  '<span class="notranslate">Signe Holm</span>',
+  '<button aria-label="More options for Otto Berg"></button>',
+]
+  .map((name, id) => `<div data-participant-id="${id}"><i jsname="QgSmzd"></i>${name}</div>`)
   .join('')}`
 
 const PATIENT = { timeout: 60_000 }
@@ -47,7 +50,7 @@ const story = storyWith(() => ({
 const speaks = (call: Page, ...names: readonly string[]) =>
   call.evaluate(speaking => {
     for (const tile of document.querySelectorAll('[data-participant-id]')) {
-      const isSpeaking = speaking.includes(tile.textContent ?? '')
+      const isSpeaking = speaking.some(name => tile.innerHTML.includes(name))
       tile.querySelector('i')?.classList.toggle('sxlEM', isSpeaking)
     }
   }, names)
@@ -81,10 +84,13 @@ story(
     await capture.say('We hold 68 euros until the end of April.', 2500)
     await speaks(call, 'Signe Holm', 'Otto Berg')
     await capture.say('Could the first hundred come sooner?', 2500)
+    await speaks(call, 'Otto Berg')
+    await capture.say('Not before May.', 2500)
     const line = (who: string, words: string) =>
       page.getByRole('listitem').filter({ hasText: who }).getByText(words).waitFor(PATIENT)
     await line('maybe Signe Holm', 'We hold 68 euros')
     await line('Someone in the call', 'Could the first hundred')
+    await line('maybe Otto Berg', 'Not before May.')
     await line('You', 'Two hundred, in two deliveries.')
     await main.picture('call', { width: 1280, height: 800 })
     await main.picture('call-small', { width: 960, height: 600 })

@@ -74,6 +74,14 @@ story(
     await talk(again).getByText('the minutes are ready').waitFor()
     expect(JSON.stringify(ollama.asked.at(-1)?.body)).toMatch(/We move in May.*Ada writes a letter.*Bo pays/)
     expect(sounds()).toEqual([])
+
+    await again.page.reload()
+    await signIn(again)
+    await again.page.getByRole('button', { name: 'Open minutes' }).waitFor()
+    expect(await talk(again).getByText('Meeting "Plan"').allTextContents()).toEqual([
+      'Meeting "Plan" — the minutes are ready.',
+    ])
+    await again.picture('meeting-after-restart', { width: 960, height: 600 })
     expect(await begin(again.page)).toEqual({ ok: true })
   },
 )

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { App } from './app.ts'
+import type { App, Options } from './app.ts'
 import { action, meetKaelo, say, talk } from './chief.ts'
 import { microphone } from './sound.ts'
 import { storyWith } from './story.ts'
@@ -43,6 +43,20 @@ async function hold(main: AppWindow, milliseconds: number): Promise<void> {
   await main.page.mouse.down()
   await main.page.waitForTimeout(milliseconds)
   await main.page.mouse.up()
+}
+
+/** Opens an application with a voice for conversations. `switches` are pressed in its settings. */
+async function enterConversational(
+  start: (options: Options) => Promise<App>,
+  ...switches: readonly string[]
+): Promise<AppWindow> {
+  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
+  await meetKaelo(main)
+  await addOpenAI(main)
+  await connectVoice(main)
+  for (const each of ['settings.voice-mode.conversational', ...switches, 'settings.close'])
+    await main.click(each)
+  return main
 }
 
 story('Kaelo reads its replies aloud, and falls silent when it is told to', async ({ app }) => {
@@ -249,12 +263,7 @@ story('a service that fails cuts nobody off in the middle of a sentence', async 
 })
 
 story('what is said while Kaelo thinks is answered next', async ({ start }) => {
-  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
-  await meetKaelo(main)
-  await addOpenAI(main)
-  await connectVoice(main)
-  await main.click('settings.voice-mode.conversational')
-  await main.click('settings.close')
+  const main = await enterConversational(start)
   const field = main.control('chief.input')
 
   // The microphone plays the recording again while the slow answer is being written. That has no complete sentence for
@@ -270,14 +279,22 @@ story('what is said while Kaelo thinks is answered next', async ({ start }) => {
   expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('And which one is red?')
 })
 
+story('“Stop!” silences Kaelo, also where nothing else interrupts it', async ({ start }) => {
+  const main = await enterConversational(start)
+
+  const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
+  serveTranscripts(openai, 'Tell me of all lamps.', 'And the first one?', 'Stop!', ...Array(20).fill(''))
+  ollama.next(sentences.join(' '))
+  await main.click('chief.talk')
+  const stop = main.control('chief.stop')
+  await expect.poll(() => spoken().length, { timeout: 60_000 }).toBeGreaterThan(3)
+  await stop.waitFor({ state: 'detached' })
+  expect(await talk(main).getByText('And the first one?').count()).toBe(0)
+  await talk(main).getByText('Stopped: reading aloud.').waitFor()
+})
+
 story('a conversation needs no hands, and a long answer can be cut short', async ({ start }) => {
-  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
-  await meetKaelo(main)
-  await addOpenAI(main)
-  await connectVoice(main)
-  await main.click('settings.voice-mode.conversational')
-  await main.click('settings.barge-in')
-  await main.click('settings.close')
+  const main = await enterConversational(start, 'settings.barge-in')
 
   const open = main.control('chief.mic-off')
   const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)

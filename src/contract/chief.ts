@@ -1,5 +1,6 @@
 import type { AnomalyFlag } from './agents.ts'
 import type { CuTaskEnded, CuTaskProposal } from './computerUse.ts'
+import type { MeetingDone } from './meeting.ts'
 import type { SkillAcquisitionResult } from './skills.ts'
 import type { ShortText } from './texts.ts'
 
@@ -93,6 +94,8 @@ export type ChiefFact =
       readonly targetApp: string
       readonly end: Omit<CuTaskEnded, 'sessionId'>
     }
+  /** A meeting has ended. With `isSettled`, there is nothing to choose any more of what agents could do of it. */
+  | { readonly type: 'meeting'; readonly end: MeetingDone; readonly isSettled: boolean }
   /** The user has called "Stop!", and this is what has ended. */
   | { readonly type: 'calledOff'; readonly what: readonly string[] }
   /** Why the chief couldn't answer. */

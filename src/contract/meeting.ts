@@ -49,6 +49,8 @@ export interface MeetingSnapshot {
   readonly appId: MeetingApp | null
   /** Whether the sound of the call's application is recorded, too. */
   readonly hearsCall: boolean
+  /** Whether the microphone also hears Kaelo's replies from the loudspeakers, so that nobody can interrupt them. */
+  readonly hearsEcho: boolean
   /** Whether the meeting has ended and some of its words are still being written down. */
   readonly isSpeechLeft: boolean
   /** Why the minutes aren't written yet, as a sentence. */
@@ -190,8 +192,6 @@ export interface MeetingRequests {
   ) => OkResult<{ created: { taskId: string; text: string; agentName: string | null }[] }>
   /** All lines of the present meeting until now. */
   'meeting:lines': () => TranscriptLine[]
-  /** Meetings that have ended and weren't shown in a chat yet, the oldest first. */
-  'meeting:unshown': () => MeetingDone[]
   'meeting:modelStatus': () => SpeechModelStatus
   'meeting:modelDownload': () => OkResult
   'meeting:modelDelete': () => { ok: true }
@@ -203,7 +203,7 @@ export interface MeetingRequests {
   'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
 }
 
-interface SpokenSegment {
+export interface SpokenSegment {
   readonly wavB64: MediaText
   readonly startOffsetMs: number
   readonly endOffsetMs: number
@@ -220,15 +220,17 @@ export interface MeetingReports {
   'meeting:called': () => void
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
+  /** Silences the reply that Kaelo speaks into the room. */
+  'meeting:hush': () => void
   'meeting:replyPlaybackFailed': () => void
-  /** The chat is ready to show the cards of meetings that begin. */
-  'meeting:chatReady': () => void
+  /** The chat shows this conversation, and is ready for the cards of meetings that begin. */
+  'meeting:chatReady': (sessionId: string) => void
   /** Opens a meeting's call, in the user's browser or its own application. */
   'meeting:openCall': (joinId: string) => void
   /** The user doesn't want to be reminded of this meeting any more. */
   'meeting:dismissJoin': (joinId: string) => void
-  /** The chat has shown the end of this meeting. */
-  'meeting:shown': (meetingId: string) => void
+  /** The user has chosen what agents do of this meeting. */
+  'meeting:settled': (meetingId: string) => void
 }
 
 export interface MeetingPushes {

@@ -74,7 +74,7 @@ export interface VoiceRequests {
   'voice:setConfig': (patch: Partial<VoiceConfig>) => VoiceConfig
   'voice:speakStreamStart': () => OkResult<
     { streamId: string },
-    { error: 'VOICE_DISABLED' | 'NO_TTS_PROVIDER' }
+    { error: 'VOICE_DISABLED' | 'NO_TTS_PROVIDER' | 'MEETING_MODE_ACTIVE' }
   >
   'voice:speakStreamText': (streamId: string, text: string, telling?: Telling, workOf?: string) => void
   /** Answers why nothing could be spoken, if that is so. */
@@ -125,6 +125,8 @@ export interface VoiceReports {
   'conversation:speechStart': () => void
   'conversation:speechEnd': (durationMs: number) => void
   'conversation:transcript': (text: string) => void
+  /** What was said while the chief couldn't be interrupted. */
+  'conversation:aside': (text: string) => void
   /** Whether a spoken reply is still to come. */
   'conversation:replyDue': (isDue: boolean) => void
   'conversation:replyStart': () => void
@@ -165,7 +167,7 @@ export interface VoicePushes {
   'conversation:keep': (unsent: { said: string; reason: string }) => void
   /** The user has called that it should stop. */
   'conversation:stop': (call: CallToStop) => void
-  /** Whether the user isn't heard now, since the chief is speaking. */
+  /** Whether the chief is speaking and can't be interrupted, except by "Stop!" */
   'conversation:deaf': (isDeaf: boolean) => void
   'conversation:opened': () => void
   'conversation:closed': () => void

@@ -51,6 +51,7 @@ vi.mock(import('../window/index.ts'), async original => ({
 
 const {
   broadcastChiefState,
+  chiefState,
   createOverlayWindow,
   hideOrbForCockpit,
   isOnOrb,
@@ -138,6 +139,7 @@ test('a preview claims no open microphone, and gives way after five seconds or t
   broadcastChiefState('thinking')
   await request('overlay:requestResize', 'ambient')
   expect(last()).toMatchObject({ state: 'listening', isHearing: false })
+  expect(chiefState()).toBe('thinking')
   await request('overlay:requestResize', 'constructor')
   expect(last()).toMatchObject({ state: 'idle' })
   vi.advanceTimersByTime(5000)

@@ -7,16 +7,15 @@ const HEARING: readonly ChiefState[] = ['listening', 'engaged', 'meeting']
 const BUSY: readonly ChiefState[] = ['thinking', 'speaking']
 
 let current: ChiefStateChange = { state: 'idle' }
-/** Grows with every change. Somebody who wants to restore a state can see from it whether another has come since. */
-let version = 0
-let preview: { readonly before: ChiefStateChange; readonly version: number } | undefined
+/** What the settings show in its place for a while. */
+let preview: ChiefStateChange | null = null
 
 /** Why the chief is listening now, whatever else it does. */
 const listening = new Set<string>()
 
 export const chiefState = (): ChiefState => current.state
 
-export const shownState = (): ChiefStateChange => current
+export const shownState = (): ChiefStateChange => preview ?? current
 
 export function showMicrophone(use: 'talk' | 'conversation' | 'meeting', isOpen: boolean): void {
   if (isOpen) listening.add(use)
@@ -29,10 +28,9 @@ export function broadcastChiefState(
   state: ChiefState,
   extra: Pick<ChiefStateChange, 'intensity' | 'context'> = {},
 ): void {
-  // The settings only preview what the orb looks like when it listens.
-  const isHearing = listening.size > 0 || (HEARING.includes(state) && extra.context !== 'settings')
-  current = { ...extra, state: extra.context === 'settings' ? state : atRest(state), isHearing }
-  version += 1
+  const isHearing = listening.size > 0 || HEARING.includes(state)
+  current = { ...extra, state: atRest(state), isHearing }
+  preview = null
   showHearing(isHearing)
   tellState()
 }
@@ -44,7 +42,7 @@ function atRest(state: ChiefState): ChiefState {
 }
 
 /** Tells the orb's page the current state, also when it has just been loaded. */
-export const tellState = (): void => sendOverlayEvent('chief:stateChange', current)
+export const tellState = (): void => sendOverlayEvent('chief:stateChange', shownState())
 
 /** Has the orb's window follow a state: where it is, and whether it can be moved. */
 export function setOverlayState(state: ChiefState): void {
@@ -54,14 +52,12 @@ export function setOverlayState(state: ChiefState): void {
 
 /** Shows for a while what the orb looks like in a state, unless the chief itself has something to show. */
 export function previewState(state: ChiefState): void {
-  const before = preview?.version === version ? preview.before : current
-  broadcastChiefState(state, { intensity: 0.8, context: 'settings' })
-  setOverlayState(state)
-  const shown = { before, version }
-  preview = shown
-  setTimeout(() => {
-    if (version !== shown.version) return
-    broadcastChiefState(before.state, before)
-    setOverlayState(before.state)
-  }, PREVIEW_MS)
+  const shown = { state, intensity: 0.8, context: 'settings', isHearing: listening.size > 0 }
+  const show = (next: typeof preview) => {
+    preview = next
+    tellState()
+    setOverlayState(shownState().state)
+  }
+  show(shown)
+  setTimeout(() => preview === shown && show(null), PREVIEW_MS)
 }

@@ -11,6 +11,8 @@ import {
   listChiefMessagesBefore,
   listChiefSessions,
   renameChiefSession,
+  settleMeeting,
+  tellMeeting,
 } from './index.ts'
 
 afterEach(() => {
@@ -42,6 +44,28 @@ test('history is read in pages without a gap, however fast its messages came and
   expect(listChiefSessions()).toMatchObject([
     { id: 's', createdAt: first?.createdAt, updatedAt: latest.at(-1)?.createdAt, messageCount: 50 },
   ])
+})
+
+test('the latest news of a meeting stands alone, and keeps what the user has chosen', () => {
+  const item = { what: 'Send it', who: null, when: null, suggestedAgentId: null, suggestedAgentName: null }
+  const files = { transcriptPath: null, minutesPath: null }
+  const done = {
+    status: 'done',
+    title: 'Lamps',
+    actionItems: [item],
+    summaryLine: 'Ready.',
+    ...files,
+  } as const
+  tellMeeting('s', { meetingId: 'm', status: 'error', title: 'Plan', error: 'Gone.' })
+  tellMeeting('s', { meetingId: 'm', ...done })
+  const told = () => listChiefMessages('s').map(({ event }) => event)
+  expect(told()).toMatchObject([{ type: 'meeting', end: done, isSettled: false }])
+  expect(listChiefSessions()).toMatchObject([{ defaultTitle: 'Lamps' }])
+  settleMeeting('m')
+  tellMeeting('s', { meetingId: 'm', ...done })
+  expect(told()).toMatchObject([{ isSettled: true }])
+  // Not every model that reads the conversation may know what was said there.
+  expect(listChiefMessages('s')[0]?.content).not.toMatch(/Lamps|Ready|Send/)
 })
 
 test('a message carries its actions only when there are some that can be read', () => {

@@ -20,6 +20,8 @@ const DESTRUCTIVE = 'This is a destructive action — please confirm: '
 const FAILED = 'Something went wrong on my end: '
 const CUT_OFF = 'This answer reached its length limit and ends here.'
 const DECLINED_TO_GO_ON = 'The model declined to go on with this answer.'
+/** What was said there isn't for every model that reads the conversation. */
+const MEETING = '[A meeting of the user has ended. Only they see here what has come of it.]'
 const DECLINED = '[Proposal declined — nothing was executed.]'
 
 function sentenceOf(fact: ChiefFact): string {
@@ -43,6 +45,8 @@ function sentenceOf(fact: ChiefFact): string {
       return `[Computer-use task: ${fact.goal}]`
     case 'taskEnded':
       return reportOf(fact)
+    case 'meeting':
+      return MEETING
     case 'calledOff':
       return `[Stopped, as the user has called out: ${fact.what.join(', ')}]`
     case 'failure':

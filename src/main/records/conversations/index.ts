@@ -3,12 +3,15 @@ export { eventIn, tell } from './events.ts'
 export {
   completeLatest,
   countChiefMessages,
+  forgetMeeting,
   insertChiefMessage,
   listBegun,
   listChiefMessages,
   listChiefMessagesBefore,
   noteDecision,
   noteTaskStart,
+  settleMeeting,
+  tellMeeting,
 } from './messages.ts'
 export { withNames } from './names.ts'
 export {

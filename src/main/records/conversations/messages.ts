@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { ChiefActionRecord, ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
+import type { ChiefActionRecord, ChiefEvent, ChiefMessage, MeetingDone } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { db, type SqlValue, table, value } from '../../frame/storage/index.ts'
-import { eventIn } from './events.ts'
+import { eventIn, tell } from './events.ts'
 import { withNames } from './names.ts'
 import { touchChiefSession } from './sessions.ts'
 
@@ -108,6 +108,38 @@ export function noteDecision(sessionId: string, token: string, isBegun = false):
 /** The messages with a question that was approved, where it isn't known yet what has come of that. */
 export const listBegun = (): ChiefMessage[] =>
   messages.all(`WHERE event_json LIKE '%"isBegun":true%'`, []).map(messageOf)
+
+/**
+ * Tells in a conversation how a meeting has ended. That takes the place of what was told of the same one before, such as
+ * why it had no minutes.
+ */
+export function tellMeeting(sessionId: string, end: MeetingDone): void {
+  const told = db.transaction(() => {
+    const before = forgetMeeting(end.meetingId)
+    const isSettled = end.status !== 'done' || end.actionItems.length === 0 || before
+    const { content, event } = tell({ type: 'meeting', end, isSettled })
+    insertChiefMessage(sessionId, 'assistant', content, { event })
+    return listChiefMessages(sessionId, 1)[0]
+  })
+  broadcastToRenderer('chief:stored', { sessionId, told })
+}
+
+const OF_MEETING = `json_extract(event_json, '$.end.meetingId') = ?`
+
+/** Removes what was told of a meeting. Answers whether the user had chosen what agents do of it. */
+export function forgetMeeting(meetingId: string): boolean {
+  const [last] = messages.all(`WHERE ${OF_MEETING}`, [meetingId])
+  if (last) messages.remove(last.id)
+  return last?.event?.type === 'meeting' && last.event.end.status === 'done' && last.event.isSettled
+}
+
+/** The user has chosen what agents do of a meeting. */
+export function settleMeeting(meetingId: string): void {
+  db.run(
+    `UPDATE chief_conversations SET event_json = json_set(event_json, '$.isSettled', json('true')) WHERE ${OF_MEETING}`,
+    [meetingId],
+  )
+}
 
 /** Notes beside a proposed task on the screen that it was started: it isn't offered again. */
 export function noteTaskStart(sessionId: string, proposalId: string, taskId: string): void {

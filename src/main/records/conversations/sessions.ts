@@ -10,8 +10,9 @@ export function listChiefSessions(): ChiefSessionSummary[] {
   const sessions = db.all<SessionRow>(`
     SELECT id, title, created_at AS createdAt, updated_at AS updatedAt,
       (SELECT count(*) FROM chief_conversations WHERE session_id = session.id) AS messageCount,
-      (SELECT content FROM chief_conversations WHERE session_id = session.id AND role = 'user'
-        ORDER BY created_at, rowid LIMIT 1) AS firstWords
+      (SELECT iif(role = 'user', content, json_extract(event_json, '$.end.title')) FROM chief_conversations
+        WHERE session_id = session.id AND (role = 'user' OR json_extract(event_json, '$.type') = 'meeting')
+        ORDER BY role DESC, created_at, rowid LIMIT 1) AS firstWords
     FROM chief_sessions AS session WHERE archived = 0 ORDER BY updated_at DESC`)
   return sessions.map(({ firstWords, ...session }) => ({
     ...session,

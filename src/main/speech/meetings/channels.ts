@@ -11,11 +11,12 @@ import type {
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { handle, handleOk, handleOr, onReport, push } from '../../frame/messages/index.ts'
 import { getMeetingConfig, setMeetingConfig } from '../../frame/settings/index.ts'
-import { oneLine, patiently } from '../../frame/storage/index.ts'
+import { oneLine, patiently, writeWhenRoom } from '../../frame/storage/index.ts'
 import { localMinute } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { expectWork } from '../../frame/work/index.ts'
 import { resolveProvider } from '../../models/asking/index.ts'
+import { forgetMeeting, settleMeeting } from '../../records/conversations/index.ts'
 import { openPermissionSettings } from '../../records/governance/index.ts'
 import { approveActionItems } from './actionItems.ts'
 import { updateArmedJoinStatus } from './armedJoins.ts'
@@ -25,25 +26,18 @@ import {
   beginMeeting,
   dispatchMeeting,
   hearSegment,
-  hearSpeech,
+  letCutIn,
   meetingPhase,
   snapshot,
   transcriptLines,
 } from './controller.ts'
-import { forgetMeeting, isAnySpeechLeft, writeMinutes } from './endings.ts'
+import { forgetSpeech, isAnySpeechLeft, tellUnshown, writeMinutes } from './endings.ts'
 import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
 import { checkJoins, openCall, showJoinCards } from './joins.ts'
 import { endWithWindow } from './lastWords.ts'
 import { gapsIn, MINUTES_CALLER } from './minutes.ts'
 import { type Answer, answerQuestions } from './questions.ts'
-import {
-  createMeeting,
-  deleteMeetingRow,
-  forgetUnshown,
-  getMeeting,
-  listMeetings,
-  listUnshown,
-} from './records.ts'
+import { createMeeting, deleteMeetingRow, getMeeting, listMeetings } from './records.ts'
 import { DownloadEnded, deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
 import { isLive } from './state.ts'
 
@@ -56,12 +50,16 @@ export function registerMeetingIpc(answer: Answer): void {
   })
   handle('meeting:state', snapshot)
   handle('meeting:lines', transcriptLines)
-  onReport('meeting:segment', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs))
-  onReport('meeting:question', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs, true))
-  answerQuestions(answer, () => dispatchMeeting({ type: 'replyOver', at: Date.now() }))
+  onReport('meeting:segment', segment => hearSegment(segment))
+  onReport('meeting:question', segment => hearSegment(segment, true))
+  answerQuestions(answer, {
+    learned: letCutIn,
+    over: () => dispatchMeeting({ type: 'replyOver', at: Date.now() }),
+  })
+  onReport('meeting:hush', () => dispatchMeeting({ type: 'hushed', at: Date.now() }))
   onReport('meeting:microphone', isThere => dispatchMeeting({ type: 'microphone', at: Date.now(), isThere }))
   onReport('meeting:called', () => dispatchMeeting({ type: 'called', at: Date.now() }))
-  onReport('meeting:speechStart', hearSpeech)
+  onReport('meeting:speechStart', () => dispatchMeeting({ type: 'speechStart', at: Date.now() }))
   onReport('meeting:speechEnd', () => dispatchMeeting({ type: 'speechEnd', at: Date.now() }))
   handleOr('meeting:getConfig', () => ({ replyMode: 'speak' }), getMeetingConfig)
   handle('meeting:setConfig', patch => {
@@ -75,10 +73,10 @@ export function registerMeetingIpc(answer: Answer): void {
   handleOk('meeting:openMinutes', openMinutes)
   handleOk('meeting:writeMinutes', writeAnew)
   handleOk('meeting:approveActionItems', approveActionItems)
-  handle('meeting:unshown', listUnshown)
-  onReport('meeting:shown', forgetUnshown)
-  onReport('meeting:chatReady', () => {
+  onReport('meeting:settled', settleMeeting)
+  onReport('meeting:chatReady', sessionId => {
     showJoinCards()
+    writeWhenRoom('the ends of earlier meetings', () => tellUnshown(sessionId))
     void sendMorningBrief()
   })
   onReport('meeting:openCall', openCall)
@@ -162,8 +160,9 @@ function deleteMeeting(id: string): void {
   if (snapshot().meetingId === id) throw new ExplainedError('MEETING_LIVE')
   const folder = ownFolder(existing(id).transcriptPath)
   if (!folder) throw new ExplainedError('PATH_OUTSIDE_MEETINGS_DIR')
-  forgetMeeting(id)
+  forgetSpeech(id)
   patiently(() => rmSync(folder, { recursive: true, force: true }))
+  forgetMeeting(id)
   deleteMeetingRow(id)
 }
 

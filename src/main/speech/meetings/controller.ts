@@ -1,13 +1,13 @@
-import type { MeetingRow, MeetingSnapshot, TranscriptLine } from '../../../contract/index.ts'
+import type { MeetingRow, MeetingSnapshot, SpokenSegment, TranscriptLine } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { doWork, followWaits, waitOf } from '../../frame/work/index.ts'
-import { hearMeeting } from '../voice/index.ts'
-import { hearCall } from './call/index.ts'
-import { CUT_OFF, isSpeechLeft, keepEnd, record, writeDownRest, writeMinutes } from './endings.ts'
+import { hearMeeting, silence, wasAudible } from '../voice/index.ts'
+import { followWindow, hearCall } from './call/index.ts'
+import { CUT_OFF, isSpeechLeft, record, tellEnd, writeDownRest, writeMinutes } from './endings.ts'
 import { formatOffset } from './files.ts'
-import { askChief, cutOff, isEcho, mayCutIn, speakReply } from './questions.ts'
+import { askChief, speakReply } from './questions.ts'
 import { openScribe, type Scribe } from './scribe.ts'
 import {
   initialMeetingState,
@@ -56,6 +56,7 @@ export const snapshot = (): MeetingSnapshot => ({
   mode: meeting?.mode ?? null,
   appId: meeting?.appId ?? null,
   hearsCall: Boolean(meeting?.leaveCall),
+  hearsEcho: meeting?.hearsEcho ?? false,
   isSpeechLeft: isSpeechLeft(state.meetingId),
   waitsFor: waitOf(state.meetingId ?? '') ?? null,
 })
@@ -68,13 +69,15 @@ const tellState = () => push(getMainWindow(), 'meeting:stateChanged', snapshot()
 export function beginMeeting(row: MeetingRow, withOthers: boolean): void {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>()
   const isShown = () => meeting === begun
+  const isCall = row.mode === 'virtual'
   const begun: Meeting = {
     ...row,
     end,
     over: new AbortController(),
     leaveCall: null,
     isWindowClosed: false,
-    hearsEcho: false,
+    // Only the microphone can hear the others, from the loudspeaker. Echo cancellation would remove them.
+    hearsEcho: isCall && !withOthers,
     scribe: openScribe(row, {
       isShown,
       onHeard(heard) {
@@ -85,8 +88,13 @@ export function beginMeeting(row: MeetingRow, withOthers: boolean): void {
     }),
   }
   meeting = begun
-  const isCall = row.mode === 'virtual'
   if (isCall && withOthers) begun.leaveCall = joinCall(begun)
+  if (isCall) {
+    followWindow(row, begun.over.signal, isThere => {
+      begun.isWindowClosed = !isThere
+      push(getMainWindow(), isThere ? 'meeting:windowRestored' : 'meeting:windowClosed')
+    })
+  }
   void doWork({ name: `The recording of “${row.title}”` }, () => ended)
   dispatchMeeting({ type: 'start', at: Date.now(), meetingId: row.id })
   if (isCall && !withOthers) dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason: null })
@@ -97,38 +105,38 @@ const joinCall = (current: Meeting) =>
     onSegment: current.scribe.speech.enqueueSegment,
     onLost(reason) {
       current.leaveCall = null
-      current.isWindowClosed = false
-      dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason })
-      // From now on only the microphone can hear the others, from the loudspeaker. Echo cancellation would remove them.
       current.hearsEcho = true
+      dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason })
       push(getMainWindow(), 'meeting:captureRestart', { echoCancellation: false })
     },
     onNamesMissing: reason => current.scribe.tellOnce('names-missing', reason),
-    onWindow(isThere) {
-      current.isWindowClosed = !isThere
-      push(getMainWindow(), isThere ? 'meeting:windowRestored' : 'meeting:windowClosed')
-    },
   })
 
 /** Speech of the user's own microphone. */
-export function hearSegment(wavB64: string, startOffsetMs: number, isForKaelo?: boolean): void {
-  if (!meeting || isEcho(Date.parse(meeting.startedAt) + startOffsetMs)) return
+export function hearSegment(
+  { wavB64, startOffsetMs, endOffsetMs }: SpokenSegment,
+  isForKaelo?: boolean,
+): void {
+  if (!meeting) return
   if (isForKaelo) dispatchMeeting({ type: 'questionHeard', at: Date.now() })
   const current = meeting
   const { speech } = current.scribe
-  speech.enqueueSegment({ lane: 'you', isForKaelo }, startOffsetMs, Buffer.from(wavB64, 'base64'))
+  const start = Date.parse(current.startedAt)
+  const isOverReply = wasAudible(start + startOffsetMs, start + endOffsetMs)
+  speech.enqueueSegment(
+    { lane: 'you', isForKaelo, isOverReply },
+    startOffsetMs,
+    Buffer.from(wavB64, 'base64'),
+  )
   if (!isForKaelo) return
   speech.inTurn(() => {
     if (meeting === current) dispatchMeeting({ type: 'questionOver', at: Date.now() })
   })
 }
 
-/**
- * Somebody begins to speak. That may interrupt Kaelo's reply, unless the microphone could be hearing the reply itself.
- */
-export function hearSpeech(): void {
-  const canCutIn = !meeting?.hearsEcho && mayCutIn()
-  dispatchMeeting({ type: 'speechStart', at: Date.now(), mayCutIn: canCutIn })
+/** From now on, whoever speaks interrupts Kaelo's reply, unless the microphone still hears the reply itself. */
+export function letCutIn(): void {
+  if (!meeting?.hearsEcho) dispatchMeeting({ type: 'echoLearned', at: Date.now() })
 }
 
 /** Gives the current meeting an event, and does what follows from it. */
@@ -199,7 +207,7 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
       void speakReply(effect.text)
       break
     case 'cancelSpeech':
-      cutOff(effect.since)
+      silence()
       break
     case 'draftMinutes':
       void finish(current, effect.isCutOff)
@@ -246,7 +254,7 @@ async function finish(current: Meeting, isCutOff: boolean): Promise<void> {
 function abort({ id, title, scribe }: Meeting): void {
   scribe.save()
   recordEnd(id, 'aborted')
-  keepEnd({ meetingId: id, status: 'aborted', title, error: CUT_OFF.aborted })
+  tellEnd({ meetingId: id, status: 'aborted', title, error: CUT_OFF.aborted })
 }
 
 const recordEnd = (id: string, status: MeetingRow['status']) =>

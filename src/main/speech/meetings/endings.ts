@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { MeetingDone, MeetingRow } from '../../../contract/index.ts'
@@ -8,9 +7,11 @@ import { replaceFile, writeWhenRoom } from '../../frame/storage/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { cancelTask, doWork } from '../../frame/work/index.ts'
+import { tellMeeting } from '../../records/conversations/index.ts'
+import { shownSession } from '../voice/index.ts'
 import { minutesBeside, openTranscript } from './files.ts'
 import { draftMeetingMinutes, emptyMinutes, isMinutes, transcriptHasSpeech } from './minutes.ts'
-import { getMeeting, keepUnshown, updateMeeting } from './records.ts'
+import { forgetUnshown, getMeeting, keepUnshown, listUnshown, updateMeeting } from './records.ts'
 import type { Scribe } from './scribe.ts'
 import { removeSpeech } from './segments.ts'
 
@@ -18,6 +19,9 @@ interface Rest {
   readonly speech: Scribe['speech']
   readonly over: Promise<void>
 }
+
+/** By meeting: what its record doesn't hold yet, since the disk is full. */
+const unrecorded = new Map<string, Parameters<typeof updateMeeting>[1]>()
 
 /** What was said in meetings that have ended and isn't written down yet, by their ids. */
 const rests = new Map<string, Rest>()
@@ -77,20 +81,27 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
     },
   )
   if (!getMeeting(id)) return null
-  const minutesPath = minutesBeside(transcriptPath)
-  record(id, {
-    title: end.title,
-    status: end.status,
-    minutesPath: existsSync(minutesPath) ? minutesPath : null,
-  })
+  record(id, { title: end.title, status: end.status })
   push(getMainWindow(), 'meeting:done', end)
-  keepEnd(end)
+  tellEnd(end)
   return end
 }
 
-/** Kept for a chat that isn't open yet. */
-export const keepEnd = (end: MeetingDone): unknown =>
-  writeWhenRoom(`the end of the meeting ${end.meetingId}`, () => keepUnshown(end))
+/** Tells the chat how a meeting has ended, or keeps that for one that isn't open yet. */
+export const tellEnd = (end: MeetingDone): unknown =>
+  writeWhenRoom(`the end of the meeting ${end.meetingId}`, () => {
+    keepUnshown(end)
+    tellUnshown()
+  })
+
+/** Tells the chat of the meetings that have ended while none was open. */
+export function tellUnshown(session = shownSession()): void {
+  if (!session) return
+  for (const end of listUnshown()) {
+    tellMeeting(session, end)
+    forgetUnshown(end.meetingId)
+  }
+}
 
 /** Why a meeting has no minutes. */
 export const CUT_OFF = {
@@ -112,6 +123,7 @@ async function draft(
   const minutesPath = minutesBeside(transcriptPath)
   if (!transcriptHasSpeech(transcript)) {
     replaceFile(minutesPath, emptyMinutes(title))
+    record(id, { minutesPath })
     // The file would say nothing more, so it isn't offered.
     return { title, summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [], minutesPath: null }
   }
@@ -121,19 +133,19 @@ async function draft(
     replaceFile(join(transcriptPath, '..', ANSWER), minutesMd)
     throw new ExplainedError(`The model answered this instead: “${clipLine(minutesMd, 200)}” ${KEPT}`)
   }
-  // They can't be drafted a second time, so on a full disk they are kept until there is room.
-  const isWritten = writeWhenRoom(`the minutes of the meeting ${id}`, () => {
-    replaceFile(minutesPath, minutesMd)
-    updateMeeting(id, { minutesPath })
-  })
   const name = suggestedTitle ?? title
   const ready = actionItems.length > 0 ? 'minutes and action items are ready.' : 'the minutes are ready.'
-  return {
-    title: name,
-    summaryLine: `Meeting "${name}" — ${isWritten ? ready : NO_ROOM}`,
-    actionItems,
-    minutesPath: isWritten ? minutesPath : null,
-  }
+  const drafted = { title: name, summaryLine: `Meeting "${name}" — ${ready}`, actionItems, minutesPath }
+  // They can't be drafted a second time, so on a full disk they are kept until there is room.
+  let hasWaited = false
+  hasWaited = !writeWhenRoom(`the minutes of the meeting ${id}`, () => {
+    replaceFile(minutesPath, minutesMd)
+    record(id, { minutesPath })
+    if (hasWaited) tellEnd({ meetingId: id, status: 'done', transcriptPath, ...drafted })
+  })
+  return hasWaited
+    ? { ...drafted, summaryLine: `Meeting "${name}" — ${NO_ROOM}`, minutesPath: null }
+    : drafted
 }
 
 const ANSWER = 'answer.md'
@@ -143,8 +155,13 @@ const NO_ROOM =
 const NOTHING = 'no speech was transcribed, so there is nothing to summarise.'
 
 export function record(id: string, change: Parameters<typeof updateMeeting>[1]): void {
+  const all = { ...unrecorded.get(id), ...change }
+  unrecorded.set(id, all)
   try {
-    writeWhenRoom(`the record of the meeting ${id}`, () => updateMeeting(id, change))
+    writeWhenRoom(`the record of the meeting ${id}`, () => {
+      updateMeeting(id, all)
+      unrecorded.delete(id)
+    })
   } catch (error) {
     // The next start puts it right.
     console.error('[Meeting] its record could not be written:', error)
@@ -152,7 +169,7 @@ export function record(id: string, change: Parameters<typeof updateMeeting>[1]):
 }
 
 /** Ends what is still being done for a meeting that is deleted. */
-export function forgetMeeting(id: string): void {
+export function forgetSpeech(id: string): void {
   rests.get(id)?.speech.drop()
   removeSpeech(id)
   cancelTask(id)

@@ -21,7 +21,7 @@ const { setMainWindow } = await import('../../frame/window/index.ts')
 const { createMeetingFiles } = await import('./files.ts')
 const { endInterruptedMeetings, registerMeetingIpc } = await import('./index.ts')
 const { gapsIn } = await import('./minutes.ts')
-const { createMeeting } = await import('./records.ts')
+const { createMeeting, forgetUnshown, listUnshown } = await import('./records.ts')
 const { MARKS } = await import('./transcriptMarks.ts')
 const { whisperModelDir } = await import('./speechModel.ts')
 
@@ -64,9 +64,9 @@ async function over() {
     PATIENT,
   )
   const [meeting] = await request('meeting:list')
-  const [done] = await request('meeting:unshown')
+  const [done] = listUnshown()
   if (!meeting || !done) throw new Error('There is no meeting.')
-  report('meeting:shown', meeting.id)
+  forgetUnshown(meeting.id)
   const read = (path: string | null) => (path ? readFileSync(path, 'utf8') : null)
   return { meeting, done, transcript: read(meeting.transcriptPath), minutes: read(meeting.minutesPath) }
 }
@@ -263,8 +263,11 @@ test('on a full disk, what was understood is kept until there is room', async ()
     replace({ writeFileSync: write })
   }
   writeWaiting()
-  const [meeting] = await request('meeting:list')
-  expect(readFileSync(meeting?.minutesPath ?? '', 'utf8')).toBe('- Two things.')
+  const { minutes, done } = await over()
+  expect([minutes, done]).toEqual([
+    '- Two things.',
+    expect.objectContaining({ summaryLine: 'Meeting "Plan" — the minutes are ready.' }),
+  ])
 })
 
 test('what a transcript lacks is named', () => {
@@ -302,13 +305,13 @@ test('what a crash has interrupted ended when its transcript was last written to
   endInterruptedMeetings()
   const old = (await request('meeting:list')).find(({ id }) => id === 'old')
   expect(old?.status).toBe('aborted')
-  expect(await request('meeting:unshown')).toMatchObject([{ meetingId: 'old', status: 'aborted' }])
+  expect(listUnshown()).toMatchObject([{ meetingId: 'old', status: 'aborted' }])
   expect(Math.abs(Date.parse(old?.endedAt ?? '') - Date.now())).toBeLessThan(60_000)
 
   expect(await request('meeting:writeMinutes', 'old')).toEqual({ ok: true })
   expect(readFileSync(transcriptPath, 'utf8')).toMatch(/\n\[00:01:02\] Still there.\n$/)
   expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('Still there.')
-  report('meeting:shown', 'old')
+  forgetUnshown('old')
   const sounds = readdirSync(tmpdir(), { recursive: true }).filter(name => `${name}`.includes('tvk-'))
   expect(sounds).toEqual(['tvk-meeting-seg-3.wav'])
   rmSync(others)

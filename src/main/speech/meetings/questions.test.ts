@@ -123,31 +123,53 @@ test('a model that fails leaves no answer in the transcript', async () => {
   expect(await lines()).toEqual(['[invocation] When do we move?'])
 })
 
-test('of a spoken reply the microphone’s echo is dropped, and who cuts in is heard', async () => {
+test('what is said over a reply is kept, its echo is not, and people silence it', async () => {
   serveVoices(elevenlabs, { voices: ['Ada'] })
-  await request('voice:setConfig', { voiceMode: 'ptt', bargeInEnabled: true })
+  await request('voice:setConfig', { voiceMode: 'ptt', speakAllReplies: true })
   expect(await request('voice:connectProvider', 'elevenlabs', 'voice', 'key')).toEqual({ success: true })
-  behave({ takesMs: 1000 })
-  ollama.next('On the 4th of May, as you have said.')
-  report('meeting:called')
-  say('When do we move?', 'meeting:question')
-  await becomes('speakingReply')
-  await vi.waitFor(() => expect(played.some(({ audioB64 }) => audioB64)).toBe(true), PATIENT)
-
-  // The first recording began before the reply, and only ended during it. The second began during the reply, so it is
-  // taken for its echo.
-  say('Let me think.', 'meeting:segment', 2000)
-  await new Promise(done => setTimeout(done, 2100))
-  say('On the 4th of May', 'meeting:segment', 1500)
+  // The reply to a typed question would be heard by everybody.
+  expect(await request('voice:speakStreamStart')).toEqual({ ok: false, error: 'MEETING_MODE_ACTIVE' })
+  const ask = async (reply = 'On the 4th of May, as you have said.') => {
+    played.length = 0
+    ollama.next(reply)
+    report('meeting:called')
+    say('When do we move?', 'meeting:question')
+    await becomes('speakingReply')
+    await vi.waitFor(() => expect(played.some(({ audioB64 }) => audioB64)).toBe(true), PATIENT)
+  }
+  await ask()
+  // The microphone may still hear the reply itself, so nobody interrupts it until two seconds later.
   report('meeting:speechStart')
+  await new Promise(done => setTimeout(done, 1500))
+  expect(await phase()).toBe('speakingReply')
+  say('On the 4th of May, as you have said. No, on the 5th.')
+  say('On the fourth of May as you have said')
   await becomes('recording')
   expect(played.at(-1)).toMatchObject({ cancel: true })
-  say('No, on the 5th.', 'meeting:segment', 1200)
-  await vi.waitFor(async () => expect(await lines()).toContain('No, on the 5th.'), PATIENT)
+  report('meeting:speechEnd')
+
+  for (const [reply, silence] of [
+    ['In May.', () => report('meeting:hush')],
+    ['On the 4th.', () => say('Stop!')],
+  ] as const) {
+    await ask(reply)
+    silence()
+    await becomes('recording')
+    expect(played.at(-1)).toMatchObject({ cancel: true })
+  }
+  await new Promise(done => setTimeout(done, 1000))
+  say('On the 4th.')
+  await vi.waitFor(async () => expect(await lines()).toContain('On the 4th.'), PATIENT)
+  const question = '[invocation] When do we move?'
   expect(await lines()).toEqual([
-    '[invocation] When do we move?',
+    question,
     '[Kaelo] On the 4th of May, as you have said.',
-    'Let me think.',
     'No, on the 5th.',
+    question,
+    '[Kaelo] In May.',
+    question,
+    '[Kaelo] On the 4th.',
+    'Stop!',
+    'On the 4th.',
   ])
 })

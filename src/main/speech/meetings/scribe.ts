@@ -3,10 +3,11 @@ import { forUser } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { oneLine, writeWhenRoom } from '../../frame/storage/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
+import { withoutEcho } from '../voice/index.ts'
 import { openTranscript } from './files.ts'
 import { createSegmentQueue } from './segments.ts'
 import type { MeetingEvent, Voice } from './state.ts'
-import { MARKS } from './transcriptMarks.ts'
+import { MARKS, repliesIn } from './transcriptMarks.ts'
 
 /** Failures that can come with every sentence. Each is told once, and again only if it has gone well in between. */
 type Lasting = 'transcription-failed' | 'transcript-unsaved' | 'names-missing'
@@ -27,6 +28,7 @@ export function openScribe(
 ) {
   const transcript = openTranscript(transcriptPath)
   const lines: TranscriptLine[] = []
+  const replies = repliesIn(transcript.read())
   const failing = new Set<Lasting>()
 
   function tellOnce(what: Lasting, reason: string): void {
@@ -38,6 +40,7 @@ export function openScribe(
   function add(offsetMs: number, text: string, voice?: Voice | null): void {
     const line = oneLine(`${voice ? linePrefix(mode, voice) : ''}${text}`)
     transcript.add(offsetMs, line)
+    replies.push(...repliesIn(line))
     save()
     lines.push({ offsetMs, line })
     if (isShown()) push(getMainWindow(), 'meeting:transcriptLine', { offsetMs, line })
@@ -74,7 +77,8 @@ export function openScribe(
     {
       onText(voice, startOffsetMs, text) {
         failing.delete('transcription-failed')
-        hear({ type: 'segment', at: Date.now(), startOffsetMs, text, voice })
+        const own = voice.isOverReply ? withoutEcho(text, replies) : text
+        if (own) hear({ type: 'segment', at: Date.now(), startOffsetMs, text: own, voice })
       },
       onFailure(voice, startOffsetMs, reason) {
         tellOnce('transcription-failed', reason)

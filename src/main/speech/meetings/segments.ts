@@ -136,7 +136,10 @@ function nextRun(waiting: Waiting[]): Run | (() => void) {
 }
 
 const isSameVoice = (one: Voice, other: Voice) =>
-  one.lane === other.lane && one.maybeName === other.maybeName && one.isForKaelo === other.isForKaelo
+  one.lane === other.lane &&
+  one.maybeName === other.maybeName &&
+  one.isForKaelo === other.isForKaelo &&
+  one.isOverReply === other.isOverReply
 
 async function transcribe(run: Run, isPatient: boolean): Promise<string> {
   const path = copyOf(run[0])

@@ -1,4 +1,5 @@
 import type { MeetingAnnouncement, MeetingPhase } from '../../../contract/index.ts'
+import { isOnlyStop } from '../../../contract/words.ts'
 import { CHIEF_NAME } from '../../frame/storage/index.ts'
 import { MARKS } from './transcriptMarks.ts'
 
@@ -8,6 +9,8 @@ const MEETING_INVOKE_WINDOW_MS = 10_000
 /** If somebody is speaking when the time for a question is over, it is extended by this. */
 const HEARING_OUT_MS = 1000
 const BARGE_IN_SUSTAIN_MS = 600
+/** Whoever began earlier could have been the reply's own echo. The page needs a second to notice that this has ended. */
+const HEARD_ON_MS = 1500
 
 export interface MeetingState {
   readonly phase: MeetingPhase
@@ -18,6 +21,8 @@ export interface MeetingState {
   readonly warned: boolean
   /** Whether somebody is speaking into the user's microphone. */
   readonly isSpeech?: boolean
+  /** In the phase "speakingReply": whether the microphone no longer hears the reply, so that speech interrupts it. */
+  readonly canCutIn?: boolean
   /** In the phase "awaitingReply": whether the question has been understood and passed on to Kaelo. */
   readonly isAsked?: boolean
 }
@@ -30,6 +35,8 @@ export interface Voice {
   readonly maybeName?: string | undefined
   /** Whether it was said after Kaelo was called. */
   readonly isForKaelo?: boolean | undefined
+  /** Whether Kaelo could be heard at the same time. */
+  readonly isOverReply?: boolean | undefined
 }
 
 /** `at` is when it happened, in milliseconds since the epoch. */
@@ -55,23 +62,23 @@ export type MeetingEvent = { readonly at: number } & (
   | { readonly type: 'replyFailed'; readonly error: string }
   /** The reply has been spoken to its end, or can't be spoken. */
   | { readonly type: 'replyOver' }
-  /** With `mayCutIn`, it is surely a person and not the reply itself, so it may interrupt that. */
-  | { readonly type: 'speechStart'; readonly mayCutIn: boolean }
-  | { readonly type: 'speechEnd' | 'bargeInSustained' }
+  /** The microphone has learned to leave the reply out. */
+  | { readonly type: 'echoLearned' }
+  | { readonly type: 'speechStart' | 'speechEnd' | 'bargeInSustained' }
+  /** The user doesn't want to hear the reply. */
+  | { readonly type: 'hushed' }
 )
 
 export type TimerName = 'warn' | 'cap' | 'question' | 'barge'
 
 export type MeetingEffect =
-  | { readonly kind: 'startCapture' | 'stopCapture' | 'broadcastState' }
+  | { readonly kind: 'startCapture' | 'stopCapture' | 'cancelSpeech' | 'broadcastState' }
   /** With `inTurn`, the line waits until everything that was said before it is written down. */
   | { readonly kind: 'appendLine'; readonly offsetMs: number; readonly text: string; readonly inTurn?: true }
   | { readonly kind: 'armTimer'; readonly timer: TimerName; readonly ms: number }
   | { readonly kind: 'clearTimer'; readonly timer: TimerName }
   | { readonly kind: 'askChief'; readonly question: string }
   | { readonly kind: 'speakReply'; readonly text: string }
-  /** Somebody has been speaking since then, so the reply ends. */
-  | { readonly kind: 'cancelSpeech'; readonly since: number }
   /** With `isCutOff`, the page still has to send what it was recording. */
   | { readonly kind: 'draftMinutes'; readonly isCutOff: boolean }
   | { readonly kind: 'finalize'; readonly status: 'done' | 'error' | 'aborted'; readonly error?: string }
@@ -125,7 +132,10 @@ export function reduceMeeting(state: MeetingState, event: MeetingEvent): Next {
           { kind: 'askChief', question: text },
         ]
       }
-      return [state, { kind: 'appendLine', offsetMs: event.startOffsetMs, text }]
+      const line = { kind: 'appendLine', offsetMs: event.startOffsetMs, text } as const
+      if (!event.voice.isOverReply || !isOnlyStop(text)) return [state, line]
+      const [next, ...effects] = answering(state, { type: 'hushed', at: event.at })
+      return [next, line, ...effects]
     }
     case 'appAudioLost': {
       if (!isLive(phase)) return [state]
@@ -177,7 +187,7 @@ type OfQuestion = Exclude<
  */
 function answering(state: MeetingState, event: OfQuestion): Next {
   const { phase, isSpeech, isAsked } = state
-  const recording: MeetingState = { ...state, phase: 'recording', isAsked: false }
+  const recording: MeetingState = { ...state, phase: 'recording', isAsked: false, canCutIn: false }
   switch (event.type) {
     case 'called':
       if (phase !== 'recording') return [state]
@@ -214,19 +224,26 @@ function answering(state: MeetingState, event: OfQuestion): Next {
     case 'replyOver':
       if (phase !== 'speakingReply') return [state]
       return [recording, { kind: 'clearTimer', timer: 'barge' }, broadcastState]
-    case 'speechStart': {
-      const next = { ...state, isSpeech: true }
-      if (phase !== 'speakingReply' || !event.mayCutIn) return [next]
-      return [next, { kind: 'armTimer', timer: 'barge', ms: BARGE_IN_SUSTAIN_MS }]
-    }
+    case 'echoLearned':
+      if (phase !== 'speakingReply') return [state]
+      return [
+        { ...state, canCutIn: true },
+        ...(isSpeech ? [{ kind: 'armTimer', timer: 'barge', ms: HEARD_ON_MS } as const] : []),
+      ]
+    case 'speechStart':
+      return [
+        { ...state, isSpeech: true },
+        ...(state.canCutIn ? [{ kind: 'armTimer', timer: 'barge', ms: BARGE_IN_SUSTAIN_MS } as const] : []),
+      ]
     case 'speechEnd':
       return [
         { ...state, isSpeech: false },
         { kind: 'clearTimer', timer: 'barge' },
       ]
     case 'bargeInSustained':
+    case 'hushed':
       if (phase !== 'speakingReply') return [state]
-      return [recording, { kind: 'cancelSpeech', since: event.at - BARGE_IN_SUSTAIN_MS }, broadcastState]
+      return [recording, { kind: 'clearTimer', timer: 'barge' }, { kind: 'cancelSpeech' }, broadcastState]
   }
 }
 
@@ -238,7 +255,7 @@ function stopped(state: MeetingState, at: number, reason: 'user' | 'cap' | 'quit
     { kind: 'clearTimer', timer: 'question' },
     { kind: 'clearTimer', timer: 'barge' },
   ]
-  if (state.phase === 'speakingReply') ending.push({ kind: 'cancelSpeech', since: at })
+  if (state.phase === 'speakingReply') ending.push({ kind: 'cancelSpeech' })
   if (reason === 'quit') return [initialMeetingState, ...ending, { kind: 'finalize', status: 'aborted' }]
   const isCutOff = reason === 'cap'
   if (isCutOff) ending.push(mark(state, at, MARKS.limit))

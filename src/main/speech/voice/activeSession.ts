@@ -6,6 +6,8 @@ import { sendOverlayEvent } from '../../frame/orb/index.ts'
 /** The conversation that the main window shows. */
 let sessionId: string | null = null
 
+export const shownSession = (): string | null => sessionId
+
 export function registerSessionIpc(): void {
   onReport('chief:activeSession', setActiveSession)
   handle('overlay:getConsoleInfo', consoleInfo)

@@ -48,8 +48,14 @@ export function registerVoiceHandlers(): void {
   })
   handle('voice:talkKeys', talkKeys)
   handle('voice:earlierMode', earlierMode)
-  handleSuccess('voice:speak', speakWhole)
-  handle('voice:speakStreamStart', startStream)
+  handleSuccess('voice:speak', text => {
+    expectNoMeeting()
+    return speakWhole(text)
+  })
+  // In a meeting, only answers to its own questions are heard.
+  handle('voice:speakStreamStart', () =>
+    hearsMeeting() ? { ok: false, error: 'MEETING_MODE_ACTIVE' } : startStream(),
+  )
   handle('voice:speakStreamText', addToStream)
   handle('voice:speakStreamEnd', endStream)
   handle('voice:speakStreamCancel', cancelStream)

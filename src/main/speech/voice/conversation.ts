@@ -8,14 +8,8 @@ import {
 } from '../../frame/orb/index.ts'
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
-import {
-  type ConversationEffect,
-  type ConversationEvent,
-  initialState,
-  isHeld,
-  isLikelySelfEcho,
-  reduce,
-} from './door.ts'
+import { type ConversationEffect, type ConversationEvent, initialState, isHeld, reduce } from './door.ts'
+import { callIn, withoutEcho } from './echo.ts'
 import {
   ECHO_LEARNED_MS,
   followSound,
@@ -60,6 +54,8 @@ export const hearsMeeting = (): boolean => isInMeeting
 /** A meeting takes the microphone, or gives it back. */
 export function hearMeeting(isOn: boolean): void {
   dispatch({ type: 'doorClose' })
+  // The room hears only answers to its own questions.
+  silence()
   isInMeeting = isOn
   showMicrophone('meeting', isOn)
   for (const follow of followers) follow()
@@ -82,8 +78,12 @@ export function registerConversationIpc(): void {
   })
   onReport('conversation:speechEnd', durationMs => dispatch({ type: 'speechEnd', durationMs }))
   onReport('conversation:transcript', text => {
-    const selfEcho = Boolean(state.isInterrupted) && isLikelySelfEcho(text, recentlySpoken())
-    dispatch({ type: 'transcript', text, selfEcho })
+    const own = state.isInterrupted ? withoutEcho(text, recentlySpoken()) : text
+    dispatch({ type: 'transcript', text: own })
+  })
+  onReport('conversation:aside', text => {
+    const call = callIn(text, recentlySpoken())
+    if (call) dispatch({ type: 'calledOut', text: call })
   })
   onReport('conversation:replyDue', isDue => dispatch({ type: 'replyDue', isDue }))
   onReport('conversation:replyStart', () => dispatch({ type: 'replyStart' }))
@@ -140,7 +140,10 @@ function enter(phase: ConversationPhase): void {
   for (const follow of followers) follow()
 }
 
-/** Whether what the user says now is lost, since only the chief's own voice could be heard. */
+/**
+ * Whether the chief can't be interrupted now, since the microphone could be hearing its own voice. Only a "Stop!"
+ * counts.
+ */
 const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEnabled && knowsEcho)
 
 function learnEcho(phase: ConversationPhase): void {

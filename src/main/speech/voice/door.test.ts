@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
-import { type ConversationEvent, initialState, isLikelySelfEcho, reduce } from './door.ts'
+import { type ConversationEvent, initialState, reduce } from './door.ts'
 
 const due = (isDue: boolean): ConversationEvent => ({ type: 'replyDue', isDue })
 const said = (durationMs: number): ConversationEvent => ({ type: 'speechEnd', durationMs })
-const heard = (text: string, selfEcho = false): ConversationEvent => ({ type: 'transcript', text, selfEcho })
+const heard = (text: string): ConversationEvent => ({ type: 'transcript', text })
+const calledOut: ConversationEvent = { type: 'calledOut', text: 'Stop!' }
 const asked = ['doorOpen', 'speechStart', said(400), heard(' Hello ')] as const
 const unread = { type: 'unread', reason: 'The service is down.' } as const
 const answered = [...asked, 'replyStart'] as const
@@ -11,14 +12,16 @@ const interrupted = [...answered, 'speechStart', said(300)] as const
 
 type Step =
   | ConversationEvent
-  | Exclude<ConversationEvent['type'], 'failed' | 'unread' | 'replyDue' | 'speechEnd' | 'transcript'>
+  | Exclude<
+      ConversationEvent['type'],
+      'failed' | 'unread' | 'replyDue' | 'speechEnd' | 'transcript' | 'calledOut'
+    >
 
 test.each<readonly [what: string, steps: readonly Step[], phase: string, last: readonly string[]]>([
   ['what is said goes to the chief', asked, 'thinking', ['say']],
   ['a cough is no word', ['doorOpen', 'speechStart', said(96)], 'open', ['discardCapture']],
   ['a short "no" is one', ['doorOpen', 'speechStart', said(192)], 'thinking', ['stopCapture']],
   ['silence goes on', ['doorOpen', 'speechStart', said(500), heard(' ')], 'open', []],
-  ['an echo is no request', ['doorOpen', 'speechStart', said(500), heard('Hello', true)], 'open', []],
   ['nobody speaks', ['doorOpen', 'idleTimeout'], 'closed', []],
   ['whoever speaks is not cut off', ['doorOpen', 'speechStart', 'idleTimeout'], 'capturing', []],
   ['after a reply, the user has the word', [...answered, 'replyEnd'], 'open', []],
@@ -50,7 +53,9 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     [],
   ],
   ['it may mean work elsewhere', ['doorOpen', 'speechStart', said(300), heard('Stop!')], 'open', ['stop']],
-  ['after an echo it goes on', [...interrupted, heard('Hello', true)], 'speaking', []],
+  ['after an echo it goes on', [...interrupted, heard('')], 'speaking', []],
+  ['"Stop!" counts even if nothing else does', [...answered, calledOut], 'open', ['stop']],
+  ['or once the user is heard again', [...answered, 'speechStart', calledOut], 'capturing', ['stop']],
   ['after a cough, too', [...answered, 'speechStart', said(0)], 'speaking', ['discardCapture']],
   ['the reply is silenced first', [...interrupted, 'replyEnd', heard('')], 'open', []],
   [
@@ -130,19 +135,4 @@ test('what was said before "Stop!" isn’t sent, and isn’t lost', () => {
   expect(effects).toEqual([{ kind: 'stop', word: 'No, stop!', said: 'Delete it' }])
   ;[, ...effects] = reduce({ phase: 'thinking', unread: 1, said: 'Meet me at the bus' }, heard('stop in Fen'))
   expect(effects).toEqual([{ kind: 'say', text: 'Meet me at the bus stop in Fen' }])
-})
-
-test.each([
-  ['the lamp costs', true],
-  ['Stop', false],
-  ['the lamp costs fifty euros', false],
-  ['', false],
-  ['¡Sí!', false],
-  ['amp cost', false],
-  ['Größe', true],
-  ['Öße', false],
-  ['ランプ', true],
-])('after a reply about a lamp, %j is an echo: %s', (words, isEcho) => {
-  const spoken = ['The lamp costs fifty euros. Stop.', 'Die Größe ist gut.', 'このランプは赤いです。']
-  expect(isLikelySelfEcho(words, spoken)).toBe(isEcho)
 })

@@ -32,7 +32,9 @@ export type ConversationEvent =
   /** `unread`: what was said couldn't be turned into text. `failed`: the microphone or its detector has stopped. */
   | { readonly type: 'unread' | 'failed'; readonly reason: string }
   | { readonly type: 'speechEnd'; readonly durationMs: number }
-  | { readonly type: 'transcript'; readonly text: string; readonly selfEcho: boolean }
+  | { readonly type: 'transcript'; readonly text: string }
+  /** The user has called "Stop!" while the chief couldn't be interrupted. */
+  | { readonly type: 'calledOut'; readonly text: string }
 
 export type ConversationEffect =
   | { readonly kind: 'startCapture' | 'stopCapture' | 'discardCapture' | 'cancelSpeech' }
@@ -91,12 +93,10 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
         : [{ ...state, phase: 'thinking', unread: unread + 1 }, { kind: 'stopCapture' }]
     case 'transcript': {
       if (unread === 0) return [state]
-      const words = event.selfEcho ? '' : event.text.trim()
+      const words = event.text.trim()
       // Within a longer message, "stop" can be any word: the user may have paused before "bus stop".
       if (said ? isOnlyStop(words) : asksToStop(words)) {
-        const next = { phase, isReplyDue, unread: unread - 1 }
-        const stop = { kind: 'stop', word: words, said: said ?? '' } as const
-        return phase === 'capturing' ? [next, stop] : quiet(next, stop)
+        return stopped({ ...state, unread: unread - 1 }, words)
       }
       const next = {
         ...state,
@@ -105,6 +105,8 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
       }
       return phase === 'capturing' ? [next] : quiet(next)
     }
+    case 'calledOut':
+      return phase === 'closed' ? [state] : stopped(state, event.text)
     case 'replyDue':
       if (phase === 'closed' || event.isDue === Boolean(isReplyDue)) return [state]
       return [{ ...state, phase: phase === 'open' ? 'thinking' : phase, isReplyDue: event.isDue }]
@@ -132,6 +134,12 @@ function fail(state: ConversationState, reason: string): Next {
   return said || isHeld(state) ? close(state, announce, keep) : close(state, announce)
 }
 
+function stopped({ phase, isReplyDue, unread, said = '' }: ConversationState, word: string): Next {
+  const next = { phase, isReplyDue, unread }
+  const stop = { kind: 'stop', word, said } as const
+  return phase === 'capturing' ? [next, stop] : quiet(next, stop)
+}
+
 /** What follows when nobody speaks any more. */
 function quiet(state: ConversationState, ...effects: ConversationEffect[]): Next {
   const { isReplyDue, isInterrupted, unread, said } = state
@@ -139,25 +147,4 @@ function quiet(state: ConversationState, ...effects: ConversationEffect[]): Next
   if (said) return [{ phase: 'thinking', isReplyDue }, ...effects, { kind: 'say', text: said }]
   if (isInterrupted) return [{ phase: 'speaking', isReplyDue }, ...effects]
   return [isReplyDue ? { phase: 'thinking', isReplyDue } : open, ...effects]
-}
-
-const ECHO_MAX_WORDS = 4
-const NEVER_ECHO = ['yes', 'no', 'okay', 'ok', 'cancel', 'ja', 'nein', 'sí', 'si', 'oui', 'non']
-
-/** Some scripts write no white space between words. */
-const words = new Intl.Segmenter(undefined, { granularity: 'word' })
-
-const wordsOf = (text: string): string[] =>
-  [...words.segment(text.normalize('NFC').toLowerCase())].flatMap(({ segment, isWordLike }) =>
-    isWordLike ? segment : [],
-  )
-
-/** Whether a few words that have cut a reply short are only a piece of it, as the microphone heard it. */
-export function isLikelySelfEcho(transcript: string, recentlySpoken: readonly string[]): boolean {
-  const heard = wordsOf(transcript)
-  const [first = ''] = heard
-  if (heard.length === 0 || heard.length > ECHO_MAX_WORDS) return false
-  if (isOnlyStop(transcript) || (heard.length === 1 && NEVER_ECHO.includes(first))) return false
-  const piece = ` ${heard.join(' ')} `
-  return recentlySpoken.some(text => ` ${wordsOf(text).join(' ')} `.includes(piece))
 }

@@ -5,9 +5,11 @@ import { isSpeaking } from './replies.ts'
 import { setWakeArmed } from './wake.ts'
 
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../../frame/orb/index.ts'
+export { shownSession } from './activeSession.ts'
 export { registerVoiceHandlers } from './channels.ts'
 export { hearMeeting } from './conversation.ts'
-export { followSound, hasJustBegun, isSpeaking, silence, speakWhole } from './replies.ts'
+export { withoutEcho } from './echo.ts'
+export { ECHO_LEARNED_MS, followSound, isSpeaking, silence, speakWhole, wasAudible } from './replies.ts'
 export { registerTalkShortcut, talkKeys } from './talkShortcut.ts'
 
 /** Whether the chief can speak to the user. */

@@ -51,7 +51,8 @@ let last = { words: '', at: 0 }
 
 /** Sentences that were spoken lately: the microphone may hear them, too. */
 let echoes: readonly { readonly words: string; readonly at: number }[] = []
-let begunAt = 0
+/** When the last reply was to be heard. */
+const audible = { from: Number.POSITIVE_INFINITY, to: 0 }
 
 interface Follower {
   begins(): void
@@ -66,7 +67,8 @@ let release: (() => void) | null = null
 
 export const isSpeaking = () => current !== null
 
-export const hasJustBegun = () => Date.now() - begunAt < ECHO_LEARNED_MS
+/** Whether a reply could be heard at some time between these two. */
+export const wasAudible = (from: number, to: number): boolean => from < audible.to && to > audible.from
 
 export const recentlySpoken = (): string[] =>
   echoes.filter(({ at }) => Date.now() - at <= ECHO_CORPUS_WINDOW_MS).map(({ words }) => words)
@@ -108,9 +110,8 @@ const play = (chunk: TtsAudioChunk) => sendOverlayEvent('chief:ttsAudio', chunk)
 
 /** Stops what is being spoken, and drops the rest. Answers the number that the next sound has. */
 function cutOff(): number {
-  clearTimeout(watchdog)
   current?.stopped.abort()
-  current = null
+  endSound()
   sequence += 1
   play({ audioB64: '', last: false, cancel: true, seq: sequence })
   return sequence
@@ -124,9 +125,14 @@ export function silence(): boolean {
   return true
 }
 
-function settle(context: string): void {
-  current = null
+function endSound(): void {
   clearTimeout(watchdog)
+  current = null
+  audible.to = Math.min(audible.to, Date.now())
+}
+
+function settle(context: string): void {
+  endSound()
   setOverlayState('idle')
   broadcastChiefState('idle', { intensity: 0, context })
   push(getMainWindow(), 'chief:ttsDone')
@@ -180,7 +186,7 @@ async function speak(reply: Reply, sentence: string): Promise<void> {
     await quiet
     if (reply !== current) return
     if (!reply.isAudible) {
-      begunAt = Date.now()
+      Object.assign(audible, { from: Date.now(), to: Number.POSITIVE_INFINITY })
       reply.isAudible = true
       for (const { begins } of followers) begins()
     }

@@ -223,7 +223,7 @@ function endingInWords(action: string, { ending, detail, reason }: End): Outcome
 function partsOf(
   content: string,
   event?: ChiefEvent,
-): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'cutOff' | 'task'> {
+): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'cutOff' | 'task' | 'meeting'> {
   const text = content.slice(0, event?.textEnd)
   const rest = content.slice(text.length).trim()
   switch (event?.type) {
@@ -235,6 +235,11 @@ function partsOf(
       return { text, failure: rest }
     case 'proposal':
       return { text, proposal: event.proposal }
+    case 'meeting': {
+      const { end, isSettled } = event
+      const told = end.status === 'done' ? end.summaryLine : `Meeting "${end.title}" has no minutes.`
+      return { text: told, meeting: { end, isSettled } }
+    }
     case 'task':
       return { text, ...(event.proposal && { task: { proposal: event.proposal, taskId: event.taskId } }) }
     default:

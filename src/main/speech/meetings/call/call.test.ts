@@ -1,8 +1,14 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { WindowInfo } from '../../../frame/desktopAccess/index.ts'
 import { createFrameParser } from './frames.ts'
 import { createAppLane } from './lane.ts'
-import { callWindowIn } from './windows.ts'
+import { callWindowIn, followWindow } from './windows.ts'
+
+let open: readonly WindowInfo[] = []
+vi.mock(import('../../../frame/desktopAccess/index.ts'), async original => ({
+  ...(await original()),
+  listWindows: async () => [...open],
+}))
 
 const MS = 32
 
@@ -84,4 +90,20 @@ test.each([
   ['zoom', window('zoom.us', 'Zoom Meeting'), false],
 ] as const)('a window of %s: %j', (appId, candidate, isCall) => {
   expect(callWindowIn([candidate], appId, 'Lamp supplier')).toBe(isCall ? candidate : undefined)
+})
+
+test('a call’s window counts as gone only if it was there, and not for a moment', async () => {
+  vi.useFakeTimers()
+  const over = new AbortController()
+  const told: boolean[] = []
+  const call = [window(CHROME, 'abc-defg-hij')]
+  followWindow({ appId: 'meet', title: '' }, over.signal, isThere => told.push(isThere))
+  for (const next of [[], [], call, [], call, [], [], [], call]) {
+    open = next
+    await vi.advanceTimersByTimeAsync(30_000)
+  }
+  over.abort()
+  expect(told).toEqual([false, true])
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
 })

@@ -9,18 +9,14 @@ import { followSpeakers } from './speakers.ts'
 import { callWindowIn, isBrowser, scanWindows } from './windows.ts'
 
 export { probeScreenPermission } from './capture.ts'
-export { callWindowIn, scanWindows } from './windows.ts'
+export { callWindowIn, followWindow, scanWindows } from './windows.ts'
 
 interface Listener {
   readonly onSegment: (voice: Voice, startOffsetMs: number, wav: Buffer) => void
   /** The call's sound has stopped for good. The reason is a sentence for the user. */
   readonly onLost: (reason: string) => void
   readonly onNamesMissing: (reason: string) => void
-  /** The call's window has disappeared, or is there again. */
-  readonly onWindow: (isThere: boolean) => void
 }
-
-const LOOK_FOR_WINDOW_MS = 30_000
 
 const find = async (appId: MeetingApp | null, title: string) =>
   callWindowIn((await scanWindows()) ?? [], appId, title)
@@ -36,7 +32,7 @@ const hasNames = ({ bundleId }: WindowInfo) => browserForBundleId(bundleId ?? un
 /** Records what a call's application plays, with the names of those who seem to speak, until the answer is called. */
 export function hearCall(
   { appId, title, startedAt }: Pick<MeetingRow, 'appId' | 'title' | 'startedAt'>,
-  { onSegment, onLost, onNamesMissing, onWindow }: Listener,
+  { onSegment, onLost, onNamesMissing }: Listener,
 ): () => void {
   let isOver = false
   let end = () => {}
@@ -51,16 +47,6 @@ export function hearCall(
   function leave(): void {
     isOver = true
     end()
-  }
-
-  let misses = 0
-  async function watchWindow(): Promise<void> {
-    const windows = await scanWindows()
-    if (isOver || !windows) return
-    if (callWindowIn(windows, appId, title)) {
-      if (misses > 1) onWindow(true)
-      misses = 0
-    } else if (++misses === 2) onWindow(false)
   }
 
   async function begin(): Promise<void> {
@@ -89,9 +75,7 @@ export function hearCall(
       },
       onExit: lose,
     })
-    const watch = setInterval(watchWindow, LOOK_FOR_WINDOW_MS)
     end = () => {
-      clearInterval(watch)
       stop()
       lane.flush()
       speakers?.speechEnds()

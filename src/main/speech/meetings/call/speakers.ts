@@ -23,12 +23,16 @@ interface Page {
   readonly name: string
 }
 
+/** What Meet calls the menu of a person, before their name. */
+const MENU = 'More options for '
+
 const PAGES: Readonly<Record<'meet' | 'teams', Page>> = {
   meet: {
     label: 'Meet',
     address: title => meetCodeIn(title) ?? 'meet.google.com/',
     tile: '[data-participant-id]',
-    name: `tile.querySelector('span.notranslate')?.textContent ?? ''`,
+    name: `(tile.querySelector('span.notranslate')?.textContent.trim() ||
+      tile.querySelector('[aria-label^="${MENU}"]')?.getAttribute('aria-label').slice(${MENU.length}) || '')`,
   },
   teams: {
     label: 'Teams',

@@ -1,4 +1,4 @@
-import type { MeetingApp } from '../../../../contract/index.ts'
+import type { MeetingApp, MeetingRow } from '../../../../contract/index.ts'
 import { listWindows, type WindowInfo } from '../../../frame/desktopAccess/index.ts'
 
 const BROWSER = /chrom(?:e|ium)|edge|safari|firefox|\barc\b|brave|opera|vivaldi/i
@@ -49,4 +49,27 @@ export async function scanWindows(): Promise<WindowInfo[] | null> {
     console.warn('[Meeting] window scan failed:', error)
     return null
   }
+}
+
+const LOOK_FOR_WINDOW_MS = 30_000
+
+/** Tells when the window of a call has disappeared, and when it is there again, until the signal is aborted. */
+export function followWindow(
+  { appId, title }: Pick<MeetingRow, 'appId' | 'title'>,
+  signal: AbortSignal,
+  tell: (isThere: boolean) => void,
+): void {
+  /** How often in a row it was missing; null until it was seen. */
+  let misses: number | null = null
+  async function look(): Promise<void> {
+    const windows = await scanWindows()
+    if (signal.aborted || !windows) return
+    if (callWindowIn(windows, appId, title)) {
+      if (misses && misses > 1) tell(true)
+      misses = 0
+    } else if (misses !== null && ++misses === 2) tell(false)
+  }
+  void look()
+  const timer = setInterval(look, LOOK_FOR_WINDOW_MS)
+  signal.addEventListener('abort', () => clearInterval(timer))
 }

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import type { MeetingPhase, TranscriptLine } from '../../../../contract/index.ts'
+import type { MeetingPhase, MeetingSnapshot, TranscriptLine } from '../../../../contract/index.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
 import { RegButton, WAKE_PHRASE } from '../../../shared/index.ts'
@@ -68,12 +68,17 @@ function ToCome({ isFirst }: { isFirst: boolean }) {
 const DOING: Readonly<Partial<Record<MeetingPhase, string>>> = {
   awaitingQuestion: 'What do you want to know?',
   awaitingReply: 'Kaelo thinks …',
-  speakingReply: 'Kaelo speaks. Talk to cut in',
 }
+
+const doingIn = ({ phase, hearsEcho }: MeetingSnapshot): string | undefined =>
+  phase === 'speakingReply'
+    ? `Kaelo speaks. ${hearsEcho ? 'Press Escape to silence it' : 'Talk to cut in'}`
+    : DOING[phase]
 
 /** Stands in place of the message field, and says what Kaelo does in the meeting. */
 export function MeetingFoot() {
-  const { phase, windowClosed, isSpeechLeft, waitsFor } = meeting.useValue()
+  const now = meeting.useValue()
+  const { phase, windowClosed, isSpeechLeft, waitsFor } = now
   const deaf = deafness.useValue()
   const failure = trouble.useValue()
   const canBeCalled = hearsCalls.useValue()
@@ -91,7 +96,7 @@ export function MeetingFoot() {
       {isRecorded(phase) ? (
         <p className={styles.doing} data-recording>
           <Icon name="microphone" />
-          <span role="status">{deaf ? 'Kaelo hears nothing' : (DOING[phase] ?? waiting)}</span>
+          <span role="status">{deaf ? 'Kaelo hears nothing' : (doingIn(now) ?? waiting)}</span>
           {!deaf && phase === 'recording' && !canBeCalled && (
             <RegButton regId="chief.meeting-ask" surface="chief" className="button small" onClick={callKaelo}>
               Ask Kaelo

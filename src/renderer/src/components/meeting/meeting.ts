@@ -21,6 +21,7 @@ const NONE: MeetingSnapshot = {
   mode: null,
   appId: null,
   hearsCall: false,
+  hearsEcho: false,
   isSpeechLeft: false,
   waitsFor: null,
 }

@@ -1,5 +1,6 @@
 import { Message, MicVAD, NonRealTimeVAD, utils } from '@ricky0123/vad-web'
 import * as ort from 'onnxruntime-web'
+import { sleep } from '../../lib/sleep.ts'
 import { release } from './microphone.ts'
 import { runModelsInThread } from './models.ts'
 import { hearPhrase } from './wakePhrase.ts'
@@ -55,25 +56,35 @@ async function hear(samples: Float32Array, least: number): Promise<boolean> {
   }
 }
 
+/** Every microphone has some noise. After so long without any, it is switched off, and isn't waited for. */
+const SWITCHED_OFF_MS = 3000
+
 /**
  * Judges the sound of a microphone, step by step, until the detector is destroyed, which also closes the microphone.
- * That is opened last, when all else is ready.
+ * That is opened last, when all else is ready. On a busy computer, its first sound comes later still, so this only
+ * returns then: what was said before isn't heard.
  */
 export async function hearSteps(
   open: () => Promise<MediaStream>,
   tell: (samples: Float32Array, score: number) => void,
 ): Promise<MicVAD> {
   let stream: MediaStream | undefined
+  const { promise: heard, resolve: hears } = Promise.withResolvers<void>()
   const getStream = async () => {
     stream = await open()
     return stream
   }
   try {
-    return await MicVAD.new({
+    const detector = await MicVAD.new({
       baseAssetPath: FILES,
       getStream,
-      onFrameProcessed: ({ isSpeech }, samples) => tell(samples, isSpeech),
+      onFrameProcessed({ isSpeech }, samples) {
+        if (samples.some(sample => sample !== 0)) hears()
+        tell(samples, isSpeech)
+      },
     })
+    await Promise.race([heard, sleep(SWITCHED_OFF_MS)])
+    return detector
   } catch (error) {
     if (stream) release(stream)
     throw error

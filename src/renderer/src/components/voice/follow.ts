@@ -32,6 +32,7 @@ export function followVoice(): () => void {
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     hush()
+    window.tavik.meeting.hush()
     stopHearing()
   }
   voice.sessionState(true)

@@ -8,6 +8,11 @@ import { followSpeech, WORD_SCORE } from './utterance.ts'
 /** A pause of this length ends what the user says. They may only be thinking for a shorter one. */
 const PATIENCE_MS = 1000
 
+/** While Kaelo can't be interrupted, only "Stop!" counts. A short pause ends it. */
+const CALL_PAUSE_MS = 300
+/** Long enough for the call and, before it, the two seconds in which the microphone hears Kaelo as well. */
+const LONGEST_CALL_MS = 5000
+
 interface Hearing {
   close(): Promise<void>
 }
@@ -28,6 +33,20 @@ export function followConversation(): void {
   const { conversation, voice } = window.tavik
   const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_SCORE)
   let isCapturing = false
+  let isDeaf = false
+  /** Whether Kaelo couldn't be interrupted at some time since the last pause. */
+  let wasDeaf = false
+  const asides = followSpeech(
+    {
+      speaks: () => asides.keep(),
+      ended(durationMs) {
+        const samples = asides.take()
+        if (wasDeaf && durationMs > 0 && durationMs <= LONGEST_CALL_MS) void tellAside(samples)
+        wasDeaf = isDeaf
+      },
+    },
+    WORD_SCORE,
+  )
   /** Aborted when the user cancels what they are saying. */
   let wanted = whileWanted()
   /** The pieces that aren't text yet, in the order in which they were said. */
@@ -67,6 +86,8 @@ export function followConversation(): void {
     const hear = (samples: Float32Array, score: number) => {
       if (isTalking()) speech.drop()
       else speech.hear(samples, score, PATIENCE_MS)
+      if (isTalking() || isCapturing) asides.drop()
+      else asides.hear(samples, score, CALL_PAUSE_MS)
     }
     const detector = await import('./detector.ts')
       .then(({ hearSteps }) => hearSteps(openMicrophone, hear))
@@ -105,9 +126,24 @@ export function followConversation(): void {
       () => {},
     )
   })
-  conversation.onDeaf(isDeaf => {
+  conversation.onDeaf(next => {
+    isDeaf = next
+    wasDeaf ||= isDeaf
     if (isHearing) show(isDeaf ? 'Kaelo speaks' : 'Listening')
   })
+
+  /** Has the main process find out whether it was "Stop!" */
+  async function tellAside(samples: Float32Array): Promise<void> {
+    const { tell } = currentEars()
+    const signal = AbortSignal.any([whileWanted(), closing.signal])
+    try {
+      const { asWav } = await import('./detector.ts')
+      const words = await wordsOf(asWav(samples), signal, tell)
+      if (words && !signal.aborted) conversation.aside(words)
+    } catch (error) {
+      if (!signal.aborted) tell(messageOf(error))
+    }
+  }
 
   function take(): Float32Array {
     isCapturing = false

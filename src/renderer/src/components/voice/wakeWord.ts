@@ -56,8 +56,13 @@ export function followWake(): void {
     const phrase = await openPhrase(wake.detected)
     const { hearSteps } = await import('./detector.ts')
     let hide = () => {}
+    const show = (word: string) => {
+      const before = hide
+      hide = showOpen(word, true)
+      before()
+    }
     const openMicrophone = async () => {
-      hide = showOpen(`Waits for “${WAKE_PHRASE}”`, true)
+      show('Opening')
       const stream = await listen()
       whenLost(stream, () => void wake.disarm())
       return stream
@@ -66,6 +71,7 @@ export function followWake(): void {
       hide()
       throw error
     })
+    show(`Waits for “${WAKE_PHRASE}”`)
     return async () => {
       hide()
       await steps.destroy()

@@ -41,7 +41,10 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
       {task && <CuTaskCard conversation={conversation} task={task} />}
       {meeting && (
-        <MeetingEnd {...meeting} onSettle={outcome => settleMeeting(conversation, meeting, outcome)} />
+        <MeetingEnd
+          {...meeting}
+          onSettle={outcome => settleMeeting(conversation, said.id, meeting, outcome)}
+        />
       )}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
     </Row>

@@ -4,6 +4,7 @@ import { sleep } from '../../../lib/sleep.ts'
 import { add, beginReply, conversations, endReply, lives } from './conversations.ts'
 import { settledElsewhere } from './decide.ts'
 import { openConversation } from './history.ts'
+import { forgetEnd } from './meetingNews.ts'
 import { answeredTurns, saidBefore, sendNext } from './turn.ts'
 
 /** How often to look whether a turn has ended whose answer goes to another window. */
@@ -41,6 +42,7 @@ export function followChief(): () => void {
     chief.onActivity(showActivity),
     chief.onStored(({ sessionId, settled, told }) => {
       if (settled) settledElsewhere(sessionId, settled)
+      if (told?.event?.type === 'meeting') forgetEnd(told.event.end.meetingId)
       if (told) add(sessionId, entryOf(told))
     }),
   ]

@@ -28,11 +28,13 @@ async function read(id: string, ask: () => ReturnType<typeof window.tavik.chief.
   try {
     const messages = await ask()
     learnEnds(messages)
+    const read = new Set(messages.map(message => message.id))
     conversations.change(id, last => ({
       ...last,
       isReading: false,
       hasEarlier: messages.length === PAGE,
-      entries: [...messages.map(entryOf), ...last.entries],
+      // What was told meanwhile can be among the messages already.
+      entries: [...messages.map(entryOf), ...last.entries.filter(entry => !read.has(entry.id))],
     }))
   } catch (error) {
     conversations.change(id, last => ({ ...last, isReading: false, error: messageOf(error) }))

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { callIn, withoutEcho } from './echo.ts'
+
+const spoken = [
+  'The lamp costs fifty euros, as you have said. Stop.',
+  'On the 4th of May.',
+  'Die Größe ist gut.',
+  'このランプは赤いです。',
+]
+
+test.each([
+  ['the lamp costs', ''],
+  ['The lamb costs fifty euros as you have said', ''],
+  ['as you have said. Yes, do that.', 'Yes, do that.'],
+  ['The lamp costs fifty euros, as you have said we need forty', 'we need forty'],
+  [
+    'The lamp costs fifty euros as you The blue boxes are still in the hall by the old stairs',
+    'The blue boxes are still in the hall by the old stairs',
+  ],
+  ['Let me think. The lamp costs', 'Let me think.'],
+  ['No, on the 5th of May.', 'No, on the 5th of May.'],
+  [
+    'Who has said that the lamp costs fifty euros, and when?',
+    'Who has said that the lamp costs fifty euros, and when?',
+  ],
+  ['Stop', 'Stop'],
+  ['¡Sí!', '¡Sí!'],
+  ['amp cost', 'amp cost'],
+  ['Größe', ''],
+  ['Öße', 'Öße'],
+  ['ランプ', ''],
+])('of %j, people have said %j', (heard, own) => {
+  expect(withoutEcho(heard, spoken)).toBe(own)
+})
+
+test.each([
+  ['Stop!', 'Stop!'],
+  ['the lamp Hör auf! costs', 'hör auf'],
+  ['the lamp costs', undefined],
+  ['Stop it. The lamp costs', 'Stop it.'],
+  ['At the bus stop', undefined],
+])('in %j somebody calls %j', (heard, call) => {
+  expect(callIn(heard, spoken)).toBe(call)
+})

@@ -1,0 +1,97 @@
+import { asksToStop, isOnlyStop } from '../../../contract/words.ts'
+import { splitSentences } from '../../frame/text/index.ts'
+
+/** A sentence with more words is an echo even if some of them were misheard. */
+const FEW_WORDS = 4
+/** Below this, it can also be a correction: "No, on the 5th of May." */
+const LEAST_SCORE = 4
+/** Nobody repeats so much by chance, however long the sentence is. */
+const SURE_SCORE = 6
+const NEVER_ECHO = ['yes', 'no', 'okay', 'ok', 'cancel', 'ja', 'nein', 'sí', 'si', 'oui', 'non']
+
+/** Some scripts write no white space between words. */
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+
+interface Word {
+  readonly word: string
+  /** Where it stands in its text. */
+  readonly at: number
+  readonly end: number
+}
+
+const placed = (text: string): Word[] =>
+  [...segmenter.segment(text)].flatMap(({ segment, index: at, isWordLike }) =>
+    isWordLike ? { word: segment.normalize('NFC').toLowerCase(), at, end: at + segment.length } : [],
+  )
+
+const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
+
+/** What the microphone has heard, without what mostly repeats the chief's own words. */
+export function withoutEcho(heard: string, spoken: readonly string[]): string {
+  const replies = spoken.map(wordsOf)
+  const own = splitSentences(heard).map(sentence => withoutReplies(sentence, replies))
+  return own.filter(Boolean).join(' ')
+}
+
+/** The "Stop!" that somebody has called, maybe into the chief's own words; undefined if it is something else. */
+export function callIn(heard: string, spoken: readonly string[]): string | undefined {
+  const text = withoutEcho(heard, spoken)
+  if (asksToStop(text)) return text
+  const own = new Set(spoken.flatMap(wordsOf))
+  const others = wordsOf(heard).filter(word => !own.has(word))
+  const call = others.join(' ')
+  return isOnlyStop(call) ? call : undefined
+}
+
+function withoutReplies(sentence: string, replies: readonly (readonly string[])[]): string {
+  const words = placed(sentence)
+  if (words.length <= FEW_WORDS) {
+    const piece = ` ${words.map(({ word }) => word).join(' ')} `
+    const canBeEcho = !isOnlyStop(sentence) && !NEVER_ECHO.includes(piece.trim())
+    return canBeEcho && replies.some(reply => ` ${reply.join(' ')} `.includes(piece)) ? '' : sentence
+  }
+  const { from, to, score } = replies
+    .map(reply => longestRepeated(words, reply))
+    .reduce((best, next) => (next.score > best.score ? next : best), NOTHING)
+  // A single strange word is only one that was misheard.
+  const isOwn = (part: readonly Word[]) =>
+    part.filter(({ word }) => !replies.some(reply => reply.includes(word))).length > 1
+  const [before, after] = [words.slice(0, from), words.slice(to)]
+  // In the middle of a sentence it is a quotation.
+  const least = Math.min(SURE_SCORE, Math.max(LEAST_SCORE, words.length / 2))
+  if (score < least || (isOwn(before) && isOwn(after))) return sentence
+  // The next speaker may have begun without a pause.
+  if (isOwn(before)) return sentence.slice(0, before.at(-1)?.end)
+  return isOwn(after) ? sentence.slice(after[0]?.at) : ''
+}
+
+interface Stretch {
+  readonly from: number
+  readonly to: number
+  /** The words that are equal, less those that differ or are missing in between. */
+  readonly score: number
+}
+
+const NOTHING: Stretch = { from: 0, to: 0, score: 0 }
+
+/** The stretch of words that comes closest to a stretch of the reply. */
+function longestRepeated(words: readonly Word[], reply: readonly string[]): Stretch {
+  let best = NOTHING
+  let last: readonly Stretch[] = []
+  for (const [index, { word }] of words.entries()) {
+    const row: Stretch[] = []
+    for (const [place, spoken] of reply.entries()) {
+      const before = last[place - 1] ?? NOTHING
+      const start = before.score > 0 ? before.from : index
+      const score = before.score + (word === spoken ? 1 : -1)
+      const next = [last[place], row[place - 1]].reduce<Stretch>(
+        (most, each) => (each && each.score - 1 > most.score ? { ...each, score: each.score - 1 } : most),
+        { from: start, to: index + 1, score },
+      )
+      row.push(next.score > 0 ? next : NOTHING)
+      if (next.score > best.score) best = next
+    }
+    last = row
+  }
+  return best
+}
