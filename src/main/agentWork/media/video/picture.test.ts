@@ -30,6 +30,7 @@ test.each([
   ['Animate the sea at night', NONE],
   ['How to bring my fox back to life', NONE],
   ['An animated video of lamps', NONE],
+  ['Make a video for our photo studio', NONE],
 ])('“%s” is for %j', (request, expected) => {
   expect(pictureMeant(request, PICTURES, 'Otto')?.taskText).toBe(expected)
 })

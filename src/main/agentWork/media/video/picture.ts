@@ -7,9 +7,9 @@ const KNOWN = "(?:this|that|the|my|our|\\p{L}+'s)"
 /** Says that something is a picture, and not what it shows. */
 const PICTURE = '(?:image|picture|photo|drawing|illustration|artwork|graphic)'
 
-/** “This picture”, “our new logo”, “the drawing of the fox”, “image to video”. */
+/** “This picture”, “our new logo”, “the drawing of the fox”, “image to video”. A video for our photo studio needs none. */
 const SURELY = new RegExp(
-  `(?<!\\p{L})(?:${KNOWN} (?:${WORD} ){0,2}(?:${PICTURE}(?: of(?: ${WORD}){1,3})?|logo|icon)(?!\\p{L})|` +
+  `(?<!\\p{L}|\\b(?:for|about) )(?:${KNOWN} (?:${WORD} ){0,2}(?:${PICTURE}(?: of(?: ${WORD}){1,3})?|logo|icon)(?!\\p{L})|` +
     `${PICTURE}(?= (?:in)?to (?:a )?video)|(?<=video from )${PICTURE})`,
   'u',
 )
