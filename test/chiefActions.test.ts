@@ -103,12 +103,15 @@ story('what a control refuses, or a window that goes away, is not reported as do
   })
 
   // Switches off the control that the action will wait for.
-  await main.page.evaluate(() => localStorage.setItem('tavik:wandEnabled', 'false'))
+  await main.page.evaluate(() => {
+    localStorage.setItem('tavik:wandEnabled', 'false')
+    location.reload()
+  })
+  const { page } = await quickWindow(app)
   const wand = 'app.optimize-prompt-with-ai-magic-wand'
-  await main.control(wand).waitFor({ state: 'detached' })
   const waiting = act(app, wand)
-  await main.page.waitForTimeout(500)
-  await main.page.close()
+  await page.waitForTimeout(500)
+  await page.close()
   expect(await waiting).toMatchObject({
     status: 'failed',
     message: `'${wand}' did not complete on screen — treating as NOT done.`,

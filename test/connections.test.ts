@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { App } from './app.ts'
+import { hire } from './hire.ts'
 import { freePort } from './process.ts'
 import { CLIENT } from './services/accounts.ts'
 import { startGoogle } from './services/google.ts'
@@ -9,6 +10,7 @@ import { startMcp } from './services/mcp.ts'
 import { serve } from './services/serve.ts'
 import { storyWith } from './story.ts'
 import type { AppWindow } from './window.ts'
+import { draw } from './workflow.ts'
 
 const google = await startGoogle()
 const github = await serve(() => Response.json({ message: 'Bad credentials' }, { status: 401 }))
@@ -214,3 +216,33 @@ story(
     expect(await connections(main)).toHaveLength(1)
   },
 )
+
+story('a step that is open behind the settings learns what its account can do', async ({ app }) => {
+  const server = await startMcp([{ name: 'read' }])
+  server.now.admits = 'anybody'
+  await hire(await app.window(), { Juno: 'supervised' })
+  const main = await app.window()
+  const account = await main.page.evaluate(async mcpServerUrl => {
+    const about = {
+      platformId: 'custom_mcp',
+      platformName: 'Notes',
+      platformIcon: '',
+      category: 'custom',
+    } as const
+    const input = { workspaceId: 'ws-default', ...about, authType: 'mcp', alias: 'Notes' } as const
+    const added = await window.tavik.platforms.add(input, undefined, { mcpServerUrl })
+    return 'credential' in added ? added.credential.id : ''
+  }, server.address)
+  const stepConfig = { platformCredentialId: account, platformId: 'custom_mcp' }
+  await draw(main, 'Notes', [{ name: 'Look', agent: 'Juno', outputType: 'PlatformAction', stepConfig }])
+  await main.show('workflows')
+  await main.page.getByText('Notes').first().click()
+  await main.page.locator('.react-flow__node', { hasText: 'Look' }).click()
+  const actions = main.control('workflows.on-change').locator('option')
+  await expect.poll(() => actions.count()).toBe(1)
+
+  await main.click('app.openSettings')
+  await main.click('settings.connections')
+  await main.click(`settings.toggle-mcp-verify-busy.${account}`)
+  await expect.poll(() => actions.allTextContents()).toContain('read — Does read')
+})

@@ -245,8 +245,38 @@ story(
     for (let times = 0; times < 2; times++) await save()
     expect(await drawn()).toEqual(['Send quote'])
     await main.click('workflows.target-mode.step')
+    await next.selectOption('Archive')
+    await node(main, 'Archive').click()
+    await node(main, 'Check quote').click()
+    await save()
+    expect(await drawn()).toEqual(['Archive', 'Send quote'])
     await next.selectOption('Send quote')
     await save()
     expect(await drawn()).toEqual(['Send quote'])
   },
 )
+
+story('a branch that is drawn while a decision’s panel has unsaved changes stays', async ({ app }) => {
+  await hire(await app.window(), { Otto: 'autonomous' })
+  const main = await app.window()
+  const sort = { name: 'Sort', agent: 'Otto', nodeType: 'decision' } as const
+  const others = ['Answer', 'File', 'Ask'].map(name => ({ name, agent: 'Otto' }))
+  const workflow = await draw(main, 'Mail', [sort, ...others], 'Sort > Answer: Yes', 'Sort > File: No')
+  await main.show('workflows')
+  await main.click(`workflows.selected.${workflow}`)
+  await node(main, 'Sort').click()
+  await main.page.locator('select[data-tvk-control="workflows.upd-branch"]').first().selectOption('File')
+  const idOf = async (name: string) => (await node(main, name).getAttribute('data-id')) ?? ''
+  const [from, file, ask] = [await idOf('Sort'), await idOf('File'), await idOf('Ask')]
+  await main.invoke(`canvas.node.${from}`, { connectTo: ask })
+  await main.type('workflows.e-g-yes-no-approve', 'Perhaps')
+  await main.click('workflows.connect')
+  const drawn = () =>
+    main.page.evaluate(async id => {
+      const edges = await window.tavik.workflows.listEdges(id)
+      return Object.fromEntries(edges.map(edge => [edge.branchLabel, edge.toStepId]))
+    }, workflow)
+  await expect.poll(drawn).toMatchObject({ Perhaps: ask })
+  await main.click('workflows.btn-5')
+  await expect.poll(drawn).toEqual({ Yes: file, No: file, Perhaps: ask })
+})

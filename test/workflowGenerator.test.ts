@@ -111,8 +111,12 @@ story(
       await page.locator('aside').getByRole('button', { name: 'Save', exact: true }).click()
       await page.locator('.react-flow__node', { hasText: name }).first().click()
     }
+    await main.click('workflows.run-now')
+    await page.getByText('still a draft').waitFor()
     await main.click('workflows.save-workflow')
-    await page.getByText('not yet active').waitFor({ state: 'detached' })
+    for (const past of ['not yet active', 'still a draft']) {
+      await page.getByText(past).waitFor({ state: 'detached' })
+    }
     for (const branch of ['Complaint', 'Order']) {
       ollama.next(branch)
       await main.click('workflows.run-now')

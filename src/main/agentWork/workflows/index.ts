@@ -1,7 +1,7 @@
 export { registerWorkflowHandlers } from './channels.ts'
 export { startEventPoller, verifyConnectorCredentials } from './events/poller.ts'
 export { listWaitingSteps, type WaitingStep } from './runs/pending.ts'
-export { rehydrateActiveRuns, triggerWorkflow } from './runs/run.ts'
+export { cancelRun, rehydrateActiveRuns, triggerWorkflow } from './runs/run.ts'
 export { startScheduler, tick } from './schedule.ts'
 export { whyStopped } from './stopped.ts'
 export { addStepEdge } from './store/edges.ts'

@@ -185,6 +185,18 @@ test('while the system agents are paused nobody is taught, and what is under way
   await expect(sourcing).rejects.toThrow('cancelled')
   await expect(propose()).rejects.toThrow('The HR agent is paused')
   await request('system:setPauseState', '')
+
+  ollama.always(lessons({ plan: all }))
+  const { id } = await propose()
+  await request('education:ratify', id, 'path-a')
+  setTrustMode(ada, 'supervised')
+  const { moduleRunId } = await request('education:runModule', id, 1)
+  await request('system:setPauseState', 'chief+hr')
+  expect(await request('education:moduleRunStatus', moduleRunId)).toMatchObject({
+    engineRunStatus: 'failed',
+    pausedTaskIds: [],
+  })
+  await request('system:setPauseState', '')
 })
 
 test('sourcing begins once, for hired agents only, and leaves no file when the user stops it', async () => {

@@ -6,21 +6,23 @@ import type {
   ModuleRunStart,
   NewStepInput,
 } from '../../../contract/index.ts'
+import { isPaused } from '../../agentWork/hr/index.ts'
 import {
   addStepEdge,
   addWorkflowStep,
+  cancelRun,
   createWorkflow,
   triggerWorkflow,
 } from '../../agentWork/workflows/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { getHrConfig } from '../../frame/settings/index.ts'
+import { getHrConfig, onSwitched } from '../../frame/settings/index.ts'
 import { db } from '../../frame/storage/index.ts'
 import { firstPart } from '../../frame/text/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
 import { assertExecutable, moduleAt, requireCurriculum } from './curricula.ts'
 import { asList, buildExtractiveDigest, readStudyPages, type StudyDigest } from './digest.ts'
 import { asStudyMaterial, requireModels } from './model.ts'
-import { addModuleRun, STEP } from './moduleRuns.ts'
+import { addModuleRun, listStudies, STEP } from './moduleRuns.ts'
 import { requireLearner } from './sourcing.ts'
 import { type Progress, teach } from './work.ts'
 
@@ -46,6 +48,11 @@ export async function runModule(curriculumId: string, moduleOrder: number): Prom
     progress => begin(study, progress),
   )
 }
+
+// What has become a workflow no longer counts as work of `teach`, which ends by itself.
+onSwitched(() => {
+  if (isPaused()) for (const { run_id } of listStudies()) cancelRun(run_id)
+})
 
 /** The HR agent, which asks and grades. It must not be the one who learns. */
 function requireHr(learnerId: string): Agent {

@@ -159,6 +159,12 @@ test.each([
     'Work: Call me Rhea.',
   ],
   [
+    'Lives in Köln. Works in Bonn. Likes tea.',
+    'Lives in Köln',
+    'Lives in Köln.',
+    'Works in Bonn. Likes tea.',
+  ],
+  [
     'Work: The book comes out in April.',
     'Work: The book comes out in April.',
     'Work: The book comes out in April.',

@@ -54,17 +54,24 @@ export function userProfile(agentId: string, room: number): string {
   return withoutTemplate(withMarks(own.join('\n\n')))
 }
 
-/** The sentences of a fact that some words name: all from the first to the last with any of them. */
+/**
+ * The sentences of a fact that some words name: the fewest, one after the other, that have them all. A word such as "in"
+ * can stand in the others, too.
+ */
 export function sentencesNamed(fact: string, words: string): string {
   const ends = [...fact.matchAll(BREAK)].map(({ index }) => index)
   const starts = [TOPIC.exec(fact)?.[0].length ?? 0, ...ends]
-  const sentences = starts.map((start, index) => fact.slice(start, ends[index]).trim())
-  const named = wordsOf(fold(words))
-  const isNamed = (sentence: string) => named.some(word => isMentioned(word, fold(sentence)))
-  const [from, to] = [sentences.findIndex(isNamed), sentences.findLastIndex(isNamed)]
-  return from < 0 || (from === 0 && to === sentences.length - 1)
+  const sentences = starts.map((start, index) => fold(fact.slice(start, ends[index])))
+  const named = wordsOf(fold(words)).filter(word => sentences.some(each => isMentioned(word, each)))
+  const [best] = sentences
+    .flatMap((_, from) => {
+      const last = named.map(word => sentences.findIndex((each, at) => at >= from && isMentioned(word, each)))
+      return last.includes(-1) ? [] : { from, to: Math.max(from, ...last) }
+    })
+    .toSorted((one, other) => one.to - one.from - (other.to - other.from))
+  return !best || named.length === 0 || best.to - best.from === sentences.length - 1
     ? fact
-    : fact.slice(starts[from], ends[to]).trim()
+    : fact.slice(starts[best.from], ends[best.to]).trim()
 }
 
 /** Replaces what a noted fact says, or removes it if nothing else is given. The fact's other sentences stay. */

@@ -30,6 +30,9 @@ test.each([
   ['Animate the sea at night', NONE],
   ['How to bring my fox back to life', NONE],
   ['An animated video of lamps', NONE],
+  ['Make a video in which our logo appears', LOGO],
+  ['Make a video of our photo studio', NONE],
+  ['Make a video for the Icon Hotel', NONE],
 ])('“%s” is for %j', (request, expected) => {
   expect(pictureMeant(request, PICTURES, 'Otto')?.taskText).toBe(expected)
 })

@@ -7,9 +7,16 @@ const KNOWN = "(?:this|that|the|my|our|\\p{L}+'s)"
 /** Says that something is a picture, and not what it shows. */
 const PICTURE = '(?:image|picture|photo|drawing|illustration|artwork|graphic)'
 
+const SPOKEN_OF = `${KNOWN} (?:${WORD} ){0,2}(?:${PICTURE}(?: of(?: ${WORD}){1,3})?|logo|icon)(?!\\p{L})`
+/** What makes its object move: after “make our logo”, any word can say how. */
+const MOVES = '(?:animate|make|let|have|turn|bring|use|take)'
+/** What can follow such a picture elsewhere. Before another word only a logo is one: our photo studio, the icon hotel. */
+const AFTER =
+  '(?<=logo)|(?! \\p{L})|(?= (?:\\p{L}+ing|of|from|in|into|to|on|with|by|and|or|as|at|for|so|but|that|which|where|while|when|then|is)(?!\\p{L}))'
+
 /** “This picture”, “our new logo”, “the drawing of the fox”, “image to video”. */
 const SURELY = new RegExp(
-  `(?<!\\p{L})(?:${KNOWN} (?:${WORD} ){0,2}(?:${PICTURE}(?: of(?: ${WORD}){1,3})?|logo|icon)(?!\\p{L})|` +
+  `(?<!\\p{L})(?:(?<=${MOVES} )${SPOKEN_OF}|${SPOKEN_OF}(?:${AFTER})|` +
     `${PICTURE}(?= (?:in)?to (?:a )?video)|(?<=video from )${PICTURE})`,
   'u',
 )

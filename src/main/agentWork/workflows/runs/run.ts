@@ -174,7 +174,8 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
   const { next, others } = db.transaction(() => {
     // While it waited, the user may have given the step to another agent.
     const { agentId } = updateTask(task.id, patch) ?? task
-    if (patch.status === 'done') incrementAgentTaskCount(agentId)
+    // What an agent does only to learn is no task that it has finished for the user.
+    if (patch.status === 'done' && !task.meta.step?.study) incrementAgentTaskCount(agentId)
     const followed = run.hasEnded ? [] : edges
     return {
       next: followed.flatMap(edge => follow(run, step, output, edge)),

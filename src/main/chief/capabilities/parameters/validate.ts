@@ -67,7 +67,7 @@ export function nameOfReference(
   const records = recordsOf(type, params, context)
   const meant = records.find(({ id }) => id === params[name])
   if (!meant) return undefined
-  const others = records.filter(record => record !== meant && record.name === meant.name)
+  const others = records.filter(({ id, name }) => id !== meant.id && name === meant.name)
   if (others.length === 0) return meant.name ?? undefined
   const isTold = meant.about && others.every(({ about }) => about !== meant.about)
   return `${meant.name} (${isTold ? meant.about : `id ${meant.id.slice(0, 8)}`})`

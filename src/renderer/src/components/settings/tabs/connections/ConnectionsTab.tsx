@@ -3,7 +3,6 @@ import { createPortal } from 'react-dom'
 import type { PlatformCredential } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
-import { notifyConnectionsChanged } from '../../../records/useAccounts.ts'
 import { useLostFocus } from '../../useLostFocus.ts'
 import { AddPlatformModal, CUSTOM_PLATFORM_STUB } from './AddPlatformModal.tsx'
 import { ConfigureCredentialsModal } from './ConfigureCredentialsModal.tsx'
@@ -23,11 +22,6 @@ export function ConnectionsTab() {
   useLostFocus(opener, connections.value?.length)
   const entryOf = ({ platformId }: PlatformCredential) =>
     [...(catalog.value ?? []), CUSTOM_PLATFORM_STUB].find(({ id }) => id === platformId)
-
-  const changed = () => {
-    notifyConnectionsChanged()
-    return connections.again()
-  }
 
   return (
     <>
@@ -71,7 +65,7 @@ export function ConnectionsTab() {
             entry={entryOf(connection)}
             connections={connections}
             onConfigure={() => setConfigured(connection)}
-            onRemoved={changed}
+            onRemoved={connections.again}
           />
         ))}
       </ul>
@@ -85,7 +79,7 @@ export function ConnectionsTab() {
             catalog={catalog.value ?? []}
             onAdded={connection => {
               if (!connection.hasCredentials) setConfigured(connection)
-              void changed()
+              void connections.again()
             }}
             onClose={() => setAdding(false)}
           />
@@ -94,7 +88,7 @@ export function ConnectionsTab() {
             isKnown={configured && entryOf(configured) ? true : catalog.value && false}
             onSaved={async () => {
               setConfigured(null)
-              await changed()
+              await connections.again()
               if (configured) connections.forget(configured.id)
             }}
             onClose={() => setConfigured(null)}

@@ -4,6 +4,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { counted } from '../../../../lib/wording.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { notifyConnectionsChanged } from '../../../records/useAccounts.ts'
 import styles from './Connections.module.css'
 import { TextField } from './CredentialInputs.tsx'
 
@@ -18,6 +19,7 @@ export function NamedServers({ connection }: { connection: ListedCredential }) {
   const verify = useAction(async (productId: string) => {
     const answer = await window.tavik.platforms.mcpVerify(id, productId)
     await endpoints.again()
+    notifyConnectionsChanged()
     if ('needsOAuth' in answer) {
       throw new Error(
         `“${productId}” asks for a sign-in of its own. Add it with “+ Add platform” as a Custom MCP Server.`,

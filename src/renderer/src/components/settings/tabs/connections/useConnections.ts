@@ -27,7 +27,7 @@ export type Connections = ReturnType<typeof useConnections>
 
 /** The connections with their state, and functions to test and renew them. */
 export function useConnections() {
-  const { value, error, again } = useAccounts()
+  const { value, error, again: read } = useAccounts()
   const [notes, setNotes] = useKept<Readonly<Record<string, Noted>>>('connections.notes', {})
   const note = (id: string, noted: Noted) => setNotes(last => ({ ...last, [id]: { ...last[id], ...noted } }))
   const latest = useLatest({ note })
@@ -41,6 +41,12 @@ export function useConnections() {
       }),
     [latest],
   )
+
+  /** Also tells whatever stands behind the settings. */
+  const again = () => {
+    notifyConnectionsChanged()
+    return read()
+  }
 
   useEffect(() => {
     for (const connection of value ?? []) {

@@ -94,7 +94,11 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
           workflow={workflow}
           steps={steps}
           allWorkflows={allWorkflows}
-          onUpdated={onUpdated}
+          onUpdated={saved => {
+            // Why it couldn't run as a draft is over.
+            say(null)
+            onUpdated(saved)
+          }}
           onDeleted={onDeleted}
         />
       )}
@@ -159,8 +163,6 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
               </>
             ) : (
               <RunPanel
-                // Why it couldn't run as a draft is over once it is saved.
-                key={workflow.status}
                 workflowId={workflow.id}
                 live={live}
                 waiting={waiting}

@@ -8,7 +8,7 @@ import { PlatformAction } from './PlatformAction.tsx'
 import { AgentSelect, SaveRow } from './parts.tsx'
 import type { StepConfigProps } from './StepConfig.tsx'
 import styles from './steps.module.css'
-import { endsOf, TargetSelect, targetOf } from './targets.tsx'
+import { endsOf, type Target, TargetSelect, targetOf } from './targets.tsx'
 
 const PRESETS = [
   ['Read', 'Read the following content and provide a structured summary:'],
@@ -35,13 +35,15 @@ const TARGET_MODES = [
 
 export function ActionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
-  // Of several connections, it stays the same one as long as the panel is open.
-  const [governedId, govern] = useState(() => edges.find(edge => edge.fromStepId === step.id)?.id)
+  const { edits, edit, forget } = useEdits<Edited>(step.id)
+  // Of several connections, it stays the same one as long as the panel is open, and until a new target for it is saved.
+  const [governedId, govern] = useState(
+    () => edits.governedId ?? edges.find(edge => edge.fromStepId === step.id)?.id ?? '',
+  )
   const governed = edges.find(({ id }) => id === governedId)
   const incoming = edges.filter(edge => edge.toStepId === step.id).length
-  const stored = { ...fieldsOf(step), target: targetOf(governed) }
-  const { edits, edit, forget } = useEdits<typeof stored>(step.id)
-  const fields = { ...stored, ...edits }
+  const fields = { ...fieldsOf(step), target: targetOf(governed), ...edits }
+  const aim = (target: Target) => edit({ target, governedId })
   const { name, agentId, instruction, outputType, storeToMemory, joinMode, target } = fields
   const acts = outputType === 'PlatformAction'
 
@@ -67,7 +69,7 @@ export function ActionConfig(props: StepConfigProps) {
       const next = isChosen ? [{ id: governed?.id, fromStepId: step.id, branchLabel: null, ...ends }] : []
       const connected = await tools.replaceEdges(governed ? [governed] : [], next)
       if (!connected.ok) return connected
-      govern(connected.answer?.[0]?.id)
+      govern(connected.answer?.[0]?.id ?? '')
     }
     forget()
     return updated
@@ -154,14 +156,14 @@ export function ActionConfig(props: StepConfigProps) {
         regId="workflows.target-mode"
         value={target.mode}
         options={TARGET_MODES}
-        onChange={mode => edit({ target: { ...target, mode } })}
+        onChange={mode => aim({ ...target, mode })}
       />
       <TargetSelect
         {...props}
         target={target}
         regIds={['workflows.sel-2', 'workflows.sel-3']}
         nothing={['Select a step…', 'Select a workflow…']}
-        onChange={target => edit({ target })}
+        onChange={aim}
       />
       <SaveRow {...props} regIds={['workflows.btn-4', 'workflows.delete']} onSave={save} />
     </>
@@ -189,3 +191,9 @@ const fieldsOf = (step: WorkflowStep) => {
 }
 
 export type ActionFields = ReturnType<typeof fieldsOf>
+
+interface Edited extends ActionFields {
+  readonly target: Target
+  /** The connection that the target is for; empty for a new one. */
+  readonly governedId: string
+}

@@ -41,12 +41,15 @@ export function DecisionConfig(props: StepConfigProps) {
     agentId: step.agentId,
     instruction: step.instructionTemplate,
     branches: drawn.length > 0 ? drawn : NEW,
+    /** The connections that the branches stand for. What is drawn on the canvas meanwhile isn't among them. */
+    governed: leaving,
   }
   const { edits, edit, forget } = useEdits<typeof stored>(step.id)
-  const { name, agentId, instruction, branches } = { ...stored, ...edits }
+  const { name, agentId, instruction, branches, governed } = { ...stored, ...edits }
 
+  const rewrite = (branches: readonly Branch[]) => edit({ branches: [...branches], governed })
   const change = (branch: Branch, changed: Partial<Branch>) =>
-    edit({ branches: branches.map(each => (each === branch ? { ...branch, ...changed } : each)) })
+    rewrite(branches.map(each => (each === branch ? { ...branch, ...changed } : each)))
 
   /** Saves the step. If the user does that, suggestions count as confirmed; the chief can't confirm them. */
   async function save(isUser: boolean) {
@@ -58,7 +61,7 @@ export function DecisionConfig(props: StepConfigProps) {
     const wanted = branches.flatMap(({ id, label, target }) =>
       label.trim() ? { id, fromStepId: step.id, branchLabel: label.trim(), ...endsOf(target) } : [],
     )
-    const connected = await tools.replaceEdges(leaving, wanted)
+    const connected = await tools.replaceEdges(governed, wanted)
     if (connected.ok) forget()
     return connected
   }
@@ -98,9 +101,7 @@ export function DecisionConfig(props: StepConfigProps) {
           label="Add a branch"
           className="icon-button"
           onClick={() =>
-            edit({
-              branches: [...branches, { key: `b-${Date.now()}`, label: '', target: targetOf(undefined) }],
-            })
+            rewrite([...branches, { key: `b-${Date.now()}`, label: '', target: targetOf(undefined) }])
           }
         >
           <Icon name="plus" size={16} />
@@ -121,7 +122,7 @@ export function DecisionConfig(props: StepConfigProps) {
                 surface="workflows"
                 label={`Remove the branch ${branch.label}`}
                 className="icon-button"
-                onClick={() => edit({ branches: branches.filter(each => each !== branch) })}
+                onClick={() => rewrite(branches.filter(each => each !== branch))}
               >
                 <Icon name="cross" size={16} />
               </RegButton>

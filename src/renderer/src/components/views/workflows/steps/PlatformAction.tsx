@@ -32,7 +32,8 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
     underWay,
   } = useRequest(
     async () => (account && serviceId ? resolveCapabilities(account.id, serviceId, false) : []),
-    [account?.id, serviceId],
+    // An account that was tested or signed in to meanwhile can do more.
+    [account, serviceId],
   )
   const isDestructive = actions.find(({ name }) => name === capabilityId)?.destructive
 

@@ -36,7 +36,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
     underWay: isResolving,
   } = useRequest(
     async () => (account ? resolveCapabilities(account.id, account.platformId, true) : []),
-    [account?.id],
+    [account],
   )
   const candidates = capabilities.filter(isResolvedTriggerCandidate)
   const tool = capabilities.find(({ name }) => name === toolName)
