@@ -86,7 +86,8 @@ story(
     await meetKaelo(main)
     await main.page.evaluate(() => window.tavik.clients.create({ name: 'Orrin & Vale' }))
     const ask = async () => {
-      ollama.next(action('agents.view'), action('client.delete', { client: 'orrin & vale' }))
+      const deletion = action('client.delete', { client: 'orrin & vale' })
+      ollama.next(action('agents.view'), deletion, `Nobody does. ${deletion}`)
       await say(main, 'Who works for Orrin & Vale? Then delete them.')
     }
     await ask()
