@@ -10,7 +10,14 @@ function grey(width: number, rows: readonly (readonly number[])[]): Buffer {
   const packed = deflateSync(Buffer.from(rows.flat()))
   const length = Buffer.alloc(4)
   length.writeUInt32BE(packed.length)
-  return Buffer.concat([header.subarray(0, 33), length, Buffer.from('IDAT'), packed, Buffer.alloc(4)])
+  return Buffer.concat([
+    header.subarray(0, 33),
+    length,
+    Buffer.from('IDAT'),
+    packed,
+    Buffer.alloc(4),
+    header.subarray(-12),
+  ])
 }
 
 test('a picture becomes a PNG file, and the same picture again', () => {

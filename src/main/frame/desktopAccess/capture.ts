@@ -1,12 +1,13 @@
 import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { type Display, desktopCapturer, type NativeImage, nativeImage, screen } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../../contract/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
+import { workOnFiles } from '../fileWork/index.ts'
 import { atDesk } from './desk/index.ts'
 import { areaInPixels, centreOf, displayIndexForId } from './displays.ts'
 import { refuseBlindness } from './permissions.ts'
@@ -74,7 +75,8 @@ export async function takePicture(region?: ScreenRect, path?: string) {
   const display = region ? displayOf(region) : screen.getPrimaryDisplay()
   const whole = await grab(display)
   const image = region ? partOf(whole, region, display) : whole
-  if (path) writeFileSync(path, image.toPNG())
+  // To encode a large screen takes longer than a window may wait.
+  if (path) await workOnFiles('writePicture', { path, ...image.getSize(), data: image.toBitmap() })
   return { ...image.getSize(), bytesPerPixel: 4 }
 }
 

@@ -10,6 +10,7 @@ import { readPages } from './readPages.ts'
 import { measure } from './tree.ts'
 import { unpackBackup, unpackDatabase } from './unpackBackup.ts'
 import { writeArchive } from './writeArchive.ts'
+import { writePicture } from './writePicture.ts'
 
 const jobs = {
   claimVault,
@@ -22,6 +23,7 @@ const jobs = {
   unpackBackup,
   unpackDatabase,
   writeArchive,
+  writePicture,
 }
 
 type Jobs = typeof jobs
