@@ -77,7 +77,9 @@ export function googleFiles() {
       ) ?? []
     const found = spreadsheets.get(id) ?? notFound()
     if (batch === ':batchUpdate') {
-      for (const { deleteDimension } of body.requests) {
+      for (const { deleteDimension, deleteSheet } of body.requests) {
+        if (deleteSheet) delete found[titleOf(found, deleteSheet.sheetId)]
+        if (deleteSheet) continue
         if (!deleteDimension) throw new Refusal(400, 'Invalid requests[0]: No request set.')
         const { sheetId = 0, dimension, startIndex = 0, endIndex } = deleteDimension.range
         const rows = found[titleOf(found, sheetId)] ?? []
@@ -108,7 +110,7 @@ export function googleFiles() {
         .map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
       return { range, ...(values.length > 0 && { values }) }
     }
-    if (act === ':clear') found[title] = []
+    if (act === ':clear') found[title] = cleared(rows, at)
     else {
       const option = query.get('valueInputOption')
       if (!option) throw new Refusal(400, "'valueInputOption' is required but not specified")
@@ -354,6 +356,14 @@ function written(rows: readonly unknown[][], values: readonly unknown[][], at: C
     })
   })
   return all
+}
+
+/** The rows without what stands in these cells. Google doesn't tell of empty rows at the end. */
+function cleared(rows: readonly unknown[][], { row, toRow, column, toColumn }: Cells): unknown[][] {
+  const left = rows.map((cells, y) =>
+    cells.map((cell, x) => (y >= row && y < toRow && x >= column && x < toColumn ? '' : cell)),
+  )
+  return left.slice(0, left.findLastIndex(cells => cells.some(cell => cell !== '')) + 1)
 }
 
 function entered(cell: unknown, option: string): unknown {

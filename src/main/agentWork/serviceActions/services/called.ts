@@ -66,9 +66,12 @@ export async function lookAround(
     platformId === 'google_sheets'
       ? rowsAt(token, String(input.spreadsheetId), place)
       : file && 'body' in file && textAt(file.body, place)
+  const given = Object.fromEntries(others)
+  // What names nothing but a sheet is done to all that stands in it.
+  const isWholeSheet = Object.keys(given).join() === 'sheetId'
   const more = id.includes('/')
-    ? await namesWithin(file, Object.fromEntries(others), whatStands)
-    : await namesAlike(path, all, Object.fromEntries(others), read)
+    ? await namesWithin(file, isWholeSheet ? { sheetId: { ...given, startIndex: 0 } } : given, whatStands)
+    : await namesAlike(path, all, given, read)
   return { called: { ...called, ...more }, target, present }
 }
 
@@ -135,7 +138,7 @@ interface Place {
 const isPlace = (value: unknown): value is Place =>
   isRecord(value) &&
   Object.keys(value).some(name => /index$/i.test(name)) &&
-  Object.keys(value).every(name => /^(sheetId|dimension|\w*index)$/i.test(name))
+  Object.keys(value).every(name => /^(sheetId|dimension|(start|end)?(row|column)?index)$/i.test(name))
 
 /** What stands in a part of a sheet, after the name that this part has for people. */
 export async function rowsAt(token: string, spreadsheetId: string, place: Place): Promise<string> {

@@ -70,16 +70,22 @@ async function prepare(token: string, given: Input) {
   return { input, target: title && `${title}, ${input.range}`, called, title, sheets }
 }
 
+/** The cells that a range names by letters and numbers, and the sheet in which they are. */
+function cellsIn(range: string, sheets: readonly Titled[]) {
+  const [, sheet = '', from = '', first, to = from, last = first] =
+    /^(?:(.*)!)?([A-Z]{0,3})(\d+)?(?::([A-Z]{0,3})(\d+)?)?$/.exec(range) ?? []
+  const { properties } = sheets.find(each => !sheet || isCalled(each, sheet)) ?? {}
+  return { sheet, properties, from, first, to, last }
+}
+
 /** Finds whole rows or columns by the numbers and letters that people see. Google counts from 0, and knows sheets by ids. */
 async function prepareDeleting(token: string, given: Input): Promise<Prepared> {
   const { input, target, called, title, sheets } = await prepare(token, given)
   const wanted = textIn(input, 'range')
-  const [, sheet = '', from = '', first, to = from, last = first] =
-    /^(?:(.*)!)?([A-Z]{0,3})(\d+)?(?::([A-Z]{0,3})(\d+)?)?$/.exec(wanted) ?? []
+  const { sheet, properties, from, first, to, last } = cellsIn(wanted, sheets)
   if (!first && !from) {
     throw new ExplainedError(`“${wanted}” names no rows or columns. Say which, such as 3:5 or B:B.`)
   }
-  const { properties } = sheets.find(each => !sheet || isCalled(each, sheet)) ?? {}
   if (!properties) throw new ExplainedError(`There is no sheet ${sheet} in “${title}”.`)
   const range = {
     sheetId: properties.sheetId,
@@ -99,14 +105,33 @@ const isCalled = ({ properties: { title = '' } = {} }: Titled, name: string) =>
 
 /** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
 async function prepareOverwriting(token: string, given: Input, isClearing = false) {
-  const { input, target, called } = await prepare(token, given)
+  const { input, target, called, sheets } = await prepare(token, given)
   const there = await getSheetValues(token, ...place(input))
   const values = isClearing ? there.map(row => row.map(() => '')) : rowsIn(input)
   // The range can be larger than what is written into it.
   const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))
   // What is cleared grows with the sheet, so the number of its rows is agreed to as well.
   const size = isClearing ? { rows: there.length } : {}
-  return { input: { ...input, values, ...size }, target, called, present: { values: present, ...size } }
+  const range = await withRowsAround(token, input, values.length, sheets)
+  return {
+    input: { ...input, values, ...size },
+    target,
+    called: { ...called, range },
+    present: { values: present, ...size },
+  }
+}
+
+/**
+ * The range with the rows in which it lies. They alone say whose price or state that is, and many cells hold the same: after a
+ * colleague has added a row, another “open” stands there.
+ */
+async function withRowsAround(token: string, input: Input, count: number, sheets: readonly Titled[]) {
+  const [id, range] = place(input)
+  const { properties, from, first = 1 } = cellsIn(range, sheets)
+  if (!from || !properties || count === 0) return range
+  const startIndex = Number(first) - 1
+  const rows = { sheetId: properties.sheetId, dimension: 'ROWS', startIndex, endIndex: startIndex + count }
+  return `${range}, in ${await rowsAt(token, id, rows)}`
 }
 
 /** How values are entered. Text of somebody else must never run as a formula. */
