@@ -15,6 +15,7 @@ export interface Permission {
 export interface DriveFile {
   readonly name: string
   readonly createdTime?: string
+  readonly modifiedTime?: string
   readonly parents?: readonly string[]
   readonly permissions?: readonly Permission[]
 }
@@ -107,6 +108,7 @@ export function googleFiles() {
       const values = rows
         .slice(at.row, at.toRow)
         .map(row => row.slice(at.column, at.toColumn))
+        .map(row => row.map(cell => shown(cell, query.get('valueRenderOption') === 'FORMULA')))
         .map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
       return { range, ...(values.length > 0 && { values }) }
     }
@@ -357,6 +359,10 @@ function written(rows: readonly unknown[][], values: readonly unknown[][], at: C
   })
   return all
 }
+
+/** A cell as Google tells it. What formulas come to isn't worked out here. */
+const shown = (cell: unknown, isAsEntered: boolean): unknown =>
+  typeof cell === 'object' && cell && 'formula' in cell ? (isAsEntered ? cell.formula : '300') : cell
 
 /** The rows without what stands in these cells. Google doesn't tell of empty rows at the end. */
 function cleared(rows: readonly unknown[][], { row, toRow, column, toColumn }: Cells): unknown[][] {

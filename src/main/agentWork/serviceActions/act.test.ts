@@ -579,6 +579,8 @@ test('rows are added, overwritten and cleared, and nobody else’s text runs as 
   await step('google_sheets', 'Write =1+1 there', '', on('spreadsheets.values.update'))
   expect(rows()?.[0]).toEqual([{ formula: '=1+1' }, '1'])
   await step('google_sheets', 'Empty it', '', on('spreadsheets.values.clear'))
+  // Whoever sees only what it comes to doesn't know that a formula is lost.
+  expect(lastQuestion().detail).toContain('(now "=1+1", "1")')
   expect(rows()).toEqual([])
 })
 
@@ -749,6 +751,21 @@ test('a sheet is deleted with the rows that the question has shown, and with no 
     'sheet: Old!A1:Z1000: Ann | paid\nDora | open',
   ])
   expect(google.spreadsheets.get(EXPENSES)?.Old).toHaveLength(2)
+})
+
+test('a file that somebody has written into since the question isn’t deleted for good unasked', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Prices', modifiedTime: '2026-12-01T09:00:00Z' })
+  ask.mockImplementationOnce(async () => {
+    google.files.set(ID, { name: 'Prices', modifiedTime: '2026-12-01T09:00:05Z' })
+    return answers.yes
+  })
+  ask.mockResolvedValueOnce(answers.no)
+  const gone = ['files.delete', { fileId: 'Prices' }] as const
+  choosing(gone, gone)
+  await task('google_drive', 'Delete the prices')
+  expect(google.files.size).toBe(1)
+  expect(lastQuestion().detail).toMatch(/file: Prices, last changed 1 Dec 2026, .*05\n/)
 })
 
 test('a column that a service knows by its number isn’t taken for the one before it', async () => {

@@ -41,7 +41,7 @@ export const withoutName = (id: unknown): string =>
  * address that ends with it.
  */
 export async function lookAround(
-  { id, path, pathParams, platformId }: Capability,
+  { id, httpMethod, path, pathParams, platformId }: Capability,
   all: readonly Capability[],
   input: Input,
   token: string,
@@ -59,7 +59,11 @@ export async function lookAround(
     target = isUsual ? undefined : ((found && nameOf(found)) ?? withoutName(input[name]))
     called[name] = target ?? String(usual)
     file ??= found
-    if (address === path) present = found
+    if (address !== path) continue
+    present = found
+    // A deletion takes along what others have written by then.
+    if (httpMethod === 'DELETE' && found?.modifiedTime)
+      called[name] += `, last changed ${toTheSecond(found.modifiedTime)}`
   }
   const others = Object.entries(input).filter(([name]) => !(name in called))
   const whatStands = async (place: Place) =>
@@ -74,6 +78,9 @@ export async function lookAround(
     : await namesAlike(path, all, given, read)
   return { called: { ...called, ...more }, target, present }
 }
+
+const toTheSecond = (time: string): string =>
+  new Date(time).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'medium' })
 
 const nameOf = (found: Found): string | undefined =>
   labelOf(found) ?? (textOf(piecesIn(found)).trim() || undefined)

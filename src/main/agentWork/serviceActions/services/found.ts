@@ -21,6 +21,8 @@ export interface Found extends Timed {
   readonly properties?: { readonly title?: string }
   readonly from?: { readonly emailAddress?: { readonly name?: string; readonly address?: string } }
   readonly receivedDateTime?: string
+  /** Of a file or a comment. */
+  readonly modifiedTime?: string
   readonly parentFolderId?: string
   /** The id of the series to which the event belongs. */
   readonly recurringEventId?: string

@@ -4,6 +4,7 @@ import {
   clearSheetValues,
   createSpreadsheet,
   deleteLines,
+  getSheetEntries,
   getSheetValues,
   getSpreadsheet,
   listSpreadsheets,
@@ -106,7 +107,7 @@ const isCalled = ({ properties: { title = '' } = {} }: Titled, name: string) =>
 /** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
 async function prepareOverwriting(token: string, given: Input, isClearing = false) {
   const { input, target, called, sheets } = await prepare(token, given)
-  const there = await getSheetValues(token, ...place(input))
+  const there = await getSheetEntries(token, ...place(input))
   const values = isClearing ? there.map(row => row.map(() => '')) : rowsIn(input)
   // The range can be larger than what is written into it.
   const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))

@@ -50,10 +50,17 @@ export async function getSheetValues(
   token: string,
   spreadsheetId: string,
   range: string,
+  how = '',
 ): Promise<readonly Row[]> {
-  const where = valuesAt(spreadsheetId, range)
+  const where = valuesAt(spreadsheetId, range) + how
   return (await ask<{ values?: readonly Row[] }>('getSheetValues', token, where)).values ?? []
 }
+
+/** The cells of a range as they were entered: a formula, and not what it comes to. */
+export const getSheetEntries = (token: string, spreadsheetId: string, range: string) =>
+  getSheetValues(token, spreadsheetId, range, AS_ENTERED)
+
+const AS_ENTERED = '?valueRenderOption=FORMULA&dateTimeRenderOption=FORMATTED_STRING'
 
 interface Grid {
   readonly valueRanges?: readonly {
