@@ -110,7 +110,8 @@ export function googleFiles() {
         .map(row => row.slice(at.column, at.toColumn))
         .map(row => row.map(cell => shown(cell, query.get('valueRenderOption') === 'FORMULA')))
         .map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
-      return { range, ...(values.length > 0 && { values }) }
+      const [cells = 'A1:Z1000'] = /[^!]+$/.exec(range === title || range.endsWith("'") ? '' : range) ?? []
+      return { range: `${title}!${cells}`, ...(values.length > 0 && { values }) }
     }
     if (act === ':clear') found[title] = cleared(rows, at)
     else {
@@ -271,7 +272,7 @@ function valuesAt(sheets: Sheets, range: GridRange): object {
   const title = titleOf(sheets, sheetId)
   const values = (sheets[title] ?? [])
     .slice(startRowIndex, endRowIndex)
-    .map(row => row.slice(startColumnIndex, endColumnIndex))
+    .map(row => row.slice(startColumnIndex, endColumnIndex).map(cell => shown(cell, false)))
   const [from, to] = [startColumnIndex + 1, endColumnIndex].map(column => String.fromCharCode(64 + column))
   const where = `${title}!${from}${startRowIndex + 1}:${to}${endRowIndex}`
   return { range: where, ...(values.length > 0 && { values }) }
@@ -325,11 +326,11 @@ interface Cells {
 }
 
 /**
- * The cells of a range, such as B3, B3:C4 or B:C, with or without a sheet's title. If it has none, it means the whole
+ * The cells of a range, such as B3, B3:C4, B:C or 3:4, with or without a sheet's title. If it has none, it means the whole
  * sheet.
  */
 function cellsIn(range: string): Cells {
-  const [, from = '', to] = /(?:^|!)([A-Z]{1,3}\d*)(?::([A-Z]*\d*))?$/.exec(range) ?? []
+  const [, from = '', to] = /(?:^|!)([A-Z]{1,3}\d*|\d+(?=:))(?::([A-Z]*\d*))?$/.exec(range) ?? []
   const columnIn = (cell: string) =>
     [...cell.replace(/\d/g, '')].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
   const rowIn = (cell: string) => Number(cell.replace(/\D/g, ''))

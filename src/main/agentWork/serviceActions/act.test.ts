@@ -704,7 +704,7 @@ test('what has changed since the question isn’t overwritten: it is looked at a
   expect(ask).toHaveBeenCalledTimes(2)
   expect(lastQuestion().detail).toContain('Something has changed there since you were asked')
   // The cell alone doesn't say whose it is, and the one above it holds the same.
-  expect(lastQuestion().detail).toMatch(/range: B2, in Tabelle1!A2:Z2: Lamp \| 60\n/)
+  expect(lastQuestion().detail).toMatch(/range: B2, in this row: Lamp \| 60\n/)
 })
 
 test('a row that is deleted by its number is the one that the question has shown, wherever it is by now', async () => {

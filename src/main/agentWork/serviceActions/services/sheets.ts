@@ -71,22 +71,16 @@ async function prepare(token: string, given: Input) {
   return { input, target: title && `${title}, ${input.range}`, called, title, sheets }
 }
 
-/** The cells that a range names by letters and numbers, and the sheet in which they are. */
-function cellsIn(range: string, sheets: readonly Titled[]) {
-  const [, sheet = '', from = '', first, to = from, last = first] =
-    /^(?:(.*)!)?([A-Z]{0,3})(\d+)?(?::([A-Z]{0,3})(\d+)?)?$/.exec(range) ?? []
-  const { properties } = sheets.find(each => !sheet || isCalled(each, sheet)) ?? {}
-  return { sheet, properties, from, first, to, last }
-}
-
 /** Finds whole rows or columns by the numbers and letters that people see. Google counts from 0, and knows sheets by ids. */
 async function prepareDeleting(token: string, given: Input): Promise<Prepared> {
   const { input, target, called, title, sheets } = await prepare(token, given)
   const wanted = textIn(input, 'range')
-  const { sheet, properties, from, first, to, last } = cellsIn(wanted, sheets)
+  const [, sheet = '', from = '', first, to = from, last = first] =
+    /^(?:(.*)!)?([A-Z]{0,3})(\d+)?(?::([A-Z]{0,3})(\d+)?)?$/.exec(wanted) ?? []
   if (!first && !from) {
     throw new ExplainedError(`“${wanted}” names no rows or columns. Say which, such as 3:5 or B:B.`)
   }
+  const { properties } = sheets.find(each => !sheet || isCalled(each, sheet)) ?? {}
   if (!properties) throw new ExplainedError(`There is no sheet ${sheet} in “${title}”.`)
   const range = {
     sheetId: properties.sheetId,
@@ -106,33 +100,39 @@ const isCalled = ({ properties: { title = '' } = {} }: Titled, name: string) =>
 
 /** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
 async function prepareOverwriting(token: string, given: Input, isClearing = false) {
-  const { input, target, called, sheets } = await prepare(token, given)
-  const there = await getSheetEntries(token, ...place(input))
+  const { input, target, called } = await prepare(token, given)
+  const { range, values: there } = await getSheetEntries(token, ...place(input))
   const values = isClearing ? there.map(row => row.map(() => '')) : rowsIn(input)
   // The range can be larger than what is written into it.
   const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))
   // What is cleared grows with the sheet, so the number of its rows is agreed to as well.
   const size = isClearing ? { rows: there.length } : {}
-  const range = await withRowsAround(token, input, values.length, sheets)
+  const around = await rowsAround(token, textIn(input, 'spreadsheetId'), range, values)
   return {
     input: { ...input, values, ...size },
     target,
-    called: { ...called, range },
+    called: { ...called, range: textIn(input, 'range') + around },
     present: { values: present, ...size },
   }
 }
 
 /**
- * The range with the rows in which it lies. They alone say whose price or state that is, and many cells hold the same: after a
- * colleague has added a row, another “open” stands there.
+ * The rows in which cells are overwritten, where there is more in them. They alone say whose price or state that is, and many
+ * cells hold the same: after a colleague has added a row, another “open” stands there.
  */
-async function withRowsAround(token: string, input: Input, count: number, sheets: readonly Titled[]) {
-  const [id, range] = place(input)
-  const { properties, from, first = 1 } = cellsIn(range, sheets)
-  if (!from || !properties || count === 0) return range
-  const startIndex = Number(first) - 1
-  const rows = { sheetId: properties.sheetId, dimension: 'ROWS', startIndex, endIndex: startIndex + count }
-  return `${range}, in ${await rowsAt(token, id, rows)}`
+async function rowsAround(
+  token: string,
+  id: string,
+  range: string,
+  written: readonly (readonly unknown[])[],
+) {
+  const [, sheet, column, first] = /^(.*!)([A-Z]+)(\d*)/.exec(range) ?? []
+  if (!sheet || written.length === 0) return ''
+  const from = Number(first) || 1
+  const rows = await getSheetValues(token, id, `${sheet}${from}:${from + written.length - 1}`)
+  const isMore = rows.some((row, at) => row.length > (column === 'A' ? (written[at]?.length ?? 0) : 0))
+  const which = written.length > 1 ? 'these rows' : 'this row'
+  return isMore ? `, in ${which}: ${rows.map(row => row.join(' | ')).join('\n')}` : ''
 }
 
 /** How values are entered. Text of somebody else must never run as a formula. */
