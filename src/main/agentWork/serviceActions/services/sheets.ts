@@ -131,8 +131,8 @@ async function rowsAround(
   const from = Number(first) || 1
   const rows = await getSheetValues(token, id, `${sheet}${from}:${from + written.length - 1}`)
   const isMore = rows.some((row, at) => row.length > (column === 'A' ? (written[at]?.length ?? 0) : 0))
-  const which = written.length > 1 ? 'these rows' : 'this row'
-  return isMore ? `, in ${which}: ${rows.map(row => row.join(' | ')).join('\n')}` : ''
+  const which = written.length > 1 ? 'these rows:\n' : 'this row: '
+  return isMore ? `, in ${which}${rows.map(row => row.join(' | ')).join('\n')}` : ''
 }
 
 /** How values are entered. Text of somebody else must never run as a formula. */
