@@ -15,6 +15,7 @@ export interface Permission {
 export interface DriveFile {
   readonly name: string
   readonly createdTime?: string
+  readonly modifiedTime?: string
   readonly parents?: readonly string[]
   readonly permissions?: readonly Permission[]
 }
@@ -77,7 +78,9 @@ export function googleFiles() {
       ) ?? []
     const found = spreadsheets.get(id) ?? notFound()
     if (batch === ':batchUpdate') {
-      for (const { deleteDimension } of body.requests) {
+      for (const { deleteDimension, deleteSheet } of body.requests) {
+        if (deleteSheet) delete found[titleOf(found, deleteSheet.sheetId)]
+        if (deleteSheet) continue
         if (!deleteDimension) throw new Refusal(400, 'Invalid requests[0]: No request set.')
         const { sheetId = 0, dimension, startIndex = 0, endIndex } = deleteDimension.range
         const rows = found[titleOf(found, sheetId)] ?? []
@@ -105,10 +108,12 @@ export function googleFiles() {
       const values = rows
         .slice(at.row, at.toRow)
         .map(row => row.slice(at.column, at.toColumn))
+        .map(row => row.map(cell => shown(cell, query.get('valueRenderOption') === 'FORMULA')))
         .map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
-      return { range, ...(values.length > 0 && { values }) }
+      const [cells = 'A1:Z1000'] = /[^!]+$/.exec(range === title || range.endsWith("'") ? '' : range) ?? []
+      return { range: `${title}!${cells}`, ...(values.length > 0 && { values }) }
     }
-    if (act === ':clear') found[title] = []
+    if (act === ':clear') found[title] = cleared(rows, at)
     else {
       const option = query.get('valueInputOption')
       if (!option) throw new Refusal(400, "'valueInputOption' is required but not specified")
@@ -267,7 +272,7 @@ function valuesAt(sheets: Sheets, range: GridRange): object {
   const title = titleOf(sheets, sheetId)
   const values = (sheets[title] ?? [])
     .slice(startRowIndex, endRowIndex)
-    .map(row => row.slice(startColumnIndex, endColumnIndex))
+    .map(row => row.slice(startColumnIndex, endColumnIndex).map(cell => shown(cell, false)))
   const [from, to] = [startColumnIndex + 1, endColumnIndex].map(column => String.fromCharCode(64 + column))
   const where = `${title}!${from}${startRowIndex + 1}:${to}${endRowIndex}`
   return { range: where, ...(values.length > 0 && { values }) }
@@ -321,11 +326,11 @@ interface Cells {
 }
 
 /**
- * The cells of a range, such as B3, B3:C4 or B:C, with or without a sheet's title. If it has none, it means the whole
+ * The cells of a range, such as B3, B3:C4, B:C or 3:4, with or without a sheet's title. If it has none, it means the whole
  * sheet.
  */
 function cellsIn(range: string): Cells {
-  const [, from = '', to] = /(?:^|!)([A-Z]{1,3}\d*)(?::([A-Z]*\d*))?$/.exec(range) ?? []
+  const [, from = '', to] = /(?:^|!)([A-Z]{1,3}\d*|\d+(?=:))(?::([A-Z]*\d*))?$/.exec(range) ?? []
   const columnIn = (cell: string) =>
     [...cell.replace(/\d/g, '')].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
   const rowIn = (cell: string) => Number(cell.replace(/\D/g, ''))
@@ -354,6 +359,18 @@ function written(rows: readonly unknown[][], values: readonly unknown[][], at: C
     })
   })
   return all
+}
+
+/** A cell as Google tells it. What formulas come to isn't worked out here. */
+const shown = (cell: unknown, isAsEntered: boolean): unknown =>
+  typeof cell === 'object' && cell && 'formula' in cell ? (isAsEntered ? cell.formula : '300') : cell
+
+/** The rows without what stands in these cells. Google doesn't tell of empty rows at the end. */
+function cleared(rows: readonly unknown[][], { row, toRow, column, toColumn }: Cells): unknown[][] {
+  const left = rows.map((cells, y) =>
+    cells.map((cell, x) => (y >= row && y < toRow && x >= column && x < toColumn ? '' : cell)),
+  )
+  return left.slice(0, left.findLastIndex(cells => cells.some(cell => cell !== '')) + 1)
 }
 
 function entered(cell: unknown, option: string): unknown {

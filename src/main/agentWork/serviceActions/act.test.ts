@@ -579,6 +579,8 @@ test('rows are added, overwritten and cleared, and nobody else’s text runs as 
   await step('google_sheets', 'Write =1+1 there', '', on('spreadsheets.values.update'))
   expect(rows()?.[0]).toEqual([{ formula: '=1+1' }, '1'])
   await step('google_sheets', 'Empty it', '', on('spreadsheets.values.clear'))
+  // Whoever sees only what it comes to doesn't know that a formula is lost.
+  expect(lastQuestion().detail).toContain('(now "=1+1", "1")')
   expect(rows()).toEqual([])
 })
 
@@ -690,17 +692,19 @@ test('what has changed since the question isn’t overwritten: it is looked at a
   const write = (range: string) =>
     ['spreadsheets.values.update', { spreadsheetId: EXPENSES, range, values: [[80]] }] as const
   ask.mockImplementationOnce(async () => {
-    google.spreadsheets.get(EXPENSES)?.Tabelle1?.unshift(['Chair', '40'])
+    google.spreadsheets.get(EXPENSES)?.Tabelle1?.unshift(['Chair', '60'])
     return answers.yes
   })
   choosing(read, [write('B1')[0]], write('B1'), read, [write('B2')[0]], write('B2'))
   await task('google_sheets', 'The lamp in Expenses 2026 has cost 80')
   expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toEqual([
-    ['Chair', '40'],
+    ['Chair', '60'],
     ['Lamp', '80'],
   ])
   expect(ask).toHaveBeenCalledTimes(2)
   expect(lastQuestion().detail).toContain('Something has changed there since you were asked')
+  // The cell alone doesn't say whose it is, and the one above it holds the same.
+  expect(lastQuestion().detail).toMatch(/range: B2, in this row: Lamp \| 60\n/)
 })
 
 test('a row that is deleted by its number is the one that the question has shown, wherever it is by now', async () => {
@@ -728,6 +732,50 @@ test('a row that is deleted by its number is the one that the question has shown
     'New!A2:Z2: Bob | cancelled',
     'New!A3:Z3: Bob | cancelled',
   ])
+})
+
+test('a sheet is deleted with the rows that the question has shown, and with no others', async () => {
+  google.files.set(EXPENSES, { name: 'Orders' })
+  google.spreadsheets.set(EXPENSES, { New: [], Old: [['Ann', 'paid']] })
+  ask.mockImplementationOnce(async () => {
+    google.spreadsheets.get(EXPENSES)?.Old?.push(['Dora', 'open'])
+    return answers.yes
+  })
+  ask.mockResolvedValueOnce(answers.no)
+  const name = 'spreadsheets.batchUpdate/deleteSheet'
+  const old = [name, { spreadsheetId: 'Orders', sheetId: 7_000_001 }] as const
+  choosing(old, old)
+  await task('google_sheets', 'Delete the old orders')
+  expect(ask.mock.calls.map(call => /sheet: Old\S* .*(\n.*open)?/.exec(call.at(-1).detail)?.[0])).toEqual([
+    'sheet: Old!A1:Z1000: Ann | paid',
+    'sheet: Old!A1:Z1000: Ann | paid\nDora | open',
+  ])
+  expect(google.spreadsheets.get(EXPENSES)?.Old).toHaveLength(2)
+})
+
+test('a file that somebody has written into since the question isn’t deleted for good unasked', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Prices', modifiedTime: '2026-12-01T09:00:00Z' })
+  ask.mockImplementationOnce(async () => {
+    google.files.set(ID, { name: 'Prices', modifiedTime: '2026-12-01T09:00:05Z' })
+    return answers.yes
+  })
+  ask.mockResolvedValueOnce(answers.no)
+  const gone = ['files.delete', { fileId: 'Prices' }] as const
+  choosing(gone, gone)
+  await task('google_drive', 'Delete the prices')
+  expect(google.files.size).toBe(1)
+  expect(lastQuestion().detail).toMatch(/file: Prices, last changed 1 Dec 2026, .*05\n/)
+})
+
+test('a column that a service knows by its number isn’t taken for the one before it', async () => {
+  google.files.set(EXPENSES, { name: 'Orders' })
+  google.spreadsheets.set(EXPENSES, { Orders: [['Ann', 'Lamp', '60']] })
+  ask.mockResolvedValueOnce(answers.no)
+  const sort = { range: { sheetId: 0, startRowIndex: 0 }, sortSpecs: [{ dimensionIndex: 2 }] }
+  choosing(['spreadsheets.batchUpdate/sortRange', { spreadsheetId: 'Orders', ...sort }])
+  await task('google_sheets', 'Sort the orders by price')
+  expect(lastQuestion().detail).toContain('dimension index: 2, counted from 0')
 })
 
 const BOB = 'Bob’s order is cancelled.'

@@ -23,7 +23,7 @@ function readable(record: object, called: Called = {}, path = ''): Input {
     // What else is known of somebody doesn't matter when they go.
     const entries =
       name === 'goes' ? [value].flat().map(each => personIn(Object(each))?.person ?? each) : value
-    const whole = known ?? tell(entries, called, `${path}${name}.`)
+    const whole = known ?? counted(name, value) ?? tell(entries, called, `${path}${name}.`)
     const parts = isRecord(whole) && !Array.isArray(whole) ? Object.entries(whole) : []
     const fields = parts.length > 0 ? parts : [['', whole] as const]
     for (const [part, each] of fields) {
@@ -34,6 +34,10 @@ function readable(record: object, called: Called = {}, path = ''): Input {
   }
   return told
 }
+
+/** Services count rows, columns and slides from 0, and people from 1. */
+const counted = (field: string, value: unknown): string | undefined =>
+  typeof value === 'number' && /index$/i.test(field) ? `${value}, counted from 0` : undefined
 
 const wordsFor = (field: string, isNamed: boolean): string =>
   isNamed && field === 'id'

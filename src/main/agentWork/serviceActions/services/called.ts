@@ -41,7 +41,7 @@ export const withoutName = (id: unknown): string =>
  * address that ends with it.
  */
 export async function lookAround(
-  { id, path, pathParams, platformId }: Capability,
+  { id, httpMethod, path, pathParams, platformId }: Capability,
   all: readonly Capability[],
   input: Input,
   token: string,
@@ -59,18 +59,28 @@ export async function lookAround(
     target = isUsual ? undefined : ((found && nameOf(found)) ?? withoutName(input[name]))
     called[name] = target ?? String(usual)
     file ??= found
-    if (address === path) present = found
+    if (address !== path) continue
+    present = found
+    // A deletion takes along what others have written by then.
+    if (httpMethod === 'DELETE' && found?.modifiedTime)
+      called[name] += `, last changed ${toTheSecond(found.modifiedTime)}`
   }
   const others = Object.entries(input).filter(([name]) => !(name in called))
   const whatStands = async (place: Place) =>
     platformId === 'google_sheets'
       ? rowsAt(token, String(input.spreadsheetId), place)
       : file && 'body' in file && textAt(file.body, place)
+  const given = Object.fromEntries(others)
+  // What names nothing but a sheet is done to all that stands in it.
+  const isWholeSheet = Object.keys(given).join() === 'sheetId'
   const more = id.includes('/')
-    ? await namesWithin(file, Object.fromEntries(others), whatStands)
-    : await namesAlike(path, all, Object.fromEntries(others), read)
+    ? await namesWithin(file, isWholeSheet ? { sheetId: { ...given, startIndex: 0 } } : given, whatStands)
+    : await namesAlike(path, all, given, read)
   return { called: { ...called, ...more }, target, present }
 }
+
+const toTheSecond = (time: string): string =>
+  new Date(time).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'medium' })
 
 const nameOf = (found: Found): string | undefined =>
   labelOf(found) ?? (textOf(piecesIn(found)).trim() || undefined)
@@ -135,7 +145,7 @@ interface Place {
 const isPlace = (value: unknown): value is Place =>
   isRecord(value) &&
   Object.keys(value).some(name => /index$/i.test(name)) &&
-  Object.keys(value).every(name => /^(sheetId|dimension|\w*index)$/i.test(name))
+  Object.keys(value).every(name => /^(sheetId|dimension|(start|end)?(row|column)?index)$/i.test(name))
 
 /** What stands in a part of a sheet, after the name that this part has for people. */
 export async function rowsAt(token: string, spreadsheetId: string, place: Place): Promise<string> {

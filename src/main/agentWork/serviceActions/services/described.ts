@@ -66,7 +66,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       requestWith(capability, whole)
       return {
         input: whole,
-        target: present ? labelOf(present, whole) : target,
+        target: (present && labelOf(present, whole)) ?? target,
         present: present as Input,
         called,
       }

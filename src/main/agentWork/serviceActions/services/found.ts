@@ -10,6 +10,10 @@ import { momentOf, type Timed } from './times.ts'
 export interface Found extends Timed {
   readonly id?: string
   readonly name?: string
+  /** Of a person, or of a domain whose people may see a file. */
+  readonly displayName?: string
+  /** Of a comment. */
+  readonly content?: string
   readonly title?: string
   readonly summary?: string
   readonly subject?: string
@@ -17,6 +21,8 @@ export interface Found extends Timed {
   readonly properties?: { readonly title?: string }
   readonly from?: { readonly emailAddress?: { readonly name?: string; readonly address?: string } }
   readonly receivedDateTime?: string
+  /** Of a file or a comment. */
+  readonly modifiedTime?: string
   readonly parentFolderId?: string
   /** The id of the series to which the event belongs. */
   readonly recurringEventId?: string
@@ -134,7 +140,9 @@ export async function withFoundId(
 export function labelOf(found: Found, now: Timed = {}): string | undefined {
   const { from, start, properties } = found
   const names = [found.name, found.title, found.summary, found.subject, properties?.title]
-  const name = names.find(each => typeof each === 'string') ?? personIn(found)?.person
+  const name = [...names, personIn(found)?.person, found.displayName, found.content].find(
+    each => typeof each === 'string',
+  )
   const sender = from?.emailAddress?.name ?? from?.emailAddress?.address
   const times = [start, now.start].flatMap(time => (time ? [whenIs(time)] : []))
   const more = start ? [...new Set(times)].join(' → ') : sender && `from ${sender}`

@@ -127,7 +127,12 @@ test.each<[string, string, object, object]>([
     { range: { sheetId: 7_000_001, startRowIndex: 1, endRowIndex: 3 } },
     { spreadsheetId: 'Orders', range: 'New!A2:Z3: Bob | 5\nAnn | 7' },
   ],
-  ['google_sheets', 'spreadsheets.batchUpdate/deleteSheet', { sheetId: 7_000_001 }, { sheetId: 'New' }],
+  [
+    'google_sheets',
+    'spreadsheets.batchUpdate/deleteSheet',
+    { sheetId: 7_000_001 },
+    { sheetId: 'New!A1:Z1000: Who | What\nBob | 5\nAnn | 7' },
+  ],
   [
     'google_docs',
     'documents.batchUpdate/updateTextStyle',

@@ -4,6 +4,7 @@ import {
   clearSheetValues,
   createSpreadsheet,
   deleteLines,
+  getSheetEntries,
   getSheetValues,
   getSpreadsheet,
   listSpreadsheets,
@@ -100,13 +101,38 @@ const isCalled = ({ properties: { title = '' } = {} }: Titled, name: string) =>
 /** The rows as they will be written, beside those that stand there: empty cells where it only clears them. */
 async function prepareOverwriting(token: string, given: Input, isClearing = false) {
   const { input, target, called } = await prepare(token, given)
-  const there = await getSheetValues(token, ...place(input))
+  const { range, values: there } = await getSheetEntries(token, ...place(input))
   const values = isClearing ? there.map(row => row.map(() => '')) : rowsIn(input)
   // The range can be larger than what is written into it.
   const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))
   // What is cleared grows with the sheet, so the number of its rows is agreed to as well.
   const size = isClearing ? { rows: there.length } : {}
-  return { input: { ...input, values, ...size }, target, called, present: { values: present, ...size } }
+  const around = await rowsAround(token, textIn(input, 'spreadsheetId'), range, values)
+  return {
+    input: { ...input, values, ...size },
+    target,
+    called: { ...called, range: textIn(input, 'range') + around },
+    present: { values: present, ...size },
+  }
+}
+
+/**
+ * The rows in which cells are overwritten, where there is more in them. They alone say whose price or state that is, and many
+ * cells hold the same: after a colleague has added a row, another “open” stands there.
+ */
+async function rowsAround(
+  token: string,
+  id: string,
+  range: string,
+  written: readonly (readonly unknown[])[],
+) {
+  const [, sheet, column, first] = /^(.*!)([A-Z]+)(\d*)/.exec(range) ?? []
+  if (!sheet || written.length === 0) return ''
+  const from = Number(first) || 1
+  const rows = await getSheetValues(token, id, `${sheet}${from}:${from + written.length - 1}`)
+  const isMore = rows.some((row, at) => row.length > (column === 'A' ? (written[at]?.length ?? 0) : 0))
+  const which = written.length > 1 ? 'these rows:\n' : 'this row: '
+  return isMore ? `, in ${which}${rows.map(row => row.join(' | ')).join('\n')}` : ''
 }
 
 /** How values are entered. Text of somebody else must never run as a formula. */

@@ -52,12 +52,25 @@ export async function getSheetValues(
   range: string,
 ): Promise<readonly Row[]> {
   const where = valuesAt(spreadsheetId, range)
-  return (await ask<{ values?: readonly Row[] }>('getSheetValues', token, where)).values ?? []
+  return (await ask<Entries>('getSheetValues', token, where)).values ?? []
+}
+
+/** The cells of a range as they were entered: a formula, and not what it comes to. With it the range as Google writes it. */
+export async function getSheetEntries(token: string, spreadsheetId: string, wanted: string) {
+  const how = 'valueRenderOption=FORMULA&dateTimeRenderOption=FORMATTED_STRING'
+  const where = `${valuesAt(spreadsheetId, wanted)}?${how}`
+  const { range = wanted, values = [] } = await ask<Entries>('getSheetEntries', token, where)
+  return { range, values }
+}
+
+interface Entries {
+  readonly range?: string
+  readonly values?: readonly Row[]
 }
 
 interface Grid {
   readonly valueRanges?: readonly {
-    readonly valueRange?: { readonly range?: string; readonly values?: readonly Row[] }
+    readonly valueRange?: Entries
   }[]
 }
 
