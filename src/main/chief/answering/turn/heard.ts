@@ -73,12 +73,15 @@ const SAID_NOTHING =
 /** With more actions than this, a question isn't put off, since the turn would end before the model can ask again. */
 const MOST_ACTIONS = 2
 
-/** A question that would leave the user without an answer is put off, once. */
+/**
+ * A question that would leave the user without an answer is put off, once. Whoever has approved a look and says “Go on” waits
+ * for the next step.
+ */
 export function askedTooSoon(
   { speech, heard, actions }: Listening,
   { isOwnIdea, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): { readonly result: string } | null {
-  const hasFound = heard.now.length > 0 || actions.some(({ readExcerpt }) => readExcerpt)
+  const hasFound = actions.some(({ status, readExcerpt }) => status === 'done' && readExcerpt)
   const isSilent = (isOwnIdea || hasFound) && !speech.told()
   if (!isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
   heard.isReminded = true
