@@ -86,8 +86,9 @@ story(
     await meetKaelo(main)
     await main.page.evaluate(() => window.tavik.clients.create({ name: 'Orrin & Vale' }))
     const ask = async () => {
-      const deletion = action('client.delete', { client: 'orrin & vale' })
-      ollama.next(action('agents.view'), deletion, `Nobody does. ${deletion}`)
+      const remove = action('client.delete', { client: 'orrin & vale' })
+      // Without an answer to what they have asked, the user isn't asked anything.
+      ollama.next(action('agents.view'), remove, `Nobody does. ${remove}`)
       await say(main, 'Who works for Orrin & Vale? Then delete them.')
     }
     await ask()

@@ -98,3 +98,16 @@ test.each([
     expect(await page.title()).toBe(deleted)
   },
 )
+
+test.each([
+  ['another mail is open by then', "document.querySelector('h1').textContent = 'Mum'", ''],
+  ['a note has come beside it', "document.querySelector('p').before('Saving')", 'Carl'],
+])('a bar’s only “Delete” is pressed for the mail that was open: %s', async (_case, change, deleted) => {
+  const bar = `<button onclick="document.title = document.querySelector('h1').textContent">Delete</button>`
+  await page.setContent(`<div>1 of 9 ${bar}</div><h1>Carl</h1><p>Are you free for lunch on Friday?</p>`)
+  await page.evaluate("document.title = ''")
+  const [only] = await listed()
+  await page.evaluate(change)
+  await act(only as ListedElement, { action: 'click' })
+  expect(await page.title()).toBe(deleted)
+})

@@ -33,19 +33,21 @@ const task = (meta = {}, more = {}) => ({
   ...more,
 })
 const read = task({ changed: [] })
-const sent = task({ changed: ['A mail was sent.'] })
+const sent = task({ changed: ['“Create a draft” on “Lunch” was carried out in Gmail.'] })
 
 test.each([
   ['Only text', 'an answer', [task()]],
   ['Only text', 'an answer without a file', [task({}, { artifactPath: null })]],
   ['Only read', 'a look into a service', [read]],
-  [undefined, 'a change', [sent]],
+  ['“Create a draft”', 'a change, and another of the kind', [sent, sent]],
+  ['“Create a draft”, incomplete', 'a part of the changes', [task({ ...sent.meta, cutOff: 'No more.' })]],
+  ['Only text, incomplete', 'half an answer', [task({ cutOff: 'Too long.' })]],
   [undefined, 'what may have been a change', [task({ changed: [], unanswered: 'It may have been sent.' })]],
   [undefined, 'a picture', [task({}, { artifactPath: '/w/a.png' })]],
   [undefined, 'a failure', [task({}, { status: 'error' })]],
   ['Only read', 'a run that has read and written', [read, task()]],
   [
-    undefined,
+    '“Create a draft”',
     'a run that has sent something before a step was skipped',
     [task(), { ...sent, status: 'cancelled' }],
   ],

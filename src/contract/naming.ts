@@ -1,5 +1,5 @@
 import type { ChiefActionRecord, ChiefEvent } from './chief.ts'
-import type { Task, WorkMark } from './tasks.ts'
+import type { Task } from './tasks.ts'
 import type { Workflow } from './workflows.ts'
 
 const ROW = /^New Sheets row .*\nRow \d+: (.+)/
@@ -90,17 +90,21 @@ export function markOf(
 }
 
 /**
- * The mark beside one task that is done, or several: whatever their agents say, nothing was changed. A file that isn't a text
- * is a picture, sound or a video, and more than that.
+ * The mark beside one task that is done, or several: what has come of it, whatever their agents say. Of a change it has only
+ * the name, since its target can be a stranger's words. A file that isn't a text is a picture, sound or a video, and needs none.
  */
 export function markOfWork(
   ...all: readonly ((Pick<Task, 'status' | 'meta'> & Partial<Pick<Task, 'artifactPath'>>) | null)[]
-): WorkMark | undefined {
+): string | undefined {
   const tasks = all.filter(task => task !== null)
+  const done = tasks.filter(({ status }) => status === 'done')
+  if (done.length === 0) return undefined
   const isMore = tasks.some(
     ({ meta, artifactPath }) =>
       meta.changed?.length || meta.unanswered || !(artifactPath ?? '.md').endsWith('.md'),
   )
-  if (isMore || !tasks.some(({ status }) => status === 'done')) return undefined
-  return tasks.some(({ meta }) => meta.changed) ? 'Only read' : 'Only text'
+  const deeds = tasks.flatMap(({ meta }) => meta.changed ?? []).map(each => /^“.*?”/.exec(each)?.[0])
+  const only = tasks.some(({ meta }) => meta.changed) ? 'Only read' : 'Only text'
+  const isCut = done.some(({ meta }) => meta.cutOff)
+  return [...new Set(isMore ? deeds : [only]), isCut && 'incomplete'].filter(Boolean).join(', ') || undefined
 }

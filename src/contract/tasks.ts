@@ -110,9 +110,6 @@ export function inputOf({ text, meta }: Asked): string {
   return text.slice(0, Math.max(0, end))
 }
 
-/** Stands beside work that is done, where nothing but this has come of it. */
-export type WorkMark = 'Only text' | 'Only read'
-
 /** If `projectId` is absent, the task belongs to the active project; with null, to none. */
 export type NewTaskInput = Pick<Task, 'workspaceId' | 'text' | 'agentId' | 'agentName' | 'agentColor'> &
   Partial<Pick<Task, 'status' | 'pipeline' | 'projectId' | 'workflowRunId' | 'workflowStepOrder'>> & {

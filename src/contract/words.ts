@@ -93,3 +93,6 @@ export function placeOf(words: string, text: string): number {
   }
   return -1
 }
+
+/** Whether a message asks something. An address can have such a sign, too. */
+export const isQuestion = (text: string): boolean => /\?(?!\w)|[？؟]/.test(text)

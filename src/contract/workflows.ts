@@ -1,6 +1,6 @@
 import type { ActionQuestion } from './questions.ts'
 import type { OkResult } from './results.ts'
-import type { Task, WorkMark } from './tasks.ts'
+import type { Task } from './tasks.ts'
 import type { ShortText } from './texts.ts'
 
 export const STEP_OUTPUT_TYPES = [
@@ -169,7 +169,7 @@ export interface RunUnderWay extends RunOrigin {
 export interface PastRun extends WorkflowRun {
   /** What the run's steps have changed in services, or may have changed, as sentences. */
   readonly sent: readonly string[]
-  readonly mark?: WorkMark
+  readonly mark?: string
 }
 
 interface PendingBasis {
@@ -214,12 +214,12 @@ export type WorkflowMoment =
       readonly type: 'runCompleted'
       /** Says why a step never began, if there is such a step. */
       readonly unreached?: string
-      readonly mark?: WorkMark
+      readonly mark?: string
     }
   | ({ readonly type: 'stepStarted'; readonly agentId: string } & StepMoment)
   /** The step waits for something; with null, it goes on. */
   | ({ readonly type: 'stepWaitsFor'; readonly waitsFor: string | null } & StepMoment)
-  | ({ readonly type: 'stepCompleted'; readonly mark?: WorkMark } & StepMoment)
+  | ({ readonly type: 'stepCompleted'; readonly mark?: string } & StepMoment)
   | ({ readonly type: 'stepSkipped' } & StepMoment)
   | ({
       readonly type: 'stepWaiting'

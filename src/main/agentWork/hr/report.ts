@@ -1,4 +1,5 @@
-import type { Agent, AgentTrustStats } from '../../../contract/index.ts'
+import type { Agent, AgentTrustStats, Task } from '../../../contract/index.ts'
+import { markOfWork } from '../../../contract/naming.ts'
 import { messageOf } from '../../frame/errors/index.ts'
 import { getHrConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
@@ -7,7 +8,7 @@ import { answerWithFailover, shownTogether } from '../../models/asking/index.ts'
 import { contentBeyondScaffold, getAgent, listAgents, withNewestEntries } from '../../records/agents/index.ts'
 import { getCapabilityQuerySummary } from '../../records/conversations/index.ts'
 import { insertFinding, listFindings } from '../../records/governance/index.ts'
-import { NO_STUDY } from '../../records/tasks/index.ts'
+import { getTask, NO_STUDY } from '../../records/tasks/index.ts'
 import { getAgentTrustStats } from '../../records/trust/index.ts'
 import { runHrPromotionPass, runHrSkillPass } from './promotion.ts'
 import { mayWork } from './rest.ts'
@@ -23,7 +24,7 @@ interface Metrics {
   readonly stats: AgentTrustStats
   readonly taskCount: number
   /** The newest tasks. */
-  readonly tasks: readonly { readonly text: string; readonly status: string }[]
+  readonly tasks: readonly Task[]
   readonly learned: string
   readonly openFlags: number
 }
@@ -99,11 +100,13 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
         `SELECT count(*) AS count FROM tasks WHERE agent_id = ? AND created_at >= ? AND ${NO_STUDY}`,
         [id, since],
       )?.count ?? 0,
-    tasks: db.all(
-      `SELECT text, status FROM tasks WHERE agent_id = ? AND created_at >= ? AND ${NO_STUDY}
-       ORDER BY created_at DESC, rowid DESC LIMIT ${TASKS_SHOWN}`,
-      [id, since],
-    ),
+    tasks: db
+      .all<Pick<Task, 'id'>>(
+        `SELECT id FROM tasks WHERE agent_id = ? AND created_at >= ? AND ${NO_STUDY}
+         ORDER BY created_at DESC, rowid DESC LIMIT ${TASKS_SHOWN}`,
+        [id, since],
+      )
+      .flatMap(task => getTask(task.id) ?? []),
     learned: withNewestEntries(contentBeyondScaffold(id, 'Learn.md'), { room: LEARNED_BYTES }),
     openFlags: flagged.filter(agentId => agentId === id).length,
   }
@@ -139,7 +142,7 @@ function narrativePrompt(agents: readonly Metrics[]): string {
     '## Metrics data:',
     allMetrics(agents),
     '',
-    '## Recent task samples per agent:',
+    '## Recent task samples per agent (behind “done” stands all that has come of it):',
     perAgent(({ tasks }) => tasks.map(sample).join('\n') || '(no tasks this week)'),
     '',
     '## Learn.md contents per agent:',
@@ -149,7 +152,8 @@ function narrativePrompt(agents: readonly Metrics[]): string {
   ].join('\n')
 }
 
-const sample = ({ status, text }: Metrics['tasks'][number]) => `- [${status}] ${firstWords(text, 120)}`
+const sample = (task: Task) =>
+  `- [${[task.status, markOfWork(task)].filter(Boolean).join(', ')}] ${firstWords(task.text, 120)}`
 
 /** Has the report written. Each agent's work is only shown to providers that the agent may use itself. */
 async function narrate(agents: readonly Metrics[], signal?: AbortSignal): Promise<string> {

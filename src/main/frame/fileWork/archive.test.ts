@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { buffer } from 'node:stream/consumers'
+import { PNG } from 'pngjs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { ZipFile } from 'yazl'
 import { workOnFiles } from './index.ts'
@@ -141,4 +142,12 @@ test('a damaged archive, one that lacks files and one without a database are tol
   await zip({ 'workspace/duvevov.db': 'No database. '.repeat(99) })
   await expect(unpack('other.zip', 1)).rejects.toThrow('The backup’s database is damaged')
   await unpack('saved.zip', 4)
+})
+
+test('a picture keeps its colours in its file', async () => {
+  const path = inHome('screen.png')
+  const data = Buffer.from([10, 20, 30, 40, 1, 2, 3, 255])
+  await workOnFiles('writePicture', { path, width: 1, height: 2, data })
+  const written = PNG.sync.read(readFileSync(path))
+  expect([written.width, written.height, ...written.data]).toEqual([1, 2, 30, 20, 10, 40, 3, 2, 1, 255])
 })

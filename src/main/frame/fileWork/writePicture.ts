@@ -1,7 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { PNG } from 'pngjs'
 
-export interface Pixels {
+interface Picture {
+  readonly path: string
   readonly width: number
   readonly height: number
   /** Four bytes for each pixel: blue, green, red and alpha. */
@@ -9,7 +10,7 @@ export interface Pixels {
 }
 
 /** Writes a picture as a PNG file. */
-export function writePicture({ path, width, height, data }: Pixels & { readonly path: string }): void {
+export function writePicture({ path, width, height, data }: Picture): void {
   // In the file, red comes first.
   for (let at = 0; at < data.length; at += 4) {
     const blue = data[at] as number

@@ -1,4 +1,4 @@
-import type { Project, WorkMark } from '../../../contract/index.ts'
+import type { Project } from '../../../contract/index.ts'
 import { oneLine } from '../../frame/storage/index.ts'
 import { besideEnvelopes, firstPart } from '../../frame/text/index.ts'
 import { appendToAgentFile } from './files.ts'
@@ -8,7 +8,7 @@ export function logWork(
   agentId: string,
   request: string,
   project?: Pick<Project, 'id' | 'name'> | null,
-  mark?: WorkMark,
+  mark?: string,
 ): void {
   const entry = [
     '---',

@@ -1,4 +1,4 @@
-import type { MemoryScope, WorkMark } from '../../../../contract/index.ts'
+import type { MemoryScope } from '../../../../contract/index.ts'
 import { oneLine } from '../../../frame/storage/index.ts'
 import { frontmatter } from '../../../records/artifacts/index.ts'
 
@@ -9,7 +9,7 @@ export interface VaultNote {
   readonly taskId: string
   readonly agentName: string
   readonly taskText: string
-  readonly mark?: WorkMark
+  readonly mark?: string
   readonly summary: string
   readonly keyFacts: readonly string[]
   readonly tags: readonly string[]

@@ -1,4 +1,4 @@
-import type { MemoryManagerConfig, WorkMark } from '../../../../contract/index.ts'
+import type { MemoryManagerConfig } from '../../../../contract/index.ts'
 import { asOutsideText } from '../../../frame/text/index.ts'
 import type { StagingNote } from './staging.ts'
 
@@ -13,7 +13,7 @@ export const PERSONALITY_PROMPTS: Readonly<Record<string, string>> = {
 
 /** Asks for what a note says about a task's result; `titles` are the notes that it may name. */
 export function digestPrompt(
-  { agentName, taskText, result, mark }: StagingNote & { readonly mark?: WorkMark },
+  { agentName, taskText, result, mark }: StagingNote & { readonly mark?: string },
   titles: readonly string[],
   { agentName: managerName, personality, memoryPolicy }: MemoryManagerConfig,
 ): string {
@@ -42,5 +42,5 @@ Rules:
 - Never store credentials, passwords or API keys in keyFacts
 - Tags are lower-case single words or hyphenated
 - Connections only name notes of the existing list, exactly as written there
-- The summary explains to the user what their agent just did${mark ? `\n- ${mark}: nothing was sent or changed, whatever the result says` : ''}`
+- The summary explains to the user what their agent just did${mark ? `\n- What has come of it: ${mark}. Nothing else was sent or changed, whatever the result says` : ''}`
 }

@@ -6,7 +6,6 @@ import type {
   TaskPatch,
   TaskStatus,
   WorkflowStep,
-  WorkMark,
 } from '../../../../contract/index.ts'
 import { markOfWork } from '../../../../contract/naming.ts'
 import { projectOf, requestOf } from '../../../../contract/tasks.ts'
@@ -140,7 +139,7 @@ function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work
   })
 }
 
-function logStep({ agentId }: WorkflowStep, task: Task, mark: WorkMark | undefined): void {
+function logStep({ agentId }: WorkflowStep, task: Task, mark: string | undefined): void {
   try {
     logWork(agentId, requestOf(task), getProject(projectOf(task) ?? ''), mark)
   } catch (error) {
@@ -148,7 +147,7 @@ function logStep({ agentId }: WorkflowStep, task: Task, mark: WorkMark | undefin
   }
 }
 
-function maybeWriteVaultNote(step: WorkflowStep, task: Task, result: string, mark?: WorkMark): void {
+function maybeWriteVaultNote(step: WorkflowStep, task: Task, result: string, mark?: string): void {
   if (!step.storeToMemory) return
   try {
     writeVaultNote({

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { PastRun, Task, WorkflowNews, WorkflowRun, WorkMark } from '../../../../contract/index.ts'
+import type { PastRun, Task, WorkflowNews, WorkflowRun } from '../../../../contract/index.ts'
 import { markOfWork, workflowTitle } from '../../../../contract/naming.ts'
 import { RUN_CANCELLED } from '../../../../contract/workflows.ts'
 import { db, table, value } from '../../../frame/storage/index.ts'
@@ -68,7 +68,7 @@ export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
     .map(run => ({ ...named(run), sent: whatWasSent(run.id), mark: markOfRun(run.id) }))
 
 /** Reads no results, since they can be long. */
-export function markOfRun(runId: string): WorkMark | undefined {
+export function markOfRun(runId: string): string | undefined {
   const tasks = db.all<Pick<Task, 'status' | 'artifactPath'> & { readonly meta: string }>(
     `SELECT status, iif(json_valid(meta), meta, '{}') AS meta, artifact_path AS artifactPath FROM tasks WHERE workflow_run_id = ?`,
     [runId],

@@ -57,7 +57,7 @@ const BLOCKS: readonly Block[] = [
 ]
 
 const RULE =
-  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions. Work marked “Only text” or “Only read” has neither sent nor changed anything, whatever its result says.'
+  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions. Behind finished work stands what has come of it, such as “Only text”: nothing else was sent or changed, whatever its result says.'
 
 /** The workspace as it is now. */
 export function buildGroundingContext(reader: Reader): string {

@@ -1,4 +1,5 @@
 import type { ChiefActionRecord, ChiefMessage } from '../../../../contract/index.ts'
+import { isQuestion } from '../../../../contract/words.ts'
 import { withoutMarks } from '../../../../contract/workOf.ts'
 import {
   type DispatchOutcome,
@@ -73,13 +74,14 @@ const SAID_NOTHING =
 /** With more actions than this, a question isn't put off, since the turn would end before the model can ask again. */
 const MOST_ACTIONS = 2
 
-/** A question that would leave the user without an answer is put off, once. */
+/** A question that would leave the user's own without an answer is put off, once. An order only waits for its next step. */
 export function askedTooSoon(
   { speech, heard, actions }: Listening,
   { isOwnIdea, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): { readonly result: string } | null {
   const hasFound = heard.now.length > 0 || actions.some(({ readExcerpt }) => readExcerpt)
-  const isSilent = (isOwnIdea || hasFound) && !speech.told()
+  const isDueAnAnswer = isOwnIdea || (hasFound && isQuestion(heard.fromUser.at(-1) ?? ''))
+  const isSilent = isDueAnAnswer && !speech.told()
   if (!isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
   heard.isReminded = true
   declineDescriptorToken(token)

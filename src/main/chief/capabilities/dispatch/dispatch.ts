@@ -1,3 +1,4 @@
+import { isQuestion } from '../../../../contract/words.ts'
 import { STRANGERS } from '../../../../contract/workOf.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { noteOutsideWords } from '../../../records/tasks/index.ts'
@@ -116,8 +117,7 @@ function decisionOn(
   const facts = {
     isGated: descriptor.gate !== 'none',
     isLasting: !PASSING.includes(effectOf(descriptor)) || mayCarryAway(descriptor, params, context),
-    // An address can have such a sign, too.
-    isQuestion: /\?(?!\w)|[？؟]/.test(triggeringMessage),
+    isQuestion: isQuestion(triggeringMessage),
     isSmallModel: wishes?.isSmallModel ?? false,
     hasReadStrangers: wishes?.hasReadStrangers ?? false,
     earlier: wishes?.earlier(same),

@@ -14,7 +14,10 @@ const TYPING_MS = 15_000
 const ELEMENTS_MS = 8000
 /** How long the pointer needs to arrive. */
 export const DISPATCH_READBACK_SETTLE_MS = 150
-/** Text is typed in pieces of this size, so that it can be stopped between them. macOS also takes no more at once. */
+/**
+ * Text is typed in pieces of this size, so that it can be stopped between them. macOS also takes no more at once. Between them, a
+ * line end of Windows would be pressed twice.
+ */
 const PIECE = /[\s\S]{1,20}/gu
 
 const dispatcher = companion(
@@ -68,7 +71,8 @@ export async function dScroll(x: number, y: number, dx: number, dy: number): Pro
 }
 
 export async function dType(text: string, signal?: AbortSignal, pauseMs = 0): Promise<void> {
-  for (const piece of text.match(pauseMs ? /[\s\S]/gu : PIECE) ?? []) {
+  const plain = text.replaceAll('\r\n', '\n')
+  for (const piece of plain.match(pauseMs ? /[\s\S]/gu : PIECE) ?? []) {
     signal?.throwIfAborted()
     await input({ cmd: 'type', text: piece }, TYPING_MS)
     await sleep(pauseMs)

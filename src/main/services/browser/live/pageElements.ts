@@ -56,22 +56,25 @@ const LIST = `() => {
     const holders = [...around.querySelectorAll('img, input, textarea')].filter(each => each !== element);
     return oneLine([around.innerText, ...holders.map(heldBy)].join(' '));
   };
-  // Without what is being written there.
-  const letters = new Map();
-  const lettersOf = element => {
-    if (letters.has(element)) return letters.get(element);
-    const written = Array.from(element.querySelectorAll('[contenteditable]'), each => each.textContent);
-    const text = written.reduce((rest, each) => rest.replace(each, ''), element.textContent);
-    letters.set(element, text.replace(/[^\\p{L}]+/gu, ''));
-    return letters.get(element);
+  const lettersWithout = left => {
+    const known = new Map();
+    const lettersOf = node => {
+      if (node.nodeType === Node.TEXT_NODE) return node.data.replace(/[^\\p{L}]+/gu, '');
+      if (node.nodeType !== Node.ELEMENT_NODE || node.matches(left)) return '';
+      if (!known.has(node)) known.set(node, Array.from(node.childNodes, lettersOf).join(''));
+      return known.get(node);
+    };
+    return lettersOf;
   };
-  /** A clock goes on, and a note such as "Saving" comes and goes: outside of lists, it may also be the same element. */
+  const lettersOf = lettersWithout('script, style, [contenteditable]:not([contenteditable=false])');
+  const besideControls = lettersWithout('script, style, ' + wanted);
   const placeOf = element => {
     const row = element.closest('li, tr, [role=row], [role=listitem], [role=option]');
     // Some pages are one large table.
     if (row && lettersOf(row).length <= 1000) return { beside: lettersOf(row) };
+    // A bar of buttons doesn't tell what these are for.
     let around = element;
-    while (around.parentElement && lettersOf(around.parentElement).length <= 300) around = around.parentElement;
+    while (around.parentElement && besideControls(around).length < 30) around = around.parentElement;
     return { beside: lettersOf(around).slice(0, 300), node: element.tvkNode ??= Math.random() };
   };
   for (const [name, same] of alike) {
@@ -120,19 +123,25 @@ export interface PageAction {
 
 /**
  * Whether an element stands where it did. A single "Delete" has nothing in its name that tells whose it is, and may
- * belong to another mail by now.
+ * belong to another mail by now. Outside of lists, a note such as "Saving" may have come or gone beside it. This also runs
+ * in pages, so it uses nothing from here.
  */
-export const isInPlace = (now: ListedElement, before: ListedElement): boolean =>
-  now.beside === before.beside || (now.node !== undefined && now.node === before.node)
+export const isInPlace = (now: ListedElement, before: ListedElement): boolean => {
+  const [less = '', more = ''] = [now.beside ?? '', before.beside ?? ''].sort((a, b) => a.length - b.length)
+  let same = 0
+  while (same < less.length && less[same] === more[same]) same++
+  const isOnlyLonger = more.endsWith(less.slice(same))
+  return less === more || (isOnlyLonger && now.node !== undefined && now.node === before.node)
+}
 
 /**
  * Finds an element again, and clicks it or writes into it. Pages that keep a field's value themselves, as those built
  * with React, notice only what the browser's own setter writes.
  */
 export const actionScript = (listed: ListedElement, { action, text }: PageAction): string => `() => {
-  const { role, name, beside, node, action, text } = ${JSON.stringify({ ...listed, action, text })};
-  const same = (${LIST})().filter(each => each.role === role && each.name === name
-    && (each.beside === beside || (node !== undefined && each.node === node)));
+  const { action, text, ...listed } = ${JSON.stringify({ ...listed, action, text })};
+  const isInPlace = ${isInPlace};
+  const same = (${LIST})().filter(each => each.role === listed.role && each.name === listed.name && isInPlace(each, listed));
   if (same.length !== 1) return { problem: same.length === 0 ? 'gone' : 'repeated' };
   const [{ element }] = same;
   element.scrollIntoView({ block: 'center' });

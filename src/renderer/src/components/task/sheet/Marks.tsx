@@ -22,8 +22,7 @@ export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task:
         <span className={status === 'running' ? `${styles.dot} ${styles.glowing} pulse` : styles.dot} />
         {statusLabel(status)}
       </span>
-      {mark && <span className="badge">{mark}</span>}
-      {cutOffOf(task) && <span className={`badge ${styles.incomplete}`}>INCOMPLETE</span>}
+      {mark && <span className={`badge ${cutOffOf(task) ? styles.incomplete : ''}`}>{mark}</span>}
       {service && (
         <span className="badge" style={{ color: C.blue }}>
           {service.toUpperCase().replaceAll('_', ' ')}

@@ -43,9 +43,7 @@ export function timeOf({ status, startedAt, createdAt, completedAt }: Task): str
 }
 
 export function remarksOn(task: Task): readonly string[] {
-  const { status, flagged, meta } = task
-  const remark = flagged ? 'flagged' : status === 'done' && meta.cutOff && 'incomplete'
-  return [markOfWork(task), remark].filter(each => typeof each === 'string')
+  return [markOfWork(task), task.flagged && 'flagged'].filter(each => typeof each === 'string')
 }
 
 /** Why a task isn't going on: what it waits for, or why it has ended. Videos have their error in the result. */

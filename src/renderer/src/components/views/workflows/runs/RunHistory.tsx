@@ -113,7 +113,6 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
         onClick={onOpen}
       >
         <span className={styles.state}>{state}</span>
-        {status === 'completed' && mark && <span className="second">{mark}</span>}
         <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
           {subjectOf(triggerContext ?? '')}
         </span>
@@ -136,6 +135,7 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
           Run again
         </Btn>
       )}
+      {status === 'completed' && mark && <p className={`second ${styles.remark}`}>{mark}</p>}
       {remark && remark !== RUN_CANCELLED && (
         <p className={`second ${styles.remark}`} dir="auto" data-tvk-work-of={`${team} ${STRANGERS}`}>
           {remark}

@@ -1,4 +1,4 @@
-import type { Task, WorkflowEvent, WorkflowPendingItem, WorkMark } from '../../../../../../contract/index.ts'
+import type { Task, WorkflowEvent, WorkflowPendingItem } from '../../../../../../contract/index.ts'
 import { markOfWork } from '../../../../../../contract/naming.ts'
 
 export type LiveStatus =
@@ -11,7 +11,7 @@ export interface LiveStep {
   readonly joined?: { readonly n: number; readonly total: number }
   /** Why the step stands still while it is running, as a sentence. */
   readonly waitsFor?: string
-  readonly mark?: WorkMark
+  readonly mark?: string
 }
 
 export type AnswerKind = 'approve' | 'skip' | 'cancel' | 'override'
