@@ -17,6 +17,8 @@ interface SwitchRowProps {
   children: ReactNode
 }
 
+const BUSY = { ok: false, error: 'This switch cannot be changed at the moment.' }
+
 /** A row with a setting that is on or off, and an explanation. */
 export function SwitchRow({ regId, title, tag, isOn, error, store, children }: SwitchRowProps) {
   const flip = useAction(store)
@@ -30,7 +32,7 @@ export function SwitchRow({ regId, title, tag, isOn, error, store, children }: S
         selected={isOn}
         className={styles.switch}
         aria-disabled={waits}
-        onClick={() => (waits ? undefined : flip.run(!isOn))}
+        onClick={() => (waits ? BUSY : flip.run(!isOn))}
       >
         <span className="title">
           {title} {tag && <span className="badge">{tag}</span>}
