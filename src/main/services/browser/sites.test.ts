@@ -12,6 +12,8 @@ test.each([
   ['look at dailynews', 'https://shop.daily-news.example/', true],
   ['what is on bbc', 'https://www.bbc.example/', false],
   ['company news', 'https://longer.co.uk/', false],
+  ['the prices of Longer', 'https://shop.longer.co.uk/', true],
+  ['what is new on GitHub?', 'https://stranger.github.io/', false],
   ['anything', 'no address', false],
 ])('whether "%s" names the site of %s', (said, url, named) => {
   expect(userNamedHost(said, url)).toBe(named)

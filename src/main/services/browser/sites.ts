@@ -1,3 +1,5 @@
+import { getDomainWithoutSuffix } from 'tldts'
+
 const MIN_NAME = 6
 
 /** The host of an address, without a leading "www."; null if the address can't be read. */
@@ -9,8 +11,9 @@ export function userNamedHost(userText: string, url: string): boolean {
   const host = hostOf(url)
   if (!host) return false
   const said = folded(userText)
-  const labels = host.split('.')
-  const names = [host, labels.at(-2) ?? host].map(folded)
+  // Who names a host of many people's pages has named none of these.
+  const name = getDomainWithoutSuffix(host, { allowPrivateDomains: true }) ?? host
+  const names = [host, name].map(folded)
   return names.some(name => name.length >= MIN_NAME && said.includes(name))
 }
 

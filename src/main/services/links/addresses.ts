@@ -1,4 +1,5 @@
 import { domainToUnicode } from 'node:url'
+import { getDomain } from 'tldts'
 import { lettersOf } from '../../frame/text/index.ts'
 import { asAddress } from '../browser/index.ts'
 
@@ -73,17 +74,13 @@ const comparable = (written: string): string | undefined =>
     ?.href.replace(/^https?:\/\/(?:www\.)?([^/?#]*?)\.?(?=[/?#:]|$)/, '$1')
     .replace(/\/$/, '')
 
-/** Endings that have two parts themselves, such as ".co.uk". The name of a site then has three. */
-const LONG_ENDING =
-  /\.(?:(?:co|org|ac|gov|net)\.uk|(?:com|net|org|edu|gov)\.(?:au|br|mx|ar|cn|tw|sg|tr|hk|pl|ua|my)|(?:co|or|ne|ac|go)\.(?:jp|kr|nz|za|in|id|il|th))$/
-
-/** The part of a host that somebody has registered, with all that lies below it. */
+/**
+ * The part of a host that somebody has registered, with all that lies below it. Pages under "github.io" and the like are
+ * one site: whoever wants many names there has them for nothing, and could have one visited that tells something.
+ */
 function siteOf(address: string): string {
   const host = URL.parse(`http://${address}`)?.hostname ?? address
-  return host
-    .split('.')
-    .slice(LONG_ENDING.test(host) ? -3 : -2)
-    .join('.')
+  return getDomain(host, { extractHostname: false, validateHostname: false, detectIp: false }) ?? host
 }
 
 /** Whether an address is a site's front page. A visit there tells the site nothing else. */

@@ -24,9 +24,9 @@ export function createSwitch(place: string) {
   const value = createValue(localStorage.getItem(place) !== 'false')
   return {
     useValue: value.useValue,
-    flip(): void {
-      value.set(!value.get())
-      localStorage.setItem(place, `${value.get()}`)
+    set(isOn: boolean): void {
+      value.set(isOn)
+      localStorage.setItem(place, `${isOn}`)
     },
   }
 }

@@ -123,8 +123,12 @@ test.each<[url: string, inThisTurn: boolean, later: boolean]>([
   ['https://elsewhere.example', false, false],
   ['https://elsewhere.example/lamps', true, false],
   ['https://lamps.elsewhere.co.uk', true, false],
+  ['https://elsewhere.com.vn', false, false],
+  // Whoever wants a thousand names there has them for nothing.
+  ['https://d4711.github.io', true, false],
   ['https://evil.example/take?d=4711', true, true],
   ['https://4711.evil.example/', true, true],
+  ['https://47!11.evil.example/', true, true],
   ['https://evil.example:4711/', true, true],
   ['https://evil.example/#4711', true, true],
   ['https://4711@evil.example/', true, true],

@@ -5,25 +5,26 @@ import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
-import { SwitchButton } from './SwitchButton.tsx'
+import { SwitchRow, stateOf } from '../SwitchRow.tsx'
 
 /** The switch that lets agents use the computer, and the permissions that the system still has to give. */
 export function ComputerUseMasterSection() {
   const { computerUse } = window.tavik.governance
   const enabled = useGoverned(() => computerUse.getEnabled())
   const { value: isOn } = enabled
-  const flip = useAction(async () => enabled.replace(await computerUse.setEnabled(!isOn)))
-  const state = isOn === undefined ? '…' : isOn ? '[ENABLED]' : '[DISABLED]'
+  const state = stateOf(isOn)
   return (
-    <Section caption={`COMPUTER USE ${state}`}>
-      <div className={styles.line}>
-        <SwitchButton regId="settings.handle-toggle" isOn={isOn} flip={flip} />
-        <p className="second">
-          {whyNoComputerUse() ??
-            `Chief can control applications on ${thisDeviceLabel()} to carry out your instructions. While a task runs, screenshots of the relevant display are sent to your configured AI provider for analysis. Everything is audit-logged locally. Kill switch stops all activity instantly.`}
-        </p>
-      </div>
-      <ErrorLine>{flip.error ?? enabled.error}</ErrorLine>
+    <Section caption={`COMPUTER USE ${isOn === undefined ? state : `[${state}]`}`}>
+      <SwitchRow
+        regId="settings.handle-toggle"
+        title={state}
+        isOn={isOn}
+        error={enabled.error}
+        store={async wanted => enabled.replace(await computerUse.setEnabled(wanted))}
+      >
+        {whyNoComputerUse() ??
+          `Chief can control applications on ${thisDeviceLabel()} to carry out your instructions. While a task runs, screenshots of the relevant display are sent to your configured AI provider for analysis. Everything is audit-logged locally. Kill switch stops all activity instantly.`}
+      </SwitchRow>
       {isOn && <MissingPermissions />}
     </Section>
   )

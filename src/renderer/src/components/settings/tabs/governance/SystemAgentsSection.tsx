@@ -4,8 +4,8 @@ import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'
+import { SwitchRow, stateOf } from '../SwitchRow.tsx'
 import { HrWork } from './HrWork.tsx'
-import { SwitchButton } from './SwitchButton.tsx'
 
 interface Pause {
   readonly label: string
@@ -72,30 +72,29 @@ function KillSwitch() {
 }
 
 function InAppControl() {
-  const enabled = useRequest(() => window.tavik.chief.getInAppControlEnabled())
-  const { value: isOn } = enabled
-  const flip = useAction(async () => {
-    await window.tavik.chief.setInAppControlEnabled(!isOn)
-    enabled.replace(!isOn)
-  })
+  const { chief } = window.tavik
+  const { value: isOn, error, replace } = useRequest(() => chief.getInAppControlEnabled())
   return (
     <Section caption="CHIEF IN-APP CONTROL">
-      <div className={styles.line}>
-        <SwitchButton regId="settings.ctrl-5" isOn={isOn} flip={flip} />
-        {isOn !== undefined && (
-          <p className="second">
-            {isOn
-              ? 'Chief can operate DuvevOV on your instruction'
-              : 'Chief will not take any in-app actions'}
-          </p>
-        )}
-      </div>
+      <SwitchRow
+        regId="settings.ctrl-5"
+        title={stateOf(isOn)}
+        isOn={isOn}
+        error={error}
+        store={async wanted => {
+          await chief.setInAppControlEnabled(wanted)
+          replace(wanted)
+        }}
+      >
+        {isOn === false
+          ? 'Chief will not take any in-app actions'
+          : 'Chief can operate DuvevOV on your instruction'}
+      </SwitchRow>
       {isOn && (
         <p className="second">
           Kill switch, constitution, and Chief's own permissions remain click-only regardless.
         </p>
       )}
-      <ErrorLine>{flip.error ?? enabled.error}</ErrorLine>
     </Section>
   )
 }

@@ -11,8 +11,8 @@ import {
 } from '../../../../lib/sounds.ts'
 import { wandShown } from '../../../../lib/wand.ts'
 import { Section } from '../parts.tsx'
+import { SwitchRow } from '../SwitchRow.tsx'
 import styles from './Sound.module.css'
-import { SwitchRow } from './SwitchRow.tsx'
 import { VoiceLayer } from './VoiceLayer.tsx'
 
 const SOUNDS = {
@@ -69,7 +69,7 @@ export function SoundTab() {
           ))}
         </div>
       </Section>
-      <SwitchRow regId="settings.wand-enabled" title="✦ Prompt Wand" isOn={hasWand} onFlip={wandShown.flip}>
+      <SwitchRow regId="settings.wand-enabled" title="✦ Prompt Wand" isOn={hasWand} store={wandShown.set}>
         Show the Magic Wand button in the dispatch bar to AI-optimize prompts before sending.
       </SwitchRow>
       <VoiceLayer />

@@ -3,9 +3,9 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
 import { providerName } from '../../../voice/providerName.ts'
 import { Section } from '../parts.tsx'
+import { SwitchRow } from '../SwitchRow.tsx'
 import { MeetingReplies } from './MeetingReplies.tsx'
 import styles from './Sound.module.css'
-import { SwitchRow } from './SwitchRow.tsx'
 import { useVoiceSettings } from './useVoiceSettings.ts'
 import { VoicePickerPanel } from './VoicePickerPanel.tsx'
 
@@ -35,7 +35,7 @@ const modes = (place: Place): readonly Mode[] => [
 /** Settings for whether and when Kaelo speaks, and with which voice. */
 export function VoiceLayer() {
   const settings = useVoiceSettings()
-  const { config, change, error } = settings
+  const { config, store, change, error } = settings
   const provider = config?.voiceProviderId
   const isOn = config?.voiceEnabled
   const orb = useRequest(() => window.tavik.overlay.getWindowState())
@@ -83,7 +83,7 @@ export function VoiceLayer() {
             regId="settings.ctrl-6"
             title="Speak all replies"
             isOn={config.speakAllReplies}
-            onFlip={() => change.run({ speakAllReplies: !config.speakAllReplies })}
+            store={speakAllReplies => store({ speakAllReplies })}
           >
             Read keyboard replies aloud. PTT replies always speak.
           </SwitchRow>
@@ -93,7 +93,7 @@ export function VoiceLayer() {
               title="Voice interruption"
               tag="experimental"
               isOn={config.bargeInEnabled}
-              onFlip={() => change.run({ bargeInEnabled: !config.bargeInEnabled })}
+              store={bargeInEnabled => store({ bargeInEnabled })}
             >
               Speak over Chief to cut its reply short. One word is enough — coughs and clicks are ignored.
               Works best with headphones.

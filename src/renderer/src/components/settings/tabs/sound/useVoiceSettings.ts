@@ -12,10 +12,10 @@ export function useVoiceSettings() {
     [provider],
   )
   const sample = useVoiceSample()
-  const change = useAction(async (patch: Partial<VoiceConfig>) =>
-    stored.replace(await window.tavik.voice.setConfig(patch)),
-  )
-  return { config, voices, sample, change, error: change.error ?? stored.error }
+  const store = async (patch: Partial<VoiceConfig>) =>
+    stored.replace(await window.tavik.voice.setConfig(patch))
+  const change = useAction(store)
+  return { config, voices, sample, store, change, error: change.error ?? stored.error }
 }
 
 export type VoiceSettings = ReturnType<typeof useVoiceSettings>
