@@ -44,6 +44,9 @@ let isTalkedTo = false
 let knowsEcho = false
 let learning: ReturnType<typeof setTimeout> | undefined
 
+/** Whether the chief could be heard when the user began to speak, so that its words may be among theirs. */
+let isOverReply = false
+
 let followers: readonly (() => void)[] = []
 
 /** During a meeting, the microphone belongs to its transcript, and nothing is said to the chief. */
@@ -74,12 +77,18 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
+    isOverReply ||= state.phase === 'speaking'
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
-  onReport('conversation:speechEnd', durationMs => dispatch({ type: 'speechEnd', durationMs }))
+  onReport('conversation:speechEnd', durationMs => {
+    dispatch({ type: 'speechEnd', durationMs })
+    isOverReply &&= isHeld(state)
+  })
   onReport('conversation:transcript', text => {
-    const own = state.isInterrupted ? withoutEcho(text, recentlySpoken()) : text
+    const spoken = recentlySpoken()
+    const own = isOverReply ? (callIn(text, spoken) ?? withoutEcho(text, spoken)) : text
     dispatch({ type: 'transcript', text: own })
+    isOverReply &&= isHeld(state)
   })
   onReport('conversation:aside', text => {
     const call = callIn(text, recentlySpoken())

@@ -24,6 +24,7 @@ test.each([
     'Who has said that the lamp costs fifty euros, and when?',
   ],
   ['Stop', 'Stop'],
+  ['The lamp costs fifty euros Halt!', 'Halt'],
   ['¡Sí!', '¡Sí!'],
   ['amp cost', 'amp cost'],
   ['Größe', ''],
@@ -35,7 +36,7 @@ test.each([
 
 test.each([
   ['Stop!', 'Stop!'],
-  ['the lamp Hör auf! costs', 'hör auf'],
+  ['the lamp Hör auf! costs', 'Hör auf'],
   ['the lamp costs', undefined],
   ['Stop it. The lamp costs', 'Stop it.'],
   ['At the bus stop', undefined],

@@ -30,17 +30,20 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
 export function withoutEcho(heard: string, spoken: readonly string[]): string {
   const replies = spoken.map(wordsOf)
   const own = splitSentences(heard).map(sentence => withoutReplies(sentence, replies))
-  return own.filter(Boolean).join(' ')
+  return own.filter(Boolean).join(' ') || callAmong(heard, replies)
 }
 
 /** The "Stop!" that somebody has called, maybe into the chief's own words; undefined if it is something else. */
 export function callIn(heard: string, spoken: readonly string[]): string | undefined {
   const text = withoutEcho(heard, spoken)
-  if (asksToStop(text)) return text
-  const own = new Set(spoken.flatMap(wordsOf))
-  const others = wordsOf(heard).filter(word => !own.has(word))
-  const call = others.join(' ')
-  return isOnlyStop(call) ? call : undefined
+  return asksToStop(text) ? text : callAmong(heard, spoken.map(wordsOf)) || undefined
+}
+
+/** The words that aren't the chief's, if they are a "Stop!"; else nothing. */
+function callAmong(heard: string, replies: readonly (readonly string[])[]): string {
+  const others = placed(heard).filter(({ word }) => !replies.some(reply => reply.includes(word)))
+  const call = others.map(({ at, end }) => heard.slice(at, end)).join(' ')
+  return isOnlyStop(call) ? call : ''
 }
 
 function withoutReplies(sentence: string, replies: readonly (readonly string[])[]): string {
