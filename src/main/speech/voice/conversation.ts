@@ -9,7 +9,7 @@ import {
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { type ConversationEffect, type ConversationEvent, initialState, isHeld, reduce } from './door.ts'
-import { callIn, withoutEcho } from './echo.ts'
+import { callIn, isEcho, withoutEcho } from './echo.ts'
 import {
   ECHO_LEARNED_MS,
   followSound,
@@ -44,8 +44,8 @@ let isTalkedTo = false
 let knowsEcho = false
 let learning: ReturnType<typeof setTimeout> | undefined
 
-/** Whether the chief could be heard when the user began to speak, so that its words may be among theirs. */
-let isOverReply = false
+/** Whether the user began to speak before that, into a reply. Then its words are among theirs. */
+let hearsReply = false
 
 let followers: readonly (() => void)[] = []
 
@@ -77,18 +77,17 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
-    isOverReply ||= state.phase === 'speaking'
+    hearsReply ||= state.phase === 'speaking' && !knowsEcho
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {
     dispatch({ type: 'speechEnd', durationMs })
-    isOverReply &&= isHeld(state)
+    hearsReply &&= isHeld(state)
   })
   onReport('conversation:transcript', text => {
-    const spoken = recentlySpoken()
-    const own = isOverReply ? (callIn(text, spoken) ?? withoutEcho(text, spoken)) : text
+    const own = ownWords(text, recentlySpoken())
     dispatch({ type: 'transcript', text: own })
-    isOverReply &&= isHeld(state)
+    hearsReply &&= isHeld(state)
   })
   onReport('conversation:aside', text => {
     const call = callIn(text, recentlySpoken())
@@ -107,6 +106,12 @@ export function registerConversationIpc(): void {
     begins: () => dispatch({ type: 'replyStart' }),
     ends: () => dispatch({ type: 'replyEnd' }),
   })
+}
+
+/** Later on, only a few words that interrupt a reply can be a piece of it. Longer ones are the user's. */
+function ownWords(text: string, spoken: readonly string[]): string {
+  if (hearsReply) return callIn(text, spoken) ?? withoutEcho(text, spoken)
+  return state.isInterrupted && isEcho(text, spoken) ? '' : text
 }
 
 export function dispatch(event: ConversationEvent): void {

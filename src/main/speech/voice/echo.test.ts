@@ -18,6 +18,7 @@ test.each([
     'The blue boxes are still in the hall by the old stairs',
   ],
   ['Let me think. The lamp costs', 'Let me think.'],
+  ['Tell Carl the lamp costs fifty kroner', 'Tell Carl the lamp costs fifty kroner'],
   ['No, on the 5th of May.', 'No, on the 5th of May.'],
   [
     'Who has said that the lamp costs fifty euros, and when?',
