@@ -44,7 +44,7 @@ let isTalkedTo = false
 let knowsEcho = false
 let learning: ReturnType<typeof setTimeout> | undefined
 
-/** Whether the user began to speak before that, into a reply. Then its words are among theirs. */
+/** Whether the user began to speak while the chief couldn't be interrupted. Its words can be among theirs then. */
 let hearsReply = false
 
 let followers: readonly (() => void)[] = []
@@ -77,7 +77,7 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
-    hearsReply ||= state.phase === 'speaking' && !knowsEcho
+    hearsReply ||= isDeaf()
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {
@@ -108,7 +108,7 @@ export function registerConversationIpc(): void {
   })
 }
 
-/** Later on, only a few words that interrupt a reply can be a piece of it. Longer ones are the user's. */
+/** Of what interrupts the chief, only a few words can be a piece of its reply. Longer ones are the user's. */
 function ownWords(text: string, spoken: readonly string[]): string {
   if (hearsReply) return callIn(text, spoken) ?? withoutEcho(text, spoken)
   return state.isInterrupted && isEcho(text, spoken) ? '' : text
@@ -162,7 +162,10 @@ const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEna
 
 function learnEcho(phase: ConversationPhase): void {
   clearTimeout(learning)
-  if (phase === 'closed') knowsEcho = false
+  if (phase === 'closed') {
+    knowsEcho = false
+    hearsReply = false
+  }
   if (phase === 'speaking' && !knowsEcho) {
     learning = setTimeout(() => {
       knowsEcho = true
