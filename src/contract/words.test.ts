@@ -41,6 +41,7 @@ test.each([
   ['Stop!', 'only'],
   ['Stopp, stopp!', 'only'],
   ['Kaelo, halt.', 'only'],
+  ['Hey Kaelo, stop!', 'only'],
   ['Nein, hör auf!', 'only'],
   ['Arrête !', 'only'],
   ['やめて。', 'only'],

@@ -55,7 +55,7 @@ const STOPS = 'stopp?|hor auf|arretez?|basta|стоп|ストップ|止めて|や
 const WAITS = 'halt|warte|moment|wait|hold on|attends|aspetta|alto|para|espera|подожди|待って|等等'
 const CALLS = new RegExp(`^(?:(?:${STOPS}|${WAITS})(?![\\p{L}\\p{M}])[^\\p{L}]*)+$`, 'u')
 const BEGINS_WITH_STOP = new RegExp(`^(?:${STOPS})(?!-?[\\p{L}\\p{M}])`, 'u')
-const BESIDE = /(?<!\p{L})(?:kaelo|please|bitte|okay|ok|no|nein|non)(?!\p{L})/gu
+const BESIDE = /(?<!\p{L})(?:hey|kaelo|please|bitte|okay|ok|no|nein|non)(?!\p{L})/gu
 
 const withoutBeside = (text: string): string =>
   fold(text)

@@ -9,7 +9,7 @@ import {
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { type ConversationEffect, type ConversationEvent, initialState, isHeld, reduce } from './door.ts'
-import { callIn, withoutEcho } from './echo.ts'
+import { callIn, isEcho, withoutEcho } from './echo.ts'
 import {
   ECHO_LEARNED_MS,
   followSound,
@@ -44,6 +44,9 @@ let isTalkedTo = false
 let knowsEcho = false
 let learning: ReturnType<typeof setTimeout> | undefined
 
+/** Whether the user began to speak while the chief couldn't be interrupted. Its words can be among theirs then. */
+let hearsReply = false
+
 let followers: readonly (() => void)[] = []
 
 /** During a meeting, the microphone belongs to its transcript, and nothing is said to the chief. */
@@ -74,12 +77,17 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
+    hearsReply ||= isDeaf()
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
-  onReport('conversation:speechEnd', durationMs => dispatch({ type: 'speechEnd', durationMs }))
+  onReport('conversation:speechEnd', durationMs => {
+    dispatch({ type: 'speechEnd', durationMs })
+    hearsReply &&= isHeld(state)
+  })
   onReport('conversation:transcript', text => {
-    const own = state.isInterrupted ? withoutEcho(text, recentlySpoken()) : text
+    const own = ownWords(text, recentlySpoken())
     dispatch({ type: 'transcript', text: own })
+    hearsReply &&= isHeld(state)
   })
   onReport('conversation:aside', text => {
     const call = callIn(text, recentlySpoken())
@@ -98,6 +106,12 @@ export function registerConversationIpc(): void {
     begins: () => dispatch({ type: 'replyStart' }),
     ends: () => dispatch({ type: 'replyEnd' }),
   })
+}
+
+/** Of what interrupts the chief, only a few words can be a piece of its reply. Longer ones are the user's. */
+function ownWords(text: string, spoken: readonly string[]): string {
+  if (hearsReply) return callIn(text, spoken) ?? withoutEcho(text, spoken)
+  return state.isInterrupted && isEcho(text, spoken) ? '' : text
 }
 
 export function dispatch(event: ConversationEvent): void {
@@ -148,7 +162,10 @@ const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEna
 
 function learnEcho(phase: ConversationPhase): void {
   clearTimeout(learning)
-  if (phase === 'closed') knowsEcho = false
+  if (phase === 'closed') {
+    knowsEcho = false
+    hearsReply = false
+  }
   if (phase === 'speaking' && !knowsEcho) {
     learning = setTimeout(() => {
       knowsEcho = true

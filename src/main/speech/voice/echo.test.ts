@@ -18,12 +18,14 @@ test.each([
     'The blue boxes are still in the hall by the old stairs',
   ],
   ['Let me think. The lamp costs', 'Let me think.'],
+  ['Tell Carl the lamp costs fifty kroner', 'Tell Carl the lamp costs fifty kroner'],
   ['No, on the 5th of May.', 'No, on the 5th of May.'],
   [
     'Who has said that the lamp costs fifty euros, and when?',
     'Who has said that the lamp costs fifty euros, and when?',
   ],
   ['Stop', 'Stop'],
+  ['The lamp costs fifty euros Halt!', 'Halt'],
   ['¡Sí!', '¡Sí!'],
   ['amp cost', 'amp cost'],
   ['Größe', ''],
@@ -35,7 +37,7 @@ test.each([
 
 test.each([
   ['Stop!', 'Stop!'],
-  ['the lamp Hör auf! costs', 'hör auf'],
+  ['the lamp Hör auf! costs', 'Hör auf'],
   ['the lamp costs', undefined],
   ['Stop it. The lamp costs', 'Stop it.'],
   ['At the bus stop', undefined],

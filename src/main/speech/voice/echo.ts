@@ -5,7 +5,7 @@ import { splitSentences } from '../../frame/text/index.ts'
 const FEW_WORDS = 4
 /** Below this, it can also be a correction: "No, on the 5th of May." */
 const LEAST_SCORE = 4
-/** Nobody repeats so much by chance, however long the sentence is. */
+/** Nobody repeats so much by chance, however long the sentence is, and whatever else is in it. */
 const SURE_SCORE = 6
 const NEVER_ECHO = ['yes', 'no', 'okay', 'ok', 'cancel', 'ja', 'nein', 'sí', 'si', 'oui', 'non']
 
@@ -30,26 +30,36 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
 export function withoutEcho(heard: string, spoken: readonly string[]): string {
   const replies = spoken.map(wordsOf)
   const own = splitSentences(heard).map(sentence => withoutReplies(sentence, replies))
-  return own.filter(Boolean).join(' ')
+  return own.filter(Boolean).join(' ') || callAmong(heard, replies)
 }
 
 /** The "Stop!" that somebody has called, maybe into the chief's own words; undefined if it is something else. */
 export function callIn(heard: string, spoken: readonly string[]): string | undefined {
   const text = withoutEcho(heard, spoken)
-  if (asksToStop(text)) return text
-  const own = new Set(spoken.flatMap(wordsOf))
-  const others = wordsOf(heard).filter(word => !own.has(word))
-  const call = others.join(' ')
-  return isOnlyStop(call) ? call : undefined
+  return asksToStop(text) ? text : callAmong(heard, spoken.map(wordsOf)) || undefined
+}
+
+/** The words that aren't the chief's, if they are a "Stop!"; else nothing. */
+function callAmong(heard: string, replies: readonly (readonly string[])[]): string {
+  const others = placed(heard).filter(({ word }) => !replies.some(reply => reply.includes(word)))
+  const call = others.map(({ at, end }) => heard.slice(at, end)).join(' ')
+  return isOnlyStop(call) ? call : ''
+}
+
+/** Whether a few words are only a piece of the chief's, as the microphone has heard it. */
+export const isEcho = (heard: string, spoken: readonly string[]): boolean =>
+  isPiece(heard, spoken.map(wordsOf))
+
+function isPiece(heard: string, replies: readonly (readonly string[])[]): boolean {
+  const words = wordsOf(heard)
+  const piece = ` ${words.join(' ')} `
+  if (words.length > FEW_WORDS || isOnlyStop(heard) || NEVER_ECHO.includes(piece.trim())) return false
+  return replies.some(reply => ` ${reply.join(' ')} `.includes(piece))
 }
 
 function withoutReplies(sentence: string, replies: readonly (readonly string[])[]): string {
   const words = placed(sentence)
-  if (words.length <= FEW_WORDS) {
-    const piece = ` ${words.map(({ word }) => word).join(' ')} `
-    const canBeEcho = !isOnlyStop(sentence) && !NEVER_ECHO.includes(piece.trim())
-    return canBeEcho && replies.some(reply => ` ${reply.join(' ')} `.includes(piece)) ? '' : sentence
-  }
+  if (words.length <= FEW_WORDS) return isPiece(sentence, replies) ? '' : sentence
   const { from, to, score } = replies
     .map(reply => longestRepeated(words, reply))
     .reduce((best, next) => (next.score > best.score ? next : best), NOTHING)
@@ -57,12 +67,14 @@ function withoutReplies(sentence: string, replies: readonly (readonly string[])[
   const isOwn = (part: readonly Word[]) =>
     part.filter(({ word }) => !replies.some(reply => reply.includes(word))).length > 1
   const [before, after] = [words.slice(0, from), words.slice(to)]
+  const [beginsOwn, endsOwn] = [isOwn(before), isOwn(after)]
+  const least =
+    beginsOwn || endsOwn ? SURE_SCORE : Math.min(SURE_SCORE, Math.max(LEAST_SCORE, words.length / 2))
   // In the middle of a sentence it is a quotation.
-  const least = Math.min(SURE_SCORE, Math.max(LEAST_SCORE, words.length / 2))
-  if (score < least || (isOwn(before) && isOwn(after))) return sentence
+  if (score < least || (beginsOwn && endsOwn)) return sentence
   // The next speaker may have begun without a pause.
-  if (isOwn(before)) return sentence.slice(0, before.at(-1)?.end)
-  return isOwn(after) ? sentence.slice(after[0]?.at) : ''
+  if (beginsOwn) return sentence.slice(0, before.at(-1)?.end)
+  return endsOwn ? sentence.slice(after[0]?.at) : ''
 }
 
 interface Stretch {

@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { app } from 'electron'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { request } from '../../../../test/request.ts'
+import { report, request } from '../../../../test/request.ts'
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { MP3 } from '../../../../test/vendors/media.ts'
 import { serveVoices } from '../../../../test/vendors/speech.ts'
@@ -18,7 +19,8 @@ await import('../../frame/storage/testing.ts')
 const { createAgent } = await import('../../records/agents/index.ts')
 const { setMainWindow } = await import('../../frame/window/index.ts')
 const { registerVoiceHandlers } = await import('./index.ts')
-const { playbackEnded } = await import('./replies.ts')
+const { conversationPhase, dispatch } = await import('./conversation.ts')
+const { ECHO_LEARNED_MS, playbackEnded } = await import('./replies.ts')
 registerVoiceHandlers()
 
 const { elevenlabs } = vendors
@@ -156,4 +158,25 @@ test('Kaelo falls silent with the page that had the reply read aloud', async () 
   played.length = 0
   page.emit('did-navigate')
   expect(played).toEqual([{ audioB64: '', last: false, cancel: true, seq: Number(id) + 1 }, 'done'])
+})
+
+test('who interrupts a reply may use its words, and who began before its echo was known is heard, too', async () => {
+  const told: unknown[] = []
+  Object.assign(page, {
+    send: (channel: string, { text, word }: Record<string, string> = {}) =>
+      /say|stop$/.test(channel) && told.push(text ?? word),
+  })
+  await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: true })
+  dispatch({ type: 'doorOpen' })
+  for (const words of ['I could send the letter to Stop!', 'Then send the letter to the bank.']) {
+    await request('voice:speakStreamText', await start(), 'I could send the letter to the bank. If')
+    await vi.waitFor(() => expect(conversationPhase()).toBe('speaking'))
+    report('conversation:speechStart')
+    await sleep(ECHO_LEARNED_MS + 100)
+    report('conversation:speechStart')
+    report('conversation:speechEnd', 900)
+    report('conversation:transcript', words)
+  }
+  expect(told).toEqual(['Stop', 'Then send the letter to the bank.'])
+  dispatch({ type: 'doorClose' })
 })

@@ -42,6 +42,19 @@ test('speech is kept from half a second before, and its length is that of the wo
   expect(told.slice(6)).toEqual(['speaks', '300000'])
 })
 
+test('who began while Kaelo couldn’t be interrupted is kept from their first word', () => {
+  let isDeaf = true
+  const speech = followSpeech({ speaks: () => isDeaf || speech.keep(), ended() {} }, WORD_SCORE)
+  const hear = (step: number) => speech.hear(new Float32Array([step]), step < 20 ? 0 : 0.9, 960)
+  for (let step = 0; step < 50; step++) {
+    isDeaf = step < 40
+    hear(step)
+  }
+  const kept = speech.take()
+  expect(kept[0]).toBeLessThan(20)
+  expect(kept.at(-1)).toBe(49)
+})
+
 // Scores that the detector has really given to words and noises during a reply, in per cent.
 test.each<readonly [sound: string, scores: readonly number[], told: readonly string[]]>([
   ['Stop!', [80, 67, 27], ['speaks', '192']],

@@ -9,8 +9,8 @@ const FAINT = 0.3
  * however loud they are.
  */
 export const WORD_SCORE = 0.75
-/** How many steps it takes to recognise a word. */
-const WORD_STEPS = 2
+/** So much of what somebody says is kept if it counts only from later on, since Kaelo couldn't be interrupted yet. */
+const LATE_STEPS = Math.floor(5000 / STEP_MS)
 /** The pause that ends a sound which isn't a word. */
 const COUGH_MS = 200
 /** Services for speech take no more at once. */
@@ -27,12 +27,11 @@ interface Told {
 }
 
 /**
- * Follows whether somebody speaks, and keeps the sound from half a second before. If `leastScore` is given, faint
- * sounds count too, but only once the scores of all steps together reach it.
+ * Follows whether somebody speaks, and keeps the sound from half a second before they began. If `leastScore` is given,
+ * faint sounds count too, but only once the scores of all steps together reach it.
  */
 export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
   const least = leastScore > 0 ? FAINT : SPEECH
-  const before = leastScore > 0 ? STEPS_BEFORE + WORD_STEPS : STEPS_BEFORE
   let steps: Float32Array[] = []
   let isKept = false
   let length = 0
@@ -51,7 +50,7 @@ export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
      */
     hear(samples: Float32Array, score: number, patienceMs: number): void {
       steps.push(samples)
-      if (!isKept) steps = steps.slice(-before)
+      if (!isKept) steps = steps.slice(-(STEPS_BEFORE + Math.min(length + quiet, LATE_STEPS)))
       if (score >= least) total += score
       const isWord = total >= leastScore
       if (score >= least) {
