@@ -190,8 +190,11 @@ test('while the system agents are paused nobody is taught, and what is under way
   const { id } = await propose()
   await request('education:ratify', id, 'path-a')
   setTrustMode(ada, 'supervised')
-  const { moduleRunId } = await request('education:runModule', id, 1)
+  const { moduleRunId, workflowId } = await request('education:runModule', id, 1)
   await request('system:setPauseState', 'chief+hr')
+  expect(await request('workflow:run', workflowId)).toMatchObject({
+    error: expect.stringContaining('The HR agent is paused'),
+  })
   expect(await request('education:moduleRunStatus', moduleRunId)).toMatchObject({
     engineRunStatus: 'failed',
     pausedTaskIds: [],

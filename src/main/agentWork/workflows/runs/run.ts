@@ -16,6 +16,7 @@ import { incrementAgentTaskCount } from '../../../records/agents/index.ts'
 import { getActiveContext } from '../../../records/organisation/index.ts'
 import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { endWriting } from '../../dispatch/index.ts'
+import { requireUnpaused } from '../../hr/index.ts'
 import {
   createWorkflowRun,
   deleteJoinState,
@@ -83,6 +84,8 @@ function storeRun(
   if (workflow.status === 'draft') {
     throw new ExplainedError('This workflow is still a draft. Press SAVE WORKFLOW, then run it.')
   }
+  // Another run of a study is HR's work, too.
+  if (workflow.study) requireUnpaused()
   const lack = whatLacks(workflowId)
   if (lack) throw new ExplainedError(lack)
   return createWorkflowRun(workflowId, triggeredBy, context)
