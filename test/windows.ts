@@ -5,7 +5,7 @@ import { type Ending, failed, startTools } from './tools.ts'
  * A Windows computer with a browser that fills an invisible display. Pointer, keys and pictures are real. A program in
  * place of PowerShell tells what windows there are.
  */
-export async function startWindows(html: string) {
+export async function startWindows(html: string, processName = 'chrome') {
   const display = await startDisplay('1920x1080')
   const { page, close } = await display.open(html, 1920, 1080)
   const desk = { front: 'duvevov' }
@@ -14,17 +14,17 @@ export async function startWindows(html: string) {
 
   async function run(_name: string, args: readonly string[]): Promise<Ending> {
     const script = Buffer.from(String(args.at(-1)), 'base64').toString('utf16le')
-    const window = { processName: 'chrome', pid: 4242, title: await page.title() }
+    const window = { processName, pid: 4242, title: await page.title() }
     const bounds = { x: 0, y: 0, width: 1920, height: 1080, visible: true }
     if (script.includes('ConvertTo-Json -Compress -InputObject'))
       return { output: JSON.stringify([{ ...window, ...bounds }]) }
     if (script.includes('::At(')) return { output: JSON.stringify({ pid: window.pid }) }
     if (script.includes('::SetForegroundWindow(')) {
-      desk.front = 'chrome'
+      desk.front = processName
       return { output: '{"ok":true}' }
     }
     if (!script.includes('$window = [TvkWindows]::GetForegroundWindow()')) return failed('No such command.')
-    const front = desk.front === 'chrome' ? window : { processName: desk.front, pid: 1, title: desk.front }
+    const front = desk.front === processName ? window : { processName: desk.front, pid: 1, title: desk.front }
     return { output: JSON.stringify(front) }
   }
   const tools = await startTools(['System32/WindowsPowerShell/v1.0/powershell.exe'], run)

@@ -17,7 +17,7 @@ export default {
   on: 'linux',
   async prepare() {
     const vendors = await startVendors()
-    const { env, end } = await startWindows('<button>Save</button>')
+    const { env, end } = await startWindows('<button>Save</button>', 'notes')
     const { addresses } = vendors
     const app = await startApp({ platform: 'win32', fromSources: true, addresses, env })
     const main = await app.window()
@@ -28,9 +28,9 @@ export default {
       await governance.computerUse.setEnabled(true)
       const provider = { vendor: 'anthropic', name: 'Anthropic', type: 'cloud', defaultModel: '' } as const
       await providers.add({ ...provider, enabled: true }, 'sk-ant-key')
-      const chrome = { appId: 'chrome', bundleId: 'chrome', appName: 'Chrome', appCategory: 'other' }
+      const notes = { appId: 'notes', bundleId: 'notes', appName: 'Notes', appCategory: 'other' }
       const may = { allowedActions: [], accessLevel: 'full', requiresApproval: false } as const
-      const appPermissions = [{ ...chrome, ...may }]
+      const appPermissions = [{ ...notes, ...may }]
       const look = { name: 'Ada', icon: '', color: '' }
       const { agent } = await agents.create({ workspaceId: 'ws-default', ...look, appPermissions })
       await ours.minimize()
@@ -49,7 +49,7 @@ export default {
         const click = { acts: [computer('left_click', { coordinate: [640, 400] })] }
         vendors.anthropic.nextOnScreen(...Array(TURNS + 1).fill(click), 'Done.')
         const times = await page.evaluate(runTask, agentId)
-        return ((times.at(-1) ?? 0) - (times[0] ?? 0)) / (times.length - 1)
+        return ((times.at(-1) ?? 0) - (times[0] ?? 0)) / (TURNS + 1)
       },
       bare: () =>
         timed(async () => {
@@ -69,7 +69,7 @@ export default {
   },
 } satisfies Figure
 
-/** Runs in the page. Answers when each turn of the model has arrived. */
+/** Runs in the page. Answers when the task told of its turns. */
 async function runTask(agentId: string): Promise<number[]> {
   const { computerUse } = window.tavik
   const times: number[] = []
@@ -79,7 +79,7 @@ async function runTask(agentId: string): Promise<number[]> {
     ...{
       agentId,
       goal: 'Save',
-      targetApp: 'chrome',
+      targetApp: 'notes',
       mode: 'auto',
       consent: 'explicit',
       effect: 'reversible',
