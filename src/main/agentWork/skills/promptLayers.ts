@@ -38,7 +38,7 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
     const { slug } = skill
     const { name, description = '(no description)', body } = guidance
     lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
-    if (!topicsIn(skill, guidance).some(topic => isOn(topic, task))) continue
+    if (!guidance.topics.some(topic => isOn(topic, task))) continue
     matchedSlugs.push(slug)
     bodies.push(`### Skill guidance: ${name ?? slug}\n${body}${supportingFiles(skill)}`)
   }
@@ -75,24 +75,27 @@ const topicsIn = ({ sourceName, slug }: InstalledSkill, { name, subject }: Skill
     : tellingWords(fold(`${name ?? ''} ${slug}`))
 
 /** The words and phrases by which a task is known to need this skill. */
-export function topicsOf(skill: InstalledSkill): readonly string[] {
-  const guidance = readGuidance(skill)
-  return guidance ? topicsIn(skill, guidance) : []
+export const topicsOf = (skill: InstalledSkill): readonly string[] => readGuidance(skill)?.topics ?? []
+
+interface Guidance extends SkillText {
+  readonly topics: readonly string[]
 }
 
 /** Skills as they were last read, by path. Reading 50 files for each task would delay its request. */
-const readings = new Map<string, { size: number; mtimeMs: number; ctimeMs: number; text: SkillText }>()
+const readings = new Map<string, { size: number; mtimeMs: number; ctimeMs: number; guidance: Guidance }>()
 
 /** A skill's text. Null if its file is gone, and the task is done without it. */
-function readGuidance({ installDir, skillId }: InstalledSkill): SkillText | null {
+function readGuidance(skill: InstalledSkill): Guidance | null {
+  const { installDir, skillId } = skill
   const path = join(installDir, 'SKILL.md')
   try {
     const { size, mtimeMs, ctimeMs } = statSync(path)
     const last = readings.get(path)
-    if (last?.size === size && last.mtimeMs === mtimeMs && last.ctimeMs === ctimeMs) return last.text
+    if (last?.size === size && last.mtimeMs === mtimeMs && last.ctimeMs === ctimeMs) return last.guidance
     const text = parseFrontmatter(readFileSync(path, 'utf8'))
-    readings.set(path, { size, mtimeMs, ctimeMs, text })
-    return text
+    const guidance = { ...text, topics: topicsIn(skill, text) }
+    readings.set(path, { size, mtimeMs, ctimeMs, guidance })
+    return guidance
   } catch (error) {
     console.warn(`[Skills] ${skillId} can't be read:`, error)
     return null

@@ -95,7 +95,8 @@ export function education(): void {
       passed INTEGER NOT NULL,
       created_at TEXT NOT NULL
     );
-    CREATE INDEX IF NOT EXISTS idx_curriculum_attempts ON curriculum_scenario_attempts (module_run_id);
+    DROP INDEX IF EXISTS idx_curriculum_attempts;
+    CREATE INDEX IF NOT EXISTS idx_curriculum_attempts_time ON curriculum_scenario_attempts (module_run_id, created_at);
     CREATE INDEX IF NOT EXISTS idx_curriculum_attempts_rubric ON curriculum_scenario_attempts (rubric_id);
     CREATE TABLE IF NOT EXISTS education_usage (
       id TEXT PRIMARY KEY,
