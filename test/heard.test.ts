@@ -45,7 +45,7 @@ story('a screen reader is told each reply once, what waits, and what is done', a
   await stock.getByText('And Fen is sold.').waitFor()
   await button(main, 'approvals.approve').press('Enter')
   await expect.poll(() => focused(main)).toContain('Write the letter')
-  told.push('Approved.', 'Workflow “Harbour” is done.')
+  told.push('Approved.', 'Workflow “Harbour” is done. Only text.')
   await expect.poll(() => announced(main)).toEqual(told)
 
   await main.page.reload()
