@@ -2,12 +2,11 @@ import { setImmediate } from 'node:timers/promises'
 import type { VaultSyncResult } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { type Arrival, ChangedMeanwhile, hashOf, overwrite, workOnFiles } from '../../frame/fileWork/index.ts'
-import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
+import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import {
   agentFolderPath,
   GLOBAL_MEMORY_PATH,
   getAgent,
-  listAgents,
   markVaultDirty,
   PROTECTED_FILES,
   scaffoldTemplateFor,
@@ -78,7 +77,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
   } = await workOnFiles('mirrorVault', {
     vault,
     owner: vaultOwner(),
-    agents: listAgents(DEFAULT_WS_ID).map(({ id, name }) => ({ id, name, folder: agentFolderPath(id) })),
+    agents: namedAgents().map(agent => ({ ...agent, folder: agentFolderPath(agent.id) })),
     files: mirroredFiles(),
     blanks: BLANKS,
     globalMemory: GLOBAL_MEMORY_PATH,
@@ -122,6 +121,12 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     problem: problems[0],
   }
 }
+
+/** A pass comes often, and to read the whole records would take it longer than all else here. */
+const namedAgents = () =>
+  db.all<{ id: string; name: string }>('SELECT id, name FROM agents WHERE workspace_id = ? ORDER BY rowid', [
+    DEFAULT_WS_ID,
+  ])
 
 const isWanted = ({ agentId }: Arrival, vault: string) =>
   getVaultPath() === vault && (agentId === null || getAgent(agentId) !== null)
