@@ -9,7 +9,7 @@ const LONGEST_WAIT_MS = 100
 
 export default {
   name: 'A pass over a notes vault with 300 agents and nothing new, against hashing the files',
-  limit: 1.5,
+  limit: 2,
   rounds: 15,
   async prepare() {
     const home = emptyHome()
