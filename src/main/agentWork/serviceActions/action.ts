@@ -3,6 +3,8 @@ import { clipLine, splitSentences } from '../../frame/text/index.ts'
 
 export type Input = Readonly<Record<string, unknown>>
 
+export const isRecord = (value: unknown): value is Input => typeof value === 'object' && value !== null
+
 /**
  * What an action does to what is stored at the service: nothing, or it only adds to it, or it does something that can't
  * be taken back, such as sending a mail. Whatever else there is may delete or overwrite.

@@ -1,7 +1,7 @@
 import type { MCPTool } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText } from '../../frame/text/index.ts'
-import type { Input, Offer } from './action.ts'
+import { type Input, isRecord, type Offer } from './action.ts'
 import type { JobSoFar } from './job.ts'
 import { ownWords, withAnswers } from './reading.ts'
 import { type Shape, shaped } from './services/shaped.ts'
@@ -14,7 +14,7 @@ interface ListChange {
 }
 
 const isChange = (value: unknown): value is ListChange =>
-  typeof value === 'object' && value !== null && 'comes' in value && 'goes' in value
+  isRecord(value) && 'comes' in value && 'goes' in value
 
 /** The fields with lists that would replace existing ones. */
 const replacedBy = (input: Input, present: Input): string[] =>
@@ -94,8 +94,6 @@ const holds = (whole: unknown, part: unknown): boolean =>
   isRecord(whole) && isRecord(part)
     ? Object.entries(part).every(([name, value]) => holds(whole[name], value))
     : String(whole).toLowerCase() === String(part).toLowerCase()
-
-const isRecord = (value: unknown): value is Input => typeof value === 'object' && value !== null
 
 const changeSchema = (list: object) => ({
   type: 'object',

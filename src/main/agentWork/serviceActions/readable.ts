@@ -1,5 +1,5 @@
 import { inWords } from '../../frame/errors/index.ts'
-import type { Action, Called, Input } from './action.ts'
+import { type Action, type Called, type Input, isRecord } from './action.ts'
 import { personIn } from './services/people.ts'
 import { onOwnClock, timeIn } from './services/times.ts'
 
@@ -57,5 +57,3 @@ function tell(value: unknown, called: Called, path: string): unknown {
   )
   return [person, ...more].join(', ')
 }
-
-const isRecord = (value: unknown): value is object => typeof value === 'object' && value !== null

@@ -9,6 +9,8 @@ import styles from './Details.module.css'
 const MOST = 20
 const LINES = 12
 const LENGTH = 600
+/** Doesn't end inside an emoji. */
+const START = new RegExp(`^[\\s\\S]{0,${LENGTH}}`, 'u')
 /** A text that consists of addresses. They say where something goes, and are never shortened. */
 const ADDRESSES = /^(?:https?:\/\/\S+(?:\n|$))+$/
 
@@ -86,7 +88,7 @@ function Text({ text, isKept, ...place }: Place & { text: string; isKept?: boole
 /** As much of a long text as is shown at first. */
 function startOf(text: string): string {
   const lines = text.split('\n', LINES).join('\n')
-  return lines.length > LENGTH ? (/^[\s\S]{0,600}/u.exec(lines)?.[0] ?? '') : lines
+  return lines.length > LENGTH ? (START.exec(lines)?.[0] ?? '') : lines
 }
 
 /** The addresses that somebody would miss who only reads the beginning. */

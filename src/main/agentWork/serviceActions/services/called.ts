@@ -1,5 +1,5 @@
 import { type Capability, executeCapability, readGrid } from '../../../services/connections/index.ts'
-import type { Called, Input } from '../action.ts'
+import { type Called, type Input, isRecord } from '../action.ts'
 import { type Found, isId, labelOf } from './found.ts'
 import { piecesIn, textBetween, textOf } from './pieces.ts'
 
@@ -29,8 +29,6 @@ export const readerOf =
       return undefined
     }
   }
-
-const isRecord = (value: unknown): value is Input => typeof value === 'object' && value !== null
 
 /** Whoever has an address as id needs no other name. */
 export const withoutName = (id: unknown): string =>
@@ -86,8 +84,8 @@ const nameOf = (found: Found): string | undefined =>
   labelOf(found) ?? (textOf(piecesIn(found)).trim() || undefined)
 
 /**
- * The names of ids that aren't in the way to what is changed. They are mostly of the same kind, such as the folder into which a
- * file is moved.
+ * The names of ids that aren't part of the address. They are mostly of the same kind as what stands there, such as the
+ * folder into which a file is moved.
  */
 async function namesAlike(
   path: string,
