@@ -85,7 +85,6 @@ test.each([
   ['it is gone', ['Carl', 'Mum'], ['Ann', 'Mum'], ''],
   ['it is the only one left', ['Carl', 'Mum'], ['Carl'], ''],
   ['another like it has come', ['Carl', 'Mum'], ['Carl', 'Carl', 'Mum'], ''],
-  ['the only one is another now', ['Carl'], ['Mum'], ''],
   ['the only one has an answer begun', ['Carl'], ['Carl <i contenteditable>Yes</i>'], 'Carl'],
   ['its time goes on', ['Carl 1 min'], ['Carl 2 min'], 'Carl 2 min'],
 ])(
@@ -99,15 +98,56 @@ test.each([
   },
 )
 
+const ORDERS = ['1001', '1002'].map(order => `<li><i>Order ${order}</i> <button>Cancel</button>`).join('')
+
+/** Each page says in its title what was pressed. What happens meanwhile is the page’s own doing, or the user’s click. */
 test.each([
-  ['another mail is open by then', "document.querySelector('h1').textContent = 'Mum'", ''],
-  ['a note has come beside it', "document.querySelector('p').before('Saving')", 'Carl'],
-])('a bar’s only “Delete” is pressed for the mail that was open: %s', async (_case, change, deleted) => {
-  const bar = `<button onclick="document.title = document.querySelector('h1').textContent">Delete</button>`
-  await page.setContent(`<div>1 of 9 ${bar}</div><h1>Carl</h1><p>Are you free for lunch on Friday?</p>`)
-  await page.evaluate("document.title = ''")
-  const [only] = await listed()
-  await page.evaluate(change)
-  await act(only as ListedElement, { action: 'click' })
-  expect(await page.title()).toBe(deleted)
+  ['<a href="/2" title="Lamp"><img></a><a href="/2">Lamp</a>', 'Lamp', '', 'Lamp'],
+  ['<button>Sign up</button><button>Sign up</button>', 'Sign up (2 of 2)', '', 'Sign up'],
+  ['<a href="#sure">Delete</a><a href="#sure" id="b">Delete</a>', 'Delete (2 of 2)', '', 'b'],
+  ['<button>Send</button><p>Saving', 'Send', 'document.querySelector("p").textContent = "Saved"', 'Send'],
+  ['<button>Send</button>', 'Send', 'document.body.innerHTML += "<p>New! <button>Send</button>"', 'Send'],
+  [`<ul>${ORDERS}</ul>`, 'Cancel — Order 1001', 'document.querySelector("i").append(", 5 min")', ''],
+  [`<ul>${ORDERS}</ul>`, 'Cancel — Order 1002', 'document.querySelectorAll("i")[1].append(" 5")', 'Cancel'],
+  // The list shows the second order in the first one's line.
+  [
+    `<ul>${ORDERS}</ul>`,
+    'Cancel — Order 1001',
+    'document.querySelector("i").textContent = "Order 1002"; document.querySelector("li + li").remove()',
+    '',
+  ],
+  [
+    '<button id="a">Pay 12 €</button>',
+    'Pay 12 €',
+    'document.querySelector("#a").textContent = "Pay 99 €"',
+    '',
+  ],
+  ['<h1>Carl</h1><button>Delete</button>', 'Delete', { click: 'h1', shows: 'Mum' }, ''],
+  ['<h1>Carl</h1><button>Delete</button>', 'Delete', { click: 'h1', shows: 'Carl' }, 'Delete'],
+  ['<p contenteditable>Dear</p><button>Send</button>', 'Send', { click: 'p', shows: 'Dear Mum' }, 'Send'],
+])('of %s, “%s” is pressed unless it is another now: %j', async (html, name, meanwhile, pressed) => {
+  await page.setContent(html)
+  await page.evaluate(`document.title = ''; document.onclick = event => {
+    event.preventDefault()
+    document.title = event.target.id || event.target.title || event.target.innerText
+  }`)
+  const meant = (await listed()).find(each => each.name === name)
+  if (typeof meanwhile === 'string') await page.evaluate(meanwhile)
+  else {
+    await page.click(meanwhile.click)
+    await page.evaluate(
+      `document.title = ''; document.querySelector('${meanwhile.click}').textContent = '${meanwhile.shows}'`,
+    )
+  }
+  await act(meant as ListedElement, { action: 'click' })
+  expect(await page.title()).toBe(pressed)
+})
+
+test('no number of a card and no code is part of a name', async () => {
+  const names =
+    await list(`<form><label>Card Number <input autocomplete="billing cc-number" value="4111 1111 1111 1111"></label>
+    <label>CVC <input value="737"></label><button>Apply</button></form>
+    <form>Code <input autocomplete="one-time-code" name="code" value="990011"><input name="card" value="4111111111111111"><button>Apply</button></form>`)
+  expect(names).toContain('button: Apply — Card Number CVC')
+  expect(names.join()).not.toMatch(/4111|737|9900/)
 })

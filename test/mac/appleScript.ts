@@ -66,11 +66,17 @@ export async function runAppleScript(script: string, mac: Mac): Promise<Ending> 
 const withoutEscapes = (text: string) =>
   text.replace(/\\(.)/g, (_all, sign: string) => (sign === 'n' ? '\n' : sign))
 
-/** Runs a script in a tab. It sees the page, but not the variables of the page's own scripts. */
+/**
+ * Runs a script in a tab. It sees the page, but not the variables of the page's own scripts, only those of earlier ones
+ * like it.
+ */
 async function runInTab(tab: Page, expression: string): Promise<unknown> {
   const session = await tab.context().newCDPSession(tab)
   const { frameTree } = await session.send('Page.getFrameTree')
-  const world = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id })
+  const world = await session.send('Page.createIsolatedWorld', {
+    frameId: frameTree.frame.id,
+    worldName: 'Apple events',
+  })
   const { result } = await session.send('Runtime.evaluate', {
     expression,
     contextId: world.executionContextId,

@@ -47,11 +47,11 @@ export type PageRead = (PageIdentity & { readonly ok: true; readonly text: strin
 export interface PageElement {
   readonly ref: number
   readonly role: string
-  /** Where several have the same, it is followed by what stands around. */
+  /** No other of this role has it. */
   readonly name: string
-  /** If no other has the name: the letters that stand around, and outside of lists a number for the element itself. */
-  readonly beside?: string
-  readonly node?: number
+  /** When it was listed, and which words stood on the page then, as one number. */
+  readonly at: number
+  readonly words: number
 }
 
 export interface PageElements extends PageIdentity {

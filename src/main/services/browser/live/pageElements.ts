@@ -6,24 +6,29 @@ export const MAX_ELEMENTS = 60
 
 /**
  * Finds all that can be clicked or filled in, in the page's order. Elements that can't be seen or have no name are left
- * out. A name that repeats is followed by what stands around: by the text of the largest element that holds no other of
- * that name, such as the line of a mail.
+ * out. Each gets a name of its own: one that repeats is followed by what stands around, by the text of the largest
+ * element that holds no other of that name, such as the line of a mail. What is still alike is counted.
  */
 const LIST = `() => {
   const cut = (text, length) => [...text.slice(0, 2 * length)].slice(0, length).join('');
   const oneLine = text => (text ?? '').replace(/\\s+/g, ' ').trim();
-  const isSecret = element => element.type === 'password' || /password/.test(element.autocomplete ?? '');
+  const isSecret = element => element.type === 'password' ||
+    /password|\\bcc-|one-time-code/.test(element.autocomplete ?? '') ||
+    // Many pages don't say that this is the field for a card's number.
+    /^[\\d -]{13,}$/.test(element.value ?? '');
   const isShown = element =>
     element.getClientRects().length > 0 && getComputedStyle(element).visibility !== 'hidden';
-  const nameOf = element => cut([
+  const labelOf = element => [
     element.innerText,
     element.getAttribute('aria-label'),
     element.placeholder,
     element.title,
     element.labels?.[0]?.innerText,
-    element.localName === 'input' && !isSecret(element) ? element.value : '',
-    element.getAttribute('name'),
-  ].map(oneLine).find(Boolean) ?? '', 80);
+  ].map(oneLine).find(Boolean);
+  const nameOf = element => cut(
+    labelOf(element) ||
+    (element.localName === 'input' && !isSecret(element) && oneLine(element.value)) ||
+    oneLine(element.getAttribute('name')), 80);
   const kinds = { a: 'link', button: 'button', select: 'select', textarea: 'textbox' };
   const inputs = { checkbox: 'checkbox', radio: 'checkbox', submit: 'button', button: 'button' };
   const roleOf = element => {
@@ -32,15 +37,24 @@ const LIST = `() => {
     if (element.localName === 'input') return inputs[element.type] ?? 'textbox';
     return kinds[element.localName] ?? 'other';
   };
+  // Links within the page may do something else in each line.
+  const leadsTo = element => {
+    if (!(element instanceof HTMLAnchorElement) || element.protocol === 'javascript:') return undefined;
+    return element.href.split('#')[0] === location.href.split('#')[0] ? undefined : element.href;
+  };
 
   const found = new Set();
   const alike = new Map();
+  const linked = new Set();
   const wanted = 'a[href], button, input, textarea, select, [role=button], [role=link], [role=textbox], [contenteditable]:not([contenteditable=false])';
   for (const element of document.querySelectorAll(wanted)) {
     if (element.matches(':disabled') || !isShown(element)) continue;
     const name = nameOf(element);
     if (!name) continue;
-    const one = { element, role: roleOf(element), name };
+    const address = leadsTo(element);
+    if (address && linked.has(name + ' ' + address)) continue;
+    linked.add(name + ' ' + address);
+    const one = { element, role: roleOf(element), own: name, name };
     const same = alike.get(name) ?? [];
     // A button inside of a link of the same name is one thing to people, and gets their clicks.
     const around = same.at(-1);
@@ -49,39 +63,15 @@ const LIST = `() => {
     alike.set(name, [...same, one]);
   }
 
-  // In a list of inputs, only what they hold tells the lines apart.
+  // In a list of inputs without labels, only what they hold tells the lines apart.
   const heldBy = element => element.localName === 'img' ? element.alt
-    : isSecret(element) || !isShown(element) || roleOf(element) !== 'textbox' ? '' : element.value;
+    : isSecret(element) || !isShown(element) || roleOf(element) !== 'textbox' || labelOf(element) ? '' : element.value;
   const textOf = (around, element) => {
     const holders = [...around.querySelectorAll('img, input, textarea')].filter(each => each !== element);
     return oneLine([around.innerText, ...holders.map(heldBy)].join(' '));
   };
-  const lettersWithout = left => {
-    const known = new Map();
-    const lettersOf = node => {
-      if (node.nodeType === Node.TEXT_NODE) return node.data.replace(/[^\\p{L}]+/gu, '');
-      if (node.nodeType !== Node.ELEMENT_NODE || node.matches(left)) return '';
-      if (!known.has(node)) known.set(node, Array.from(node.childNodes, lettersOf).join(''));
-      return known.get(node);
-    };
-    return lettersOf;
-  };
-  const lettersOf = lettersWithout('script, style, [contenteditable]:not([contenteditable=false])');
-  const besideControls = lettersWithout('script, style, ' + wanted);
-  const placeOf = element => {
-    const row = element.closest('li, tr, [role=row], [role=listitem], [role=option]');
-    // Some pages are one large table.
-    if (row && lettersOf(row).length <= 1000) return { beside: lettersOf(row) };
-    // A bar of buttons doesn't tell what these are for.
-    let around = element;
-    while (around.parentElement && besideControls(around).length < 30) around = around.parentElement;
-    return { beside: lettersOf(around).slice(0, 300), node: element.tvkNode ??= Math.random() };
-  };
   for (const [name, same] of alike) {
-    if (same.length === 1) {
-      Object.assign(same[0], placeOf(same[0].element));
-      continue;
-    }
+    if (same.length === 1) continue;
     const holds = new Map();
     for (const { element } of same) {
       for (let each = element; each; each = each.parentElement) holds.set(each, (holds.get(each) ?? 0) + 1);
@@ -95,18 +85,91 @@ const LIST = `() => {
       if (beside) one.name = name + ' \\u2014 ' + cut(beside, 100);
     }
   }
+  const times = new Map();
+  const legible = ({ role, name }) =>
+    role + name.normalize().replace(/[\\s\\p{Default_Ignorable_Code_Point}]+/gu, '');
+  for (const one of found) times.set(legible(one), [...(times.get(legible(one)) ?? []), one]);
+  for (const same of times.values()) {
+    if (same.length > 1) same.forEach((one, index) => one.name += ' (' + (index + 1) + ' of ' + same.length + ')');
+  }
   return [...found];
 }`
 
+/**
+ * What the page remembers between these scripts, as long as it isn't loaded anew: what has had which name, and when the
+ * user has last clicked or pressed a key there.
+ */
+const MEMORY = `
+  const memory = globalThis.tvkMemory ??= {
+    named: new Map(),
+    usedAt: 0,
+    actedAt: 0,
+    note: ({ isTrusted, key }) => {
+      // Who changes to another application presses these first.
+      if (isTrusted && !/^(Meta|Control|Alt|Shift)$/.test(key)) memory.usedAt = Date.now();
+    },
+  };
+  const keyOf = ({ role, name }) => role + ' ' + name;
+  /** The letters that can be read, as one number. What is being written isn't among them. */
+  const wordsNow = () => {
+    const sum = element => (element?.innerText.match(/\\p{L}/gu) ?? [])
+      .reduce((total, letter) => total + letter.codePointAt(0) ** 2, 0);
+    const fields = '[contenteditable]:not([contenteditable=false])';
+    return [...document.querySelectorAll(fields)]
+      .filter(field => !field.parentElement?.closest(fields))
+      .reduce((total, field) => total - sum(field), sum(document.body));
+  };
+  const remember = found => {
+    for (const type of ['mousedown', 'keydown']) addEventListener(type, memory.note, true);
+    for (const one of found) memory.named.set(keyOf(one), { ...one, element: new WeakRef(one.element) });
+    const [at, words] = [Date.now(), wordsNow()];
+    return found.map(({ role, name }, ref) => ({ ref, role, name, at, words }));
+  };
+  /** Whether the user has opened something else there since this was listed. */
+  const hasGoneOn = ({ at, words }) =>
+    memory.usedAt > at && memory.actedAt <= at && wordsNow() !== words;
+  /**
+   * What bears a name, or did so when it was listed, if only figures have changed beside it. Lists may show another line
+   * in the same element: its name was that of another one before.
+   */
+  const findSame = (found, listed) => {
+    const withoutFigures = name => name.replace(/[\\p{N}\\p{P}\\s]+/gu, '');
+    const now = found.find(each => keyOf(each) === keyOf(listed));
+    const before = memory.named.get(keyOf(listed));
+    const kept = before && found.find(({ element, role, own, name }) =>
+      element === before.element.deref() && role === before.role && own === before.own &&
+      (before.name === own || withoutFigures(name) === withoutFigures(before.name)));
+    if (!kept || kept === now) return now;
+    const other = memory.named.get(keyOf(kept));
+    return now || (other && other.element.deref() !== kept.element) ? undefined : kept;
+  };`
+
 /** Tells what was found, up to that many elements. */
-export const listScript = (most = Number.MAX_SAFE_INTEGER): string =>
-  `() => (${LIST})().slice(0, ${most}).map(({ element, ...listed }, ref) => ({ ref, ...listed }))`
+export const listScript = (most: number): string => `() => {${MEMORY}
+  return remember((${LIST})().slice(0, ${most}));
+}`
 
 export const ENUMERATE_JS = listScript(MAX_ELEMENTS)
 
+export interface Found {
+  readonly elements: readonly PageElement[]
+  /** Where the element that was looked for stands among them, or -1. */
+  readonly index: number
+  readonly problem?: 'goneOn'
+}
+
+/** Lists all there is, and finds an element again that was listed before. */
+export const findScript = (listed: PageElement | undefined): string => `() => {${MEMORY}
+  const listed = ${JSON.stringify(listed ?? null)};
+  if (listed && hasGoneOn(listed)) return { elements: [], index: -1, problem: 'goneOn' };
+  const found = (${LIST})();
+  const index = listed ? found.indexOf(findSame(found, listed)) : -1;
+  return { elements: remember(found), index };
+}`
+
 /** What a script says of an element that it was to use: why nothing was done, if so. */
 export interface Used {
-  readonly problem?: 'gone' | 'repeated' | 'noText' | 'noChoice'
+  readonly problem?: 'gone' | 'goneOn' | 'noText' | 'noChoice'
   /** The choices of a drop-down that lacks the wanted one. */
   readonly choices?: readonly string[]
   /** The type of a field that takes only certain texts, such as dates. */
@@ -122,28 +185,19 @@ export interface PageAction {
 }
 
 /**
- * Whether an element stands where it did. A single "Delete" has nothing in its name that tells whose it is, and may
- * belong to another mail by now. Outside of lists, a note such as "Saving" may have come or gone beside it. This also runs
- * in pages, so it uses nothing from here.
- */
-export const isInPlace = (now: ListedElement, before: ListedElement): boolean => {
-  const [less = '', more = ''] = [now.beside ?? '', before.beside ?? ''].sort((a, b) => a.length - b.length)
-  let same = 0
-  while (same < less.length && less[same] === more[same]) same++
-  const isOnlyLonger = more.endsWith(less.slice(same))
-  return less === more || (isOnlyLonger && now.node !== undefined && now.node === before.node)
-}
-
-/**
  * Finds an element again, and clicks it or writes into it. Pages that keep a field's value themselves, as those built
  * with React, notice only what the browser's own setter writes.
  */
-export const actionScript = (listed: ListedElement, { action, text }: PageAction): string => `() => {
+export const actionScript = (listed: ListedElement, { action, text }: PageAction): string => `() => {${MEMORY}
   const { action, text, ...listed } = ${JSON.stringify({ ...listed, action, text })};
-  const isInPlace = ${isInPlace};
-  const same = (${LIST})().filter(each => each.role === listed.role && each.name === listed.name && isInPlace(each, listed));
-  if (same.length !== 1) return { problem: same.length === 0 ? 'gone' : 'repeated' };
-  const [{ element }] = same;
+  // Some pages load anew with each click, under the same address.
+  const isAnother = performance.timeOrigin > listed.at &&
+    performance.getEntriesByType('navigation')[0]?.type === 'navigate' && wordsNow() !== listed.words;
+  if (isAnother || hasGoneOn(listed)) return { problem: 'goneOn' };
+  const same = findSame((${LIST})(), listed);
+  if (!same) return { problem: 'gone' };
+  const { element } = same;
+  memory.actedAt = Date.now();
   element.scrollIntoView({ block: 'center' });
   if (action === 'click') {
     element.click();
