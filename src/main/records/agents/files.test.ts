@@ -127,7 +127,7 @@ test('facts about the user are noted one by one under one heading', () => {
   expect(() => appendUserFact(id, ' \n ')).toThrow('profile fact must not be empty')
 })
 
-test('the chief reads nothing of the template, and the newest facts that fit, each once', () => {
+test('the chief reads nothing of the template, and each fact once: all, or the newest that fit and how many don’t', () => {
   const { id } = createChiefAgent('Kaelo', 'warm')
   expect(userProfile(id, 1000)).toBe('')
   for (let n = 0; n < 50; n++) for (const fact of ['Likes tea', `Has ${n} cats`]) appendUserFact(id, fact)
@@ -141,7 +141,11 @@ test('the chief reads nothing of the template, and the newest facts that fit, ea
     'Has 49 cats',
   ])
   writeAgentFile(id, 'User.md', `${readAgentFile(id, 'User.md')}\n## Mine\nCall me Rhea.\n`)
-  expect(userProfile(id, 0)).toBe('# User — Kaelo\n## Mine\nCall me Rhea.')
+  expect(userProfile(id, 0)).toMatch(
+    /^# User — Kaelo\n## Rec.*\n\(51 more recorded .*\n## Mine\nCall me Rhea\.$/,
+  )
+  expect(userProfile(id).match(/^- /gm)).toHaveLength(51)
+  expect(userProfile(id)).not.toContain('left out')
 })
 
 test.each([

@@ -8,6 +8,9 @@ import { USER_FILE } from './templates.ts'
 const HEADING = '## Recorded facts (stated by the user, via profile.update)'
 /** A noted fact, with the blank lines above it. */
 const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
+/** For a model that can't hold them all. It would otherwise take those that it sees for everything. */
+const LEFT_OUT = (count: number) =>
+  `(${count} more recorded ${count === 1 ? 'fact is' : 'facts are'} left out here. Before you do anything that they may matter for, read them with profile.view.)`
 /** The beginning of an answer that says what all its sentences are about, such as "How the user works: ". */
 const TOPIC = /^[^.!?:]{1,50}: /
 /** A number hardly ever begins a sentence, but it follows many a shortened word: "Hauptstr. 5". */
@@ -34,23 +37,26 @@ export const listUserFacts = (agentId: string): { readonly fact: string; readonl
 
 /**
  * What the chief reads of the file: nothing of its template, and of the noted facts the newest that fit in so many bytes,
- * each once.
+ * each once. It says how many don't.
  */
-export function userProfile(agentId: string, room: number): string {
+export function userProfile(agentId: string, room = Infinity): string {
   const { before, facts, after } = partsOf(readAgentFileIfThere(agentId, USER_FILE))
   const told = new Set<string>()
   const newest: string[] = []
+  const noted = [...facts.matchAll(RECORDED)].reverse()
   let left = room
-  for (const [entry, fact = ''] of [...facts.matchAll(RECORDED)].reverse()) {
+  for (const [entry, fact = ''] of noted) {
     const size = Buffer.byteLength(entry)
     if (size > left || told.has(fact)) continue
     told.add(fact)
     newest.unshift(entry.trimStart())
     left -= size
   }
+  const missing = new Set(noted.map(([, fact = '']) => fact)).size - told.size
   const others = facts.replace(RECORDED, '').trim()
-  const recorded = [HEADING, others, ...newest].filter(Boolean).join('\n')
-  const own = [before.replace(HEADING, ''), newest.length > 0 || others ? recorded : '', after]
+  const listed = [missing > 0 ? LEFT_OUT(missing) : '', others, ...newest].filter(Boolean)
+  const recorded = listed.length > 0 ? [HEADING, ...listed].join('\n') : ''
+  const own = [before.replace(HEADING, ''), recorded, after]
   return withoutTemplate(withMarks(own.join('\n\n')))
 }
 

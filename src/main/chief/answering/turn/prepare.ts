@@ -12,8 +12,7 @@ import { heardBefore } from './heard.ts'
 
 /** How many stored messages the model reads again. */
 export const HISTORY = 20
-/** What the chief has noted about its user, in bytes. */
-const PROFILE = 12_000
+/** What a model that can't hold all is told of what the chief has noted about its user, in bytes. */
 const SHORT_PROFILE = 2500
 /** How much of the last reply is repeated. Its end has the question, and what there is to choose. */
 const MOST_ANSWERED = 500
@@ -86,7 +85,7 @@ export function prepareTurn(
       personality,
       globalMemory: orElse(() => forAll(globalMemory()), ''),
       awareness,
-      userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
+      userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : undefined),
       inAppControl,
       ownMemory,
       isShort,
