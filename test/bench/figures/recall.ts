@@ -1,6 +1,7 @@
 import { startApp } from '../../app.ts'
 import { emptyHome } from '../../home.ts'
 import type { Figure } from '../figure.ts'
+import { note } from '../usedHome.ts'
 
 const NOTES = 10_000
 const QUERY = 'Compare the offers of three banks for a loan and write the result into the monthly report'
@@ -31,9 +32,3 @@ export default {
     }
   },
 } satisfies Figure
-
-/** A text of about 1,500 characters with its own words, like the note of a task. */
-function note(i: number): string {
-  const words = Array.from({ length: 200 }, (_, at) => `word${(i * 31 + at * at * 7) % 40_000}`).join(' ')
-  return `---\ntaskId: task${i}\nagent: Ada\n---\n\n## Task\n\nTask ${i}\n\n## Summary\n\n${words} report ${i % 7 ? '' : 'loan'}`
-}

@@ -3,7 +3,7 @@ import '../storage/testing.ts'
 import { expect, test } from 'vitest'
 import { createTask } from '../../records/tasks/index.ts'
 import { db } from '../storage/index.ts'
-import { addEvent, clearEvents, listEvents } from './index.ts'
+import { addEvent, clearEvents, findEvents, listEvents } from './index.ts'
 
 const WS = 'ws-default'
 
@@ -17,7 +17,7 @@ test('the log answers its newest events first, 200 unless told otherwise', () =>
   expect(listEvents(WS)).toEqual([])
 })
 
-test('an old event is found by what a person reads of it, and not by its ids', () => {
+test('an old event is found by what a person reads of it, and not by its ids', async () => {
   const task = {
     workspaceId: WS,
     text: 'Prepare the VAT return',
@@ -28,10 +28,10 @@ test('an old event is found by what a person reads of it, and not by its ids', (
   const { id: taskId } = createTask(task)
   const done = addEvent({ workspaceId: WS, type: 'TaskCompleted', payload: { taskId, agentName: 'José' } })
   for (let key = 0; key < 300; key++) addEvent({ workspaceId: WS, type: 'MemorySet', payload: { key } })
-  expect(listEvents(WS, 200, 'jose done vat')).toEqual([{ ...done, request: task.text, agentId: 'a' }])
-  expect(listEvents(WS, 200, taskId.slice(0, 8))).toEqual([])
-  expect(listEvents(WS, 200, 'memory kept')).toHaveLength(200)
+  expect(await findEvents(WS, 'jose done vat')).toEqual([{ ...done, request: task.text, agentId: 'a' }])
+  expect(await findEvents(WS, taskId.slice(0, 8))).toEqual([])
+  expect(await findEvents(WS, 'memory kept')).toHaveLength(200)
 
   db.run("UPDATE tasks SET meta = '{' WHERE id = ?", [taskId])
-  expect(listEvents(WS, 200, 'jose done')).toEqual([done])
+  expect(await findEvents(WS, 'jose done')).toEqual([done])
 })

@@ -1,1 +1,1 @@
-export { addEvent, clearEvents, learnersOf, listEvents, registerEventHandlers } from './store.ts'
+export { addEvent, clearEvents, findEvents, learnersOf, listEvents, registerEventHandlers } from './store.ts'

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import { type AppEvent, eventTitle } from '../../../contract/app.ts'
 import { subjectOfStudy } from '../../../contract/naming.ts'
 import { ANYBODY, workOfTask } from '../../../contract/workOf.ts'
@@ -23,18 +24,41 @@ export function addEvent(input: Pick<AppEvent, 'workspaceId' | 'type' | 'payload
   return event
 }
 
-const NEWEST_FIRST = 'WHERE workspace_id = ? ORDER BY timestamp DESC, rowid DESC'
+/** How many events are looked at before others are answered. */
+const PIECE = 500
 
-/** The newest events first. With a query, those that contain every word of it. */
-export function listEvents(workspaceId: string, limit = 200, query = ''): AppEvent[] {
+/** The newest events first. */
+export const listEvents = (workspaceId: string, limit = 200): AppEvent[] =>
+  withRequests(newest(workspaceId, limit))
+
+/** The events that contain every word of a query, the newest first. Others are answered while it looks. */
+export async function findEvents(workspaceId: string, query: string, limit = 200): Promise<AppEvent[]> {
   const words = wordsIn(query)
-  if (words.length === 0) return withRequests(events.all(`${NEWEST_FIRST} LIMIT ?`, [workspaceId, limit]))
-  return withRequests(events.all(NEWEST_FIRST, [workspaceId]), 1000)
-    .filter(event => {
-      const text = told(event)
-      return words.every(word => text.includes(word))
-    })
-    .slice(0, limit)
+  const found: AppEvent[] = []
+  for (let past: StoredEvent | undefined; ; await setImmediate()) {
+    const piece = newest(workspaceId, PIECE, past)
+    found.push(...withRequests(piece, 1000).filter(event => isAbout(event, words)))
+    past = piece.at(-1)
+    if (!past || found.length >= limit) return found.slice(0, limit)
+  }
+}
+
+/** Those that come after a given one, if there is one. Events can have the same time. */
+function newest(workspaceId: string, limit: number, past?: StoredEvent): StoredEvent[] {
+  const after = past
+    ? 'AND timestamp <= ? AND (timestamp, rowid) < (?, (SELECT rowid FROM app_events WHERE id = ?))'
+    : ''
+  const place = past ? [past.timestamp, past.timestamp, past.id] : []
+  return events.all(`WHERE workspace_id = ? ${after} ORDER BY timestamp DESC, rowid DESC LIMIT ?`, [
+    workspaceId,
+    ...place,
+    limit,
+  ])
+}
+
+function isAbout(event: AppEvent, words: readonly string[]): boolean {
+  const text = told(event)
+  return words.every(word => text.includes(word))
 }
 
 export function clearEvents(workspaceId: string): void {
@@ -80,7 +104,9 @@ function told(event: AppEvent): string {
 }
 
 export function registerEventHandlers(): void {
-  handle('event:list', (workspaceId, limit, query) => listEvents(workspaceId, limit, query))
+  handle('event:list', (workspaceId, limit, query = '') =>
+    query.trim() ? findEvents(workspaceId, query, limit) : listEvents(workspaceId, limit),
+  )
   handle('event:clear', workspaceId => {
     clearEvents(workspaceId)
     return true

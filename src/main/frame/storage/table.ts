@@ -5,6 +5,8 @@ import type { SqlValue } from './sqlite.ts'
 export interface Column<Value> {
   /** Only where it isn't the field's name in snake case. */
   readonly column?: string
+  /** What a query reads in place of the column, such as a part of it. */
+  readonly select?: string
   /** A field that reads as undefined is left out of the record. */
   readonly read: (stored: SqlValue) => Value
   readonly write: (value: Value) => SqlValue
@@ -86,7 +88,7 @@ export function table<Row extends object>(
   type Field = keyof Row & string
   const fields = Object.keys(columns) as Field[]
   const columnOf = (field: Field) => `"${columns[field].column ?? snakeCase(field)}"`
-  const everything = fields.map(columnOf).join(', ')
+  const everything = fields.map(field => columns[field].select ?? columnOf(field)).join(', ')
   const select = `SELECT ${everything} FROM ${name}`
   const isKey = `WHERE ${key} = ?`
 

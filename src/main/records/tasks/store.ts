@@ -7,7 +7,7 @@ import { withEnd } from './ends.ts'
 
 const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
 
-const tasks = table<Omit<Task, 'waitsFor'>>('tasks', {
+const columns: Parameters<typeof table<Omit<Task, 'waitsFor'>>>[1] = {
   id: value(),
   workspaceId: value(),
   text: value(),
@@ -28,6 +28,14 @@ const tasks = table<Omit<Task, 'waitsFor'>>('tasks', {
   workflowStepOrder: value(),
   flagged: flag(),
   flagReason: value(),
+}
+
+const tasks = table('tasks', columns)
+
+/** Without the end of long results: of a list, one of 10 MB would take longer than all others. */
+const briefly = table('tasks', {
+  ...columns,
+  result: { ...columns.result, select: 'substr(result, 1, 200)' },
 })
 
 /** Leaves out, in a query, what agents do only to learn. */
@@ -59,8 +67,6 @@ export function getTask(id: string): Task | null {
   return task && withEnd(task)
 }
 
-const BRIEF_LENGTH = 200
-
 /** When a task ended, or when it was created if it hasn't ended. This has to be written exactly like the index. */
 const AT = 'COALESCE(completed_at, created_at)'
 
@@ -75,13 +81,14 @@ export function listTasks(
   workspaceId: string,
   { ids, status, agentId, limit, past, brief }: TaskFilter = {},
 ): Task[] {
+  // With the plus sign, ids are looked up by themselves, not among all tasks of the workspace.
   const [among, values] = ids
-    ? ['AND id IN (SELECT value FROM json_each(?))', [JSON.stringify(ids)]]
-    : ['', []]
+    ? ['AND id IN (SELECT value FROM json_each(?)) AND +workspace_id = ?', [JSON.stringify(ids), workspaceId]]
+    : ['AND workspace_id = ?', [workspaceId]]
   const [after, place] = past ? [PAST, [past.at, past.at, past.id]] : ['', []]
-  const found = tasks
+  const found = (brief ? briefly : tasks)
     .where(
-      { workspaceId, status: status ?? undefined, agentId: agentId ?? undefined },
+      { status: status ?? undefined, agentId: agentId ?? undefined },
       `${among} ${after} ORDER BY ${past === undefined ? 'created_at' : AT} DESC, rowid DESC LIMIT ?`,
       [...values, ...place, limit ?? -1],
     )
@@ -93,7 +100,6 @@ export function listTasks(
 /** A task without the long texts that only its own sheet shows, and its agent. */
 const inBrief = (task: Task): Task => ({
   ...task,
-  result: task.result.slice(0, BRIEF_LENGTH),
   meta: { ...task.meta, sent: undefined, paused: undefined },
 })
 

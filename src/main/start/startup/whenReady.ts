@@ -7,6 +7,7 @@ import {
   session,
   systemPreferences,
 } from 'electron'
+import { readNotesAhead } from '../../agentWork/memory/index.ts'
 import { startVaultMirror } from '../../agentWork/vault/index.ts'
 import { registerDisplayChangeListener } from '../../frame/desktopAccess/index.ts'
 import { messageOf } from '../../frame/errors/index.ts'
@@ -94,6 +95,8 @@ export const whenReady: readonly Step[] = [
   { name: 'push-to-talk shortcut', run: () => void setTimeout(registerTalkShortcut, 2000) },
   { name: 'focus of the orb window', run: followFocus },
   { name: 'notes-vault mirror', run: startVaultMirror },
+  // After the windows are there: the first search would otherwise keep everybody waiting.
+  { name: 'notes', run: () => void setTimeout(readNotes, 3000).unref() },
   { name: 'heap watch', run: startHeapWatch },
   {
     name: 'connections end with the application',
@@ -194,6 +197,9 @@ function refuseRemoteDebugging(): void {
     )
   }
 }
+
+const readNotes = () =>
+  readNotesAhead().catch(error => console.warn('[Memory] The notes can’t be read yet:', error))
 
 function startHeapWatch(): void {
   const inMb = (bytes: number) => Math.round(bytes / 1_048_576)

@@ -12,6 +12,7 @@ import { getMemoryStats, NO_STATS } from './stats.ts'
 import {
   deleteVaultNote,
   listVaultNotes,
+  readNotesAhead,
   readVaultNote,
   searchNearNotes,
   searchNotes,
@@ -25,10 +26,17 @@ export function registerMemoryNoteHandlers(): void {
   handleOr(
     'memory:listVault',
     () => [],
-    (limit, scope) => listVaultNotes(limit ?? undefined, scope ?? undefined),
+    async (limit, scope) => {
+      await readNotesAhead()
+      return listVaultNotes(limit ?? undefined, scope ?? undefined)
+    },
   )
-  handle('memory:listNotes', () => searchNotes().map(({ text, ...note }) => note))
-  handle('memory:findNotes', query => {
+  handle('memory:listNotes', async () => {
+    await readNotesAhead()
+    return searchNotes().map(({ text, ...note }) => note)
+  })
+  handle('memory:findNotes', async query => {
+    await readNotesAhead()
     const found = searchNotes(query)
     const isNear = found.length === 0
     return { paths: (isNear ? searchNearNotes(query) : found).map(note => note.filePath), isNear }
@@ -37,7 +45,10 @@ export function registerMemoryNoteHandlers(): void {
   handleOk('memory:deleteNote', path => {
     if (!isGone(path)) deleteVaultNote(existingNote(path))
   })
-  handle('memory:recall', (query, max, scope) => recallMemory(query, max ?? undefined, scope ?? undefined))
+  handle('memory:recall', async (query, max, scope) => {
+    await readNotesAhead()
+    return recallMemory(query, max ?? undefined, scope ?? undefined)
+  })
   handleOr('memory:getStats', () => NO_STATS, getMemoryStats)
   handleOk('memory:writeManual', ({ text, agentName = 'Unknown', projectId }) => {
     const { agentName: managerName } = getMemoryManagerConfig()

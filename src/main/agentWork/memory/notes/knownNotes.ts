@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync, watch } from 'node:fs'
 import { basename, join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { VaultNoteSummary } from '../../../../contract/index.ts'
 import { ANYBODY, STRANGERS, workOfTask } from '../../../../contract/workOf.ts'
 import { db, normalizeLineEndings } from '../../../frame/storage/index.ts'
@@ -17,21 +18,43 @@ interface KnownNote {
   readonly text: string
 }
 
+/** How many notes are read before others are answered. */
+const PIECE = 20
+
 /** By folder: the notes that have been read, by their names. */
 const folders = new Map<string, Map<string, KnownNote>>()
 
 /** The notes directly in a folder. They are only read again after a change, but that can come from any program. */
 export function notesIn(folder: string): readonly KnownNote[] {
-  if (!existsSync(folder)) return []
+  const known = knownIn(folder)
+  return namesIn(folder).flatMap(name => noteIn(folder, name, known) ?? [])
+}
+
+/** Reads the notes of these folders a few at a time, so that others are answered before `notesIn` has them all. */
+export async function readAhead(folders: readonly string[]): Promise<void> {
+  for (const folder of folders) {
+    const known = knownIn(folder)
+    const unread = namesIn(folder).filter(name => !known.has(name))
+    for (const [index, name] of unread.entries()) {
+      noteIn(folder, name, known)
+      if (index % PIECE === 0) await setImmediate()
+    }
+  }
+}
+
+const namesIn = (folder: string) =>
+  existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.md')) : []
+
+function knownIn(folder: string): Map<string, KnownNote> {
   const known = folders.get(folder) ?? new Map<string, KnownNote>()
-  if (!folders.has(folder) && forgetChanged(folder, known)) folders.set(folder, known)
-  return readdirSync(folder)
-    .filter(name => name.endsWith('.md'))
-    .flatMap(name => {
-      const note = known.get(name) ?? read(join(folder, name))
-      if (note) known.set(name, note)
-      return note ?? []
-    })
+  if (!folders.has(folder) && existsSync(folder) && forgetChanged(folder, known)) folders.set(folder, known)
+  return known
+}
+
+function noteIn(folder: string, name: string, known: Map<string, KnownNote>): KnownNote | null {
+  const note = known.get(name) ?? read(join(folder, name))
+  if (note) known.set(name, note)
+  return note
 }
 
 export const readNote = (path: string): string => normalizeLineEndings(readFileSync(path, 'utf8'))

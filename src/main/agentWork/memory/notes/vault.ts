@@ -5,7 +5,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { patiently, replaceFile } from '../../../frame/storage/index.ts'
 import { wordsIn, wordsWithin } from '../../../frame/text/index.ts'
 import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR } from './folders.ts'
-import { notesIn, readNote } from './knownNotes.ts'
+import { notesIn, readAhead, readNote } from './knownNotes.ts'
 import { writeNewFile } from './newFile.ts'
 import {
   BY_USER,
@@ -51,6 +51,9 @@ export function writeCorrectionNote(note: CorrectionNote): string {
   const text = correctionNoteText(note, now, originalFilePath && basename(originalFilePath))
   return writeNewFile(makeVaultDir(scope), name, '.md', text)
 }
+
+/** Reads all notes that haven't been read yet, without keeping others waiting. */
+export const readNotesAhead = (): Promise<void> => readAhead(noteFolders().map(({ folder }) => folder))
 
 /** The notes of a scope, the newest first. */
 export function listVaultNotes(limit = 100, scope = DEFAULT): VaultNoteSummary[] {

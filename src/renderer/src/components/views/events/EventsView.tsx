@@ -14,6 +14,9 @@ import { EventRow } from './EventRow.tsx'
 /** The id of the newest event. As long as it stays the same, nothing has happened. */
 const newestEvent = async () => (await window.tavik.events.list(DEFAULT_WS_ID, 1))[0]?.id
 
+/** A search looks through all events, so it begins after a pause of this length in typing. */
+const PAUSE_MS = 150
+
 /** Shows what has happened in the workspace, the newest first. */
 export function EventsView() {
   const [query, setQuery] = useState('')
@@ -24,8 +27,12 @@ export function EventsView() {
     return { newest, list, query, isWhole: list.length < limit }
   })
   // The list stays until the next one is there.
+  const isTyped = query !== (value?.query ?? '')
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the question depends on
-  useEffect(() => void again(), [query, limit, again])
+  useEffect(() => {
+    const timer = setTimeout(again, isTyped ? PAUSE_MS : 0)
+    return () => clearTimeout(timer)
+  }, [query, limit, again])
   useRefresh(async () => {
     if ((await newestEvent().catch(() => null)) !== value?.newest) await again()
   }, 3)

@@ -1,0 +1,59 @@
+import { startApp } from '../../app.ts'
+import type { Figure } from '../figure.ts'
+import { usedHome, YEARS } from '../usedHome.ts'
+
+export default {
+  name: 'The longest request while a task, Memory and Workspace open and Events are searched after years of work, against 250 ms',
+  limit: 1,
+  rounds: 3,
+  async prepare() {
+    const home = await usedHome(YEARS)
+    return {
+      /** Each time anew: what was read once is quickly there. */
+      async ours() {
+        const app = await startApp({ home })
+        const { page, show, click, type } = await app.window()
+        await page.waitForFunction(async () => (await window.tavik.boot.getState()).done)
+        const longest = await page.evaluateHandle(watchRequests)
+        await show('telemetry')
+        await page.getByText('Write offer 45000 for our lamps').first().click()
+        await page.getByText('Related memory').waitFor()
+        await page.keyboard.press('Escape')
+        await show('memory')
+        await page.getByText('Task 8000').first().waitFor()
+        await show('workspace')
+        await page.getByText('Write an offer').first().waitFor()
+        await show('events')
+        await type('app.search-events', 'offer 1 lamps nobody')
+        await page.getByText('No event matches').waitFor()
+        await click('app.play-click-3.telemetry')
+        const waited = await longest.evaluate(({ end }) => end())
+        await app.quit()
+        return waited
+      },
+      bare: async () => 250,
+      end: async () => home.remove(),
+    }
+  },
+} satisfies Figure
+
+/** Runs in the page: asks again and again, and tells at the end how long an answer took at most. */
+function watchRequests() {
+  let longest = 0
+  let isEnded = false
+  const asking = (async () => {
+    while (!isEnded) {
+      const begin = performance.now()
+      await window.tavik.system.ping()
+      longest = Math.max(longest, performance.now() - begin)
+      await new Promise(resolve => setTimeout(resolve, 5))
+    }
+  })()
+  return {
+    async end() {
+      isEnded = true
+      await asking
+      return longest
+    },
+  }
+}
