@@ -26,13 +26,14 @@ export function followWorkspace(): void {
     db.run('UPDATE workspace_config SET workspace_path = ?1 WHERE workspace_path <> ?1', [WORKSPACE_PATH])
     for (const { table, column, folder } of COLUMNS) {
       const own = join(WORKSPACE_DIR, folder, '/')
-      const strangers = db.all<{ id: string; path: string }>(
-        `SELECT id, ${column} AS path FROM ${table} WHERE substr(${column}, 1, length(?1)) <> ?1`,
+      // With the row's number, an index on the column is all that has to be read.
+      const strangers = db.all<{ row: number; path: string }>(
+        `SELECT rowid AS row, ${column} AS path FROM ${table} WHERE substr(${column}, 1, length(?1)) <> ?1`,
         [own],
       )
-      for (const { id, path } of strangers) {
+      for (const { row, path } of strangers) {
         const here = placeHere(path, folder)
-        if (here) db.run(`UPDATE ${table} SET ${column} = ? WHERE id = ?`, [here, id])
+        if (here) db.run(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`, [here, row])
       }
     }
   })

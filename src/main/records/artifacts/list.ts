@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
+import { readFileSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { z } from 'zod'
 import type { ArtifactSummary, ScopedArtifactSummary } from '../../../contract/index.ts'
@@ -6,7 +6,7 @@ import { titleOf } from '../../../contract/naming.ts'
 import { db, firstBytes } from '../../frame/storage/index.ts'
 import { mimeTypeForExtension } from '../workspaceFiles/index.ts'
 import { extractTaskText, parseFrontmatter } from './markdown.ts'
-import { ARTIFACTS_DIR, isStamped, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
+import { ARTIFACTS_DIR, entriesIn, isStamped, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
 
 type Kind = 'text' | 'image' | 'audio' | 'video' | 'other'
 const KINDS: readonly string[] = ['text', 'image', 'audio', 'video'] satisfies Kind[]
@@ -31,18 +31,20 @@ export const listArtifactsScoped = (projectId?: string | null, limit = MOST): Sc
 
 /** The artifacts of all projects, also of projects that are gone, the newest first. */
 export function listAllArtifacts(limit = MOST): ScopedArtifactSummary[] {
-  const folders = existsSync(ARTIFACTS_DIR)
-    ? readdirSync(ARTIFACTS_DIR, { recursive: true, withFileTypes: true })
-        .filter(entry => entry.isDirectory())
-        .map(entry => join(entry.parentPath, entry.name))
-    : []
   return named(
     newest(
-      [ARTIFACTS_DIR, ...folders].flatMap(folder => summariesIn(folder, limit)),
+      withFolders(ARTIFACTS_DIR).flatMap(folder => summariesIn(folder, limit)),
       limit,
     ),
   )
 }
+
+const withFolders = (folder: string): string[] => [
+  folder,
+  ...entriesIn(folder)
+    .filter(entry => entry.isDirectory())
+    .flatMap(({ name }) => withFolders(join(folder, name))),
+]
 
 /** Names results of workflow steps after the step. Their files begin with what other steps have handed over. */
 function named(results: readonly ScopedArtifactSummary[]): ScopedArtifactSummary[] {
@@ -102,8 +104,7 @@ interface File extends Pick<Stats, 'size' | 'mtime'> {
  * The files that can be among the newest. The names of stored results begin with their time, so most needn't be opened.
  */
 function filesIn(folder: string, limit: number, isWanted: (name: string) => boolean): File[] {
-  if (!existsSync(folder)) return []
-  const names = readdirSync(folder, { withFileTypes: true })
+  const names = entriesIn(folder)
     .filter(entry => entry.isFile() && isWanted(entry.name))
     .map(({ name }) => name)
   const dated = names.filter(isStamped).sort()

@@ -22,10 +22,11 @@ export function tidyArtifacts(): void {
 
 /** Moves artifacts aside to which no task refers, and answers their number. */
 export function migrateOrphanedArtifactsToDeleted(): number {
-  const tasks = db.all<{ path: string }>(
-    'SELECT artifact_path AS path FROM tasks WHERE artifact_path IS NOT NULL',
+  // As one text: a row for each of them takes several times as long.
+  const paths = db.get<{ list: string }>(
+    'SELECT json_group_array(artifact_path) AS list FROM tasks WHERE artifact_path IS NOT NULL',
   )
-  const used = new Set(tasks.map(({ path }) => path))
+  const used = new Set<string>(JSON.parse(paths?.list ?? '[]'))
   const unused = walkFilesRecursive(ARTIFACTS_DIR).filter(path => !path.endsWith('.json') && !used.has(path))
   if (unused.length === 0) return 0
   const unknown = unknownResults(unused.map(path => basename(path)))

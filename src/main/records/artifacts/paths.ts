@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { WORKSPACE_PATH } from '../../frame/storage/index.ts'
 import { getProject } from '../organisation/index.ts'
@@ -32,4 +32,23 @@ export function artifactFile(path: string): string | null {
   const absolute = resolve(path)
   const file = join(realpathSync.native(dirname(absolute)), basename(absolute))
   return file.startsWith(realpathSync.native(ARTIFACTS_DIR) + sep) ? absolute : null
+}
+
+/** The longest time between two changes that some file systems store as one. */
+const SAME_TIME_MS = 2000
+
+const listed = new Map<string, { readonly time: number; readonly entries: readonly Dirent[] }>()
+
+/**
+ * What lies in a folder; nothing if it is missing. A folder's own time changes when something comes or goes, so one with
+ * years of results isn't read each time. As long as it is unchanged, the answer is the same array.
+ */
+export function entriesIn(folder: string): readonly Dirent[] {
+  const time = statSync(folder, { throwIfNoEntry: false })?.mtimeMs
+  if (time === undefined) return []
+  const last = listed.get(folder)
+  if (last?.time === time) return last.entries
+  const entries = readdirSync(folder, { withFileTypes: true })
+  if (Date.now() - time > SAME_TIME_MS) listed.set(folder, { time, entries })
+  return entries
 }

@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { type Dirent, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { WorkspaceStats } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { LOGS_DIR, realPathInside } from '../../frame/storage/index.ts'
-import { ARTIFACTS_DIR } from './paths.ts'
+import { ARTIFACTS_DIR, entriesIn } from './paths.ts'
 
 export const readArtifact = (filePath: string): string => readFileSync(artifactAt(filePath), 'utf8')
 
@@ -15,19 +16,42 @@ function artifactAt(filePath: string): string {
   return file
 }
 
-export function getWorkspaceStats(): WorkspaceStats {
-  const [artifacts, logs] = [sizesIn(ARTIFACTS_DIR), sizesIn(LOGS_DIR)]
+export async function getWorkspaceStats(): Promise<WorkspaceStats> {
+  const artifacts = await sizeOfResults()
+  const logs = entriesIn(LOGS_DIR).map(entry => sizeOf(LOGS_DIR, entry))
   return {
-    artifactCount: artifacts.length,
-    artifactBytes: sum(artifacts),
+    artifactCount: artifacts.count,
+    artifactBytes: artifacts.bytes,
     logCount: logs.length,
-    logBytes: sum(logs),
+    logBytes: logs.reduce((total, size) => total + size, 0),
   }
 }
 
-const sizesIn = (folder: string) =>
-  namesIn(folder).map(name => statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0)
+/** How many files are measured before others are answered. */
+const PIECE = 500
 
-const namesIn = (folder: string) => (existsSync(folder) ? readdirSync(folder) : [])
+let measured: { readonly entries: readonly Dirent[]; readonly size: Promise<Size> } | undefined
 
-const sum = (sizes: readonly number[]) => sizes.reduce((total, size) => total + size, 0)
+interface Size {
+  readonly count: number
+  readonly bytes: number
+}
+
+/** Measured anew only when a result has come or gone. */
+function sizeOfResults(): Promise<Size> {
+  const entries = entriesIn(ARTIFACTS_DIR)
+  if (measured?.entries !== entries) measured = { entries, size: measure(entries) }
+  return measured.size
+}
+
+async function measure(entries: readonly Dirent[]): Promise<Size> {
+  let bytes = 0
+  for (const [index, entry] of entries.entries()) {
+    bytes += sizeOf(ARTIFACTS_DIR, entry)
+    if (index % PIECE === PIECE - 1) await setImmediate()
+  }
+  return { count: entries.length, bytes }
+}
+
+const sizeOf = (folder: string, { name }: Dirent) =>
+  statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0

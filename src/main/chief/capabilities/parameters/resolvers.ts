@@ -45,6 +45,8 @@ interface Resolver {
   /** The record that a call means. */
   readonly find: (value: string, param: DescriptorParam, ...where: Parameters<List>) => Resolution
   readonly list: List
+  /** The record with this id, where the list can be long. */
+  readonly get?: (id: string, context: DispatchContext) => Named | undefined
 }
 
 /** How each kind of reference finds its record. */
@@ -93,7 +95,11 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
       about: `${status}, ${localMinute(new Date(createdAt))}`,
     })),
   ),
-  taskRef: { find: findTask, list: ({ workspaceId }) => tasksIn(workspaceId) },
+  taskRef: {
+    find: findTask,
+    list: ({ workspaceId }) => tasksIn(workspaceId),
+    get: (id, { workspaceId }) => tasksIn(workspaceId, id).find(task => task.id === id),
+  },
   noteRef: { find: value => matchByText(value, notesInView(), 'note'), list: notesInView },
   flagRef: { find: value => matchByText(value, openFlags(), 'flag'), list: openFlags },
   sessionRef: byName('conversation', () =>
@@ -344,7 +350,9 @@ function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly W
 
 /** Finds a task. If several have the same words, it is the one in a fitting state. */
 function findTask(value: string, { among }: DescriptorParam, { workspaceId }: DispatchContext): Resolution {
-  const tasks = tasksIn(workspaceId)
+  const wanted = value.trim()
+  const begun = wanted.length >= ID_LIKE ? tasksIn(workspaceId, wanted) : []
+  const tasks = begun.length === 1 ? begun : tasksIn(workspaceId)
   if (!among) return matchByText(value, tasks, 'task')
   const fitting = tasks.filter(task => among.includes(task.status))
   const found = matchByText(value, fitting, 'task')

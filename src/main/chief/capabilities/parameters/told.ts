@@ -15,14 +15,20 @@ interface ToldTask extends Told {
 /** The title of a part of a study, as lists have it; null for other tasks. */
 const STUDY = "meta ->> '$.step.workflowName' || ': ' || (meta ->> '$.step.study.part')"
 
-/** The tasks, the newest first. Only the user's request is searched, and not what others have handed to a task. */
-export const tasksIn = (workspaceId: string): readonly ToldTask[] =>
+/** With the plus sign, these are looked up by themselves, not among all tasks of the workspace. */
+const BEGUN = 'id >= ? AND id < ? || char(1114111) AND +workspace_id = ?'
+
+/**
+ * The tasks, or those whose ids begin so, the newest first. Only the user's request is searched, and not what others have
+ * handed to a task.
+ */
+export const tasksIn = (workspaceId: string, beginning = ''): readonly ToldTask[] =>
   db
     .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(
       `SELECT id, status, agent_id AS workOf, created_at AS createdAt,
          substr(coalesce(${STUDY}, meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text FROM tasks
-       WHERE workspace_id = ? ORDER BY created_at DESC, rowid DESC`,
-      [workspaceId],
+       WHERE ${beginning ? BEGUN : 'workspace_id = ?'} ORDER BY created_at DESC, rowid DESC`,
+      beginning ? [beginning, beginning, workspaceId] : [workspaceId],
     )
     .map(({ id, status, workOf, text, createdAt }) => ({
       id,

@@ -93,11 +93,15 @@ export const workQuoted = (
   context: DispatchContext,
 ): string =>
   declared
-    .flatMap(({ name, type }) =>
-      isReference(type) && params[name] !== undefined
-        ? (RESOLVERS[type].list(context, params).find(({ id }) => id === params[name])?.workOf ?? [])
-        : [],
-    )
+    .flatMap(({ name, type }) => {
+      const wanted = params[name]
+      if (!isReference(type) || wanted === undefined) return []
+      const { get, list } = RESOLVERS[type]
+      const record = get
+        ? get(String(wanted), context)
+        : list(context, params).find(({ id }) => id === wanted)
+      return record?.workOf ?? []
+    })
     .join(' ')
 
 const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS
