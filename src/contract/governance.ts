@@ -113,6 +113,8 @@ export interface SparedAction {
   readonly action: ShortText
   /** The name of the service and the account, as users know it. */
   readonly account: ShortText
+  /** Whether it counts in workflows as well, and not for tasks alone. */
+  readonly inWorkflows: boolean
   readonly sparedAt: string
 }
 

@@ -2,11 +2,12 @@ import '../../frame/storage/testing.ts'
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import type { ApprovalLevel, BoxAnswer, BoxQuestion } from '../../../contract/index.ts'
+import type { ApprovalLevel, BoxAnswer, BoxQuestion, WebPlatformPermission } from '../../../contract/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
+import { createAgent, updateAgent } from '../../records/agents/index.ts'
 import { pendingCount } from '../../records/approvals/index.ts'
 import { createPolicy, registerGovernanceHandlers } from '../../records/governance/index.ts'
-import { listTrustPatterns } from '../../records/trust/index.ts'
+import { listTrustPatterns, setTrustMode } from '../../records/trust/index.ts'
 import { registerConnectionHandlers } from '../../services/connections/index.ts'
 import type { Action } from './action.ts'
 import { registerActingHandlers } from './channels.ts'
@@ -33,6 +34,7 @@ const connect = async (platformId: string, category: string) => {
 }
 const google = await connect('google_workspace', 'productivity')
 const stripe = await connect('stripe', 'finance')
+const anotherAccount = await connect('google_workspace', 'productivity')
 
 const draft: Action = {
   name: 'create_draft',
@@ -43,8 +45,16 @@ const draft: Action = {
   effect: 'adds',
   input: { to: 'ann@example.org', body: 'First line\nPlatform: none' },
 }
+const mira = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Mira', icon: '', color: '' })
+const permit = (more: Partial<WebPlatformPermission> = {}, accounts = [google, stripe, anotherAccount]) =>
+  updateAgent(mira.id, {
+    webPlatformPermissions: accounts.map(credentialId => ({
+      ...{ platformId: '', platformName: '', platformIcon: '', category: '', allowedActions: [] },
+      ...{ credentialId, accessLevel: 'write', requiresApproval: true, ...more },
+    })),
+  })
 const actor = {
-  agent: { id: 'mira', name: 'Mira', webPlatformPermissions: [] },
+  agent: mira,
   request: 'Answer Ann',
   isStep: false,
   done: [],
@@ -72,6 +82,7 @@ async function keep(
 
 beforeEach(() => {
   db.exec('DELETE FROM policies; DELETE FROM spared_actions; DELETE FROM trust_evidence_log')
+  permit()
   ask.mockReset()
   ask.mockResolvedValue({ isAgreed: true, isTicked: false })
 })
@@ -152,7 +163,7 @@ test('a policy for one agent holds for no other', async () => {
   await keep('gmail', { create_draft: 'auto' }, 'otto')
   await refusal({})
   expect(ask).toHaveBeenCalledOnce()
-  await keep('gmail', { create_draft: 'auto' }, 'mira')
+  await keep('gmail', { create_draft: 'auto' }, mira.id)
   await refusal({})
   expect(ask).toHaveBeenCalledOnce()
 })
@@ -175,8 +186,6 @@ test('one question is open at a time, and those behind it heed what came meanwhi
   ])
   expect(ask).toHaveBeenCalledTimes(1)
 })
-
-const anotherAccount = await connect('google_workspace', 'productivity')
 
 test.each<[string, Partial<Action>, isAgreed: boolean, asksAgain: boolean]>([
   ['adding', {}, true, false],
@@ -210,4 +219,59 @@ test('a tick holds for one action in one account, and can be taken back', async 
   expect(await request('governance:spared:end', tick?.id ?? '')).toBe(true)
   await refusal({})
   expect(ask).toHaveBeenCalledTimes(5)
+})
+
+const atStep = { isStep: true }
+
+test.each([
+  ['a task counts for no workflow', {}, atStep, 2],
+  ['a step counts for tasks, too', atStep, {}, 1],
+  ['a step counts for workflows', atStep, atStep, 1],
+])('a tick at %s', async (_case, ticked, next, questions) => {
+  setTrustMode(mira.id, 'autonomous')
+  ask.mockResolvedValueOnce({ isAgreed: true, isTicked: true })
+  await refusal({}, undefined, ticked)
+  await refusal({}, undefined, next)
+  expect(ask).toHaveBeenCalledTimes(questions)
+})
+
+test('a tick at a step takes the place of one at a task', async () => {
+  setTrustMode(mira.id, 'autonomous')
+  ask.mockResolvedValue({ isAgreed: true, isTicked: true })
+  await refusal({})
+  await refusal({}, undefined, atStep)
+  await refusal({}, undefined, atStep)
+  expect(ask).toHaveBeenCalledTimes(2)
+  expect(await request('governance:spared:list')).toMatchObject([{ inWorkflows: true }])
+})
+
+test.each<[string, () => unknown, Partial<Action>, RegExp | null]>([
+  ['no access', () => permit({}, []), {}, /has no access/],
+  ['no access to read', () => permit({}, []), { effect: 'reads' }, /has no access/],
+  ['access to read', () => permit({ accessLevel: 'read' }), {}, /may only read/],
+  ['to ask first', () => permit(), {}, null],
+])(
+  'an agent that has %s from now on heeds it in the task that it works on',
+  async (_case, change, action, why) => {
+    permit({ requiresApproval: false })
+    expect(await refusal({})).toBeNull()
+    expect(ask).not.toHaveBeenCalled()
+    change()
+    if (why) await expect(refusal(action)).rejects.toThrow(why)
+    else await refusal(action)
+    expect(ask).toHaveBeenCalledTimes(why ? 0 : 1)
+    // A step is the user's word that its agent may.
+    await refusal(action, undefined, atStep)
+  },
+)
+
+test('access that is taken back while a question waits behind another one ends it', async () => {
+  let answer = (_: BoxAnswer) => {}
+  ask.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
+  const waiting = [refusal({}), refusal({})]
+  await expect.poll(() => ask).toHaveBeenCalled()
+  permit({}, [])
+  answer({ isAgreed: true, isTicked: false })
+  await expect(waiting[1]).rejects.toThrow('has no access')
+  expect(ask).toHaveBeenCalledTimes(1)
 })

@@ -8,6 +8,7 @@ import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { askInBox } from '../../frame/window/index.ts'
 import { inLine } from '../../frame/work/index.ts'
+import { getAgent } from '../../records/agents/index.ts'
 import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
 import { checkDispatch } from '../../records/governance/index.ts'
 import { getAgentTrustStats, insertTrustEvidence } from '../../records/trust/index.ts'
@@ -41,15 +42,14 @@ export interface Question {
  */
 export async function refusalOf(
   action: Action,
-  actor: Actor,
+  given: Actor,
   signal: AbortSignal,
   hasAgreed = false,
   keep: (question: ActionQuestion) => () => void = () => () => {},
 ): Promise<Refusal | Question | null> {
+  let actor = withRights(action, given)
   if (isBlocked(action, actor)) return blocked(action)
-  const isReading = action.effect === 'reads'
-  if (isReading && !isFromReading(action, actor)) return null
-  if (!actor.isStep && !isReading) requireWriting(action, actor)
+  if (action.effect === 'reads' && !isFromReading(action, actor)) return null
   if (hasAgreed) return null
   // A step of an agent under supervision begins without a question, since only now it is known what it would change.
   const isSupervised = getAgentTrustStats(actor.agent.id).trustMode === 'supervised'
@@ -61,6 +61,7 @@ export async function refusalOf(
   return inLine('questions', async () => {
     signal.throwIfAborted()
     // This is checked again, since much can have changed while other questions were open.
+    actor = withRights(action, given)
     if (isBlocked(action, actor)) return blocked(action)
     if (needsNoWord(action, actor)) return null
     const isAgreed = await ask(action, actor, signal)
@@ -72,7 +73,7 @@ export async function refusalOf(
 
 /** Whether a policy or the user's earlier word stands in for the question. */
 const needsNoWord = (action: Action, actor: Actor): boolean =>
-  isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action))
+  isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action, actor.isStep))
 
 /** Whether something that was read may have led to this action. For a look at something, only its address matters. */
 const isFromReading = (action: Action, actor: Actor): boolean =>
@@ -82,18 +83,29 @@ const isAskedAnyway = (action: Action, actor: Actor): boolean =>
   actor.whyAgain !== undefined || isFromReading(action, actor)
 
 /** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
-export function whyNoAccess({ name, webPlatformPermissions }: Agent, credentialId: string): string | null {
+export function whyNoAccess(
+  { name, webPlatformPermissions }: Actor['agent'],
+  credentialId: string,
+): string | null {
   if (webPlatformPermissions.some(permission => permission.credentialId === credentialId)) return null
   const { alias } = getPlatformCredential(credentialId) ?? {}
   return `${name} has no access to ${alias}. Give it under Settings → Agents → Edit → Platforms.`
 }
 
-function requireWriting({ credentialId, name }: Action, { agent }: Actor): void {
-  if (permissionOf(agent, credentialId)?.accessLevel !== 'read') return
-  const { alias } = getPlatformCredential(credentialId) ?? {}
-  throw new ExplainedError(
-    `${agent.name} may only read in ${alias}, and “${name}” does more. Choose “Read + write” for it under Settings → Agents → Edit → Platforms.`,
-  )
+/** Who acts, with the rights of this moment: they can be taken back while a task works. Fails where they don't suffice. */
+function withRights({ credentialId, name, effect }: Action, actor: Actor): Actor {
+  const agent = getAgent(actor.agent.id)
+  if (!agent) throw new ExplainedError(`${actor.agent.name} was deleted, so “${name}” was not carried out.`)
+  if (actor.isStep) return { ...actor, agent }
+  const refusal = whyNoAccess(agent, credentialId)
+  if (refusal) throw new ExplainedError(refusal)
+  if (effect !== 'reads' && permissionOf(agent, credentialId)?.accessLevel === 'read') {
+    const { alias } = getPlatformCredential(credentialId) ?? {}
+    throw new ExplainedError(
+      `${agent.name} may only read in ${alias}, and “${name}” does more. Choose “Read + write” for it under Settings → Agents → Edit → Platforms.`,
+    )
+  }
+  return { ...actor, agent }
 }
 
 const permissionOf = ({ webPlatformPermissions }: Actor['agent'], id: string) =>
@@ -181,7 +193,7 @@ const questionOf = (action: Action, actor: Actor): ActionQuestion => ({
 /** The question for somebody who sees nothing else of it. */
 function boxOf(action: Action, actor: Actor): BoxQuestion {
   const { description = '', route, effect } = action
-  const { request, run } = actor
+  const { request, run, isStep } = actor
   const { about, remarks, ...question } = questionOf(action, actor)
   const words = clipLine(description, 160)
   // A tool's server could write a reassuring sentence here, so it is said that these are its words.
@@ -207,7 +219,7 @@ function boxOf(action: Action, actor: Actor): BoxQuestion {
         : 'This may change or delete something there. Proceed?',
     ],
     ...(canBeSpared(action, actor) && {
-      tick: `Don't show this again for “${calledIn(action)}” in this account, whatever it contains`,
+      tick: `Don't show this again for “${calledIn(action)}” in this account, whatever it contains. ${isStep ? 'This counts for tasks and workflows.' : 'Workflows still ask.'}`,
     }),
   }
 }
@@ -218,6 +230,6 @@ async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<b
   const summary = [question.title, actor.run?.workflowName].filter(Boolean).join(' — ')
   registerEphemeral(entry, 'service-action', summary)
   const { isAgreed, isTicked } = await askInBox(question, signal).finally(() => removeEphemeral(entry))
-  if (isAgreed && isTicked && question.tick) spare(action)
+  if (isAgreed && isTicked && question.tick) spare(action, actor.isStep)
   return isAgreed
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SparedAction } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
-import { db, table, value } from '../../frame/storage/index.ts'
+import { db, flag, table, value } from '../../frame/storage/index.ts'
 import { getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
 import { type Action, calledIn } from './action.ts'
 
@@ -12,19 +12,30 @@ const spared = table<Omit<SparedAction, 'account'> & { readonly called: string }
   platformId: value(),
   action: value(),
   called: value(),
+  inWorkflows: flag(),
   sparedAt: value(),
 })
 
-export const isSpared = ({ credentialId, platformId, name: action }: Action): boolean =>
-  spared.where({ credentialId, platformId, action }).length > 0
+/**
+ * Whether the user has ticked this action. What a workflow sends may follow from a stranger's mail, so only a tick at one
+ * of its steps counts there.
+ */
+export const isSpared = (action: Action, isStep: boolean): boolean =>
+  spared.where({ ...placeOf(action), inWorkflows: isStep || undefined }).length > 0
 
-export function spare(given: Action): void {
-  if (isSpared(given)) return
-  const { credentialId, platformId, name: action } = given
+export function spare(action: Action, isStep: boolean): void {
+  if (isSpared(action, isStep)) return
+  const place = placeOf(action)
   const sparedAt = new Date().toISOString()
-  spared.insert({ id: randomUUID(), credentialId, platformId, action, called: calledIn(given), sparedAt })
+  db.transaction(() => {
+    // One that is there counts for tasks alone, and this one for both.
+    for (const { id } of spared.where(place)) spared.remove(id)
+    spared.insert({ id: randomUUID(), ...place, called: calledIn(action), inWorkflows: isStep, sparedAt })
+  })
   announce()
 }
+
+const placeOf = ({ credentialId, platformId, name: action }: Action) => ({ credentialId, platformId, action })
 
 /** These actions, without those in accounts that were removed. */
 export const listSpared = (): SparedAction[] =>

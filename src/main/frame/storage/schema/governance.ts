@@ -82,5 +82,8 @@ export function governance(): void {
     );
     CREATE INDEX IF NOT EXISTS idx_system_findings_workspace ON system_findings (workspace_id, kind, status);
   `)
-  addColumns('spared_actions', { called: "TEXT NOT NULL DEFAULT ''" })
+  addColumns('spared_actions', {
+    called: "TEXT NOT NULL DEFAULT ''",
+    in_workflows: 'INTEGER NOT NULL DEFAULT 0',
+  })
 }

@@ -50,7 +50,7 @@ function SparedActions() {
   })
   return (
     <>
-      {spared.value?.map(({ id, action, account, sparedAt }) => (
+      {spared.value?.map(({ id, action, account, inWorkflows, sparedAt }) => (
         <Row
           key={id}
           title={
@@ -58,7 +58,7 @@ function SparedActions() {
               <span className={`badge ${styles.warning}`}>not asked</span> “{action}” in {account}
             </>
           }
-          facts={`Ticked ${dateOf(sparedAt)}`}
+          facts={`Ticked ${dateOf(sparedAt)} · ${inWorkflows ? 'For tasks and workflows' : 'For tasks only, workflows ask'}`}
           actions={
             <RegButton
               regId={`governance.ask-again.${id}`}
