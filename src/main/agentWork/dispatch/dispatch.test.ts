@@ -15,7 +15,7 @@ import { isAppBusy } from '../../frame/work/index.ts'
 import { registerProviderHandlers } from '../../models/asking/index.ts'
 import { addProviders, setProviders } from '../../models/asking/testing.ts'
 import { removeProvider, updateProvider } from '../../models/providers/index.ts'
-import { appendToAgentFile, createAgent, getAgent } from '../../records/agents/index.ts'
+import { appendToAgentFile, createAgent, getAgent, updateAgent } from '../../records/agents/index.ts'
 import { listArtifacts } from '../../records/artifacts/index.ts'
 import { createTask, getTask, listTasks, updateTask } from '../../records/tasks/index.ts'
 import { getAgentTrustStats } from '../../records/trust/index.ts'
@@ -177,6 +177,22 @@ test('a task whose provider is switched off while it waits for it goes to the ne
   expect(stagedNotes().find(({ taskId }) => taskId === id)).toMatchObject({ provider: 'Groq' })
   vendor.always('Hello from openai.')
   await request('provider:update', provider?.id ?? '', { enabled: true })
+  removeProvider(other?.id ?? '')
+})
+
+test('a task that waits for a provider which its agent may no longer use goes to another, unseen by the first', async () => {
+  vendor.always({ status: 429 })
+  const id = newTask()
+  const done = dispatch(id, agent.id, '')
+  await expect.poll(() => getTask(id)?.waitsFor).toMatch(/^OpenAI takes no more requests/)
+  const [other] = addProviders({ vendor: 'groq', baseUrl: vendors.groq.baseUrl })
+  const { aiPermissions } = agent
+  updateAgent(agent.id, { aiPermissions: { ...aiPermissions, allowedProviderIds: [other?.id ?? ''] } })
+  const before = vendor.asked.length
+  expect(await done).toEqual({ success: true, result: 'Hello from groq.' })
+  expect(vendor.asked).toHaveLength(before)
+  vendor.always('Hello from openai.')
+  updateAgent(agent.id, { aiPermissions })
   removeProvider(other?.id ?? '')
 })
 

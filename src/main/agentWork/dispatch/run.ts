@@ -78,7 +78,7 @@ async function run(
   let found: readonly string[] | undefined
   let answering = work
   const begin = () => {
-    if (isGone(answering.adapter.id)) {
+    if (isGone(answering.adapter.id, work)) {
       answering = assign()
       recordProvider(answering)
     }
@@ -144,12 +144,16 @@ function whoElse(error: unknown, { agent, adapter, providerId }: Work): string {
 type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel' | 'onSearched'>>
 
 function ask(work: Work, notes: Notes, signal: AbortSignal) {
-  const { taskId, text, model, tools, agent, adapter } = work
+  const { taskId, text, model, agent, adapter } = work
+  // The task may have waited for its provider, and its agent lost a right meanwhile.
+  const { allowedTools } = (getAgent(agent.id) ?? agent).aiPermissions
+  const isLost = (name: string) =>
+    agent.aiPermissions.allowedTools.includes(name) && !allowedTools.includes(name)
+  const tools = work.tools?.filter(({ name }) => !isLost(name))
   const request = { ...requestFor(agent, taskId, text), model, tools, ...notes }
   const shorten = shortener(agent, taskId, text)
-  return untilTaken(adapter, { patience: patienceHere(true), providerId: adapter.id, signal }, () =>
-    chatWith(adapter, model, request, { shorten, signal }),
-  )
+  const asking = { patience: patienceHere(true), providerId: adapter.id, work, signal }
+  return untilTaken(adapter, asking, () => chatWith(adapter, model, request, { shorten, signal }))
 }
 
 /** Makes a request shorter for a model that can't hold all that the agent has noted. */

@@ -87,7 +87,7 @@ async function make(
   }
   const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
   try {
-    const made = await onBehalfOf(config.id, () =>
+    const made = await onBehalfOf(config.id, workOf(kind, agent, request), () =>
       withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress)),
     )
     countUse(agent, used)

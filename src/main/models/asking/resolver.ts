@@ -2,7 +2,7 @@ import type { Agent, ProviderConfig, ProviderVendor } from '../../../contract/in
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
-import { listAuthors } from '../../records/agents/index.ts'
+import { getAuthor, listAuthors } from '../../records/agents/index.ts'
 import { getApiKey } from '../keys/index.ts'
 import { getProvider, isRefusing, listProviders, listRemovedProviders } from '../providers/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
@@ -42,6 +42,9 @@ export interface WorkOptions {
 
 /** What tells whose work something is, and so which providers may do what belongs to it. */
 export type Whose = Pick<WorkOptions, 'agent' | 'providerId'>
+
+/** Those whose work it is, and whose work it shows. */
+export type Involved = Pick<WorkOptions, 'agent' | 'shows'>
 
 type Worker = Pick<Agent, 'name'> & {
   /** Absent before the agent is stored. */
@@ -138,7 +141,7 @@ function reasonToSkip(
 ): string | null {
   const { id, type } = config
   if (providerId && id !== providerId) return 'not chosen'
-  if (limited(work).some(worker => !isAllowed(worker, id))) return 'not allowed'
+  if (isBarred(id, work)) return 'not allowed'
   if (staysLocal && type !== 'local') return 'not on this computer'
   if (excludeIds?.includes(id)) return 'excluded (live-call failure)'
   return reasonNotReady(config, capability) ?? (providerRegistry.get(id) ? null : 'adapter not loaded')
@@ -180,9 +183,18 @@ function readers(): string[] {
   return [...listProviders().flatMap(({ id, enabled }) => (enabled ? id : [])), ...speaker]
 }
 
-/** Of all whose work is involved, those who may not use every provider. */
-const limited = ({ agent, shows = [] }: Pick<WorkOptions, 'agent' | 'shows'>): Worker[] =>
-  [...(agent ? [agent] : []), ...shows].filter(isLimited)
+/** Whether a provider may not do this work, or no longer. */
+export const isBarred = (providerId: string, work: Involved): boolean =>
+  limited(work).some(worker => !isAllowed(worker, providerId))
+
+/**
+ * Of all whose work is involved, those who may not use every provider. What they may is read anew, since it can change
+ * while they work.
+ */
+const limited = ({ agent, shows = [] }: Involved): Worker[] =>
+  [...(agent ? [agent] : []), ...shows]
+    .map(worker => (worker.id && getAuthor(worker.id)) || worker)
+    .filter(isLimited)
 
 /** A removed provider stays on the agent's list, so that the list never becomes empty by itself. */
 const isAllowed = ({ aiPermissions }: Worker, id: string): boolean =>

@@ -5,6 +5,7 @@ import { getProvider } from '../providers/index.ts'
 import { failureIn, isPassing } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import type { CallOptions } from './failover.ts'
+import { type Involved, isBarred } from './resolver.ts'
 
 /** Requests to the same provider, by its id, wait in one line. */
 type Provider = Pick<ProviderAdapter, 'id' | 'name' | 'type'>
@@ -105,6 +106,8 @@ interface Asking {
    * `choosingAnew` has to be around the call to begin with another one.
    */
   readonly providerId?: string | undefined
+  /** Whose work it is: they can lose the right to this provider meanwhile, which is the same as if it was removed. */
+  readonly work?: Involved | undefined
   readonly signal?: AbortSignal | undefined
   /** Whether another provider could take over. If so, nothing waits. */
   readonly hasOther?: () => boolean
@@ -112,16 +115,17 @@ interface Asking {
   readonly passes?: (error: unknown) => boolean
 }
 
-/** The user has removed the provider, or switched it off. */
-export const isGone = (providerId: string): boolean => !getProvider(providerId)?.enabled
+/** The user has removed the provider, switched it off, or keeps this work from it. */
+export const isGone = (providerId: string, work: Involved = { agent: null }): boolean =>
+  !getProvider(providerId)?.enabled || isBarred(providerId, work)
 
 export class GoneMeanwhile extends ExplainedError {}
 
-const asked = new AsyncLocalStorage<string>()
+const asked = new AsyncLocalStorage<Pick<Asking, 'providerId' | 'work'>>()
 
-/** Names the provider for all requests within the call, which can't pass it on themselves. */
-export const onBehalfOf = <T>(providerId: string, ask: () => Promise<T>): Promise<T> =>
-  asked.run(providerId, ask)
+/** Names the provider and the work for all requests within the call, which can't pass them on themselves. */
+export const onBehalfOf = <T>(providerId: string, work: Involved, ask: () => Promise<T>): Promise<T> =>
+  asked.run({ providerId, work }, ask)
 
 /**
  * Asks a provider. If it refuses for now and has said nothing yet, waits for its turn and asks again. While the
@@ -131,7 +135,8 @@ export async function* untilTaken<T>(
   provider: Provider,
   {
     patience,
-    providerId = asked.getStore(),
+    providerId = asked.getStore()?.providerId,
+    work = asked.getStore()?.work,
     signal,
     hasOther = () => false,
     passes = error => isPassing(error, provider),
@@ -147,7 +152,7 @@ export async function* untilTaken<T>(
         if (!patience || hasOther()) throw refusal
         patience.tell(whyWaiting(provider, refusal))
         await turn(line, refusal, { ...patience, providerId }, signal)
-        if (providerId && isGone(providerId)) {
+        if (providerId && isGone(providerId, work)) {
           throw new GoneMeanwhile(`${provider.name} was removed or switched off while it was waited for.`)
         }
       }

@@ -5,7 +5,6 @@ import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { getCuIterationCap, getCuModelId } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
-import { chooseProvider } from '../../models/asking/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
 import { noteTaskStart } from '../../records/conversations/index.ts'
 import { checkComputerUseDispatch, isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
@@ -81,10 +80,7 @@ function modelFor(agentId: string): AnthropicCUAdapter {
   if (!cuModelSpec(modelId)) {
     throw new ExplainedError(`Selected computer-use model '${modelId}' is not CU-capable.`)
   }
-  return new AnthropicCUAdapter(
-    modelId,
-    () => chooseProvider('computer-use', { caller: 'cu:start', agent: getAgent(agentId) }).config.id,
-  )
+  return new AnthropicCUAdapter(modelId, getAgent(agentId))
 }
 
 interface Target

@@ -28,7 +28,7 @@ const click = computer('left_click', { coordinate: [640, 400] })
 function start(modelId = 'claude-sonnet-5') {
   // Each task has a provider of its own. After a refusal, later tasks of the same one would have to wait.
   setProviders({ vendor: 'anthropic' })
-  const adapter = new AnthropicCUAdapter(modelId, () => listProviders()[0]?.id ?? '')
+  const adapter = new AnthropicCUAdapter(modelId, null)
   adapter.startTask('Add the lamp', 'Target application: stockroom.')
   return adapter
 }

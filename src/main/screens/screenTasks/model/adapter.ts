@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type Anthropic from '@anthropic-ai/sdk'
-import type { CuAction, CuTokens } from '../../../../contract/index.ts'
+import type { Agent, CuAction, CuTokens } from '../../../../contract/index.ts'
 import { address } from '../../../frame/addresses/index.ts'
 import { labelOf, MODEL_SPACE_WIDTH, roleOf } from '../../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../../frame/http/index.ts'
 import { clipLine, localMinute } from '../../../frame/text/index.ts'
 import {
+  chooseProvider,
   explained,
   failureIn,
   GoneMeanwhile,
@@ -64,7 +65,7 @@ const ELEMENT_TOOL: Anthropic.Beta.BetaTool = {
 
 /** Has one of Anthropic's models look at the screen and say what to do next. */
 export class AnthropicCUAdapter implements CuModelAdapter {
-  readonly #choose: () => string
+  readonly #agent: Agent | null
   #providerId: string
   readonly #conversation = new Conversation()
   readonly #usage = { tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
@@ -74,14 +75,15 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   /** What the user has to know, such as a change of the model. It stands before the next answer. */
   #news = ''
 
-  /** `choose` answers the id of the user's provider that does the task. */
-  constructor(modelId: string, choose: () => string) {
+  constructor(modelId: string, agent: Agent | null) {
     const model = cuModelSpec(modelId)
     if (!model) throw new ExplainedError(`'${modelId}' is not a computer-use-capable model.`)
-    this.#choose = choose
-    this.#providerId = choose()
+    this.#agent = agent
+    this.#providerId = this.#choose()
     this.#model = model
   }
+
+  #choose = () => chooseProvider('computer-use', { caller: 'cu:start', agent: this.#agent }).config.id
 
   capabilities(): CuModelCapabilities {
     const { id: modelId, label: modelLabel } = this.#model
@@ -182,10 +184,10 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     }
   }
 
-  /** Sends a request. If the user removes the provider or switches it off, the next one goes on with the task. */
+  /** Sends a request. If the provider is gone by then, the next one goes on with the task. */
   async #request(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
     for (;;) {
-      if (isGone(this.#providerId)) this.#providerId = this.#choose()
+      if (isGone(this.#providerId, { agent: this.#agent })) this.#providerId = this.#choose()
       try {
         return await this.#onceTaken(size, patience)
       } catch (error) {
@@ -198,7 +200,13 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   async #onceTaken(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
     const name = this.#vendor()
     const vendor = { id: this.#providerId, name, type: 'cloud' } as const
-    const asking = { patience, providerId: this.#providerId, signal: this.#signal, passes: canPass }
+    const asking = {
+      patience,
+      providerId: this.#providerId,
+      work: { agent: this.#agent },
+      signal: this.#signal,
+      passes: canPass,
+    }
     const send = () =>
       this.#send(size).catch(error => {
         // Without an answer from the vendor, the error has its sentence for the user already.

@@ -1,4 +1,5 @@
-import type { Agent, MediaTaskResult, OkResult, Task, VendorTool } from '../../../../contract/index.ts'
+import { WEB_SEARCH } from '../../../../contract/ai.ts'
+import type { Agent, MediaTaskResult, OkResult, Task } from '../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { failureSentence, messageOf } from '../../../shared/index.ts'
 import { setActiveTask } from './activeTask.ts'
@@ -9,7 +10,6 @@ interface TaskOrder {
   /** If provider and model are empty, the application chooses them, also when the task is tried again. */
   readonly providerId: string
   readonly model: string
-  readonly tools?: readonly VendorTool[]
   /** If absent, the task belongs to the active project. */
   readonly projectId?: string | null
 }
@@ -26,8 +26,11 @@ export async function startTask({ agent, text, projectId, ...chosen }: TaskOrder
 /** Gives a task to a model, for the first time or again. */
 export async function dispatchTask(task: Task): Promise<Started> {
   const { id: taskId, agentId, text, projectId, meta } = task
-  const { providerId = '', model = '', tools } = meta as Partial<TaskOrder>
-  const { ai, tasks } = window.tavik
+  const { providerId = '', model = '' } = meta as Partial<TaskOrder>
+  const { agents, ai, tasks } = window.tavik
+  // What its agent may use now, also when the task is tried again. Vendors without web search ignore it.
+  const mayUse = (await agents.get(agentId))?.aiPermissions.allowedTools
+  const tools = mayUse?.includes(WEB_SEARCH.name) ? [WEB_SEARCH] : undefined
   const answer = ai
     .dispatch(taskId, agentId, text, providerId, model, tools, projectId)
     .catch(error => ({ success: false, error: messageOf(error) }))

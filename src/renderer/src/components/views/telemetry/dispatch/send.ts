@@ -1,4 +1,3 @@
-import { type VendorTool, WEB_SEARCH } from '../../../../../../contract/ai.ts'
 import type { Agent, ProviderConfig, ProviderVendor } from '../../../../../../contract/index.ts'
 import { MAKING, MEDIA_MODELS } from '../../../../../../contract/vendors.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
@@ -32,7 +31,7 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
   }
 
   const ready = await window.tavik.system.testDispatch(agent.id, providerId)
-  return ready.ok ? startTask({ agent, text, providerId, model, tools: toolsOf(agent), projectId }) : ready
+  return ready.ok ? startTask({ agent, text, providerId, model, projectId }) : ready
 }
 
 /** Refuses a request for an agent that was deleted. Another one may work with a provider that it isn't meant for. */
@@ -85,7 +84,3 @@ export async function usableProviders(): Promise<ProviderConfig[]> {
   const ready = await Promise.all(enabled.map(({ id, vendor }) => isLocalVendor(vendor) || hasKey(id)))
   return enabled.filter((_, index) => ready[index])
 }
-
-/** The tools for an agent. Vendors without web search ignore that. */
-const toolsOf = ({ aiPermissions }: Agent): VendorTool[] | undefined =>
-  aiPermissions.allowedTools.includes(WEB_SEARCH.name) ? [WEB_SEARCH] : undefined
