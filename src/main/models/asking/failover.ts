@@ -3,7 +3,6 @@ import { KEPT_FROM_MODEL, withoutMarks } from '../../../contract/workOf.ts'
 import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
-import { isPassing } from './adapters/failures.ts'
 import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
@@ -15,7 +14,15 @@ import {
   type WorkOptions,
 } from './resolver.ts'
 import { vendorTool } from './vendorTool.ts'
-import { choosingAnew, GoneMeanwhile, isFreeBefore, patienceHere, untilTaken } from './waiting.ts'
+import {
+  choosingAnew,
+  GoneMeanwhile,
+  isFreeBefore,
+  mayAskAgain,
+  patienceHere,
+  requireThere,
+  untilTaken,
+} from './waiting.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export interface ModelRequest extends Omit<ChatRequest, 'model'> {
@@ -139,9 +146,15 @@ async function* askOneOrOther<T>(
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
   const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
-  const ask = ({ config, adapter, model: best }: ProviderResolution, hasOther?: () => boolean) => {
+  /** Why each of them hasn't answered this request. */
+  const why = new Map<ProviderResolution, unknown>()
+  const ask = (provider: ProviderResolution, hasOther: () => boolean) => {
+    const { config, adapter, model: best } = provider
     const model = (options.prefersDefaultModel && config.defaultModel) || best
-    return untilTaken(adapter, { patience, providerId: config.id, signal, hasOther }, () => {
+    requireThere(adapter, config.id, options)
+    const wasRefused = why.has(provider)
+    const asking = { patience, providerId: config.id, work: options, signal, wasRefused, hasOther }
+    return untilTaken(adapter, asking, () => {
       options.onProvider?.(adapter, model)
       return askModel(adapter, model)
     })
@@ -177,10 +190,12 @@ async function* askOneOrOther<T>(
       { cause: failure },
     )
   }
-  const why = new Map([[primary, failure]])
+  why.set(primary, failure)
+  const mayAnswer = (provider: ProviderResolution) =>
+    patience !== null && mayAskAgain(provider.adapter, why.get(provider), patience)
   let now = fallback
-  /** The first one again, if it is only busy. Whichever is free before the other is asked next, until one answers. */
-  let next = patience && !hasBegun && isPassing(failure, primary.adapter) ? primary : undefined
+  /** The other one, if it is only busy. Whichever is free before the other is asked next, until one answers. */
+  let next = !hasBegun && mayAnswer(primary) ? primary : undefined
   try {
     if (checkMaterialChange) await agreeToSwitch(primary.config, fallback.config, options)
   } catch (error) {
@@ -193,8 +208,8 @@ async function* askOneOrOther<T>(
     onNewAnswer?.()
     hasBegun = false
     try {
-      const waitsFor = next?.adapter
-      const isOtherFree = () => waitsFor !== undefined && isFreeBefore(waitsFor, now.adapter)
+      const other = next?.adapter
+      const isOtherFree = () => !!(other && patience && isFreeBefore(other, now.adapter, patience))
       for await (const piece of ask(now, isOtherFree)) {
         hasBegun = true
         yield piece
@@ -204,12 +219,11 @@ async function* askOneOrOther<T>(
       signal?.throwIfAborted()
       if (error instanceof GoneMeanwhile) throw error
       why.set(now, error)
-      if (!next || performance.now() > (patience?.until ?? 0)) {
+      if (!next || !mayAnswer(next)) {
         const sentences = [...why].map(([{ config }, reason]) => forUser(reason, config.vendor))
         throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
       }
-      const mayAnswer = !hasBegun && isPassing(error, now.adapter)
-      ;[now, next] = [next, mayAnswer ? now : undefined]
+      ;[now, next] = [next, !hasBegun && mayAnswer(now) ? now : undefined]
     }
   }
 }

@@ -26,9 +26,12 @@ followWaits(id => told.push(waitOf(id)))
 
 beforeEach(() => {
   setProviders(at('openai'))
-  openai.allow(Infinity)
+  for (const vendor of [openai, groq, ollama]) {
+    vendor.allow(Infinity)
+    vendor.asked.length = 0
+  }
   openai.always('Done.')
-  for (const vendor of [openai, groq, ollama]) vendor.asked.length = 0
+  groq.always('Hello from groq.')
 })
 
 test('a hundred tasks fit into an account of 40 requests a minute, each answered once, and a person goes first', async () => {
@@ -123,7 +126,42 @@ test('where both are busy, the one that answers first is taken', async () => {
   openai.always(stay)
   groq.next(stay, stay, 'From the other.')
   expect(await task('both are busy again')).toBe('From the other.')
+})
+
+test('two providers that both have a fault are asked with pauses, and the task says that it waits', async () => {
+  const providers = setProviders(at('openai'), at('groq'))
+  for (const vendor of [openai, groq]) vendor.always({ status: 500 })
+  const answer = task('faults')
+  await sleep(MINUTE / 6)
+  expect(waitOf('faults')).toMatch(/has a fault. It is asked again until/)
+  expect(openai.asked.length + groq.asked.length).toBeLessThan(14)
+
+  await request('provider:update', providers[0]?.id ?? '', { enabled: false })
+  openai.asked.length = 0
+  await sleep(MINUTE / 12)
   groq.always('Hello from groq.')
+  expect(await answer).toBe('Hello from groq.')
+  expect(openai.asked).toEqual([])
+})
+
+test('where both want a longer pause than a person waits, both reasons come at once', async () => {
+  setProviders(at('openai'), at('groq'))
+  for (const vendor of [openai, groq]) vendor.allow(0.5)
+  const began = performance.now()
+  expect(forUser(await ask('Hello').catch(error => error), '')).toMatch(/OpenAI .* Groq /)
+  expect(performance.now() - began).toBeLessThan(MINUTE / 12)
+})
+
+test('an answer that ends three times before its first word is paid no fourth time', async () => {
+  for (const others of [[], [at('groq')]]) {
+    setProviders(at('openai'), ...others)
+    for (const vendor of [openai, groq]) {
+      vendor.asked.length = 0
+      vendor.always({ text: '', ending: 'break' })
+    }
+    expect(forUser(await task('thinks for long').catch(error => error), '')).toMatch(/broke off/)
+    expect([...openai.asked, ...groq.asked].filter(({ body }) => body)).toHaveLength(3)
+  }
 })
 
 test('a busy local model is waited for where nobody agrees to a paid one', async () => {

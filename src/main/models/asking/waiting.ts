@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { tellWait, workHere } from '../../frame/work/index.ts'
 import { getProvider } from '../providers/index.ts'
-import { failureIn, isPassing } from './adapters/failures.ts'
+import { endedUnsaid, failureIn, isPassing } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import type { CallOptions } from './failover.ts'
 import { type Involved, isBarred } from './resolver.ts'
@@ -18,7 +18,12 @@ export interface Patience {
   readonly isFirst: boolean
   /** Why it waits; null when it goes on. */
   readonly tell: (why: string | null) => void
+  /** The answers to this work that ended before their first word. */
+  readonly unsaid: unknown[]
 }
+
+/** So many answers may end before their first word. The vendor has worked on each, and is paid for it. */
+const MOST_UNSAID = 3
 
 /** Tests shorten them, so that waiting can be tried. */
 const minutes = (count: number) => count * (Number(process.env.DUVEVOV_MODEL_MINUTE_MS) || 60_000)
@@ -46,7 +51,12 @@ export function patienceHere(
   const end = new Date(Date.now() + ms).toLocaleTimeString('en-GB', { timeStyle: 'short' })
   const tellTask = (why: string | null) =>
     tellWait(taskId ?? '', why && `${why}. It is asked again until ${end}, and this goes on by itself.`)
-  return { until: performance.now() + ms, isFirst: !taskId && isWaitedFor, tell: taskId ? tellTask : onWait }
+  return {
+    until: performance.now() + ms,
+    isFirst: !taskId && isWaitedFor,
+    tell: taskId ? tellTask : onWait,
+    unsaid: [],
+  }
 }
 
 interface Waiter {
@@ -95,9 +105,25 @@ function lineOf({ id }: Provider): Line {
   return line
 }
 
-/** Whether one provider takes requests again before another does. */
-export const isFreeBefore = (one: Provider, other: Provider): boolean =>
-  lineOf(one).opensAt < lineOf(other).opensAt
+/** When a refused request may go out again. Whoever sits there doesn't wait for all of a guessed pause. */
+const opensFor = ({ opensAt, isGuess }: Line, { isFirst }: Patience, now: number): number =>
+  isFirst && isGuess ? Math.min(opensAt, now + minutes(SHORT_PAUSE)) : opensAt
+
+/** Whether one provider takes a refused request again before another does. */
+export function isFreeBefore(one: Provider, other: Provider, patience: Patience): boolean {
+  const now = performance.now()
+  return opensFor(lineOf(one), patience, now) < opensFor(lineOf(other), patience, now)
+}
+
+/** Whether it makes sense to ask a provider again that has refused this work for such a reason. */
+export function mayAskAgain(provider: Provider, refusal: unknown, patience: Patience): boolean {
+  const now = performance.now()
+  const isInTime = Math.max(opensFor(lineOf(provider), patience, now), now) < patience.until
+  return isInTime && isPassing(refusal, provider) && !isTooOften(refusal, patience)
+}
+
+const isTooOften = (refusal: unknown, patience: Patience | null): boolean =>
+  patience !== null && patience.unsaid.length >= MOST_UNSAID && endedUnsaid(refusal)
 
 interface Asking {
   readonly patience: Patience | null
@@ -109,6 +135,8 @@ interface Asking {
   /** Whose work it is: they can lose the right to this provider meanwhile, which is the same as if it was removed. */
   readonly work?: Involved | undefined
   readonly signal?: AbortSignal | undefined
+  /** It has refused this very request, which is sent again only once it takes any. */
+  readonly wasRefused?: boolean
   /** Whether another provider could take over. If so, nothing waits. */
   readonly hasOther?: () => boolean
   /** Whether to ask again after this failure. */
@@ -120,6 +148,12 @@ export const isGone = (providerId: string, work: Involved = { agent: null }): bo
   !getProvider(providerId)?.enabled || isBarred(providerId, work)
 
 export class GoneMeanwhile extends ExplainedError {}
+
+export function requireThere({ name }: Pick<Provider, 'name'>, providerId: string, work?: Involved): void {
+  if (isGone(providerId, work)) {
+    throw new GoneMeanwhile(`${name} was removed or switched off while it was waited for.`)
+  }
+}
 
 const asked = new AsyncLocalStorage<Pick<Asking, 'providerId' | 'work'>>()
 
@@ -138,13 +172,14 @@ export async function* untilTaken<T>(
     providerId = asked.getStore()?.providerId,
     work = asked.getStore()?.work,
     signal,
+    wasRefused = false,
     hasOther = () => false,
     passes = error => isPassing(error, provider),
   }: Asking,
   ask: () => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
   const line = lineOf(provider)
-  let refusal = isClosed(line, patience) ? line.refusal : undefined
+  let refusal = (wasRefused ? isShut(line) : isClosed(line, patience)) ? line.refusal : undefined
   let hasBegun = false
   try {
     for (;;) {
@@ -152,9 +187,7 @@ export async function* untilTaken<T>(
         if (!patience || hasOther()) throw refusal
         patience.tell(whyWaiting(provider, refusal))
         await turn(line, refusal, { ...patience, providerId }, signal)
-        if (providerId && isGone(providerId, work)) {
-          throw new GoneMeanwhile(`${provider.name} was removed or switched off while it was waited for.`)
-        }
+        if (providerId) requireThere(provider, providerId, work)
       }
       const sentAt = send(line)
       try {
@@ -169,6 +202,8 @@ export async function* untilTaken<T>(
         if (hasBegun || signal?.aborted || !passes(error)) throw error
         if (patience) console.warn('[models] Not answered yet:', error)
         refuse(line, error, sentAt, refusal !== undefined)
+        if (endedUnsaid(error)) patience?.unsaid.push(error)
+        if (isTooOften(error, patience)) throw error
         refusal = error
       }
     }
@@ -213,10 +248,12 @@ function send({ sent }: Line): number {
  * Whether a new request has to wait, too. A fault may have been of one request only, so the next one is sent. So is
  * that of a person who sits there, unless the vendor itself has asked for a pause.
  */
-function isClosed({ waiters, opensAt, isGuess, refusal }: Line, patience: Patience | null): boolean {
-  if (isGuess && (patience?.isFirst || !isBusy(refusal))) return false
-  return waiters.length > 0 || performance.now() < opensAt
+function isClosed(line: Line, patience: Patience | null): boolean {
+  if (line.isGuess && (patience?.isFirst || !isBusy(line.refusal))) return false
+  return isShut(line)
 }
+
+const isShut = ({ waiters, opensAt }: Line): boolean => waiters.length > 0 || performance.now() < opensAt
 
 const isBusy = (refusal: unknown) => failureIn(refusal)?.fault === 'busy'
 
@@ -278,11 +315,12 @@ function letNextGo(line: Line): void {
 function turn(
   line: Line,
   refusal: unknown,
-  { isFirst, until, providerId }: Patience & Pick<Waiter, 'providerId'>,
+  patience: Patience & Pick<Waiter, 'providerId'>,
   signal: AbortSignal | undefined,
 ): Promise<void> {
+  const { isFirst, until, providerId } = patience
   const now = performance.now()
-  if (isFirst && line.isGuess) line.opensAt = Math.min(line.opensAt, now + minutes(SHORT_PAUSE))
+  line.opensAt = opensFor(line, patience, now)
   return new Promise((resolve, reject) => {
     const waiter = { isFirst, providerId, go: () => settle(resolve) }
     const settle = (end: () => void) => {

@@ -108,6 +108,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
       until: performance.now() + CU_LIMITS.MODEL_WAIT_MS,
       isFirst: true,
       tell: onWait,
+      unsaid: [],
     }
     const { screenshotB64, modelSpaceDims, executedCount } = observation
     this.#conversation.observe(this.#tell(observation), screenshotB64, executedCount)
