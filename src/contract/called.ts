@@ -1,4 +1,4 @@
-import { fold, isWithoutBlanks, placeOf } from './words.ts'
+import { fold, isWithoutBlanks, placeOf, withoutBeside } from './words.ts'
 
 /** Words that say nothing of whom or what a request is about. */
 export const SMALL_WORDS = [
@@ -29,22 +29,30 @@ export function partsOf(name: string): string[] {
   return (own.length > 0 ? own : parts).filter(part => part.length > 1 || isWithoutBlanks(part))
 }
 
-/** The one whom a request speaks to by name: the first that it names. */
+/**
+ * The one whom a request speaks to by name: the first that it names. Of several who are called so, it is the one with more
+ * of their name, and then the first of the list.
+ */
 export function calledIn<A extends { readonly name: string }>(
   request: string,
   agents: readonly A[],
 ): A | undefined {
   return agents
-    .map(agent => ({ agent, at: calledAt(agent.name, request) }))
-    .filter(({ at }) => at >= 0)
-    .toSorted((one, other) => one.at - other.at || other.agent.name.length - one.agent.name.length)[0]?.agent
+    .flatMap(agent => {
+      const called = calledAt(agent.name, request)
+      return called ? { agent, ...called } : []
+    })
+    .toSorted((one, other) => one.at - other.at || other.part.length - one.part.length)[0]?.agent
 }
 
 /**
- * Where a request speaks of somebody of this name; -1 if it doesn't. Names such as “Research Lead” and “Will” are ordinary
- * words, too: they count if they are written as names, or stand where the request says to whom it speaks.
+ * Where a request speaks of somebody of this name, and by which part of it. Names such as “Research Lead” and “Will” are
+ * ordinary words, too: they count if they are written as names, or stand where the request says to whom it speaks.
  */
-function calledAt(name: string, request: string): number {
+function calledAt(
+  name: string,
+  request: string,
+): { readonly at: number; readonly part: string } | undefined {
   const text = fold(request)
   for (const part of [name, ...partsOf(name)]) {
     const at = placeOf(fold(part), text)
@@ -53,8 +61,26 @@ function calledAt(name: string, request: string): number {
     if (at < 0 || after.startsWith("'s")) continue
     const isWhole = part === name
     const isSpokenTo = /^[,:،、]/.test(after)
-    if (at === 0 ? isWhole || isSpokenTo : isWhole && isSpokenTo) return at
-    if (at > 0 && placeOf(part, request.normalize('NFC')) >= 0) return at
+    if (at === 0 ? isWhole || isSpokenTo : isWhole && isSpokenTo) return { at, part }
+    if (at > 0 && placeOf(part, request.normalize('NFC')) >= 0) return { at, part }
   }
-  return -1
+  return undefined
+}
+
+/** What stands between a name and the request after it. Some languages add to a name, as in 田中さん、 */
+const PAUSE = /^\p{L}{0,3}[,:،、]/u
+
+/**
+ * Whether a request begins by speaking to somebody of this name: “Mira, …”, “Hey Mira, …”, “Ask Mira to …”. What only speaks
+ * of them doesn't, as “Anna is coming” or “a table for Anna and me”.
+ */
+export function beginsWithCall(name: string, request: string): boolean {
+  const text = fold(request)
+  return [name, ...partsOf(name)].some(part => {
+    const at = placeOf(fold(part), text)
+    if (at < 0) return false
+    const before = withoutBeside(text.slice(0, at)).trim()
+    if (PAUSE.test(text.slice(at + fold(part).length)) && before === '') return true
+    return part === name && at > 0 && !before.includes(' ')
+  })
 }

@@ -57,7 +57,8 @@ const CALLS = new RegExp(`^(?:(?:${STOPS}|${WAITS})(?![\\p{L}\\p{M}])[^\\p{L}]*)
 const BEGINS_WITH_STOP = new RegExp(`^(?:${STOPS})(?!-?[\\p{L}\\p{M}])`, 'u')
 const BESIDE = /(?<!\p{L})(?:hey|kaelo|please|bitte|okay|ok|no|nein|non)(?!\p{L})/gu
 
-const withoutBeside = (text: string): string =>
+/** A text, folded, without what people say beside a call or an order. */
+export const withoutBeside = (text: string): string =>
   fold(text)
     .replace(BESIDE, '')
     .replace(/^[^\p{L}]+/u, '')

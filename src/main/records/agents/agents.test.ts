@@ -2,7 +2,7 @@ import '../../frame/storage/testing.ts'
 
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { beforeAll, describe, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { USED_BY_OTHERS } from '../../../contract/agents.ts'
 import type { AIPermissions } from '../../../contract/index.ts'
@@ -15,6 +15,7 @@ import {
   createChiefAgent,
   createHrAgent,
   deleteAgent,
+  findGone,
   getAgent,
   incrementAgentTaskCount,
   listAgents,
@@ -124,4 +125,34 @@ test('pages create, change and delete agents, and the event log tells', async ()
     ['AgentUpdated', { agentId: agent.id, name: 'Dora' }],
     ['AgentSpawned', { agentId: agent.id, name: 'Dot', role: 'General Assistant' }],
   ])
+})
+
+describe('once agents are deleted', () => {
+  beforeAll(() => {
+    createAgent({ ...look, name: 'Otto' })
+    for (const name of ['Anna', 'Marketing Assistant', 'Text-Assistent', 'Otto Müller', '田中']) {
+      deleteAgent(createAgent({ ...look, name }).id)
+    }
+  })
+
+  test.each([
+    'Write our Marketing plan. Otto should do it.',
+    'Marketing needs a plan',
+    'Book a table for Anna and me',
+    'Anna is coming on Friday. Find a restaurant.',
+    'Otto, please',
+    'Hey Otto, what did Anna say?',
+    'Schreib mir einen Text',
+    'Schreib einen Text: Die Lampen sind da.',
+    'Ein Text über Lampen, bitte',
+  ])('“%s” is still done', request => expect(findGone(request)).toBeNull())
+
+  test.each([
+    ['Anna, sum up the diary', 'Anna'],
+    ['hey anna, sum up the diary', 'Anna'],
+    ['Kaelo, please ask Anna to sum up the diary', 'Anna'],
+    ['Marketing: sum up the diary', 'Marketing Assistant'],
+    ['Ask Otto Müller to sum up the diary', 'Otto Müller'],
+    ['田中さん、日記をまとめて', '田中'],
+  ])('“%s” is for nobody else', (request, name) => expect(findGone(request)).toBe(name))
 })

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { USED_BY_OTHERS } from '../../../contract/agents.ts'
-import { calledIn } from '../../../contract/called.ts'
+import { beginsWithCall, calledIn } from '../../../contract/called.ts'
 import type { Agent, AgentMeta, AgentPatch, NewAgentInput, TokenUse } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { DEFAULT_WS_ID, db, getAppPref, json, setAppPref, table, value } from '../../frame/storage/index.ts'
@@ -138,12 +138,12 @@ export const getAuthor = (id: string): Author | null =>
   getAgent(id) ?? deletedAuthors().find(author => author.id === id) ?? null
 
 /**
- * The name of a deleted agent for whom a request is meant, by the user's choice or because it speaks to them. Nobody else
- * gets it then: other providers might read it.
+ * The name of a deleted agent for whom a request is meant, by the user's choice or because it begins by speaking to them.
+ * Nobody else gets it then: other providers might read it.
  */
 export function findGone(request: string, chosenId = ''): string | null {
   if (chosenId) return getAgent(chosenId) ? null : (getAuthor(chosenId)?.name ?? null)
-  const gone = deletedAuthors()
+  const gone = deletedAuthors().filter(({ name }) => beginsWithCall(name, request))
   const hired = listAgents(DEFAULT_WS_ID).filter(({ privilegedRoles }) => privilegedRoles.length === 0)
   const called = calledIn<Author>(request, [...hired, ...gone])
   return called && gone.includes(called) ? called.name : null
