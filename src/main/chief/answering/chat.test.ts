@@ -180,6 +180,29 @@ test('what the user was asked about is done once they agree, in words or by the 
   expect(await ask('Thanks', 'You are welcome.')).not.toHaveProperty('capabilityProposal')
 })
 
+test('what is agreed to by button and by word is done once, and can be asked for again later', async () => {
+  createAgent({ workspaceId: 'ws-default', name: 'Uma', icon: '', color: '' })
+  const tell = action('agent.curate', { agentName: 'Uma', content: 'Lamps are cheap' })
+  ollama.next(`I can. ${tell}`)
+  const { capabilityProposal } = (await say('Should Uma know that?')) as Extract<
+    ChiefAnswer,
+    { response: string }
+  >
+  const approve = () => request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+  // The button is pressed while the word is judged.
+  let approved: ReturnType<typeof approve> | undefined
+  ollama.agree(() => {
+    approved ??= approve()
+    return true
+  })
+  ollama.next(tell, 'She learns it.')
+  expect(await say('Yes please')).toEqual({ response: 'She learns it.', actions: [] })
+  expect(await approved).toMatchObject({ status: 'done' })
+
+  ollama.next(tell, 'Once more.')
+  expect(await say('Tell her again')).toMatchObject({ actions: [{ status: 'done' }] })
+})
+
 test('a question that was turned down in words can’t be approved any more, whatever the model makes of them', async () => {
   const order = (request: string, agentName = 'Ida') =>
     action('agent.curate', { agentName, content: request })

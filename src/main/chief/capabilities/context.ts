@@ -28,6 +28,8 @@ export interface DispatchContext {
 export interface Wishes extends Pick<Facts, 'isSmallModel' | 'hasReadStrangers'> {
   /** What became of the same action earlier in the conversation. */
   readonly earlier: (sameAs: string) => Facts['earlier']
+  /** Whether the user has pressed APPROVE for the same action while this answer was under way. */
+  readonly isApproved: (sameAs: string) => boolean
   /** Asks a model about an action, which it knows by our own words. `text` is what the action says itself. */
   readonly judge: (what: Judgement, action: string, text: string) => Promise<boolean | undefined>
 }

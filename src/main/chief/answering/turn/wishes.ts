@@ -3,6 +3,7 @@ import { asOutsideText, clip } from '../../../frame/text/index.ts'
 import {
   type DispatchContext,
   getDescriptor,
+  isApproved,
   isProposalOpen,
   type Judgement,
   settleSame,
@@ -34,6 +35,7 @@ export const wishesOf = (turn: Turn): NonNullable<DispatchContext['wishes']> => 
     if (question) return isProposalOpen(question.token) ? 'open' : 'asked'
     return turn.doneBefore.has(same) ? 'done' : undefined
   },
+  isApproved: same => isApproved(turn.asked.get(same)?.token ?? ''),
   judge: (what, action, text) => judge(turn, what, action, text),
 })
 

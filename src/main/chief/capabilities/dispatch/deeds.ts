@@ -92,6 +92,15 @@ const alreadyDone = (id: string): DispatchOutcome => ({
   left: 'already done',
 })
 
+/** For an action that the user agrees to twice: in words, and with the button of the question. */
+export const approvedMeanwhile = (id: string): DispatchOutcome => ({
+  ...refused(
+    id,
+    'The user has pressed APPROVE for this meanwhile, which has it done. It was not run a second time.',
+  ),
+  left: 'already done',
+})
+
 export const unwanted = (id: string): DispatchOutcome => ({
   ...refused(
     id,

@@ -39,6 +39,7 @@ const judged = (judge: (...asked: Parameters<Wishes['judge']>) => boolean): Disp
     isSmallModel: true,
     hasReadStrangers: true,
     earlier: () => undefined,
+    isApproved: () => false,
     judge: async (...asked) => judge(...asked),
   },
 })

@@ -14,7 +14,7 @@ import { decide, doubtOfAddresses, mayCarryAway } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { deedOf, refuseDone, refuseRepeated, sameAs, soughtBy, unwanted } from './deeds.ts'
+import { approvedMeanwhile, deedOf, refuseDone, refuseRepeated, sameAs, soughtBy, unwanted } from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
@@ -79,6 +79,7 @@ async function dispatchDescriptorUnrecorded(
   const { gate, emit } = descriptor
   const own = inOwnWords(descriptor, params, context)
   const decision = context.approved ? 'do' : await decisionOn(descriptor, params, same, own, context)
+  if (!context.approved && context.wishes?.isApproved(same)) return approvedMeanwhile(id)
   if (decision === 'leave') return unwanted(id)
   // A task on the screen has a card of its own, which asks unless the user has named the task.
   const isOwnCard = emit === 'cuTask'

@@ -17,6 +17,9 @@ const TTL_MS = 15 * 60_000
 
 const pending = new Map<string, PendingProposal>()
 
+/** The questions that were answered with APPROVE. */
+const approved = new Set<string>()
+
 function prune(): void {
   for (const [token, { createdAt }] of pending) {
     if (Date.now() - createdAt > TTL_MS) pending.delete(token)
@@ -53,6 +56,7 @@ export function takeProposal(token: string): PendingProposal | undefined {
   prune()
   const proposal = pending.get(token)
   pending.delete(token)
+  if (proposal) approved.add(token)
   return proposal
 }
 
@@ -61,6 +65,9 @@ export function isProposalOpen(token: string): boolean {
   prune()
   return pending.has(token)
 }
+
+/** Whether the user has pressed APPROVE, whatever has come of it by now. */
+export const isApproved = (token: string): boolean => approved.has(token)
 
 /** Withdraws a question. Answers whether there was one. */
 export const declineDescriptorToken = (token: string): boolean => pending.delete(token)
