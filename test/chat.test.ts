@@ -75,6 +75,17 @@ story(
     await button(again, 'chief.send-again').click()
     await talk(again).getByText('Now I answer.').waitFor()
     expect(await talk(again).getByText('And now?').count()).toBe(1)
+
+    // A deed isn't done again with the answer that has failed after it.
+    const failed = () => talk(again).getByText('Something went wrong on my end')
+    ollama.next({ text: 'Odd.', status: 400 })
+    await say(again, 'How are you?')
+    await failed().waitFor()
+    await button(again, 'chief.send-again').waitFor()
+    ollama.next(action('profile.update', { fact: 'Likes tea' }), { text: 'Odd.', status: 400 })
+    await say(again, 'Note that I like tea')
+    await failed().nth(1).waitFor()
+    expect(await button(again, 'chief.send-again').count()).toBe(0)
   },
 )
 

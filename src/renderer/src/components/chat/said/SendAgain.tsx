@@ -3,10 +3,14 @@ import { RegButton } from '../../../../shared/index.ts'
 import { sendAgain } from '../talk/turn.ts'
 import styles from './Said.module.css'
 
-/** A button to ask again, below a last entry that leaves the user without an answer. */
+/**
+ * A button to ask again, below a last entry that leaves the user without an answer. What was done before the answer failed
+ * would be done again.
+ */
 export function SendAgain({ last, conversation }: { last: Entry; conversation: string }) {
   const isLost = last.by === 'user'
-  if (!isLost && !(last.by === 'chief' && last.failure)) return null
+  const hasFailed = last.by === 'chief' && last.failure && !last.actions?.some(({ deed }) => deed)
+  if (!isLost && !hasFailed) return null
   return (
     <p className={`second ${styles.line} ${styles.waits}`}>
       {isLost && 'Kaelo was interrupted before it could answer. What it had begun may be done.'}
