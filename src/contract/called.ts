@@ -49,10 +49,7 @@ export function calledIn<A extends { readonly name: string }>(
  * Where a request speaks of somebody of this name, and by which part of it. Names such as “Research Lead” and “Will” are
  * ordinary words, too: they count if they are written as names, or stand where the request says to whom it speaks.
  */
-function calledAt(
-  name: string,
-  request: string,
-): { readonly at: number; readonly part: string } | undefined {
+function calledAt(name: string, request: string): { readonly at: number; readonly part: string } | undefined {
   const text = fold(request)
   for (const part of [name, ...partsOf(name)]) {
     const at = placeOf(fold(part), text)

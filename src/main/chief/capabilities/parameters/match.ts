@@ -54,14 +54,20 @@ export function matchByIdOrName(value: string, rows: readonly Named[], kind: str
     rows
       .filter(({ name }) => name)
       .slice(0, MOST_NAMED)
-      // A model that may not read the name still has the id.
-      .map(row => (row.workOf ? offered([row]) : asNamed(row)))
+      // A model that may not read the name still has the id, and one that has counted reads the numbers.
+      .map(row => (row.workOf || isCount(wanted) ? offered([row]) : asNamed(row)))
       .join(', ') || '(none exist)'
   return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
 }
 
+/** “Step 2” is the second one, and not the one whose id happens to begin with 2. */
+export const isCount = (value: string): boolean => /^\d{1,5}$/.test(value)
+
+/** The ids that begin like this, or are it. */
 export const idsFrom = (beginning: string, ids: readonly string[]): readonly string[] =>
-  beginning ? [...new Set(ids)].filter(id => id.startsWith(beginning)) : []
+  beginning
+    ? [...new Set(ids)].filter(id => (isCount(beginning) ? id === beginning : id.startsWith(beginning)))
+    : []
 
 export function severalIds(value: string, rows: readonly Named[], kind: string): string {
   const ids = rows.filter(({ id }) => id.startsWith(value.trim())).map(idOf)

@@ -2,6 +2,7 @@ import { fold, isMentioned, wordsOf } from '../../../frame/text/index.ts'
 import {
   ID_LIKE,
   idsFrom,
+  isCount,
   type Named,
   offered,
   quoted,
@@ -39,14 +40,13 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
     return isOne ? { id: ids.length === 1 ? first : wanted } : { error: severalIds(value, rows, kind) }
   }
   const byWords = (): Resolution | undefined => {
-    for (const fits of plain ? FITS : []) {
+    for (const fits of plain ? (isCount(plain) ? AS_WORD : FITS) : []) {
       const fitting = known.filter(each => fits(each, plain)).map(({ row }) => row)
       if (fitting.length === 1) return { id: String(fitting[0]?.id) }
       if (fitting.length > 1) return { error: severalNames(value, fitting, kind) }
     }
     return undefined
   }
-  // “Number 7” hardly means an id that begins with 7.
   const found = wanted.length < ID_LIKE ? (byWords() ?? byId()) : (byId() ?? byWords())
   if (found) return found
   const near = offered(nearest(plain, known)) || '(none exist)'
@@ -63,14 +63,20 @@ interface Known {
   readonly text: string
 }
 
-const FITS: readonly ((known: Known, wanted: string) => boolean)[] = [
-  ({ name }, wanted) => name === wanted,
-  // “Shop 7” isn't “Shop 70”.
-  ({ name }, wanted) => isMentioned(wanted, name),
+type Fits = (known: Known, wanted: string) => boolean
+
+const isCalled: Fits = ({ name }, wanted) => name === wanted
+// “Shop 7” isn't “Shop 70”.
+const isInName: Fits = ({ name }, wanted) => isMentioned(wanted, name)
+const isInText: Fits = ({ text }, wanted) => isMentioned(wanted, text)
+const FITS = [
+  isCalled,
+  isInName,
   ({ name }, wanted) => name.includes(wanted),
-  ({ text }, wanted) => isMentioned(wanted, text),
+  isInText,
   ({ text }, wanted) => text.includes(wanted),
-]
+] satisfies readonly Fits[]
+const AS_WORD: readonly Fits[] = [isCalled, isInName, isInText]
 
 /** The records that share most words and numbers with the value. */
 function nearest(wanted: string, known: readonly Known[]): Told[] {

@@ -77,6 +77,7 @@ const rows = [
   { id: 'b7', name: 'abcdef-1' },
   { id: 'x_1', name: '<b>100%</b>' },
   { id: 'cut', name: 'Write a letter to e…' },
+  { id: '2f1c-44', name: 'Greet', about: 'number 1' },
 ]
 
 test.for([
@@ -92,6 +93,9 @@ test.for([
   ['SAM', /^'SAM' fits more than one agent: abcdef-1 “Sam”, abcdef-2 “sam” \(Clerk\)/],
   ['Sue', /^No agent named 'Sue' exists\. Known agents: Sam, sam, Ida, /],
   ['abcdef', /more than one agent id: abcdef-1, abcdef-2, abcdef-22\./],
+  ['2f', '2f1c-44'],
+  // The second one isn't the one whose id begins so.
+  ['2', /^No agent named '2' exists\. .*2f1c-44” “Greet” \(number 1\)/],
   ['%', /^No agent/],
   [' ', /^No agent/],
 ] as const)('%j means %s', ([value, expected]) => {
@@ -148,6 +152,7 @@ test('a task goes by its id, by an unmistakable beginning of it or by a part of 
     ['t_1-bbcc', 'Жёлтые лампы', 'running'],
     ['t_2-dddd', 'Жёлтые лампы', 'deleted'],
     ['7-eeee', 'Count the sheep', 'done'],
+    ['2-gggg', 'Pay 1200 euros', 'done'],
     ['t_3-ffff', 'Order number 7', 'done'],
   ] as const
   for (const [id, text, status] of tasks) {
@@ -168,6 +173,7 @@ test('a task goes by its id, by an unmistakable beginning of it or by a part of 
   expect(find('number 7')).toMatchObject({ it: 't_3-ffff' })
   expect(find('7')).toMatchObject({ it: 't_3-ffff' })
   expect(find('7-')).toMatchObject({ it: '7-eeee' })
+  for (const count of ['1', '2']) expect(find(count)).toMatch(/^No task with id/)
   expect(find('The lamps')).toMatchObject({ it: 't%1-aaaa' })
   expect(find('WRITE')).toMatch(/more than one task: t_1-bbbb “Write about shades” \(done, .*\), t%1-aaaa /)
   expect(find('the text on shades')).toMatch(/^No task .* The nearest: t_1-bbbb “Write about shades”/)
