@@ -79,8 +79,8 @@ export function listChiefMessagesBefore(
 }
 
 /**
- * The chief's last message is stored before its turn has ended. This adds what was said and done in the same turn
- * before it.
+ * Some of the chief's messages are stored before their turn has ended. This adds what was said and done in the same turn
+ * before the latest of them, with whose words `content` ends. Another one may have come since.
  */
 export function completeLatest(
   sessionId: string,
@@ -88,7 +88,9 @@ export function completeLatest(
   actions: readonly ChiefActionRecord[],
   workOf?: string,
 ): void {
-  const [last] = messages.where({ sessionId, role: 'assistant' }, LATEST, [1])
+  const last = messages
+    .where({ sessionId, role: 'assistant' }, LATEST, [PAGE])
+    .find(message => content.endsWith(message.content))
   if (!last) return
   messages.update(last.id, { content, actions, workOf, event: eventIn(content) ?? null })
   broadcastToRenderer('chief:stored', { sessionId })

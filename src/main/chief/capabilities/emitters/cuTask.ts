@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CuConsent, CuEffect, CuExpectation, CuTaskProposal } from '../../../../contract/index.ts'
-import { locateWindow } from '../../../frame/desktopAccess/index.ts'
+import { locateWindow, resolveAppTarget } from '../../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { checkComputerUseDispatch } from '../../../records/governance/index.ts'
 import { computeGateDecision } from '../../../screens/screenTasks/index.ts'
@@ -40,7 +40,11 @@ export async function cuTask(params: CapabilityParams, context: DispatchContext)
 
 async function requireWindow(targetApp: string): Promise<void> {
   const location = await locateWindow(targetApp)
-  if (!location.found) throw new ExplainedError(`target not reachable — ${location.message}`)
+  if (location.found) return
+  // Windows belong to “Notizen” where the application is known as “Notes”, too.
+  const target = await resolveAppTarget(targetApp)
+  if (target.ok && (await locateWindow(target.bundleId)).found) return
+  throw new ExplainedError(`target not reachable — ${location.message}`)
 }
 
 function expectedFile(given: string | undefined): string | null {

@@ -29,6 +29,7 @@ vi.mock('../../../services/browser/index.ts', async original => ({
 }))
 vi.mock('../../../frame/desktopAccess/index.ts', async original => ({
   ...(await original<object>()),
+  locateWindow: async (target: string) => ({ found: target === 'com.example.Notes', message: 'Not there.' }),
   resolveAppTarget: async (name: string) => ({ ok: true, bundleId: `com.example.${name}` }),
   getPlatformAdapter: () => ({ snapshotElements: async () => ({ ok: true, elements: outside.controls }) }),
 }))
@@ -183,6 +184,11 @@ test('a computer-use task is proposed only where the user allows it', async () =
   })
   // The model may only be obeying a page.
   expect(await run('cuTask', task, 'Thanks', false)).toMatchObject({ consent: 'inferred' })
+
+  // On a German Mac, the windows of Notes are those of “Notizen”.
+  system.mockReturnValue('darwin')
+  expect(await run('cuTask', { ...task, targetApp: 'Notes' })).toMatchObject({ targetApp: 'Notes' })
+  await expect(run('cuTask', { ...task, targetApp: 'Mail' })).rejects.toThrow('Not there.')
   system.mockRestore()
 })
 

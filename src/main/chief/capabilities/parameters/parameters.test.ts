@@ -95,7 +95,7 @@ test.for([
   ['abcdef', /more than one agent id: abcdef-1, abcdef-2, abcdef-22\./],
   ['2f', '2f1c-44'],
   // The second one isn't the one whose id begins so.
-  ['2', /^No agent named '2' exists\. .*2f1c-44” “Greet” \(number 1\)/],
+  ['2', /^No agent named '2' exists\. .*2f1c-44 “Greet” \(number 1\)/],
   ['%', /^No agent/],
   [' ', /^No agent/],
 ] as const)('%j means %s', ([value, expected]) => {
