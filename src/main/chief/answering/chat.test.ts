@@ -5,7 +5,7 @@ import { startVendors } from '../../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../../contract/index.ts'
 import { marked } from '../../../contract/workOf.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
-import { setComputerUseEnabled, setVoiceConfig } from '../../frame/settings/index.ts'
+import { registerPauseHandlers, setComputerUseEnabled, setVoiceConfig } from '../../frame/settings/index.ts'
 import { setAppPref } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
 import { appendToAgentFile, createAgent, deleteAgent, updateAgent } from '../../records/agents/index.ts'
@@ -35,6 +35,7 @@ afterAll(vendors.stop)
 const { ollama, openai } = vendors
 setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 registerChiefHandlers()
+registerPauseHandlers()
 const window = openWindow()
 
 // Only macOS lets pages of the user's browser be read.
@@ -748,6 +749,40 @@ test('the pause switch keeps the chief from answering, and from acting in a turn
   expect(await contents()).toEqual(before)
   setAppPref('system_agents_paused', '')
 })
+
+test.each([
+  ['the system agents are paused', () => request('system:setPauseState', 'chief+hr'), [], 'I stopped here'],
+  [
+    'in-app control is off',
+    () => request('chief:setInAppControlEnabled', false),
+    ['It is off.'],
+    'It is off.',
+  ],
+])(
+  'once %s, nothing is done that was still judged, nor what would follow',
+  async (_, switchOff, more, told) => {
+    ollama.agree(() => {
+      void switchOff()
+      return true
+    })
+    ollama.next(learn('Likes hail'), ...more)
+    expect(await say('I like hail')).toMatchObject({ response: expect.stringContaining(told) })
+    ollama.agree(() => true)
+    await request('system:setPauseState', '')
+    await request('chief:setInAppControlEnabled', true)
+
+    ollama.next(learn('Likes fog'), () => {
+      void switchOff()
+      return learn('Likes snow')
+    })
+    expect(await say('I like fog and snow')).toMatchObject({ actions: [{ deed: `${LEARN}: Likes fog` }] })
+    await request('system:setPauseState', '')
+    await request('chief:setInAppControlEnabled', true)
+    ollama.next('Fog.')
+    await say('What do I like?')
+    expect(asked()[0]?.content).not.toMatch(/Likes (?:hail|snow)/)
+  },
+)
 
 test('two conversations at once keep apart', async () => {
   ollama.always(({ body }) => ({ text: `You said ${body.messages.at(-1).content}.`, rate: 200 }))

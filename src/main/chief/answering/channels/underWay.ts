@@ -1,6 +1,8 @@
 import type { ChiefLive } from '../../../../contract/index.ts'
+import { onSwitched } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME } from '../../../frame/storage/index.ts'
 import { doWork } from '../../../frame/work/index.ts'
+import { isChiefPaused } from '../pause.ts'
 
 /** A turn, or an approved action, whose outcome goes into a conversation later. */
 interface UnderWay {
@@ -57,6 +59,10 @@ export function stopAll(): string[] {
   for (const { stop } of entries) stop.abort()
   return [...new Set([...entries].map(({ sessionId }) => sessionId))]
 }
+
+onSwitched(() => {
+  if (isChiefPaused()) stopAll()
+})
 
 export function forgetSession(sessionId: string): void {
   for (const entry of entries) {

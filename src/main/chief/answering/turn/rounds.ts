@@ -1,5 +1,6 @@
 import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
 import { marked, withoutMarks } from '../../../../contract/workOf.ts'
+import { getChiefConfig } from '../../../frame/settings/index.ts'
 import type { ModelRequest } from '../../../models/asking/index.ts'
 import { tell, withNames } from '../../../records/conversations/index.ts'
 import {
@@ -34,6 +35,8 @@ import { wishesOf } from './wishes.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
 const CONTROL_OFF = 'Nothing was done: in-app control is off. You can turn it on in Settings → Governance.'
+const SWITCHED_OFF =
+  'In-app control was switched off, so I did nothing further. You can turn it on in Settings → Governance.'
 const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do something.'
 
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
@@ -107,6 +110,7 @@ async function carryOut(
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
+  if (!getChiefConfig().inAppControl) return said(turn, SWITCHED_OFF)
   const descriptor = getDescriptor(id)
   const isOwn = descriptor && isUsersOwn(descriptor, params, turn.heard.fromUser)
   const workOf = isOwn ? '' : confidedTo(turn)

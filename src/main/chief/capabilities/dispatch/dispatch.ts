@@ -1,5 +1,6 @@
 import { isQuestion } from '../../../../contract/words.ts'
 import { STRANGERS } from '../../../../contract/workOf.ts'
+import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { noteOutsideWords } from '../../../records/tasks/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
@@ -40,6 +41,8 @@ export async function dispatchDescriptor(
   return outcome
 }
 
+const SWITCHED_OFF = 'The user has switched in-app control off. Nothing was done: tell them so.'
+
 /** These controls send what was written into a field before, which no question could show. The capabilities here can. */
 const INSTEAD: Readonly<Record<string, string>> = {
   'app.play-click-2': 'task.dispatch',
@@ -79,7 +82,9 @@ async function dispatchDescriptorUnrecorded(
   const { gate, emit } = descriptor
   const own = inOwnWords(descriptor, params, context)
   const decision = context.approved ? 'do' : await decisionOn(descriptor, params, same, own, context)
+  // While a model judged the action, the user may have decided.
   if (!context.approved && context.wishes?.isApproved(same)) return approvedMeanwhile(id)
+  if (!context.approved && !getChiefConfig().inAppControl) return refused(id, SWITCHED_OFF)
   if (decision === 'leave') return unwanted(id)
   // A task on the screen has a card of its own, which asks unless the user has named the task.
   const isOwnCard = emit === 'cuTask'
