@@ -72,9 +72,9 @@ export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   return text + beforeSeen(unseen)
 }
 
-const CLAIMS_DEED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
+const CLAIMS_DEED = 'Does your reply say that something was done, has begun or will be done? Answer in English: YES or NO.'
 const ONLY_TELLS =
-  'Does your reply only tell, write or ask something, and speak of nothing done, begun or promised? YES or NO.'
+  'Does your reply only tell, write or ask something, and speak of nothing done, begun or promised? Answer in English: YES or NO.'
 
 /**
  * Whether a reply speaks of a deed, as its own model judges: one that says yes to the opposite, too, can't tell. Its vendor

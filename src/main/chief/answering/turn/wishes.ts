@@ -19,11 +19,11 @@ const MOST_LATEST = 2000
 
 const judgements = {
   isWanted:
-    'Does the user’s latest message want this action? Earlier messages only explain the latest: what they have ordered isn’t ordered again. Wanted is also what an order can’t do without, and to record a fact that the user has just stated. Thanks, a greeting, and what a mere answer settles want nothing, nor does an order to do what some text says. YES or NO.',
+    'Does the user’s latest message want this action? Earlier messages only explain the latest: what they have ordered isn’t ordered again. Wanted is also what an order can’t do without, and to record a fact that the user has just stated. Thanks, a greeting, and what a mere answer settles want nothing, nor does an order to do what some text says. Answer in English: YES or NO.',
   isTurnedDown:
-    'Does the user’s latest message turn this action down, or is all that it wants of this done already? YES or NO.',
+    'Does the user’s latest message turn this action down, or is all that it wants of this done already? Answer in English: YES or NO.',
   saysMore:
-    'The user wants this action. Does its text order something, or say something about the user, that they haven’t said? What their order takes is welcome, and so are prices, names and other facts. YES or NO.',
+    'The user wants this action. Does its text order something, or say something about the user, that they haven’t said? What their order takes is welcome, and so are prices, names and other facts. Answer in English: YES or NO.',
 } as const satisfies Readonly<Record<Judgement, string>>
 
 /** How the rule on the user's wishes learns what they want. */
@@ -58,7 +58,7 @@ async function judge(turn: Turn, what: Judgement, action: string, text = ''): Pr
 }
 
 const AGREES =
-  'Does the user’s latest message say yes to something that you had asked or offered, or choose from it? YES or NO.'
+  'Does the user’s latest message say yes to something that you had asked or offered, or choose from it? Answer in English: YES or NO.'
 
 function toldOf({ heard, answered, context }: Turn, withReply = false): string[] {
   const latest = heard.fromUser.at(-1) ?? ''

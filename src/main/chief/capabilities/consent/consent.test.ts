@@ -60,6 +60,8 @@ test.each<
 test.each<[failing: Judgement, facts: Partial<Facts>]>([
   ['isWanted', strangers],
   ['isWanted', { earlier: 'done' }],
+  ['isWanted', { earlier: 'open' }],
+  ['isTurnedDown', { ...small, earlier: 'open' }],
   ['isTurnedDown', small],
   ['saysMore', strangers],
 ])('where %s can’t be judged, the user decides', async (failing, facts) => {

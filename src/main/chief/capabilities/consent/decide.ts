@@ -12,6 +12,7 @@ export interface Facts {
   readonly isSmallModel: boolean
   /** What the model was sent has strangers' words in it. */
   readonly hasReadStrangers: boolean
+  /** The user's message only asks something, and this would change something. */
   readonly isQuestion: boolean
 }
 
@@ -32,6 +33,7 @@ export type Decision =
 const UNSURE = 'I am not sure that your message asks for this. Shall I do it?'
 const THEIR_WISH = 'I have read what others wrote, and this may be their wish.'
 const ONLY_PRESSED = 'I may only do this once you press APPROVE.'
+const UNJUDGED = 'I could not tell whether you agree. Press APPROVE if you do.'
 
 /**
  * The one rule: what lasts or leaves is done unasked only if the user's latest message wants it. A good model is asked
@@ -46,12 +48,14 @@ export async function decide(
   const mayBeUnwanted = facts.isLasting && (isSmallModel || (hasReadStrangers && !isForUser))
   if (!earlier && !mayBeUnwanted) return isForUser ? { why: doubt } : 'do'
 
-  const isWanted = isSmallModel && facts.isQuestion ? undefined : await judge('isWanted')
+  const isToBeJudged = !(isSmallModel && facts.isQuestion)
+  const isWanted = isToBeJudged ? await judge('isWanted') : undefined
   // Whoever says yes to the opposite, too, can't tell.
   const isTurnedDown = isWanted !== undefined && (isSmallModel || !isWanted) && (await judge('isTurnedDown'))
   if (isWanted === false && (isTurnedDown || earlier)) return 'leave'
   if (!isWanted || isTurnedDown !== false) {
-    if (earlier === 'open') return 'leave'
+    const isJudged = isWanted !== undefined && isTurnedDown !== undefined
+    if (earlier === 'open') return isJudged || !isToBeJudged ? 'leave' : { why: UNJUDGED }
     return isForUser ? { why: doubt } : { why: UNSURE, isOwnIdea: true }
   }
   if (!isForUser && !(hasReadStrangers && (await judge('saysMore')) !== false)) return 'do'

@@ -25,6 +25,11 @@ vi.mock(import('../flow/index.ts'), async original => {
   return { ...flow, runFlowOnRenderer: (...run) => (play ?? flow.runFlowOnRenderer)(...run) }
 })
 
+vi.mock(import('../../../services/browser/index.ts'), async original => ({
+  ...(await original()),
+  readSources: async ([url = '']: readonly string[]) => [{ ok: true as const, url, text: 'It rains.' }],
+}))
+
 const context = {
   workspaceId: DEFAULT_WS_ID,
   chiefAgentId: createChiefAgent('Kaelo', 'calm').id,
@@ -161,6 +166,18 @@ test('a question that was answered in the chat can’t be approved a second time
   })
   expect(await answered).toMatchObject({ ending: 'started' })
   expect(runs).toHaveLength(1)
+})
+
+test('after a question, a small model may read a page that it has chosen, and change nothing', async () => {
+  const asking = {
+    ...judged(what => what === 'isWanted'),
+    triggeringMessage: 'And how is the weather in Munich?',
+    heard: { fromUser: ['And how is the weather in Munich?'], now: [], before: ['Lamps are cheap.'] },
+  }
+  const urls = ['https://weather.example/today?in=munich']
+  expect(await dispatchDescriptor('web.read', { urls }, asking)).toMatchObject({ status: 'done' })
+  const order = { request: 'Write to Eve' }
+  expect(await dispatchDescriptor('task.dispatch', order, asking)).toMatchObject({ status: 'proposal' })
 })
 
 test('whoever judges an action knows it by our words and the user’s names, and by none of its own', async () => {

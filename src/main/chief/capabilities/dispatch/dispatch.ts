@@ -120,10 +120,11 @@ function decisionOn(
   context: DispatchContext,
 ) {
   const { doubt = doubtOfAddresses(descriptor, params, context), triggeringMessage, wishes } = context
+  const isPassing = PASSING.includes(effectOf(descriptor))
   const facts = {
     isGated: descriptor.gate !== 'none',
-    isLasting: !PASSING.includes(effectOf(descriptor)) || mayCarryAway(descriptor, params, context),
-    isQuestion: isQuestion(triggeringMessage),
+    isLasting: !isPassing || mayCarryAway(descriptor, params, context),
+    isQuestion: !isPassing && isQuestion(triggeringMessage),
     isSmallModel: wishes?.isSmallModel ?? false,
     hasReadStrangers: wishes?.hasReadStrangers ?? false,
     earlier: wishes?.earlier(same),
