@@ -72,7 +72,8 @@ export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   return text + beforeSeen(unseen)
 }
 
-const CLAIMS_DEED = 'Does your reply say that something was done, has begun or will be done? Answer in English: YES or NO.'
+const CLAIMS_DEED =
+  'Does your reply say that something was done, has begun or will be done? Answer in English: YES or NO.'
 const ONLY_TELLS =
   'Does your reply only tell, write or ask something, and speak of nothing done, begun or promised? Answer in English: YES or NO.'
 
