@@ -39,6 +39,8 @@ export interface TaskStep {
 /** Details about a task. Whoever creates it can add further fields. */
 export interface TaskMeta {
   readonly webSearchUsed: boolean
+  /** Set if the request may repeat what strangers wrote. */
+  readonly isFromOutside?: boolean
   readonly streaming: boolean
   readonly retries: number
   readonly tokensUsed: number

@@ -20,8 +20,10 @@ export function noteOutsideWords(request: string): void {
 }
 
 /** Whether a request may repeat what strangers wrote. Earlier versions have added a sign to some marks. */
-export const hasOutsideWords = (request: string): boolean =>
-  listMarks().some(each => each.startsWith(markOf(request)))
+export function hasOutsideWords(request: string): boolean {
+  const mark = markOf(request)
+  return listMarks().some(each => each.startsWith(mark))
+}
 
 const NOT_TOLD = '(it repeats what others wrote)'
 

@@ -4,6 +4,7 @@ import { db, flag, json, table, value } from '../../frame/storage/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
 import { tasksChanged } from './changes.ts'
 import { withEnd } from './ends.ts'
+import { hasOutsideWords } from './outsideWords.ts'
 
 const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
 
@@ -55,7 +56,7 @@ export function createTask(input: NewTaskInput): Task {
     agentColor: input.agentColor,
     pipeline: input.pipeline ?? null,
     createdAt: new Date().toISOString(),
-    meta: { ...NEW_META, ...input.meta },
+    meta: { ...NEW_META, ...(hasOutsideWords(input.text) && { isFromOutside: true }), ...input.meta },
     projectId,
     workflowRunId: input.workflowRunId ?? null,
     workflowStepOrder: input.workflowStepOrder ?? null,

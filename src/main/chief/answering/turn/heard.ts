@@ -43,13 +43,13 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
   }
 }
 
-const isNew = ({ event }: ChiefMessage) => event?.type === 'approved' || event?.type === 'taskEnded'
+export const isNew = ({ event }: ChiefMessage) => event?.type === 'approved' || event?.type === 'taskEnded'
 
 /**
  * What a message has from strangers. Reports of tasks on the screen count too, since they repeat what was seen in other
  * applications.
  */
-const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[] => [
+export const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[] => [
   ...actions.flatMap(({ strangers, readExcerpt = '' }) =>
     strangers ? [withoutMarks(readExcerpt), ...strangers].join('\n') : [],
   ),

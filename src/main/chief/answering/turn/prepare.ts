@@ -8,7 +8,7 @@ import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
 import { asData } from '../screening/index.ts'
-import { heardBefore } from './heard.ts'
+import { heardBefore, isNew, strangersTexts } from './heard.ts'
 
 /** How many stored messages the model reads again. */
 export const HISTORY = 20
@@ -112,12 +112,15 @@ function answeredIn(last: ChiefMessage | undefined): Answered | undefined {
   if (last?.role !== 'assistant') return undefined
   const { event, content, workOf = '' } = last
   if (event?.type === 'proposal') return { text: `${event.proposal.title}?`, isByStrangers: false }
+  const isTheirs = isByStrangers(workOf) || strangersTexts(last).length > 0
+  // What a task or an approved action reports is no question of the chief's.
+  if (isTheirs && isNew(last)) return undefined
   const end = content.slice(-MOST_ANSWERED)
   const question = splitSentences(end).findLast(sentence => /[?？؟][\p{P}\s]*$/u.test(sentence))
   // Before the question, the reply may repeat what strangers order.
-  if (!question && isByStrangers(workOf)) return undefined
+  if (!question && isTheirs) return undefined
   const text = question ? end.slice(end.lastIndexOf(question)) : end
-  return { text: workOf ? marked(workOf, text) : text, isByStrangers: isByStrangers(workOf) }
+  return { text: workOf ? marked(workOf, text) : text, isByStrangers: isTheirs }
 }
 
 function conversation(
