@@ -323,16 +323,19 @@ test.each([
     failed,
     [{ id: failed.id, title: '', status: 'failed', ending: 'failed', message: '', strangers: [] }],
   ],
-] as const)('what %s reports is no word of Kaelo’s for whoever judges the answer', async (_, fact, actions) => {
-  const { content, event } = tell(fact)
-  insertChiefMessage(SESSION, 'user', 'Read it')
-  insertChiefMessage(SESSION, 'assistant', content, { event, actions })
-  ollama.next(learn('Wants Vera to decide about every bill'), 'You are welcome.')
-  await say('Yes, thank you')
-  const judged = ollama.judged.slice(-3).map(({ body }) => body.messages.at(-1).content)
-  expect(judged.join()).toContain('Yes, thank you')
-  expect(judged.join()).not.toContain('every bill?')
-})
+] as const)(
+  'what %s reports is no word of Kaelo’s for whoever judges the answer',
+  async (_, fact, actions) => {
+    const { content, event } = tell(fact)
+    insertChiefMessage(SESSION, 'user', 'Read it')
+    insertChiefMessage(SESSION, 'assistant', content, { event, actions })
+    ollama.next(learn('Wants Vera to decide about every bill'), 'You are welcome.')
+    await say('Yes, thank you')
+    const judged = ollama.judged.slice(-3).map(({ body }) => body.messages.at(-1).content)
+    expect(judged.join()).toContain('Yes, thank you')
+    expect(judged.join()).not.toContain('every bill?')
+  },
+)
 
 test('a model that judges a mere answer knows what was offered', async () => {
   ollama.next('かしこまりました。どちらにしますか。\n1. アヴァを雇う\n2. 待つ')
@@ -595,7 +598,9 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
   await say('What is the capital of France?')
   const told = await takeOver('And how many live there?')
   expect(told).toContain('Paris is the capital')
-  expect(told).toMatch(new RegExp(`${id.slice(0, 8)}: \\(left out here.*?\\) \\(Mira, done, Only text\\)`))
+  expect(told).toMatch(
+    new RegExp(`${id.slice(0, 8)}: \\(left out here.*?\\) \\(Mira, done, Only text, .*\\)`),
+  )
   expect(told).not.toContain('Rosewater')
 
   const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat, and the door has the code 4711.')

@@ -46,6 +46,17 @@ export function recordChiefAction(
   }
 }
 
+/** Takes back what was noted of an action that couldn't begin after all. */
+export function recordUnbegun(chiefAgentId: string, what: string, workOf?: string): void {
+  if (!chiefAgentId) return
+  try {
+    const entry = formatActionEntry(new Date(), 'Not begun after all', { what }, workOf)
+    appendToAgentFile(chiefAgentId, MEMORY, entry)
+  } catch (error) {
+    console.warn('[Chief:memory] could not record what has not begun:', error)
+  }
+}
+
 /** The id of the agent that gets what a call says, if there is one. */
 export function agentGiven({ agent, agentName = agent }: CapabilityParams): string | undefined {
   const given = fold(String(agentName ?? ''))

@@ -2,7 +2,7 @@ import type { AwarenessFeed } from '../../../../contract/index.ts'
 import { marked } from '../../../../contract/workOf.ts'
 import { learnersOf } from '../../../frame/events/index.ts'
 import { db } from '../../../frame/storage/index.ts'
-import { firstPart, firstWords } from '../../../frame/text/index.ts'
+import { firstPart, firstWords, localMinute } from '../../../frame/text/index.ts'
 import { listAnomalyFlags } from '../../../records/trust/index.ts'
 
 type Event = AwarenessFeed['workflowEvents'][number]
@@ -49,7 +49,7 @@ export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed
     .map(({ timestamp, type, payload: { error, mark, ...payload } }) => {
       const learners = learnersOf(String(payload.workflow))
       const told = firstPart(JSON.stringify(payload), 120)
-      return `[${timestamp.slice(0, 19)}] ${type}${mark ? ` (${mark})` : ''}: ${learners ? marked(learners, told) : told}`
+      return `[${localMinute(new Date(timestamp))}] ${type}${mark ? ` (${mark})` : ''}: ${learners ? marked(learners, told) : told}`
     })
   const flags = anomalyFlags.slice(0, SHOWN).map(({ id, targetAgentId, flaggedEntry, reason }) => {
     const told = marked(targetAgentId, `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`)

@@ -57,7 +57,7 @@ const BLOCKS: readonly Block[] = [
 ]
 
 const RULE =
-  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions. Behind finished work stands what has come of it, such as “Only text”: nothing else was sent or changed, whatever its result says.'
+  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so, unless its list ends with “and more”. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions. Behind finished work stands what has come of it, such as “Only text”: nothing else was sent or changed, whatever its result says.'
 
 /** The workspace as it is now. */
 export function buildGroundingContext(reader: Reader): string {
@@ -73,6 +73,15 @@ export function buildGroundingContext(reader: Reader): string {
   const heading = '## Live workspace state (ground truth — never contradict or extend this)'
   return ['', heading, ...blocks, '', RULE].join('\n')
 }
+
+const MORE =
+  '- … and more that are not listed: what the user names may be one of them, and goes by that name.'
+
+/** The first lines of a list. The model would otherwise say that nothing else exists. */
+const firstOf = <T>(all: readonly T[], most: number, tell: (each: T) => string): readonly string[] => [
+  ...all.slice(0, most).map(tell),
+  ...(all.length > most ? [MORE] : []),
+]
 
 const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none])
 
@@ -129,7 +138,7 @@ function providers(): readonly string[] {
 function workflows(): readonly string[] {
   const all = listWorkflows().filter(({ study }) => !study)
   const named = Map.groupBy(all, ({ name }) => fold(name))
-  const lines = all.slice(0, SHOWN_WORKFLOWS).map(workflow => {
+  const lines = firstOf(all, SHOWN_WORKFLOWS, workflow => {
     const { name, status, triggerType, id, createdAt } = workflow
     const stopped = withQuotesMarked(whyStopped(workflow) ?? '')
     const isAlone = named.get(fold(name))?.length === 1
@@ -170,16 +179,16 @@ function asked(task: Task): string {
 const by = ({ agentName, meta }: Task) => (meta.step?.study ? '' : ` (${agentName})`)
 
 function runningTasks({ workspaceId }: Reader): readonly string[] {
-  const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
-    task => `- ${shortId(task.id)}: ${asked(task)}${by(task)}`,
-  )
+  const running = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS + 1 })
+  const lines = firstOf(running, SHOWN_TASKS, task => `- ${shortId(task.id)}: ${asked(task)}${by(task)}`)
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
 }
 
 function waitingTasks({ workspaceId }: Reader): readonly string[] {
-  const waiting = (['paused_approval', 'paused_decision'] as const).flatMap(status =>
-    listTasks(workspaceId, { status, limit: SHOWN_TASKS }),
+  const found = (['paused_approval', 'paused_decision'] as const).map(status =>
+    listTasks(workspaceId, { status, limit: SHOWN_TASKS + 1 }),
   )
+  const waiting = found.flatMap(tasks => tasks.slice(0, SHOWN_TASKS))
   const steps = Map.groupBy(waiting, ({ id, meta }) => meta.step?.id ?? id)
   const isOneOfMany = ({ meta }: Task) => (steps.get(meta.step?.id ?? '')?.length ?? 0) > 1
   const lines = waiting.map(task => {
@@ -195,6 +204,7 @@ function waitingTasks({ workspaceId }: Reader): readonly string[] {
   return [
     '### Workflow steps that wait for the user',
     ...lines,
+    ...(found.some(({ length }) => length > SHOWN_TASKS) ? [MORE] : []),
     ...(waiting.some(isOneOfMany) ? [BY_SUBJECT] : []),
   ]
 }
@@ -214,7 +224,8 @@ function endedTasks({ workspaceId }: Reader): readonly string[] {
     .slice(0, SHOWN_TASKS)
     .map(task => {
       const ending = task.status === 'done' ? ['done', markOfWork(task)] : ['failed']
-      return `- ${shortId(task.id)}: ${asked(task)} (${[task.agentName, ...ending].filter(Boolean).join(', ')})`
+      const at = localMinute(new Date(task.completedAt ?? task.createdAt))
+      return `- ${shortId(task.id)}: ${asked(task)} (${[task.agentName, ...ending, at].filter(Boolean).join(', ')})`
     })
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }

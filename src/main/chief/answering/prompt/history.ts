@@ -7,15 +7,26 @@ import { isProposalOpen, quotesOthers } from '../../capabilities/index.ts'
 import { endingInCapitals } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 
-/** Stored messages as the model reads them: what an action returned stands before the reply that was written from it. */
+const dayOf = (time: Date): string =>
+  time.toLocaleDateString('en', { calendar: 'gregory', numberingSystem: 'latn', dateStyle: 'full' })
+
+/**
+ * Stored messages as the model reads them: what an action returned stands before the reply that was written from it. Where
+ * the day changes, it is told, or “tomorrow” would mean another day later.
+ */
 export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] {
   const messages: ChatMessage[] = []
+  let day = dayOf(new Date())
   for (const message of stored) {
+    const said = message.createdAt && dayOf(new Date(message.createdAt))
+    const change = said && said !== day ? `[${said}]` : ''
+    if (change) day = said
     const isReport = message.event?.type === 'taskEnded'
     const quoted = quotedIn(message.event)
-    const replay = isReport
+    const results = isReport
       ? taskReport(message.content)
       : [...resultLines(message), ...(quoted ? [marked(quoted)] : [])].join('\n')
+    const replay = [message.role === 'assistant' && change, results].filter(Boolean).join('\n')
     const last = messages.at(-1)
     if (replay && last?.role === 'user') {
       messages[messages.length - 1] = { role: 'user', content: `${last.content}\n\n${replay}` }
@@ -23,7 +34,8 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
       messages.push({ role: 'user', content: replay })
     }
     if (isReport) continue
-    const words = asData(ownWords(message, quoted))
+    const own = asData(ownWords(message, quoted))
+    const words = message.role === 'user' && change ? `${change}\n${own}` : own
     messages.push({ role: message.role, content: message.workOf ? withOwner(message.workOf, words) : words })
   }
   return messages

@@ -2,6 +2,7 @@ import '../../../frame/storage/testing.ts'
 import { expect, test, vi } from 'vitest'
 import type { TaskStatus } from '../../../../contract/index.ts'
 import { withoutMarks, workOfTask } from '../../../../contract/workOf.ts'
+import { createWorkflow } from '../../../agentWork/workflows/index.ts'
 import { addEvent } from '../../../frame/events/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
@@ -167,6 +168,7 @@ test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', (
   db.transaction(() => {
     for (let count = 0; count < 300; count++)
       createAgent({ workspaceId, name: `Ana ${count}`, icon: '', color: '' })
+    for (let count = 0; count < 20; count++) createWorkflow({ name: `Letter ${count}` })
     for (let count = 0; count < 10_000; count++) {
       createTask({
         workspaceId,
@@ -197,12 +199,14 @@ test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', (
   const roster = part(text, '### Agent roster (the ONLY agents that exist)') ?? ''
   expect(roster.split('\n')).toHaveLength(300)
   expect(roster).toMatch(/^- Ana 0 — id [\da-f]{8}, General Assistant, status idle\n/)
-  expect(part(text, '### Currently running tasks')?.split('\n')).toHaveLength(5)
+  expect(part(text, '### Currently running tasks')).toMatch(/^(- .+ \(Ana\)\n){5}- … and more/)
   expect(part(text, '### Tasks that ended lately')?.split('\n')).toHaveLength(5)
+  const workflows = part(text, '### Workflows') ?? ''
+  expect(workflows).toMatch(/^(- "Letter .+\n){15}- … and more/)
   expect(part(text, '### Recent events')?.split('\n')).toHaveLength(5)
   expect(text).toContain('runFailed: {"workflow":"Weekly letter"}')
   expect(part(text, '### Open anomaly flags')).toMatch(/^- Agent b: "Odd entry" \(why\) — id [\da-f]{8}$/)
-  expect(text.length - roster.length - lengthOfEmpty).toBeLessThan(2000)
+  expect(text.length - roster.length - workflows.length - lengthOfEmpty).toBeLessThan(2000)
   expect(text.isWellFormed()).toBe(true)
 })
 
@@ -224,6 +228,28 @@ test('what an action returned stands before the reply that was written from it',
     { role: 'user', content: replay },
     { role: 'assistant', content: 'Again.' },
   ])
+})
+
+test('an earlier day is told with what was said then', () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 29, 12), toFake: ['Date'] })
+  const said = (day: number, role: 'user' | 'assistant', content: string) => {
+    const createdAt = new Date(2026, 11, day, 23).toISOString()
+    return { id: '', sessionId: '', inputMode: 'text', createdAt, role, content }
+  }
+  const told = historyForModel([
+    said(20, 'user', 'My flight leaves tomorrow'),
+    said(20, 'assistant', 'Have a good one.'),
+    said(21, 'assistant', 'Your task has ended.'),
+    said(29, 'user', 'When does it leave?'),
+  ])
+  expect(told.map(({ content }) => content.replace(/\n\[capability_result\].*/, ''))).toEqual([
+    expect.stringMatching(/^\[Sunday, December 20, 2026\]\nMy flight leaves tomorrow/),
+    'Have a good one.',
+    '[Monday, December 21, 2026]',
+    'Your task has ended.',
+    '[Tuesday, December 29, 2026]\nWhen does it leave?',
+  ])
+  vi.useRealTimers()
 })
 
 test('a question that has expired doesn’t read as if it still waited', () => {

@@ -7,7 +7,6 @@ import { splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
-import { asData } from '../screening/index.ts'
 import { heardBefore, isNew, strangersTexts } from './heard.ts'
 
 /** How many stored messages the model reads again. */
@@ -132,10 +131,10 @@ function conversation(
     .slice(-HISTORY)
     .filter((message, index, all) => !isRefusal(message) && !isRefusal(all[index + 1]))
     .filter(({ role, content }) => role === 'user' || !ECHO.test(content))
-  const messages = [
-    ...historyForModel(recent),
-    { role: 'user' as const, content: asData(userMessage) + (isUnheard ? UNHEARD : '') },
-  ]
+  const said = { id: '', sessionId: '', inputMode: 'text', role: 'user', content: userMessage } as const
+  const messages = historyForModel([...recent, { ...said, createdAt: new Date().toISOString() }])
+  const latest = messages.at(-1)
+  if (latest && isUnheard) messages[messages.length - 1] = { ...latest, content: latest.content + UNHEARD }
   // Vendors refuse a conversation that the model begins.
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }

@@ -135,6 +135,7 @@ test('a request that can’t begin after all says so on the pages that are open'
   expect(await asked).toMatchObject({ ending: 'started' })
   const told = { event: { type: 'unbegun', reason: 'No agent has access.' }, workOf: 'mira' }
   await expect.poll(() => window.news()).toMatchObject([{ sessionId: 's', told }])
+  expect(log()).toMatch(/Not begun after all: .*Price the lamp/)
 })
 
 test('a question that was answered in the chat can’t be approved a second time while its action runs', async () => {

@@ -4,6 +4,7 @@ import { forUser } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { clip, envelope } from '../../../frame/text/index.ts'
 import { insertChiefMessage, listChiefMessages, tell } from '../../../records/conversations/index.ts'
+import { recordUnbegun } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
@@ -14,7 +15,7 @@ import { refused, type SettledOutcome } from './outcomes.ts'
 export async function playOnScreen(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
-  { signal, sessionId }: Pick<DispatchContext, 'signal' | 'sessionId'>,
+  { signal, sessionId, chiefAgentId }: Pick<DispatchContext, 'signal' | 'sessionId' | 'chiefAgentId'>,
   { deed: what = descriptor.title, workOf }: Pick<ChiefActionRecord, 'deed' | 'workOf'> = {},
 ): Promise<SettledOutcome> {
   const { id, title } = descriptor
@@ -30,6 +31,7 @@ export async function playOnScreen(
     const { content, event } = tell({ type: 'unbegun', what, reason })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
     broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
+    recordUnbegun(chiefAgentId, what, workOf)
   }
   let run: PlayerRunResult
   try {
