@@ -1008,6 +1008,40 @@ test('a series gets no second rule beside its old one where a small model doesn�
   expect(result).toBe("The model didn't say what changes in recurrence. Name each one.")
 })
 
+test('the question on a meeting says what changes, and whether it is one date or the whole series', async () => {
+  const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }
+  const attendees = [{ email: 'bob@example.org' }, { email: 'carl@example.org' }]
+  const recurrence = ['RRULE:FREQ=WEEKLY']
+  google.events.clear()
+  google.events.set('series0001abcdef', { summary: 'Standup', ...times, attendees, recurrence })
+  google.events.set('series0001abcdef_20270106', {
+    summary: 'Standup',
+    ...times,
+    recurringEventId: 'series0001abcdef',
+  })
+  const later = { dateTime: nine(1, 2).toISOString() }
+  const unchanged = { comes: [], goes: [] }
+  const move = { eventId: 'series0001abcdef', start: later, attendees, recurrence }
+  choosing(['events.update', move], ['change_lists', { attendees: unchanged, recurrence: unchanged }])
+  await task('google_calendar', 'Have the standup at 11 from now on')
+  expect(lastQuestion().message).toMatch(/on “Standup \(the whole series, .* 09:00 → .* 11:00\)”$/)
+  expect(lastQuestion().detail).not.toMatch(/attendees|recurrence/)
+  expect(google.events.get('series0001abcdef')).toMatchObject({ start: later, attendees, recurrence })
+
+  choosing(['events.delete', { eventId: 'series0001abcdef_20270106' }])
+  await task('google_calendar', 'Cancel the next standup')
+  expect(lastQuestion().message).toMatch(/on “Standup \(\w{3} \d+ \w{3}, 09:00\)”$/)
+  choosing(['events.delete', { eventId: 'series0001abcdef' }])
+  await task('google_calendar', 'Cancel all standups')
+  expect(lastQuestion().message).toMatch(/on “Standup \(the whole series, /)
+  expect(google.events.size).toBe(0)
+
+  microsoft.calendar.splice(0, Infinity, event('series0001abcdef', 'Standup', 1, { type: 'seriesMaster' }))
+  choosing(['me.events.delete', { id: 'series0001abcdef' }])
+  await task('microsoft_365', 'Cancel all standups', { platformCredentialId: office })
+  expect(lastQuestion().message).toMatch(/on “Standup \(the whole series, /)
+})
+
 test('what a small model leaves blank is left out', async () => {
   choosing(['events.list', { calendarId: '', q: '', timeMin: '', timeMax: null }], ['answer_user'])
   expect(await task('google_calendar', 'What is on?')).toMatchObject({ success: true })

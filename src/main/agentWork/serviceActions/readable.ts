@@ -1,7 +1,7 @@
 import { inWords } from '../../frame/errors/index.ts'
 import { type Action, type Called, type Input, isRecord } from './action.ts'
 import { personIn } from './services/people.ts'
-import { onOwnClock, timeIn } from './services/times.ts'
+import { lastDay, onOwnClock, timeIn } from './services/times.ts'
 
 /** What an action is done with, and what that replaces, in words of the user. What an MCP server gets stays as it is. */
 export const inOwnWords = ({ route, input, present = {}, called }: Action) =>
@@ -12,17 +12,25 @@ export const inOwnWords = ({ route, input, present = {}, called }: Action) =>
 /** The halves of a change to a list, which have other names for models. */
 const HALVES: Readonly<Record<string, string>> = { comes: 'added', goes: 'removed' }
 
+/** A list in which nothing changes. */
+const isIdle = (value: unknown): boolean =>
+  isRecord(value) && Object.keys(HALVES).every(half => Array.isArray(value[half]) && value[half].length === 0)
+
 /** An input with words for its fields, names for its ids, and one text for each person and time. */
 function readable(record: object, called: Called = {}, path = ''): Input {
   const told: Record<string, unknown> = {}
   for (const [name, value] of Object.entries(record)) {
     const half = HALVES[name]
-    if (value === undefined || (half && [value].flat().length === 0)) continue
+    if (value === undefined || isIdle(value) || (half && [value].flat().length === 0)) continue
     const known = called[path + name]
     const label = half ?? wordsFor(name, known !== undefined)
     // What else is known of somebody doesn't matter when they go.
     const entries =
-      name === 'goes' ? [value].flat().map(each => personIn(Object(each))?.person ?? each) : value
+      name === 'goes'
+        ? [value].flat().map(each => personIn(Object(each))?.person ?? each)
+        : name === 'end' && isRecord(value)
+          ? lastDay(value)
+          : value
     const whole = known ?? counted(name, value) ?? tell(entries, called, `${path}${name}.`)
     const parts = isRecord(whole) && !Array.isArray(whole) ? Object.entries(whole) : []
     const fields = parts.length > 0 ? parts : [['', whole] as const]

@@ -57,7 +57,9 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       )
       const { present, called, target }: Partial<Looked> =
         safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
-      const timed = properties.start ? withTimes(settled, present) : settled
+      const timed = properties.start
+        ? withTimes(settled, present, capability.platformId === 'microsoft_365')
+        : settled
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...timed }
       const canTell = capability.queryParams.some(({ name }) => name === 'sendUpdates')
@@ -100,7 +102,8 @@ function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
 const isOfSpan = ({ id }: Capability, input: Input) =>
   id === 'me.events.list' || Object.values(input).some(value => /\d{4}-\d\d-\d\d/.test(String(value)))
 
-const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an end, it lasts as long as before'
+const MOVING =
+  'The day alone, such as 2026-03-04, keeps the hour, or stays a whole day. Without an end, it lasts as long as before'
 
 /** As models are told it. Schemas that are only named there are known to them. */
 function schemaOf(capability: Capability) {

@@ -4,7 +4,7 @@ import { type Capability, executeCapability, inputFor } from '../../../services/
 import type { Input } from '../action.ts'
 import { textIn, Unclear } from './operation.ts'
 import { personIn } from './people.ts'
-import { momentOf, type Timed } from './times.ts'
+import { inDays, momentOf, type Timed } from './times.ts'
 
 /** Something that can be changed, such as an event or a mail, as its service gives it. */
 export interface Found extends Timed {
@@ -27,6 +27,10 @@ export interface Found extends Timed {
   /** The id of the series to which the event belongs. */
   readonly recurringEventId?: string
   readonly seriesMasterId?: string
+  /** Of a whole series, at Google. */
+  readonly recurrence?: unknown
+  /** `seriesMaster` of a whole series, at Microsoft. */
+  readonly type?: string
 }
 
 type Ask = (id: string, input: Input) => Promise<unknown>
@@ -50,14 +54,14 @@ const KINDS: readonly Kind[] = [
     field: 'eventId',
     hint: EVENT,
     async find(words, ask, { calendarId }) {
-      const { from, to, title, hour } = wantedIn(words)
+      const { from, to, title, day, hour } = wantedIn(words)
       const { items } = (await ask('events.list', {
         ...(calendarId !== undefined && { calendarId }),
         ...(title && { q: title }),
         timeMin: from,
         timeMax: to,
       })) as { items?: Found[] }
-      return eventsAt(hour, items)
+      return eventsAt(day, hour, items)
     },
   },
   {
@@ -65,12 +69,12 @@ const KINDS: readonly Kind[] = [
     field: 'id',
     hint: EVENT,
     async find(words, ask) {
-      const { from, to, title, hour } = wantedIn(words)
+      const { from, to, title, day, hour } = wantedIn(words)
       const span = { startDateTime: from, endDateTime: to, $top: 1000 }
       const { value = [] } = (await ask('me.events.list', span)) as { value?: Found[] }
       const wanted = wordsIn(title)
       const isCalled = ({ subject = '' }: Found) => wanted.every(word => fold(subject).includes(word))
-      return eventsAt(hour, value.filter(isCalled))
+      return eventsAt(day, hour, value.filter(isCalled))
     },
   },
   {
@@ -138,14 +142,19 @@ export async function withFoundId(
 
 /** The name of an event or mail, with what tells it from others of the same name. */
 export function labelOf(found: Found, now: Timed = {}): string | undefined {
-  const { from, start, properties } = found
+  const { from, properties, recurrence, type } = found
+  const isSeries = Boolean(recurrence) || type === 'seriesMaster'
   const names = [found.name, found.title, found.summary, found.subject, properties?.title]
   const name = [...names, personIn(found)?.person, found.displayName, found.content].find(
     each => typeof each === 'string',
   )
   const sender = from?.emailAddress?.name ?? from?.emailAddress?.address
-  const times = [start, now.start].flatMap(time => (time ? [whenIs(time)] : []))
-  const more = start ? [...new Set(times)].join(' → ') : sender && `from ${sender}`
+  const times = [found, now].flatMap(event => {
+    const { start } = inDays(event)
+    return start ? [whenIs(start)] : []
+  })
+  const when = [...new Set(times)].join(' → ')
+  const more = found.start ? (isSeries ? `the whole series, ${when}` : when) : sender && `from ${sender}`
   return name && more ? `${name} (${more})` : name
 }
 
@@ -166,15 +175,22 @@ function wantedIn(words: string) {
     .replace(/\d{4}-\d\d-\d\dT?/, ' ')
     .replace(/\d?\d:\d\d(:\d\d)?/, ' ')
     .trim()
-  return { from: from.toISOString(), to: to.toISOString(), title, hour }
+  return { from: from.toISOString(), to: to.toISOString(), title, day, hour }
 }
 
-/** The events that begin at this hour, if one was named. Of a series, only the next date is kept. */
-function eventsAt(hour: string | undefined, events: readonly Found[] = []): readonly Found[] {
+/**
+ * The events on this day that begin at this hour, if they were named. Of a series, only the next date is kept. Whole days begin
+ * at midnight in Greenwich for Microsoft, so those beside the wanted one come as well.
+ */
+function eventsAt(day: string, hour: string | undefined, events: readonly Found[] = []): readonly Found[] {
   const seriesOf = ({ id, recurringEventId, seriesMasterId }: Found) =>
     recurringEventId ?? seriesMasterId ?? id
   const known = new Set<string | undefined>()
   return events
-    .filter(({ start }) => !hour || momentOf(start).toTimeString().startsWith(hour))
+    .filter(event => !hour || momentOf(inDays(event).start).toTimeString().startsWith(hour))
+    .filter(event => !day || isOn(day, inDays(event)))
     .filter(event => !known.has(seriesOf(event)) && known.add(seriesOf(event)))
 }
+
+const isOn = (day: string, { start, end }: Timed): boolean =>
+  !(start?.date && end?.date) || (start.date <= day && day < end.date)

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { inOwnWords } from '../readable.ts'
 import { onOwnClock, withTimes } from './times.ts'
 
 const utc = (dateTime: string) => ({ dateTime, timeZone: 'UTC' })
@@ -54,4 +55,73 @@ test('times are told as the user’s own clock shows them, and whole days stay w
 
 test('what is no time is refused before anybody is asked', () => {
   expect(() => withTimes({ start: inBerlin('on Friday') })).toThrow('“on Friday” is no time')
+})
+
+const midnight = (date: string) => ({ dateTime: `${date}T00:00:00`, timeZone: 'UTC' })
+/** A holiday, as each calendar has it. */
+const HOLIDAY = {
+  google: { start: { date: '2027-01-04' }, end: { date: '2027-01-05' } },
+  microsoft: { isAllDay: true, start: midnight('2027-01-04'), end: midnight('2027-01-05') },
+}
+const from = (start: string) => ({ start: { dateTime: start } })
+
+describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in %s', zone => {
+  beforeEach(() => {
+    process.env.TZ = zone
+    return () => {
+      process.env.TZ = 'UTC'
+    }
+  })
+
+  test.each([
+    ['moved', from('2027-01-08'), HOLIDAY, '2027-01-08', '2027-01-09'],
+    ['moved to a midnight', from('2027-01-08T00:00:00Z'), HOLIDAY, '2027-01-08', '2027-01-09'],
+    ['made', from('2027-01-08'), {}, '2027-01-08', '2027-01-09'],
+    [
+      'made up to a day',
+      { ...from('2027-01-08'), end: { dateTime: '2027-01-12' } },
+      {},
+      '2027-01-08',
+      '2027-01-12',
+    ],
+    [
+      'made for its own day',
+      { ...from('2027-01-08'), end: { dateTime: '2027-01-08' } },
+      {},
+      '2027-01-08',
+      '2027-01-09',
+    ],
+    ['prolonged', { end: { dateTime: '2027-01-07' } }, HOLIDAY, '2027-01-04', '2027-01-07'],
+  ])('a holiday that is %s stays one, from the first day to the last', (_, input, own, first, end) => {
+    const { google, microsoft }: Partial<typeof HOLIDAY> = own
+    expect(withTimes(input, google)).toEqual({ start: { date: first }, end: { date: end } })
+    const whole = { isAllDay: true, start: midnight(first), end: midnight(end) }
+    expect(withTimes(input, microsoft, true)).toEqual(whole)
+    const shown = inOwnWords({ route: 'rest', input: whole } as never).input
+    expect(shown).toMatchObject({
+      start: first,
+      end: new Date(Date.parse(end) - 1).toISOString().slice(0, 10),
+    })
+  })
+
+  test('a holiday that gets an hour is no whole day any more', () => {
+    const hour = { dateTime: new Date('2027-01-04T15:00').toISOString() }
+    const at = from('2027-01-04T15:00')
+    const { start, end } = withTimes(at, HOLIDAY.google)
+    expect([start, end]).toMatchObject([{ ...hour, date: null }, { date: null }])
+    expect(withTimes(at, HOLIDAY.microsoft, true)).toMatchObject({ isAllDay: false, start: hour })
+  })
+
+  test.each(['2027-01-11', '2027-07-12'])('Google repeats a series by its own zone, as on %s', day => {
+    const monday = from(`${day}T17:00`)
+    const instant = new Date(`${day}T17:00`).toISOString()
+    expect(withTimes(monday).start).toEqual({ dateTime: instant, timeZone: zone })
+    expect(withTimes(from(instant)).start).toEqual({ dateTime: instant, timeZone: zone })
+    const own = { start: inBerlin('2027-01-04T09:00:00+01:00'), end: inBerlin('2027-01-04T10:00:00+01:00') }
+    expect(withTimes(monday, own)).toMatchObject({
+      start: inBerlin(instant),
+      end: inBerlin(expect.any(String)),
+    })
+    expect(withTimes(monday, {}, true).start).toEqual(utc(instant))
+  })
 })

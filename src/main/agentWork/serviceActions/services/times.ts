@@ -13,11 +13,14 @@ interface Time {
 export interface Timed {
   readonly start?: Time
   readonly end?: Time
+  /** Microsoft’s sign for whole days. Their times are midnights in Greenwich. */
+  readonly isAllDay?: boolean | null
 }
 
 const HOUR_MS = 3_600_000
 const OFFSET = /(Z|[+-]\d\d:\d\d)$/
 const DAY = /^\d{4}-\d\d-\d\d$/
+const MIDNIGHT = /T00:00(:00(\.0+)?)?Z?$/
 
 /** Times without an offset are UTC where the event says so; Microsoft leaves the sign out. */
 export function momentOf({ dateTime = '', date, timeZone }: Time = {}): Date {
@@ -26,34 +29,73 @@ export function momentOf({ dateTime = '', date, timeZone }: Time = {}): Date {
   return new Date(isWithout ? `${dateTime}Z` : dateTime)
 }
 
-/**
- * The fields with times in a form that calendars accept. If only the day of an event changes, it keeps its hour. If no
- * end is given, it stays as long as it was; a new event lasts an hour.
- */
-export function withTimes(input: Input, own: Timed = {}): Input {
-  const start = settled(input.start, own.start)
-  const end = settled(input.end, own.end)
-  if (!start) return end ? { ...input, end } : input
-  // The old day has to be removed, since Google refuses an event with both.
-  const isNowTimed = own.start?.date && start.dateTime
-  const whole = (time: Time) => (isNowTimed ? { ...time, date: null } : time)
-  return { ...input, start: whole(start), end: whole(end ?? after(start, isNowTimed ? {} : own)) }
+/** The times of an event, of whole days as days in both calendars. */
+export function inDays({ start, end, isAllDay }: Timed): Timed {
+  const dayOf = (time?: Time) => (time?.dateTime ? { date: time.dateTime.slice(0, 10) } : time)
+  return isAllDay ? { start: dayOf(start), end: dayOf(end) } : { start, end }
 }
 
-function settled(given: unknown, own?: Time): Time | undefined {
-  if (!given) return undefined
-  const { dateTime, date, timeZone }: Time = typeof given === 'string' ? { dateTime: given } : given
-  const day = date ?? (dateTime && DAY.test(dateTime) ? dateTime : undefined)
-  if (day && own?.dateTime) {
+/**
+ * The fields with times in a form that calendars accept. If only the day of an event changes, it keeps its hour, and whole
+ * days stay whole. If no end is given, it stays as long as it was; a new event lasts an hour, or the day that was named.
+ * Google gets the zone as well, by which it repeats a series. Microsoft gets the times of Greenwich, and a sign for whole days.
+ */
+export function withTimes(input: Input, present: Timed = {}, isMicrosoft = false): Input {
+  if (!input.start && !input.end) return input
+  const zone = isMicrosoft ? undefined : Intl.DateTimeFormat().resolvedOptions().timeZone
+  const own = inDays(present)
+  const wasWhole = Boolean(own.start?.date)
+  const given = inDays(input as Timed)
+  const kept = input.isAllDay === true ? {} : own
+  const begins = settled(given.start || (wasWhole && own.start), kept.start, zone)
+  const ends = settled(given.end, kept.end, zone)
+  const isWhole = !(begins?.dateTime || ends?.dateTime)
+  // Nothing lasts from a day to an hour.
+  const alike = (time?: Time) =>
+    time?.date && !isWhole ? timed(`${time.date}T00:00`, own.start, zone) : time
+  const start = alike(begins)
+  const isEmpty = isWhole && start?.date && ends?.date && ends.date <= start.date
+  const end = isEmpty
+    ? after(start, {})
+    : (alike(ends) ?? (start && after(start, wasWhole === isWhole ? own : {})))
+  const times = { ...(start && { start }), end }
+  if (zone && wasWhole && !isWhole) {
+    // The old day has to be removed, since Google refuses an event with both.
+    return { ...input, start: { ...start, date: null }, end: { ...end, date: null } }
+  }
+  if (zone || (!isWhole && !wasWhole)) return { ...input, ...times }
+  return {
+    ...input,
+    ...(isWhole ? { start: midnightOf(start), end: midnightOf(end) } : times),
+    isAllDay: isWhole,
+  }
+}
+
+const midnightOf = (day: Time = {}): Time => ({ dateTime: `${day.date}T00:00:00`, timeZone: 'UTC' })
+
+/** An instant, for Google with the zone in which the event was made. */
+const timed = (written: string, own?: Time, zone?: string): Time => ({
+  ...inUtc(written),
+  ...(zone && { timeZone: own?.timeZone ?? zone }),
+})
+
+function settled(written: unknown, own?: Time, zone?: string): Time | undefined {
+  if (!written) return undefined
+  const { dateTime, date, timeZone }: Time = typeof written === 'string' ? { dateTime: written } : written
+  const named = date ?? (own?.date ? dateTime?.replace(MIDNIGHT, '') : dateTime) ?? ''
+  if (DAY.test(named)) {
+    if (!own?.dateTime) return { date: named }
     const at = momentOf(own)
     const hour = [at.getHours(), at.getMinutes()].map(part => String(part).padStart(2, '0')).join(':')
-    return inUtc(`${day}T${hour}`)
+    return timed(`${named}T${hour}`, own, zone)
   }
-  if (date || !dateTime) return { date }
+  if (!dateTime) return { date }
   // This throws if it isn't a time.
-  const time = inUtc(dateTime)
+  const time = timed(dateTime, own, zone)
+  // An instant is the same in every zone, and small models give it that of Greenwich.
+  if (!timeZone || (zone && timeZone === 'UTC' && OFFSET.test(dateTime))) return time
   // Google refuses times without seconds.
-  return timeZone ? { dateTime: dateTime.replace(/[T ](\d\d:\d\d)$/, 'T$1:00'), timeZone } : time
+  return { dateTime: dateTime.replace(/[T ](\d\d:\d\d)$/, 'T$1:00'), timeZone }
 }
 
 function after(start: Time, { start: from, end: to }: Timed): Time {
@@ -70,6 +112,14 @@ function after(start: Time, { start: from, end: to }: Timed): Time {
   const isWithout = !OFFSET.test(dateTime)
   const end = new Date(Date.parse(isWithout ? `${dateTime}Z` : dateTime) + (length || HOUR_MS)).toISOString()
   return { dateTime: isWithout ? end.replace('Z', '') : end, timeZone }
+}
+
+/** The last of some whole days, for which calendars give the day after it. */
+export function lastDay(end: Time): Time {
+  if (!end.date) return end
+  const last = new Date(`${end.date}T00:00Z`)
+  last.setUTCDate(last.getUTCDate() - 1)
+  return { ...end, date: last.toISOString().slice(0, 10) }
 }
 
 /** A time as people write it, if a record is nothing else. */

@@ -53,6 +53,11 @@ const time = (description: string) =>
     'dateTime',
   )
 
+const wholeDays: Schema = {
+  type: 'boolean',
+  description: 'True where it lasts whole days. Its end is then the day after the last one',
+}
+
 /** The schema of a body. Without the `required` fields, the service would create something empty, or nothing. */
 const body = (properties: Schema['properties'], ...required: string[]): Operation['requestBody'] => ({
   content: { 'application/json': { schema: { type: 'object', properties, required } } },
@@ -154,6 +159,7 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
             subject: text('Title of the event'),
             start: time('Start date/time with timeZone'),
             end: time('End date/time with timeZone'),
+            isAllDay: wholeDays,
             body: content('Body/description of the event'),
             location: object('Location of the event', { displayName: text('What the place is called') }),
             attendees: recipients('Who is invited'),
@@ -176,6 +182,7 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
           subject: text('Updated title'),
           start: time('Updated start'),
           end: time('Updated end'),
+          isAllDay: wholeDays,
           attendees: recipients('All who are invited'),
         }),
       },
