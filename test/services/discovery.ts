@@ -44,6 +44,12 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
               corpora: { location: 'query', type: 'string' },
             },
           },
+          create: {
+            httpMethod: 'POST',
+            path: 'files',
+            description: 'Creates a file.',
+            request: { $ref: 'File' },
+          },
           get: {
             httpMethod: 'GET',
             path: 'files/{fileId}',

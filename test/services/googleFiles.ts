@@ -130,6 +130,12 @@ export function googleFiles() {
       if (!fields) throw new Refusal(400, "The 'fields' parameter is required for this method.")
       return { storageQuota: { limit: '16106127360', usage: '4026531840' } }
     }
+    // What a file contains goes to another address.
+    if (!id && method === 'POST') {
+      const made = `file-${randomUUID()}`
+      files.set(made, { name: body.name ?? 'Untitled' })
+      return masked({ id: made, ...files.get(made) }, fields)
+    }
     if (!id) {
       if (/\bcontains [^']|^\S+ \S+$/.test(query.get('q') ?? '')) throw new Refusal(400, 'Invalid Value')
       const size = Number(query.get('pageSize') ?? 100)

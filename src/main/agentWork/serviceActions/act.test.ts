@@ -1042,6 +1042,37 @@ test('the question on a meeting says what changes, and whether it is one date or
   expect(lastQuestion().message).toMatch(/on “Standup \(the whole series, /)
 })
 
+test.each([
+  [
+    'google_drive',
+    'files.create',
+    { name: 'List', content: 'Buy milk' },
+    /^Drive takes no “content” .*“Buy milk”/,
+  ],
+  [
+    'microsoft_365',
+    'me.events.create',
+    {
+      subject: 'Sport',
+      start: { dateTime: '2027-01-04T18:00' },
+      recurrence: { pattern: { type: 'weekly' } },
+    },
+    /^Microsoft 365 takes no “recurrence” here/,
+  ],
+] as const)('%s makes nothing by %s that lacks a part of %j', async (platform, name, input, why) => {
+  google.files.clear()
+  microsoft.calendar.length = 0
+  choosing([name, input], [name, { ...input, content: undefined, recurrence: undefined }])
+  const onIt = platform === 'microsoft_365' ? { platformCredentialId: office } : {}
+  const { success, result } = await task(platform, 'Save this', onIt)
+  vendors.openai.always(telling)
+  expect([success, result]).toEqual([false, expect.stringMatching(why)])
+  expect([google.files.size, microsoft.calendar.length, ask.mock.calls.length]).toEqual([0, 0, 0])
+
+  choosing([name, { ...input, content: '', recurrence: null, colour: 'red' }])
+  expect(await task(platform, 'Save this', onIt)).toMatchObject({ success: true })
+})
+
 test('what a small model leaves blank is left out', async () => {
   choosing(['events.list', { calendarId: '', q: '', timeMin: '', timeMax: null }], ['answer_user'])
   expect(await task('google_calendar', 'What is on?')).toMatchObject({ success: true })

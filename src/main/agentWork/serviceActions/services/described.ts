@@ -1,20 +1,23 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { clipLine } from '../../../frame/text/index.ts'
 import {
   type Capability,
   executeCapability,
   GOOGLE_DEFAULTS,
   inputFor,
   listCapabilities,
+  nameOfService,
   readList,
   requestWith,
   sizeFieldOf,
 } from '../../../services/connections/index.ts'
 import { effectOf, type Input } from '../action.ts'
 import { hasListChanges, withWholeLists } from '../listChanges.ts'
+import { CONTENT } from '../parameters.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Looked, lookAround, readerOf } from './called.ts'
 import { hintFor, labelOf, withFoundId } from './found.ts'
-import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'
+import { HOW_MANY, mostIn, type Operation, type Service, Unclear } from './operation.ts'
 import { shaped } from './shaped.ts'
 import { withTimes } from './times.ts'
 
@@ -34,7 +37,7 @@ export async function described(platformId: string): Promise<Service> {
 }
 
 function operationOf(capability: Capability, all: readonly Capability[]): Operation {
-  const { id, path, pathParams, description, safety } = capability
+  const { id, path, pathParams, description, safety, httpMethod, bodySchema } = capability
   const inputSchema = schemaOf(capability)
   // What models make up would be shown, but never sent; and a file of Google's would be looked for with any service's token.
   const known = (input: Input): Input =>
@@ -47,8 +50,9 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     targetField: pathParams.at(-1)?.name,
     replacesLists: true,
     async prepare(token, input) {
+      if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability)
       const found = await withFoundId(capability, all, await withFileIds(token, known(input)), token)
-      const { properties = {} } = capability.bodySchema ?? {}
+      const { properties = {} } = bodySchema ?? {}
       const settled = inputFor(
         capability,
         '',
@@ -84,6 +88,29 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       return executeCapability(capability, inputFor(capability, '', undefined, whole), token)
     },
   }
+}
+
+const REPEATS = /recur|repeat|rrule/i
+
+/**
+ * Fails where a text or a repetition would be lost, since the service has no field for it: an empty file would be made, or a
+ * single date. A model that tried again would only leave it out.
+ */
+function requireWhole(input: Input, taken: Input, { platformId }: Capability): void {
+  const sent = JSON.stringify(taken)
+  const [lost] = Object.entries(input).filter(
+    ([name, value]) =>
+      !(name in taken) &&
+      (CONTENT.test(name) || REPEATS.test(name)) &&
+      [value ?? []].flat().some(Boolean) &&
+      !sent.includes(JSON.stringify(value)),
+  )
+  if (!lost) return
+  const [name, value] = lost
+  const text = typeof value === 'string' ? value : JSON.stringify(value)
+  throw new Unclear(
+    `${nameOfService(platformId)} takes no “${name}” here, so this would be missing: “${clipLine(text, 200)}”. Nothing was done. Ask for it without that, or in another service.`,
+  )
 }
 
 /** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */

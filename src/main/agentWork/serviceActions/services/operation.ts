@@ -4,7 +4,7 @@ import type { Job } from '../job.ts'
 
 export type Prepared = Pick<Action, 'input' | 'target' | 'present' | 'called'>
 
-/** Several things fit a description, and only the user can say which one they mean. */
+/** Only the user can say what is to be done: several things fit a description, or a part of it can’t be done. */
 export class Unclear extends ExplainedError {}
 
 /** An action of a service's own interface. */
