@@ -248,13 +248,17 @@ const masked = (record: object, fields?: string | null): object =>
         Object.entries(record).filter(([name]) => (fields || USUAL).split(',').includes(name)),
       )
 
+/** In the text of a document: where a table or one of its cells begins. It has a place, but no text. */
+export const CELL = '\u0010'
+
 /** The paragraphs of a document, each with its place. */
 function paragraphsOf(text: string): object[] {
   let startIndex = 1
-  return (text.match(/.*\n|.+$/g) ?? []).map(content => {
+  return (text.match(/\u0010|[^\u0010\n]*\n|[^\u0010\n]+$/g) ?? []).flatMap(content => {
     const place = { startIndex, endIndex: startIndex + content.length }
     startIndex = place.endIndex
-    return { ...place, paragraph: { elements: [{ ...place, textRun: { content } }] } }
+    if (content === CELL) return []
+    return [{ ...place, paragraph: { elements: [{ ...place, textRun: { content } }] } }]
   })
 }
 
@@ -306,6 +310,9 @@ function changed(text: string, requests: readonly Request[] = []): string {
     if (to > before.length) {
       const limit = `less than the end index of the referenced segment, ${before.length + 1}`
       throw new Refusal(400, `Invalid requests[0]: Index ${to} must be ${limit}.`)
+    }
+    if (range && before.slice(from - 1, to).includes(`\n${CELL}`)) {
+      throw new Refusal(400, 'Invalid requests[0].deleteContentRange: Invalid deletion range.')
     }
     if (!range && !insertText?.text) throw new Refusal(400, 'Invalid requests[0].insertText: Text is empty.')
     return before.slice(0, from - 1) + (insertText?.text ?? '') + before.slice(to - 1)

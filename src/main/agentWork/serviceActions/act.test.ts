@@ -2,6 +2,7 @@ import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { asRead } from '../../../../test/asRead.ts'
 import { request } from '../../../../test/request.ts'
 import { startGoogle } from '../../../../test/services/google.ts'
+import { CELL } from '../../../../test/services/googleFiles.ts'
 import { startMcp } from '../../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../../test/services/microsoft.ts'
 import { serve } from '../../../../test/services/serve.ts'
@@ -379,6 +380,10 @@ test('after another step, a document is still found by its title, and only what 
   expect(google.documents.get(ID)?.text).toContain('No model.')
   expect(vendors.openai.asked).toHaveLength(length)
 
+  await step('google_docs', 'Leg ein Dokument mit dem Titel „Wochenbericht“ an', 'Alles gut', {
+    capabilityId: 'documents.create',
+  })
+  expect([...google.documents.values()].at(-1)).toEqual({ title: 'Wochenbericht', text: '\nAlles gut\n' })
   choosing(['nothing_fits', { reason: 'No document is named.' }])
   await step('google_docs', 'Write it down', 'Brand new', add)
   expect([...google.documents.values()].at(-1)?.text).toContain('Brand new')
@@ -809,6 +814,26 @@ test('a text is inserted after the words that are named, not in the middle of on
   choosing(['documents.batchUpdate/insertText', after])
   await task('google_docs', 'Add that Dora comes as well')
   expect(google.documents.get(ID)?.text).toBe('Ann comes. So does Dora. Eve pays.\n')
+})
+
+test('a text comes to the top of a document, and the cell of a table is emptied', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Orders' })
+  google.documents.set(ID, {
+    title: 'Orders',
+    text: `Of today:\n${CELL}${CELL}open\n${CELL}paid\n${CELL}Bye\n`,
+  })
+  choosing(['documents.batchUpdate/insertText', { documentId: 'Orders', text: 'News' }])
+  await task('google_docs', 'Put “News” at the top of the orders')
+  expect(lastQuestion().detail).toContain('at: the top')
+  const cut = 'documents.batchUpdate/deleteContentRange'
+  choosing([cut, { documentId: 'Orders', passage: 'open' }])
+  expect(await task('google_docs', 'Empty the cell “open”')).toMatchObject({ success: true })
+  choosing([cut, { documentId: 'Orders', passage: 'Of today:' }])
+  expect(await task('google_docs', 'Delete “Of today”')).toMatchObject({ success: true })
+  expect(google.documents.get(ID)?.text).toBe(`News\n\n${CELL}${CELL}\n${CELL}paid\n${CELL}Bye\n`)
+  choosing([cut, { documentId: 'Orders', text: 'x' }], [cut, { documentId: 'Orders', text: 'x' }])
+  expect(await task('google_docs', 'Delete it')).toMatchObject({ success: false })
 })
 
 test('who loses access to a file is asked about by name, and where there is none, the question says so', async () => {

@@ -12,7 +12,7 @@ import {
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
-import { fields, type Operation, type Service, textIn } from './operation.ts'
+import { fields, type Operation, type Service, textIn, titleIn } from './operation.ts'
 import { type Place, piecesIn, placesOf, textOf, withGap } from './pieces.ts'
 
 const DOCUMENT = { documentId: 'Title of the document, its address or its id' }
@@ -42,10 +42,15 @@ async function prepareAdding(token: string, input: Input) {
   return prepared
 }
 
+/** No words stand before the top, so it goes by a field of its own, which the question shows. */
+const AT_TOP = { at: 'the top' }
+const TOP: Place = { startIndex: 1, endIndex: 1 }
+
 /** Models can't count letters, so a place goes by the words that stand there. */
 async function findPassage(token: string, input: Input) {
   const passage = textIn(input, 'passage') || textIn(input, 'after')
   const { title = '', revisionId, body } = (await getDocument(token, textIn(input, 'documentId'))) as Document
+  if (!passage && input.at === AT_TOP.at) return { title, place: TOP, revisionId }
   const pieces = piecesIn(body)
   const [place, ...others] = placesOf(passage, pieces)
   if (!place) throw new ExplainedError(`“${clip(passage, 100)}” can’t be found in “${title}”.`)
@@ -69,7 +74,8 @@ const atPassage = (
   inputSchema,
   targetField: 'documentId',
   async prepare(token, input) {
-    const whole = await withFileIds(token, input)
+    const isAtTop = name === 'insertText' && !textIn(input, 'after')
+    const whole = { ...(await withFileIds(token, input)), ...(isAtTop && AT_TOP) }
     const { title } = await findPassage(token, whole)
     return { input: whole, target: title, called: { documentId: title } }
   },
@@ -147,13 +153,16 @@ const OPERATIONS: readonly Operation[] = [
   ),
   atPassage(
     'insertText',
-    'Insert a text into a document',
-    fields({
-      ...DOCUMENT,
-      after: 'The words after which it comes, exactly as they are written there',
-      text: 'The text to be inserted, with the blank or line break before it',
-    }),
-    ({ endIndex }, text) => inserting(text, endIndex),
+    'Insert a text into a document, or put it at the top',
+    fields(
+      { ...DOCUMENT, text: 'The text to be inserted, with the blank or line break before it' },
+      {
+        after:
+          'The words after which it comes, exactly as they are written there. Left out, it comes at the top',
+      },
+    ),
+    // At the top it is a paragraph of its own.
+    ({ endIndex }, text) => inserting(endIndex === TOP.endIndex ? `${text.trim()}\n` : text, endIndex),
   ),
 ]
 
@@ -188,12 +197,5 @@ const documentIn = (text: string): string | undefined =>
   /\bdoc(?:ument)?[_\s]?id[:\s]+([\w-]{20,})/i.exec(text)?.[1] ??
   /document\/d\/([\w-]+)/i.exec(text)?.[1] ??
   /(?<![\w-])[\w-]{44}(?![\w-])/.exec(text)?.[0]
-
-const titleIn = (text: string): string | undefined =>
-  /\b(?:titled?|named?|called)[:\s]+(?:["'“](.+?)["'”]|([^\n,.]+))/i
-    .exec(text)
-    ?.slice(1)
-    .find(Boolean)
-    ?.trim()
 
 export const docs: Service = { operations: OPERATIONS, writesInput, byWords }

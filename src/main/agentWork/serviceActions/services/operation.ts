@@ -60,6 +60,13 @@ export const idIn = (input: Input, name: string): string => {
   return /\/d\/([\w-]+)/.exec(given)?.[1] ?? given
 }
 
+const NAMED = /\b(?:titled?|named?|called)[:\s]+(?:["'“](.+?)["'”]|([^\n,.]+))/i
+const QUOTED = /„(.+?)[“”]|“(.+?)”|«\s*(.+?)\s*»|»(.+?)«|「(.+?)」|"(.+?)"/
+
+/** The title that a request gives to something new: behind an English word for it, or else what stands in quotes. */
+export const titleIn = (request: string): string | undefined =>
+  (NAMED.exec(request) ?? QUOTED.exec(request))?.slice(1).find(Boolean)?.trim()
+
 /** How many entries of a list are read if nobody says it, and how many at most. */
 const [USUAL, MOST] = [20, 200]
 

@@ -39,13 +39,15 @@ export function placesOf(passage: string, pieces: readonly Piece[]): readonly Pl
   return places
 }
 
-/** A passage with the blank or line break behind it, if another one stands before it: one of the two would be left over. */
+/**
+ * A passage with the blank or line break behind it, if another one stands before it: one of the two would be left over. The
+ * last line break of a document or of a table's cell, or the one before a table, stays: Google doesn't let it be deleted.
+ */
 export function withGap(place: Place, pieces: readonly Piece[]): Place {
   const { startIndex, endIndex } = place
   const before = textBetween(pieces, startIndex - 1, startIndex)
   const after = textBetween(pieces, endIndex, endIndex + 1)
-  // Google doesn't let the last line break be deleted.
-  const isLast = textBetween(pieces, endIndex + 1, Infinity) === ''
+  const isLast = textBetween(pieces, endIndex + 1, endIndex + 2) === ''
   const isDouble = after === ' ' ? /^\s?$/.test(before) : after === '\n' && /^\n?$/.test(before)
   return isDouble && !isLast ? { startIndex, endIndex: endIndex + 1 } : place
 }

@@ -17,7 +17,16 @@ import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
 import { rowsAt, withoutName } from './called.ts'
-import { fields, HOW_MANY, mostIn, type Operation, type Prepared, type Service, textIn } from './operation.ts'
+import {
+  fields,
+  HOW_MANY,
+  mostIn,
+  type Operation,
+  type Prepared,
+  type Service,
+  textIn,
+  titleIn,
+} from './operation.ts'
 
 const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
 const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
@@ -300,7 +309,8 @@ function byWords({ request, input: handedOver, capabilityId, targetResourceId }:
   // New rows can be what was handed over. When cells are overwritten, that would be a guess.
   const whole = name === 'spreadsheets.values.update' ? undefined : handedOver
   const values = rowsWritten(request) ?? rowsWritten(handedOver) ?? whole
-  const title = /\b(?:titled?|named?|called)[:\s]+["'“]?([^"'”\n,.]+)/i.exec(request)?.[1]
+  // The rows may be there as well, and have quotes.
+  const title = titleIn(request.replace(/\[[\s\S]*\]/, ''))
   return { name, input: { spreadsheetId, range, title, values: values || undefined } }
 }
 
