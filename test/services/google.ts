@@ -102,19 +102,29 @@ export async function startGoogle() {
     return Response.json({ threadId: threadOf(first), ...withHeaders(first, page.searchParams) })
   }
 
-  /** Searches the mails, as Gmail does: each has to contain every word. Places and times in a search are ignored. */
+  /** The mails that a search finds, as Gmail does: each has to contain every word. */
+  function found(query: URLSearchParams): Mail[] {
+    const words = (query.get('q') ?? '').toLowerCase().split(/\s+/)
+    const [, after = 0] = /after:(\d+)(?!\S)/.exec(query.get('q') ?? '') ?? []
+    return mails
+      .filter(({ internalDate = Infinity }) => Number(internalDate) >= Number(after) * 1000)
+      .filter(mail =>
+        words.every(word => {
+          const [, from] = /^from:(.*)/.exec(word) ?? []
+          const text = from === undefined ? JSON.stringify(mail) : headerOf(mail, 'From')
+          return (from === undefined && word.includes(':')) || text.toLowerCase().includes(from ?? word)
+        }),
+      )
+  }
+
   function search(query: URLSearchParams): Response {
-    const words = (query.get('q') ?? '')
-      .toLowerCase()
-      .split(/\s+/)
-      .filter(word => !word.includes(':'))
-    const found = mails.filter(mail => words.every(word => JSON.stringify(mail).toLowerCase().includes(word)))
+    const mails = found(query)
     const from = Number(query.get('pageToken') ?? 0)
     const to = from + Number(query.get('maxResults') ?? 100)
-    const ids = [...new Set(found.map(threadOf))]
+    const ids = [...new Set(mails.map(threadOf))]
     const threads = ids.slice(from, to).map(id => ({
       id,
-      snippet: found.findLast(each => threadOf(each) === id)?.snippet,
+      snippet: mails.findLast(each => threadOf(each) === id)?.snippet,
       historyId: '1',
     }))
     return Response.json({
@@ -128,12 +138,11 @@ export async function startGoogle() {
   function list(query: URLSearchParams): Response {
     const from = Number(query.get('pageToken') ?? 0)
     const to = from + Number(query.get('maxResults') ?? 100)
-    const [, after = 0] = /after:(\d+)/.exec(query.get('q') ?? '') ?? []
-    const found = mails.filter(({ internalDate = Infinity }) => Number(internalDate) >= Number(after) * 1000)
-    const messages = found.slice(from, to).map(({ id }) => ({ id, threadId: `${id}0` }))
+    const all = found(query).sort((a, b) => arrivalOf(b) - arrivalOf(a) || 0)
+    const messages = all.slice(from, to).map(mail => ({ id: mail.id, threadId: threadOf(mail) }))
     return Response.json({
       ...(messages.length > 0 && { messages }),
-      ...(to < found.length && { nextPageToken: String(to) }),
+      ...(to < all.length && { nextPageToken: String(to) }),
     })
   }
 
@@ -164,6 +173,13 @@ export async function startGoogle() {
       'google-meet': `${url}/meet`,
     } satisfies Partial<Record<AddressName, string>>,
   }
+}
+
+const arrivalOf = ({ internalDate = Infinity }: Mail) => Number(internalDate)
+
+const headerOf = ({ payload }: Mail, wanted: string): string => {
+  const { headers = [] } = payload as { readonly headers?: readonly { name: string; value: string }[] }
+  return headers.find(({ name }) => name === wanted)?.value ?? ''
 }
 
 const threadOf = ({ id, threadId = `${id}0` }: Mail) => threadId

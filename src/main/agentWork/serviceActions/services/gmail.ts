@@ -2,6 +2,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import {
   applyLabelToThread,
   createGmailDraft,
+  findGmailMessage,
   findGmailThreads,
   listGmailLabels,
   readGmailThread,
@@ -31,7 +32,17 @@ const isId = (words: string) => /^[0-9a-f]{12,}$/i.test(words)
 async function find(token: string, words: string) {
   const [mail] = (await findGmailThreads(token, words, 1)).entries
   if (mail) return mail
-  throw new ExplainedError(`No mail was found with “${words}”. Say who wrote it, or a word in it.`)
+  throw notFound(words)
+}
+
+const notFound = (words: string) =>
+  new ExplainedError(`No mail was found with “${words}”. Say who wrote it, or a word in it.`)
+
+/** The mail that a description fits, and not a later one of somebody else in its thread. */
+async function findMessage(token: string, words: string): Promise<string> {
+  const id = await findGmailMessage(token, words)
+  if (id) return id
+  throw notFound(words)
 }
 
 async function withThread(token: string, input: Input) {
@@ -47,15 +58,17 @@ async function withThread(token: string, input: Input) {
 /** A draft can do without a recipient, but only where that is meant. */
 const NOBODY = 'nobody yet'
 
-const addressIn = (who: string) => /[^\s<]+@[^\s>]+/.exec(who)?.[0].toLowerCase()
+const addressesIn = (who = ''): string[] => who.toLowerCase().match(/[^\s<,;]+@[^\s>,;]+/g) ?? []
 
 /** Adds recipient and subject to a reply, since users don't know a message by its id. */
 async function withReply(token: string, input: Input) {
   const [words, wanted] = [textIn(input, 'replyToMessageId'), textIn(input, 'to')]
-  const replyToMessageId = isId(words) || !words ? words : (await find(token, words)).messageId
+  const replyToMessageId = isId(words) || !words ? words : await findMessage(token, words)
   const reply = replyToMessageId ? await readReply(token, replyToMessageId) : undefined
   // Models copy the sender from the mail, which can be the user or an address that nobody reads.
-  const isGiven = wanted.includes('@') && !(reply && addressIn(wanted) === addressIn(reply.from))
+  const [address, ...others] = addressesIn(wanted)
+  const isSender = others.length === 0 && address === addressesIn(reply?.from)[0]
+  const isGiven = address !== undefined && !(reply && isSender)
   const to = isGiven ? wanted : reply?.to
   if (!to && wanted !== NOBODY) {
     throw new ExplainedError(

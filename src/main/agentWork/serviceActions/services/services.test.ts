@@ -112,6 +112,30 @@ test.each([
   expect((await draft?.prepare?.(token, input))?.input).toMatchObject({ to })
 })
 
+test('the mail that fits a search is answered, and to all who are named', async () => {
+  const mail = (id: string, who: string, internalDate: string, more = {}) => ({
+    id: id.repeat(16),
+    threadId: 'f'.repeat(16),
+    internalDate,
+    ...more,
+    payload: {
+      headers: [
+        { name: 'From', value: `${who} <${who}@x.org>` },
+        { name: 'Subject', value: 'Lamp' },
+      ],
+    },
+  })
+  const draft = { labelIds: ['DRAFT'] }
+  google.mails.splice(0, Infinity, mail('a', 'Bob', '1'), mail('b', 'Eve', '2'), mail('c', 'Bob', '3', draft))
+  const { operations } = await serviceOf('gmail', 'create_draft')
+  const prepare = operations.find(({ name }) => name === 'create_draft')?.prepare
+  const token = google.issue(['https://mail.google.com/'])
+  const answer = (to: string) => prepare?.(token, { replyToMessageId: 'from:bob lamp', body: 'Yes', to })
+  expect((await answer(''))?.input).toMatchObject({ to: 'Bob <Bob@x.org>', replyToMessageId: 'a'.repeat(16) })
+  const both = 'Bob <bob@x.org>, Eve <eve@x.org>'
+  expect((await answer(both))?.input).toMatchObject({ to: both })
+})
+
 const FILE = 'a-file-of-the-user-with-a-long-id'
 const slide = (objectId: string, content: string) => ({
   objectId,

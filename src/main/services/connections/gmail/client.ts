@@ -87,9 +87,9 @@ async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent
 }
 
 /** A message; null if it was deleted meanwhile. */
-async function readMessage(token: string, id: string): Promise<GmailMessage | null> {
+async function readMessage(token: string, id: string, format = 'full'): Promise<GmailMessage | null> {
   try {
-    return await whenNotTooSoon(() => ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' })))
+    return await whenNotTooSoon(() => ask<GmailMessage>(token, mailbox(['messages', id], { format })))
   } catch (error) {
     if (error instanceof HttpError && error.status === 404) return null
     throw error
@@ -163,6 +163,17 @@ async function readRepliedTo(token: string, id: string): Promise<RepliedTo | und
     if (error instanceof HttpError && error.status !== null) return undefined
     throw error
   }
+}
+
+/** The id of the newest mail that a search finds. Nobody has got a draft, so nothing can answer it. */
+export async function findGmailMessage(token: string, q: string): Promise<string | undefined> {
+  const listed = ask<MessageList>(token, mailbox(['messages'], { q, maxResults: 10 }))
+  const { messages = [] } = await carryOut('findGmailMessage', listed)
+  for (const { id } of messages) {
+    const message = await readMessage(token, id, 'minimal')
+    if (message && !isDraft(message)) return id
+  }
+  return undefined
 }
 
 interface Threads {
