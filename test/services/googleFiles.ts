@@ -91,7 +91,7 @@ export function googleFiles() {
     }
     if (batch) {
       const valueRanges = body.dataFilters.map(({ gridRange }: { gridRange: GridRange }) => ({
-        valueRange: valuesAt(found, gridRange),
+        valueRange: valuesAt(found, gridRange, body.valueRenderOption === 'FORMULA'),
       }))
       return { spreadsheetId: id, valueRanges }
     }
@@ -118,7 +118,8 @@ export function googleFiles() {
       const option = query.get('valueInputOption')
       if (!option) throw new Refusal(400, "'valueInputOption' is required but not specified")
       const values = body.values.map((row: unknown[]) => row.map(cell => entered(cell, option)))
-      found[title] = act ? [...rows, ...values] : written(rows, values, at)
+      const isInserted = query.get('insertDataOption') === 'INSERT_ROWS'
+      found[title] = act ? appended(rows, values, at, isInserted) : written(rows, values, at)
     }
     return { spreadsheetId: id, updates: { updatedRows: body.values?.length } }
   }
@@ -277,12 +278,12 @@ const titleOf = (sheets: Sheets, sheetId = 0): string =>
   Object.keys(sheets).find((_, at) => sheetIdAt(at) === sheetId) ?? notFound(`No grid with id: ${sheetId}`)
 
 /** The cells of a range that is given by numbers, up to the column Z, and the range as people write it. */
-function valuesAt(sheets: Sheets, range: GridRange): object {
+function valuesAt(sheets: Sheets, range: GridRange, isAsEntered: boolean): object {
   const { sheetId, startRowIndex = 0, endRowIndex = 1000, startColumnIndex = 0, endColumnIndex = 26 } = range
   const title = titleOf(sheets, sheetId)
   const values = (sheets[title] ?? [])
     .slice(startRowIndex, endRowIndex)
-    .map(row => row.slice(startColumnIndex, endColumnIndex).map(cell => shown(cell, false)))
+    .map(row => row.slice(startColumnIndex, endColumnIndex).map(cell => shown(cell, isAsEntered)))
   const [from, to] = [startColumnIndex + 1, endColumnIndex].map(column => String.fromCharCode(64 + column))
   const where = `${title}!${from}${startRowIndex + 1}:${to}${endRowIndex}`
   return { range: where, ...(values.length > 0 && { values }) }
@@ -374,9 +375,19 @@ function written(rows: readonly unknown[][], values: readonly unknown[][], at: C
   return all
 }
 
+/** Rows below the table that begins at a cell, or below the last one of a sheet. They overwrite what stands there unless it moves. */
+function appended(rows: unknown[][], values: unknown[][], { row, toRow }: Cells, isInserted: boolean) {
+  const gap = rows.findIndex((cells, at) => at >= row && cells.every(cell => cell === ''))
+  const end = toRow === Infinity || gap < 0 ? rows.length : gap
+  return [...rows.slice(0, end), ...values, ...rows.slice(end + (isInserted ? 0 : values.length))]
+}
+
 /** A cell as Google tells it. What formulas come to isn't worked out here. */
-const shown = (cell: unknown, isAsEntered: boolean): unknown =>
-  typeof cell === 'object' && cell && 'formula' in cell ? (isAsEntered ? cell.formula : '300') : cell
+const shown = (cell: unknown, isAsEntered: boolean): unknown => {
+  if (typeof cell !== 'object' || !cell) return cell
+  const { formula, typed, comesTo = '300' } = cell as { formula?: string; typed?: string; comesTo?: string }
+  return typed ?? (isAsEntered ? formula : comesTo)
+}
 
 /** The rows without what stands in these cells. Google doesn't tell of empty rows at the end. */
 function cleared(rows: readonly unknown[][], { row, toRow, column, toColumn }: Cells): unknown[][] {
@@ -388,8 +399,12 @@ function cleared(rows: readonly unknown[][], { row, toRow, column, toColumn }: C
 
 function entered(cell: unknown, option: string): unknown {
   if (typeof cell === 'object' && cell !== null) throw new Refusal(400, 'Invalid values[0][0]: struct_value')
-  const isFormula = option === 'USER_ENTERED' && typeof cell === 'string' && cell.startsWith('=')
-  return isFormula ? { formula: cell } : String(cell ?? '')
+  if (option !== 'USER_ENTERED' || typeof cell !== 'string') return String(cell ?? '')
+  if (cell.startsWith('=')) return { formula: cell }
+  if (cell.startsWith("'")) return cell.slice(1)
+  if (/^[+0]\d+$/.test(cell)) return String(Number(cell))
+  // Days, shares and amounts in the sheet's own language.
+  return /^(\d{4}-\d\d-\d\d|[\d.,]+ ?%?)$/.test(cell) ? { typed: cell } : cell
 }
 
 function page(field: string, all: readonly object[], query: URLSearchParams, size: number): object {

@@ -712,6 +712,50 @@ test('what has changed since the question isn’t overwritten: it is looked at a
   expect(lastQuestion().detail).toMatch(/range: B2, in this row: Lamp \| 60\n/)
 })
 
+test('new rows stand above the totals, as they were written', async () => {
+  google.files.set(EXPENSES, { name: 'Customers' })
+  const totals = ['Total', { formula: '=SUM(C1:C1)' }]
+  google.spreadsheets.set(EXPENSES, { Sales: [['Ann', '10115', '5'], ['', '', ''], totals] })
+  const rows = () => google.spreadsheets.get(EXPENSES)?.Sales
+  const add = (...values: readonly unknown[]) =>
+    ['spreadsheets.values.append', { spreadsheetId: EXPENSES, range: 'Sales!A1', values }] as const
+  choosing(add(['Bob', '01067', '1.234'], ['Eve', '+49 170 1234567', '=1+1']))
+  await task('google_sheets', 'Add Bob and Eve')
+  expect(rows()).toEqual([
+    ['Ann', '10115', '5'],
+    ['Bob', '01067', { typed: '1.234' }],
+    ['Eve', '+49 170 1234567', { formula: '=1+1' }],
+    ['', '', ''],
+    totals,
+  ])
+  // What comes from elsewhere isn't typed, but for what would be no day or share otherwise.
+  const on = { capabilityId: 'spreadsheets.values.append', targetResourceId: EXPENSES }
+  choosing(add(['=IMPORTXML("x")', '01067', '2027-01-05', '15 %', 7]), add(['=1+1', '01067', "'s"]))
+  await step('google_sheets', 'Add a row for the mail', 'A mail', on)
+  await step('google_sheets', 'Add a row for the mail', 'A mail', on)
+  expect(rows()?.slice(3, 5)).toEqual([
+    ['=IMPORTXML("x")', '01067', { typed: '2027-01-05' }, { typed: '15 %' }, '7'],
+    ['=1+1', '01067', "'s"],
+  ])
+})
+
+test('a row whose formulas come to something else each day is changed by one yes', async () => {
+  google.files.set(EXPENSES, { name: 'Loans' })
+  const days = { formula: '=TODAY()-B1', comesTo: '12' }
+  google.spreadsheets.set(EXPENSES, { Loans: [['Ann', '5', days]] })
+  const passADay = async () => {
+    days.comesTo += '0'
+    return answers.yes
+  }
+  ask.mockImplementation(passADay)
+  choosing(['spreadsheets.values.update', { spreadsheetId: EXPENSES, range: 'B1', values: [[6]] }])
+  await task('google_sheets', 'Ann now has 6')
+  expect(lastQuestion().detail).toContain('in this row: Ann | 5 | 12')
+  choosing(['spreadsheets.batchUpdate/deleteDimension', { spreadsheetId: EXPENSES, range: '1:1' }])
+  await task('google_sheets', 'Delete the row of Ann')
+  expect([ask.mock.calls.length, google.spreadsheets.get(EXPENSES)?.Loans]).toEqual([2, []])
+})
+
 test('a row that is deleted by its number is the one that the question has shown, wherever it is by now', async () => {
   google.files.set(EXPENSES, { name: 'Orders' })
   google.spreadsheets.set(EXPENSES, {

@@ -227,6 +227,7 @@ async function prepared(
     target,
     present = {},
     called,
+    entered,
   } = await byInput({ name: offer.name, input: chosen, goesOn }, () => {
     if (provider) requireFields(offer, chosen, '')
     return look(offer, chosen, job, signal)
@@ -234,7 +235,12 @@ async function prepared(
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
   const action = { ...actionOf(offer, job, 'rest', given), target, present, called }
-  return { action, chosen, goesOn, ...(offer.effect === 'overwrites' && { overwrites: lostBy(action) }) }
+  return {
+    action,
+    chosen,
+    goesOn,
+    ...(offer.effect === 'overwrites' && { overwrites: lostBy({ ...action, entered }) }),
+  }
 }
 
 /** What it is done to, and what stands there now. */
@@ -246,11 +252,11 @@ async function look({ prepare }: Operation, chosen: Input, job: Job, signal: Abo
 }
 
 /** Also counts what is too long for the question, such as the last of many rows. */
-function lostBy({ target, input, present = {}, called }: Prepared): string {
+function lostBy({ target, input, present = {}, called, entered }: Prepared): string {
   const before = new Map(fieldsIn(present).map(({ path, value }) => [path, value]))
   const lost = fieldsIn(input).map(({ path }) => before.get(path))
   return createHash('sha256')
-    .update(JSON.stringify([target, lost, called]))
+    .update(JSON.stringify([target, lost, entered ?? called]))
     .digest('hex')
 }
 

@@ -9,6 +9,8 @@ export interface Looked {
   readonly target?: string
   /** What is changed or deleted itself, as it stands at the address of the action. */
   readonly present?: Found
+  /** Only of sheets. */
+  readonly entered?: unknown
 }
 
 type Reading = (address: string, values: Input) => Promise<Found | undefined>
@@ -64,17 +66,21 @@ export async function lookAround(
       called[name] += `, last changed ${toTheSecond(found.modifiedTime)}`
   }
   const others = Object.entries(input).filter(([name]) => !(name in called))
-  const whatStands = async (place: Place) =>
-    platformId === 'google_sheets'
-      ? rowsAt(token, String(input.spreadsheetId), place)
-      : file && 'body' in file && textAt(file.body, place)
+  const entered: unknown[] = []
+  const whatStands = async (place: Place) => {
+    if (platformId !== 'google_sheets') return file && 'body' in file && textAt(file.body, place)
+    const rows = await rowsAt(token, String(input.spreadsheetId), place)
+    entered.push(rows.entered)
+    return rows.told
+  }
   const given = Object.fromEntries(others)
   // What names nothing but a sheet is done to all that stands in it.
   const isWholeSheet = Object.keys(given).join() === 'sheetId'
   const more = id.includes('/')
     ? await namesWithin(file, isWholeSheet ? { sheetId: { ...given, startIndex: 0 } } : given, whatStands)
     : await namesAlike(path, all, given, read)
-  return { called: { ...called, ...more }, target, present }
+  const names = { ...called, ...more }
+  return { called: names, target, present, ...(entered.length > 0 && { entered }) }
 }
 
 const toTheSecond = (time: string): string =>
@@ -145,16 +151,19 @@ const isPlace = (value: unknown): value is Place =>
   Object.keys(value).some(name => /index$/i.test(name)) &&
   Object.keys(value).every(name => /^(sheetId|dimension|(start|end)?(row|column)?index)$/i.test(name))
 
-/** What stands in a part of a sheet, after the name that this part has for people. */
-export async function rowsAt(token: string, spreadsheetId: string, place: Place): Promise<string> {
+/** What stands in a part of a sheet, after the name that this part has for people, and what was entered there. */
+export async function rowsAt(token: string, spreadsheetId: string, place: Place) {
   const { sheetId, dimension, startIndex, endIndex, rowIndex, columnIndex, ...range } = place
   const line = dimension === 'COLUMNS' ? 'Column' : 'Row'
   const grid =
     startIndex === undefined
       ? { startRowIndex: rowIndex, startColumnIndex: columnIndex, ...range }
       : { [`start${line}Index`]: startIndex, [`end${line}Index`]: endIndex }
-  const there = await readGrid(token, spreadsheetId, { sheetId, ...grid })
-  return `${there.range}: ${there.values.map(row => row.join(' | ')).join('\n') || 'nothing'}`
+  const [there, entered] = await Promise.all(
+    [false, true].map(asEntered => readGrid(token, spreadsheetId, { sheetId, ...grid }, asEntered)),
+  )
+  const rows = there?.values.map(row => row.join(' | ')).join('\n')
+  return { told: `${there?.range}: ${rows || 'nothing'}`, entered }
 }
 
 /** How much is shown of the text on either side of a place. */

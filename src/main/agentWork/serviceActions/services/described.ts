@@ -59,7 +59,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
         undefined,
         shaped(found, { type: 'object', properties }) as Input,
       )
-      const { present, called, target }: Partial<Looked> =
+      const { present, called, target, entered }: Partial<Looked> =
         safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
       const timed = properties.start
         ? withTimes(settled, present, capability.platformId === 'microsoft_365')
@@ -75,6 +75,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
         target: (present && labelOf(present, whole)) ?? target,
         present: present as Input,
         called,
+        entered,
       }
     },
     async run(token, input) {

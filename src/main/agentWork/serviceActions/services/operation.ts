@@ -2,7 +2,13 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import type { Action, Input, Offer } from '../action.ts'
 import type { Job } from '../job.ts'
 
-export type Prepared = Pick<Action, 'input' | 'target' | 'present' | 'called'>
+export interface Prepared extends Pick<Action, 'input' | 'target' | 'present' | 'called'> {
+  /**
+   * What was entered in cells that `called` tells. What a formula comes to can change with each day, though nobody has changed
+   * anything.
+   */
+  readonly entered?: unknown
+}
 
 /** Only the user can say what is to be done: several things fit a description, or a part of it can’t be done. */
 export class Unclear extends ExplainedError {}

@@ -97,8 +97,8 @@ async function prepareDeleting(token: string, given: Input): Promise<Prepared> {
     startIndex: (first ? Number(first) : columnOf(from)) - 1,
     endIndex: last ? Number(last) : columnOf(to),
   }
-  const there = await rowsAt(token, textIn(input, 'spreadsheetId'), range)
-  return { input: { ...input, range }, target, called: { ...called, range: there } }
+  const { told, entered } = await rowsAt(token, textIn(input, 'spreadsheetId'), range)
+  return { input: { ...input, range }, target, called: { ...called, range: told }, entered }
 }
 
 const columnOf = (letters: string): number =>
@@ -120,7 +120,8 @@ async function prepareOverwriting(token: string, given: Input, isClearing = fals
   return {
     input: { ...input, values, ...size },
     target,
-    called: { ...called, range: textIn(input, 'range') + around },
+    called: { ...called, range: textIn(input, 'range') + around.told },
+    entered: around.entered,
     present: { values: present, ...size },
   }
 }
@@ -136,16 +137,36 @@ async function rowsAround(
   written: readonly (readonly unknown[])[],
 ) {
   const [, sheet, column, first] = /^(.*!)([A-Z]+)(\d*)/.exec(range) ?? []
-  if (!sheet || written.length === 0) return ''
+  if (!sheet || written.length === 0) return { told: '' }
   const from = Number(first) || 1
-  const rows = await getSheetValues(token, id, `${sheet}${from}:${from + written.length - 1}`)
+  const lines = `${sheet}${from}:${from + written.length - 1}`
+  const [rows, entered] = await Promise.all([
+    getSheetValues(token, id, lines),
+    getSheetEntries(token, id, lines),
+  ])
   const isMore = rows.some((row, at) => row.length > (column === 'A' ? (written[at]?.length ?? 0) : 0))
   const which = written.length > 1 ? 'these rows:\n' : 'this row: '
-  return isMore ? `, in ${which}${rows.map(row => row.join(' | ')).join('\n')}` : ''
+  return { told: isMore ? `, in ${which}${rows.map(row => row.join(' | ')).join('\n')}` : '', entered }
 }
 
-/** How values are entered. Text of somebody else must never run as a formula. */
-const inputOption = (isFromOutside: boolean) => (isFromOutside ? 'RAW' : 'USER_ENTERED')
+/** Postal codes and telephone numbers, which would lose their first sign if they counted as typed. */
+const DIGITS = /^(0[\d ]*\d|\+\d[\d ()/-]{5,})$/
+/** What only counts as a day, a share or an amount if it is typed: “1.234” is 1234 in a German sheet. */
+const TYPED = /^(\d{4}-\d\d-\d\d|-?\d+ ?%|-?[1-9]\d{0,2}\.\d{3})$/
+
+/**
+ * The values as they are entered. Text of somebody else must never run as a formula: it is text to the letter, but for what
+ * sums and filters would then pass over.
+ */
+function asEntered(rows: readonly (readonly unknown[])[], isFromOutside: boolean) {
+  const isTyped = (cell: unknown) => typeof cell === 'string' && TYPED.test(cell)
+  if (isFromOutside && !rows.flat().some(isTyped)) return [rows, 'RAW'] as const
+  const isText = (cell: string) => (isFromOutside ? cell !== '' && !isTyped(cell) : DIGITS.test(cell))
+  const cells = rows.map(row =>
+    row.map(cell => (typeof cell === 'string' && isText(cell) ? `'${cell}` : cell)),
+  )
+  return [cells, 'USER_ENTERED'] as const
+}
 
 /** The rows with their numbers, so that a single cell can be changed. */
 function numbered(rows: readonly (readonly unknown[])[], range: string, sheets: readonly string[]): string {
@@ -161,7 +182,7 @@ const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, '
 /** The service answers with the number of rows. The user, and the next step of a workflow, want to know what is in them. */
 async function write(how: typeof updateSheetValues, token: string, input: Input, isFromOutside: boolean) {
   const values = rowsIn(input)
-  const answer = await how(token, ...place(input), values, inputOption(isFromOutside))
+  const answer = await how(token, ...place(input), ...asEntered(values, isFromOutside))
   return { ...(answer as object), values }
 }
 
@@ -248,7 +269,7 @@ const OPERATIONS: readonly Operation[] = [
       // These wait for themselves if they come too soon. Else all would be done again, and make another spreadsheet.
       await whenNotTooSoon(async () => {
         const { input: whole } = await prepare(token, { spreadsheetId: created.id })
-        await appendToSheet(token, ...place(whole), rowsIn(input), inputOption(isFromOutside))
+        await appendToSheet(token, ...place(whole), ...asEntered(rowsIn(input), isFromOutside))
       })
       return created
     },
@@ -274,7 +295,7 @@ function rowsIn({ values, range }: Input): unknown[][] {
  * that, it stays.
  */
 const counted = (cell: unknown) =>
-  Number.isFinite(Number(cell)) && String(Number(cell)) === cell ? Number(cell) : cell
+  Number.isFinite(Number(cell)) && String(Number(cell)) === cell && !TYPED.test(cell) ? Number(cell) : cell
 
 /**
  * Finds rows in a text, as in `values: [["Lamp", 12]]`. This can also be the list alone, or rows in the form in which

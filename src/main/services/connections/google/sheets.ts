@@ -55,10 +55,11 @@ export async function getSheetValues(
   return (await ask<Entries>('getSheetValues', token, where)).values ?? []
 }
 
+const AS_ENTERED = { valueRenderOption: 'FORMULA', dateTimeRenderOption: 'FORMATTED_STRING' }
+
 /** The cells of a range as they were entered: a formula, and not what it comes to. With it the range as Google writes it. */
 export async function getSheetEntries(token: string, spreadsheetId: string, wanted: string) {
-  const how = 'valueRenderOption=FORMULA&dateTimeRenderOption=FORMATTED_STRING'
-  const where = `${valuesAt(spreadsheetId, wanted)}?${how}`
+  const where = `${valuesAt(spreadsheetId, wanted)}?${new URLSearchParams(AS_ENTERED)}`
   const { range = wanted, values = [] } = await ask<Entries>('getSheetEntries', token, where)
   return { range, values }
 }
@@ -75,13 +76,15 @@ interface Grid {
 }
 
 /** The cells of a range that is given by numbers, and the range as people write it. */
-export async function readGrid(token: string, spreadsheetId: string, gridRange: object) {
+export async function readGrid(token: string, spreadsheetId: string, gridRange: object, asEntered = false) {
   const where = `${pathOf(spreadsheetId)}/values:batchGetByDataFilter`
-  const { valueRanges } = await ask<Grid>('readGrid', token, where, { dataFilters: [{ gridRange }] })
+  const asked = { dataFilters: [{ gridRange }], ...(asEntered && AS_ENTERED) }
+  const { valueRanges } = await ask<Grid>('readGrid', token, where, asked)
   const { range = '', values = [] } = valueRanges?.[0]?.valueRange ?? {}
   return { range, values }
 }
 
+/** Adds rows below a table. What stands there, such as its totals, moves down. */
 export const appendToSheet = (
   token: string,
   spreadsheetId: string,
@@ -89,9 +92,12 @@ export const appendToSheet = (
   values: readonly Row[],
   input: ValueInput = 'RAW',
 ): Promise<unknown> =>
-  ask('appendToSheet', token, `${valuesAt(spreadsheetId, range)}:append?valueInputOption=${input}`, {
-    values,
-  })
+  ask(
+    'appendToSheet',
+    token,
+    `${valuesAt(spreadsheetId, range)}:append?valueInputOption=${input}&insertDataOption=INSERT_ROWS`,
+    { values },
+  )
 
 /** Writes values into a range, over those that are there. */
 export const updateSheetValues = (
