@@ -339,6 +339,29 @@ story('what an agent would delete is shown first, and stays when the user says n
   expect(server.ran).toEqual([])
 })
 
+story('whoever closes the window below a question is asked again over another', async ({ app }) => {
+  const { main, server } = await connectWiki(app, 'Otis', { name: 'delete_page', readOnly: false })
+  const opened = Promise.withResolvers<void>()
+  const decide = taking('delete_page', { title: 'Old prices' })
+  vendors.openai.next(routedTo('custom_mcp'), asked => {
+    const reply = decide(asked)
+    return typeof reply === 'string' ? reply : { ...reply, until: opened.promise }
+  })
+  await dispatch(main, 'Delete the page about the old prices')
+  await app.orb('overlayBridge.cockpitToggle()')
+  const inFront = async () => (await app.person.look()).find(({ isFocused }) => isFocused)
+  await expect.poll(inFront).toMatchObject({ title: expect.stringContaining('Cockpit') })
+  opened.resolve()
+  const box = await app.box()
+  await box.getByText('Old prices', { exact: true }).waitFor()
+  await app.orb('overlayBridge.cockpitToggle()')
+  await expect.poll(() => box.isClosed()).toBe(true)
+  const again = await app.box()
+  await again.getByText('Old prices', { exact: true }).waitFor()
+  await again.getByRole('button', { name: 'Proceed' }).click()
+  await expect.poll(() => server.ran).toEqual(['delete_page'])
+})
+
 story(
   'a change under way when the application was killed is told of, and not made again',
   async ({ home, start }) => {

@@ -137,6 +137,7 @@ export function vendorAt(name: string, baseUrl: string) {
     } else if (reply.ending === 'break') {
       response.destroy()
     } else if (reply.ending !== 'silence') {
+      await reply.until
       sendJson(response, 200, wire.whole(reply, model))
     }
   }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { app, BrowserWindow, type Rectangle } from 'electron'
 import type { BoxAnswer, BoxQuestion } from '../../../contract/index.ts'
 import { handleWithWindow, onReportWithWindow } from '../messages/index.ts'
@@ -14,6 +15,9 @@ const HEIGHT = 220
 const MOST_HEIGHT = 640
 /** As much of the window below stays in sight. */
 const MARGIN = 40
+
+/** A box is closed with the window below it, just before that one or after. */
+const TOGETHER_MS = 200
 
 const DISMISSED: BoxAnswer = { isAgreed: false, isTicked: false }
 
@@ -56,10 +60,25 @@ export function registerQuestionBoxes(): void {
 
 /**
  * Asks the user in a box over the window that they are using, which takes no input meanwhile. It belongs to no other page,
- * so nothing but a person can answer it.
+ * so nothing but a person can answer it. Whoever closes the window below has answered nothing, and is asked again.
  */
-export function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<BoxAnswer> {
-  const owner = windowInUse()
+export async function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<BoxAnswer> {
+  for (;;) {
+    const owner = windowInUse()
+    const answer = await askOver(owner, question, signal)
+    if (answer) return answer
+    await sleep(TOGETHER_MS)
+    if (!owner?.isDestroyed() || signal.aborted) return DISMISSED
+    if (isEnding) return new Promise(() => {})
+  }
+}
+
+/** The answer to a box; null if it was closed. */
+function askOver(
+  owner: BrowserWindow | null,
+  question: BoxQuestion,
+  signal: AbortSignal,
+): Promise<BoxAnswer | null> {
   const window = openPageWindow({
     page: 'beside/question.html',
     bridge: 'question.cjs',
@@ -80,7 +99,7 @@ export function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<Bo
   reviveOnce(window)
   return new Promise(resolve => {
     const withdraw = () => settle(DISMISSED)
-    function settle(answer: BoxAnswer): void {
+    function settle(answer: BoxAnswer | null): void {
       if (!open.delete(window)) return
       signal.removeEventListener('abort', withdraw)
       if (!window.isDestroyed()) window.destroy()
@@ -88,7 +107,7 @@ export function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<Bo
     }
     open.set(window, { question, owner, settle })
     signal.addEventListener('abort', withdraw)
-    window.once('closed', () => isEnding || withdraw())
+    window.once('closed', () => isEnding || settle(null))
   })
 }
 
