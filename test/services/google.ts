@@ -175,7 +175,7 @@ export async function startGoogle() {
   }
 }
 
-const arrivalOf = ({ internalDate = Infinity }: Mail) => Number(internalDate)
+const arrivalOf = ({ internalDate }: Mail) => Number(internalDate ?? Infinity)
 
 const headerOf = ({ payload }: Mail, wanted: string): string => {
   const { headers = [] } = payload as { readonly headers?: readonly { name: string; value: string }[] }

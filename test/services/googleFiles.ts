@@ -250,12 +250,12 @@ const masked = (record: object, fields?: string | null): object =>
       )
 
 /** In the text of a document: where a table or one of its cells begins. It has a place, but no text. */
-export const CELL = '\u0010'
+export const CELL = '▯'
 
 /** The paragraphs of a document, each with its place. */
 function paragraphsOf(text: string): object[] {
   let startIndex = 1
-  return (text.match(/\u0010|[^\u0010\n]*\n|[^\u0010\n]+$/g) ?? []).flatMap(content => {
+  return (text.match(/▯|[^▯\n]*\n|[^▯\n]+$/g) ?? []).flatMap(content => {
     const place = { startIndex, endIndex: startIndex + content.length }
     startIndex = place.endIndex
     if (content === CELL) return []

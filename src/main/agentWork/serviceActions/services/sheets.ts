@@ -8,9 +8,11 @@ import {
   getSheetValues,
   getSpreadsheet,
   listSpreadsheets,
+  type Row,
   rangeOfSheet,
   toldAs,
   updateSheetValues,
+  type ValueInput,
   whenNotTooSoon,
 } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
@@ -158,14 +160,14 @@ const TYPED = /^(\d{4}-\d\d-\d\d|-?\d+ ?%|-?[1-9]\d{0,2}\.\d{3})$/
  * The values as they are entered. Text of somebody else must never run as a formula: it is text to the letter, but for what
  * sums and filters would then pass over.
  */
-function asEntered(rows: readonly (readonly unknown[])[], isFromOutside: boolean) {
+function asEntered(rows: readonly Row[], isFromOutside: boolean): readonly [readonly Row[], ValueInput] {
   const isTyped = (cell: unknown) => typeof cell === 'string' && TYPED.test(cell)
-  if (isFromOutside && !rows.flat().some(isTyped)) return [rows, 'RAW'] as const
+  if (isFromOutside && !rows.flat().some(isTyped)) return [rows, 'RAW']
   const isText = (cell: string) => (isFromOutside ? cell !== '' && !isTyped(cell) : DIGITS.test(cell))
   const cells = rows.map(row =>
     row.map(cell => (typeof cell === 'string' && isText(cell) ? `'${cell}` : cell)),
   )
-  return [cells, 'USER_ENTERED'] as const
+  return [cells, 'USER_ENTERED']
 }
 
 /** The rows with their numbers, so that a single cell can be changed. */
