@@ -20,6 +20,7 @@ import { listArtifacts } from '../../records/artifacts/index.ts'
 import { createTask, getTask, listTasks, updateTask } from '../../records/tasks/index.ts'
 import { getAgentTrustStats } from '../../records/trust/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
+import { installSkill } from '../skills/index.ts'
 import { isRefusalResponse, registerDispatchHandlers, requestFor } from './index.ts'
 
 const vendors = await startVendors()
@@ -33,8 +34,8 @@ const agent = createAgent({ workspaceId: WS, name: 'Ana', icon: '', color: '', s
 
 const sent: (TaskStreamChunk & { readonly channel: string; readonly status?: string })[] = []
 const isDestroyed = () => false
-function send(channel: string, chunk: TaskStreamChunk): void {
-  if (channel !== 'task:changed') sent.push({ channel, ...chunk, status: getTask(chunk.taskId)?.status })
+function send(channel: string, chunk?: TaskStreamChunk): void {
+  if (chunk?.taskId) sent.push({ channel, ...chunk, status: getTask(chunk.taskId)?.status })
 }
 const window = { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow
 admitPage(window.webContents)
@@ -370,4 +371,32 @@ test('what an agent has noted over the years is shortened for a model that canâ€
   expect(full).toContain('Lamp 0 ')
   expect(short).toContain('Lamp 299 ')
   expect(short.length).toBeLessThan(5000)
+})
+
+test('an agent with many skills works on a model that can hold the best of them', async () => {
+  const dora = createAgent({ workspaceId: WS, name: 'Dora', icon: '', color: '' })
+  for (let n = 0; n < 20; n++) {
+    const slug = n === 7 ? 'friendly-letter' : `letter-${n}`
+    const files = [{ path: 'SKILL.md', contents: `Guide ${n}. ${'Read all fields. '.repeat(500)}` }]
+    const found = { id: slug, slug, source: 'a/b', files, hash: 'f'.repeat(64), fetchedVia: 'here' }
+    const more = { pinnedCommit: null, catalogHashComparison: 'unavailable:here' } as const
+    installSkill(dora.id, 'local-folder', { ...found, ...more }, [])
+  }
+  const tooLong = { status: 400, text: 'the input length exceeds the context length' }
+  vendor.next(tooLong, tooLong, tooLong, 'Said.')
+  const id = newTask()
+  expect(
+    await request('ai:dispatch', id, dora.id, 'Write a friendly letter', provider?.id ?? '', 'gpt-4o'),
+  ).toEqual({
+    success: true,
+    result: 'Said.',
+  })
+  const counts = vendor.asked.slice(-4).map(({ body }) => body.messages[0].content.match(/Guide \d+/g))
+  expect(counts.map(guides => guides?.length)).toEqual([20, 10, 5, 3])
+  expect(counts.at(-1)).toContain('Guide 7')
+
+  vendor.next(...Array.from({ length: 9 }, () => tooLong))
+  expect(
+    await request('ai:dispatch', newTask(), dora.id, 'Write a friendly letter', provider?.id ?? '', 'gpt-4o'),
+  ).toMatchObject({ error: expect.stringMatching(/Most of it comes from Doraâ€™s skills/) })
 })

@@ -18,6 +18,7 @@ import { isRefusing } from '../../models/providers/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
 import { getTask, hasOutsideWords, isEndWritten } from '../../records/tasks/index.ts'
 import { withOpenAddresses } from '../../services/links/index.ts'
+import { buildSkillPromptLayers } from '../skills/index.ts'
 import { atWork } from './atWork.ts'
 import {
   NOT_STORED,
@@ -121,13 +122,18 @@ async function run(
 }
 
 /**
- * Why a task has failed. If it was too long, the agent's own files may be the reason: they go out with each task, and
- * the user doesn't see them.
+ * Why a task has failed. If it was too long, the agent's own files or skills may be the reason: they go out with each
+ * task, and the user doesn't see them.
  */
 function whyFailed(error: unknown, work: Work): string {
   const { agent, taskId, text } = work
   const reason = `${forUser(error, 'ai:dispatch')}${whoElse(error, work)}`
   if (!isTooLong(error) || systemPromptFor(agent, text, getTask(taskId)).length <= text.length) return reason
+  const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(agent.id, text, 0)
+  const shortest = systemPromptFor(agent, text, getTask(taskId), true, 0)
+  if ((alwaysLayer.length + injectedBodies.length) * 2 > shortest.length) {
+    return `${reason} Most of it comes from ${agent.name}’s skills, which you can remove in Settings → Skills.`
+  }
   return `${reason} Most of it comes from ${agent.name}’s own files, which you can shorten in Settings → Agents.`
 }
 
@@ -156,14 +162,22 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
   return untilTaken(adapter, asking, () => chatWith(adapter, model, request, { shorten, signal }))
 }
 
-/** Makes a request shorter for a model that can't hold all that the agent has noted. */
+/** Below this, even of hundreds of skills only one is left. */
+const LEAST_SHARE = 1 / 1024
+
+/**
+ * Makes a request shorter for a model that can't hold all that the agent has noted. Where that isn't enough, half of the
+ * skills go without their guidance each time.
+ */
 export const shortener =
   (agent: Agent, taskId: string, text: string) =>
   (request: ModelRequest): ModelRequest | undefined => {
-    const systemPrompt = systemPromptFor(agent, text, getTask(taskId), true)
-    return systemPrompt.length < (request.systemPrompt?.length ?? 0)
-      ? { ...request, systemPrompt }
-      : undefined
+    const task = getTask(taskId)
+    for (let share = 1; share >= LEAST_SHARE; share /= 2) {
+      const systemPrompt = systemPromptFor(agent, text, task, true, share)
+      if (systemPrompt.length < (request.systemPrompt?.length ?? 0)) return { ...request, systemPrompt }
+    }
+    return undefined
   }
 
 /**

@@ -11,11 +11,17 @@ const ONLY_WRITES =
 
 /**
  * What the agent is and has learned, with its skills, and what it shares with the other agents. `isShort` is for models
- * that can't hold it all.
+ * that can't hold it all, and `share` the part of its skills' guidance that these can hold.
  */
-export function systemPromptFor(agent: Agent, taskText: string, task: Task | null, isShort = false): string {
+export function systemPromptFor(
+  agent: Agent,
+  taskText: string,
+  task: Task | null,
+  isShort = false,
+  share = 1,
+): string {
   const { id, workspaceId } = agent
-  const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText)
+  const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText, share)
   return [
     buildAgentContext(id, 'task', task && projectOf(task), isShort).prompt,
     workStyle(agent),

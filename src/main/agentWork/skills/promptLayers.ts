@@ -22,26 +22,40 @@ This agent has the following installed skills. When a task relates to one, its f
 
 /**
  * What an agent's skills add to its prompt. The files are read for each task, so a change in one counts from the next
- * task on.
+ * task on. `share` is the part of the fitting guidance for which a model has room: what has the most words in common with
+ * the task, but at least one skill's.
  */
-export function buildSkillPromptLayers(agentId: string, taskText: string): SkillPromptLayers {
+export function buildSkillPromptLayers(agentId: string, taskText: string, share = 1): SkillPromptLayers {
   const skills = listInstalledSkills(agentId)
   if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
 
   const task = fold(taskText)
   const lines: string[] = []
-  const bodies: string[] = []
-  const matchedSlugs: string[] = []
+  const fitting: { slug: string; title: string; body: string; common: number }[] = []
   for (const skill of skills) {
     const guidance = readGuidance(skill)
     if (guidance === null) continue
     const { slug } = skill
     const { name, description = '(no description)', body } = guidance
-    lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
-    if (!guidance.topics.some(topic => isOn(topic, task))) continue
-    matchedSlugs.push(slug)
-    bodies.push(`### Skill guidance: ${name ?? slug}\n${body}${supportingFiles(skill)}`)
+    const title = name ?? slug
+    lines.push(`- ${title}: ${oneLine(description)}`)
+    const topics = guidance.topics.filter(topic => isOn(topic, task))
+    if (topics.length === 0) continue
+    const common = topics.reduce((count, topic) => count + wordsOf(topic).length, 0)
+    fitting.push({
+      slug,
+      title,
+      body: `### Skill guidance: ${title}\n${body}${supportingFiles(skill)}`,
+      common,
+    })
   }
+  const best = new Set(
+    fitting.toSorted((a, b) => b.common - a.common).slice(0, Math.max(1, Math.ceil(fitting.length * share))),
+  )
+  const missing = fitting.filter(skill => !best.has(skill)).map(({ title }) => title)
+  const bodies = fitting.filter(skill => best.has(skill)).map(({ body }) => body)
+  if (missing.length > 0) bodies.push(`There was no room for the guidance of: ${missing.join(', ')}.`)
+  const matchedSlugs = fitting.map(({ slug }) => slug)
 
   const alwaysLayer = [INSTALLED, ...lines].join('\n')
   const injectedBodies = bodies.length > 0 ? `## Active skill guidance\n${bodies.join('\n\n')}` : ''

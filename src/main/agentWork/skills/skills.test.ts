@@ -78,6 +78,26 @@ test('a task gets the guidance that it is about, and hears of the rest', () => {
   expect(buildSkillPromptLayers(hire('Otto'), 'Fill in these forms')).toMatchObject({ alwaysLayer: '' })
 })
 
+test('a model without room for all guidance gets that which has the most in common with the task', () => {
+  const ada = hire('Ada')
+  const names = ['sales-lamps', 'invoice-sales-report', 'report-style', 'email-sales']
+  for (const id of names) installSkill(ada, 'local-folder', skill(id, { 'SKILL.md': `By ${id}.` }), [])
+  const guidance = (share: number) =>
+    buildSkillPromptLayers(ada, 'Email the sales team about the invoice report', share).injectedBodies
+  expect(
+    guidance(1)
+      .match(/(?<=By )[\w-]+/g)
+      ?.toSorted(),
+  ).toEqual(names.toSorted())
+  expect(
+    guidance(0.5)
+      .match(/(?<=By )[\w-]+/g)
+      ?.toSorted(),
+  ).toEqual(['email-sales', 'invoice-sales-report'])
+  expect(guidance(0).match(/(?<=By )[\w-]+/g)).toEqual(['invoice-sales-report'])
+  expect(guidance(0)).toMatch(/no room for the guidance of: .*email-sales/)
+})
+
 test('a changed skill counts from the next task on', () => {
   const { installDir } = installSkill(mira, 'local-folder', skill('pdf', { 'SKILL.md': 'Be short.' }), [])
   expect(buildSkillPromptLayers(mira, 'This PDF').injectedBodies).toContain('Be short.')
