@@ -4,12 +4,13 @@ import { openView } from '../openView.ts'
 import { school } from '../school.ts'
 
 export default {
-  name: 'Opening Teach with 100 curricula and 2,000 answers, against two',
+  // As many as the view draws at first, so that the difference is what years add.
+  name: 'Opening Teach with 100 curricula and 2,000 answers, against 16',
   limit: 1.5,
   rounds: 21,
   async prepare() {
     const many = await school(100)
-    const few = await school(2)
+    const few = await school(16)
     return {
       ours: () => open(many.main),
       bare: () => open(few.main),

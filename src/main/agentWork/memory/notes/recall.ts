@@ -14,9 +14,10 @@ export function recallMemory(
   scope: MemoryScope = { type: 'default' },
 ): RecallHit[] {
   const keywords = keywordsOf(query)
+  const scoreOf = scorer(keywords)
   ensureMemoryDirs()
   return notesIn(resolveVaultDir(scope))
-    .map(({ summary, text }) => ({ summary, score: scoreOf(text, keywords) }))
+    .map(({ summary, text }) => ({ summary, score: scoreOf(text) }))
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
     .slice(0, maxResults)
@@ -39,8 +40,25 @@ function keywordsOf(query: string): ReadonlyMap<string, number> {
 const timesIn = (text: string, word: string) =>
   isTelling(word) ? occurrences(text, word) : Number(isMentioned(word, text))
 
-const scoreOf = (text: string, keywords: ReadonlyMap<string, number>) =>
-  [...keywords].reduce((score, [word, times]) => score + times * timesIn(text, word), 0)
+/**
+ * Counts how often a text has the query's words. All telling ones are looked for at once: with thousands of notes, a
+ * search for each takes twice as long.
+ */
+function scorer(keywords: ReadonlyMap<string, number>): (text: string) => number {
+  const among = (words: readonly (readonly [string, number])[], text: string) =>
+    words.reduce((score, [word, times]) => score + times * timesIn(text, word), 0)
+  const telling = [...keywords].filter(([word]) => isTelling(word))
+  const short = [...keywords].filter(([word]) => !isTelling(word))
+  // A word also counts for the shorter ones inside it, which aren't found any more.
+  const worth = new Map(telling.map(([word]) => [word, among(telling, word)]))
+  const asWritten = telling.map(([word]) => word.replace(/[^\p{L}\p{N}]/gu, '\\$&'))
+  const words = new RegExp(asWritten.join('|') || '(?!)', 'g')
+  return text => {
+    let score = among(short, text)
+    for (const [word] of text.matchAll(words)) score += worth.get(word) ?? 0
+    return score
+  }
+}
 
 /** The part of a note around the first keyword, or its beginning if that has none. */
 function excerpt(text: string, keywords: readonly string[]): string {
