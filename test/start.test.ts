@@ -107,14 +107,14 @@ story('a missing workspace is asked for, and no other takes its place by itself'
   const root = home.inside('drive/Work')
   home.write('.duvevov-workspace', root)
   const question = 'dialog.showMessageBox'
-  const [tryAgain, openDefault] = [{ response: 0 }, { response: 1 }]
+  const [tryAgain, otherwise] = [{ response: 0 }, { response: 1 }]
 
   const unanswered = await runToEnd({ home })
   expect(unanswered).toMatchObject({ status: 1, output: expect.stringContaining(root) })
   expect(home.listing()).not.toContain('DuvevOV')
 
   const connected = Promise.withResolvers()
-  const answers = [tryAgain, connected.promise].map(answer => [question, answer] as const)
+  const answers = [tryAgain, connected.promise, otherwise].map(answer => [question, answer] as const)
   const app = await start({ home, answers })
   mkdirSync(root, { recursive: true })
   connected.resolve(tryAgain)
@@ -125,7 +125,7 @@ story('a missing workspace is asked for, and no other takes its place by itself'
   expect(home.listing('drive/Work/workspace').filter(name => name.includes('.db'))).toEqual(['duvevov.db'])
 
   renameSync(home.inside('drive'), home.inside('elsewhere'))
-  const { page } = await (await start({ home, answers: [[question, openDefault]] })).window()
+  const { page } = await (await start({ home, answers: [[question, otherwise]] })).window()
   const { checks } = await page.evaluate(() => window.tavik.boot.getState())
   expect(checks[0]).toMatchObject({ ok: false, detail: `${root} (db bound to ${home.inside('DuvevOV')}!)` })
 })

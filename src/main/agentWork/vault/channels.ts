@@ -17,7 +17,7 @@ export function registerVaultHandlers(): void {
     const [path] = picked.canceled ? [] : picked.filePaths
     if (!path) return null
     if (realPath(join(path, VAULT_SUBFOLDER)) === realPath(WORKSPACE_DIR)) throw holdsWorkspace(path)
-    await workOnFiles('claimVault', { vault: path, owner: vaultOwner() })
+    await workOnFiles('claimVault', { vault: path, owner: vaultOwner(), home: WORKSPACE_DIR })
     setVaultPath(path)
     return path
   })

@@ -1,2 +1,2 @@
 export { registerVaultHandlers, startVaultMirror } from './channels.ts'
-export { noteRestored } from './state.ts'
+export { getVaultPath, noteRestored } from './state.ts'

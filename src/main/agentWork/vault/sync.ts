@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { VaultSyncResult } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { type Arrival, ChangedMeanwhile, hashOf, overwrite, workOnFiles } from '../../frame/fileWork/index.ts'
-import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
+import { DEFAULT_WS_ID, db, WORKSPACE_DIR } from '../../frame/storage/index.ts'
 import {
   agentFolderPath,
   GLOBAL_MEMORY_PATH,
@@ -77,6 +77,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
   } = await workOnFiles('mirrorVault', {
     vault,
     owner: vaultOwner(),
+    home: WORKSPACE_DIR,
     agents: namedAgents().map(agent => ({ ...agent, folder: agentFolderPath(agent.id) })),
     files: mirroredFiles(),
     blanks: BLANKS,

@@ -187,6 +187,34 @@ test('a vault belongs to one workspace, also once that is disconnected', async (
   await expect(pick(dirname(WORKSPACE_DIR))).rejects.toThrow('is your workspace itself')
 })
 
+test('a copy of the workspace leaves the vault alone while the other is in use, and a restored one until told', async () => {
+  await sync()
+  const [owner] = read('.duvevov-workspace').split('\n')
+  const other = join(vault, 'Other workspace')
+  const database = join(other, 'workspace/duvevov.db')
+  mkdirSync(dirname(database), { recursive: true })
+  writeFileSync(database, '')
+  const leave = () => write('.duvevov-workspace', `${owner}\n${other}`)
+  leave()
+  writeAgentFile(ada, 'Learn.md', 'Of January')
+  await expect(sync()).rejects.toThrow(`The workspace in ${other} mirrors`)
+  await expect(pick(vault)).rejects.toThrow(`The workspace in ${other} mirrors`)
+  expect(read('Ada/Learn.md')).not.toContain('January')
+
+  mkdirSync(join(other, '.arrival'))
+  writeFileSync(join(other, '.arrival/left.json'), '{}')
+  expect(await sync()).toMatchObject({ ran: true, toVault: 1 })
+
+  for (const unnamed of [false, true]) {
+    if (unnamed) write('.duvevov-workspace', owner ?? '')
+    else leave()
+    noteRestored()
+    await expect(sync()).rejects.toThrow('was restored from a backup')
+    await pick(vault)
+    expect(await sync()).toMatchObject({ ran: true })
+  }
+})
+
 test('a vault that is gone is left alone', async () => {
   rmSync(vault, { recursive: true })
   expect(await sync()).toMatchObject({ ran: false, reason: 'vault-missing' })

@@ -86,6 +86,21 @@ test('an archive holds a workspace that is in use, without what belongs to its p
   database.close()
 })
 
+test.skipIf(process.platform !== 'linux')(
+  'a file whose name can’t be read is named, and not left out',
+  async () => {
+    fill('root').close()
+    writeFileSync(
+      Buffer.concat([Buffer.from(inHome('root/memory/Jahres')), Buffer.from([0xfc])]),
+      'only here',
+    )
+    const named = `The name of ${inHome('root/memory/Jahres')}\uFFFD has a letter`
+    await expect(archiveOf('root', 'saved.zip')).rejects.toThrow(named)
+    const order = { from: inHome('root'), to: inHome('moved') }
+    await expect(workOnFiles('copyWorkspace', order)).rejects.toThrow(named)
+  },
+)
+
 /** Writes entries under names that the library would refuse. */
 async function zip(entries: Readonly<Record<string, string>>): Promise<void> {
   const archive = new ZipFile()

@@ -1,5 +1,6 @@
 import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { ExplainedError } from '../errors/index.ts'
 
 export interface TreeFile {
   /** Relative to the folder, with "/" on every system. */
@@ -12,6 +13,9 @@ export const DATABASE_FILE = 'workspace/duvevov.db'
 
 /** What `src/main/keeping/arrival` keeps in a workspace's root. */
 export const ARRIVAL = '.arrival'
+
+/** The file in there that says where the workspace went, if it has moved away. */
+export const LEFT = 'left.json'
 
 /**
  * What no backup and no copy of a workspace holds, with all that is inside: what belongs to the running process or to
@@ -36,11 +40,18 @@ export function listFiles(folder: string, leftOut: readonly string[] = []): Tree
       const path = below + entry.name
       if (leftOut.includes(path)) continue
       const found = look(entry, join(at, entry.name))
+      if (!found && entry.name.includes('\uFFFD')) throw unreadableName(join(at, entry.name))
       if (found?.isDirectory()) walk(join(at, entry.name), `${path}/`, [...around, real])
       else if (found?.isFile()) files.push({ path, size: found.size, mtimeMs: found.mtimeMs })
     }
   }
 }
+
+/** On Linux, a name can hold bytes that are no text. The sign that stands for them then finds no file. */
+const unreadableName = (path: string) =>
+  new ExplainedError(
+    `The name of ${path} has a letter that DuvevOV can’t read (�), so it can’t be copied. Give it another name, then try again.`,
+  )
 
 /** Undefined for files that are gone meanwhile or not complete yet, and for links that lead nowhere. */
 const look = (entry: Dirent, path: string): Stats | undefined =>

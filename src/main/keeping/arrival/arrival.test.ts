@@ -8,6 +8,7 @@ import {
   abandonRestore,
   enterFolder,
   formerFolder,
+  formerRoot,
   giveRestoredBack,
   isNewlyRestored,
   movingCopy,
@@ -120,20 +121,45 @@ test('a backup that can’t take its place leaves the workspace as it was, and s
 
 test('a moved workspace arrives with what was done since it was copied, wherever that is killed', () =>
   killEverywhere(async (home, untilKilled) => {
-    const [from, root] = [home.inside('old'), home.inside('new')]
-    write(from, { 'memory/kept.md': 'kept' })
-    const copy = { from, to: `${root}.part` }
-    await workOnFiles('copyWorkspace', copy)
-    planMove(copy.to, from)
+    const [from, root] = prepareMove(home)
+    await copyAnew(from, root)
     write(from, { 'memory/added.md': 'added' })
 
     await untilKilled(() => arrive(root))
     await arrive(root)
-    expect(contents(root)).toEqual({ 'memory/kept.md': 'kept', 'memory/added.md': 'added' })
+    expect(contents(root)).toMatchObject({ 'memory/kept.md': 'kept', 'memory/added.md': 'added' })
     expect(formerFolder(root)).toBe(from)
     enterFolder(from)
     expect(formerFolder(root)).toBeNull()
   }))
+
+test('a moved workspace is whole though its old folder was emptied before it arrived', async () => {
+  const home = emptyHome()
+  const [from, root] = prepareMove(home)
+  await copyAnew(from, root)
+  rmSync(from, { recursive: true })
+  write(from, { 'workspace/logs/session.log': 'Restarted' })
+  await arrive(root)
+  expect(contents(root)).toMatchObject({
+    'memory/kept.md': 'kept',
+    'workspace/duvevov.db': expect.any(String),
+  })
+  expect(formerRoot(root)).toBe(from)
+  home.remove()
+})
+
+/** A workspace in use, and the folder to which it is to move. */
+function prepareMove(home: Home): readonly [from: string, root: string] {
+  const from = home.inside('old')
+  write(from, { 'memory/kept.md': 'kept', 'workspace/duvevov.db': '' })
+  return [from, home.inside('new')]
+}
+
+async function copyAnew(from: string, root: string): Promise<void> {
+  const to = `${root}.part`
+  await workOnFiles('copyWorkspace', { from, to })
+  planMove(to, from)
+}
 
 async function arrive(root: string): Promise<void> {
   const moving = movingCopy(root)

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { ARRIVAL, draftOf, workOnFiles } from '../../frame/fileWork/index.ts'
+import { ARRIVAL, DATABASE_FILE, draftOf, LEFT, workOnFiles } from '../../frame/fileWork/index.ts'
 import { patiently } from '../../frame/storage/patiently.ts'
 import { POINTER_FILE } from '../../frame/storage/pointer.ts'
 import { replaceFile } from '../../frame/storage/replaceFile.ts'
@@ -15,8 +15,6 @@ export interface MovingCopy {
 
 /** The file in the copy that says where it comes from. */
 export const MOVED = 'move.json'
-/** The file in the former folder that says where its workspace went. */
-export const LEFT = 'left.json'
 
 const note = (root: string, name: string) => join(root, ARRIVAL, name)
 
@@ -28,10 +26,16 @@ export function planMove(copy: string, from: string): void {
 /** The copy that is to become the workspace at this root, if there is one. */
 export const movingCopy = (root: string): MovingCopy | null => readNote<MovingCopy>(draftOf(root), MOVED)
 
-/** Puts the copy in its place. If the former folder is still there, its latest changes are copied first. */
+/**
+ * Whether the workspace is still in the folder that it was copied from. Once its user has emptied that folder, the copy
+ * has all that is left, and the application's log may have made the folder anew.
+ */
+export const isStillIn = (from: string): boolean => existsSync(join(from, DATABASE_FILE))
+
+/** Puts the copy in its place. If the workspace is still in its former folder, its latest changes are copied first. */
 export async function placeMoved(root: string, { from }: MovingCopy): Promise<void> {
   const copy = draftOf(root)
-  if (existsSync(from)) {
+  if (isStillIn(from)) {
     await workOnFiles('copyWorkspace', { from, to: copy })
     writeNote(from, LEFT, { to: root })
   }
@@ -53,7 +57,7 @@ export function formerFolder(root: string): string | null {
 /** Where the workspace was before it was moved, also once that folder is deleted. Null if it has another one by now. */
 export function formerRoot(root: string): string | null {
   const from = readNote<MovingCopy>(root, MOVED)?.from
-  return from && !existsSync(from) ? from : formerFolder(root)
+  return from && !isStillIn(from) ? from : formerFolder(root)
 }
 
 /** Removes the note that the workspace has left this folder, since it is being opened there again. */

@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ExplainedError, isHeld, messageOf } from '../../frame/errors/index.ts'
-import { ARRIVAL, DATABASE_FILE } from '../../frame/fileWork/index.ts'
+import { ARRIVAL, DATABASE_FILE, LEFT } from '../../frame/fileWork/index.ts'
 import { patiently, withPatience } from '../../frame/storage/patiently.ts'
 import { replaceFile } from '../../frame/storage/replaceFile.ts'
-import { LEFT, MOVED } from './moved.ts'
+import { MOVED } from './moved.ts'
 
 type Step = 'empty' | 'fill' | 'open' | 'clear' | 'return' | 'database' | 'mended'
 

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmdirSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../../contract/index.ts'
+import { getVaultPath } from '../../agentWork/vault/index.ts'
 import { ExplainedError, forUser, isHeld } from '../../frame/errors/index.ts'
 import { ARRIVAL } from '../../frame/fileWork/index.ts'
 import {
@@ -87,6 +88,7 @@ export async function destroyWorkspaceFiles(
   if (confirmName !== name) {
     return refused(`Confirmation name mismatch — typed '${confirmName}', workspace is '${name}'`)
   }
+  if (!isFolder(root) || isEmptyFolder(root)) return refused(outOfReach(root))
   expectNoneInside(root)
   await deleteWorkspaceFolder(root)
   removeFromRegistry(id)
@@ -94,11 +96,22 @@ export async function destroyWorkspaceFiles(
   return { ok: true, deletedRoot: root }
 }
 
+/** The folder of a drive that isn't connected is missing, or there and empty. */
+const outOfReach = (root: string) =>
+  `The workspace’s folder can’t be reached: there is nothing at ${root}. Nothing was deleted. Connect the drive or the encrypted folder in which it lies, then try again. If it is gone for good, remove it from the registry.`
+
 /**
- * Deletes a workspace's folder. The note that says where the workspace went is deleted last, so that this can be done
+ * Deletes a workspace's folder, unless the user's notes lie in it. The note that says where the workspace went is deleted last, so that this can be done
  * again after a crash.
  */
 export async function deleteWorkspaceFolder(root: string): Promise<void> {
+  const vault = getVaultPath()
+  if (isFolder(vault) && isInside(vault, root)) {
+    throw new ExplainedError(
+      `Your notes vault lies in this folder and would be deleted, too: ${vault}. Move it elsewhere, open it there in ` +
+        'your notes program, and choose it again under Settings → Memory. Then try again.',
+    )
+  }
   // If the root is a link, the files lie elsewhere.
   const folder = realPath(root)
   const names = existsSync(folder) ? readdirSync(folder) : []

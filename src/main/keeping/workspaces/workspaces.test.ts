@@ -1,11 +1,20 @@
 import '../../frame/storage/testing.ts'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import { DEFAULT_ROOT, openDatabase, POINTER_FILE } from '../../frame/storage/index.ts'
+import { DEFAULT_ROOT, openDatabase, POINTER_FILE, setAppPref } from '../../frame/storage/index.ts'
 import { getActiveTaskInfo, isTaskActive } from '../../screens/screenTasks/index.ts'
 import {
   ensureCurrentRegistered,
@@ -130,6 +139,24 @@ test('destroying needs the exact name and takes the real files, and removing tak
   expect(await request('wsreg:destroyFiles', link.id, 'Link')).toEqual({ ok: true, deletedRoot: link.root })
   expect(readdirSync(homedir()).filter(name => /link/.test(name))).toEqual([])
   expect(loadRegistry()).toEqual([])
+})
+
+test('one whose drive isn’t connected is not called destroyed, nor one with the user’s notes', async () => {
+  const { id, root } = settle('stick')
+  renameSync(root, inHome('away'))
+  const away = { ok: false, error: expect.stringContaining('can’t be reached') }
+  expect(await request('wsreg:destroyFiles', id, 'Other')).toEqual(away)
+  mkdirSync(root)
+  expect(await request('wsreg:destroyFiles', id, 'Other')).toEqual(away)
+  expect(loadRegistry()).toHaveLength(1)
+  rmSync(root, { recursive: true })
+  renameSync(inHome('away'), root)
+
+  write('stick/Notes/Today.md')
+  setAppPref('vault_path', inHome('stick/Notes'))
+  await expect(request('wsreg:destroyFiles', id, 'Other')).rejects.toThrow('notes vault lies in this folder')
+  setAppPref('vault_path', '')
+  expect(await request('wsreg:destroyFiles', id, 'Other')).toMatchObject({ ok: true })
 })
 
 test('none is made inside another, and one that lies there is not deleted with it', async () => {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { app, dialog } from 'electron'
 import { ExplainedError, forUser, isHeld } from '../../frame/errors/index.ts'
 import {
@@ -14,6 +14,7 @@ import {
   abandonRestore,
   enterFolder,
   isRestoring,
+  isStillIn,
   type MovingCopy,
   movingCopy,
   placeMoved,
@@ -71,7 +72,7 @@ async function arrive(): Promise<Obstacle | null> {
   const copy = movingCopy(root)
   if (copy) return finishMove(root, copy)
   const missing = missingRoot()
-  if (!missing) return null
+  if (!missing) return isEmpty(root) ? emptied(root) : null
   return {
     message: `The folder of your workspace is missing: ${missing}`,
     detail:
@@ -81,11 +82,22 @@ async function arrive(): Promise<Obstacle | null> {
   }
 }
 
+/** A new workspace has its folders before it is first opened. */
+const isEmpty = (root: string) => existsSync(root) && readdirSync(root).length === 0
+
+const emptied = (root: string): Obstacle => ({
+  message: `There is nothing in the folder of your workspace: ${root}`,
+  detail:
+    'If it lies on a drive or in an encrypted folder that isn’t connected, connect that and try again. ' +
+    'If you have emptied it yourself, you can begin anew there.',
+  otherwise: 'Begin anew there',
+})
+
 async function finishMove(root: string, copy: MovingCopy): Promise<Obstacle | null> {
   const { from, copiedAt } = copy
-  if (!existsSync(from)) {
+  if (!isStillIn(from)) {
     return {
-      message: `The former folder of your workspace is missing: ${from}`,
+      message: `Your workspace isn’t in its former folder any more: ${from}`,
       detail:
         `Only that folder has what was done after ${localMinute(new Date(copiedAt))}, when the workspace was copied ` +
         `to ${root}. If it lies on a drive that isn’t connected, connect the drive and try again.`,

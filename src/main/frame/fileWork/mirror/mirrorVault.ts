@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../errors/index.ts'
 import { type Folders, placeAgents, vaultAgentDir } from './agentFolders.ts'
-import { claimVault } from './claimVault.ts'
+import { type Claim, claimVault } from './claimVault.ts'
 import { type Attempt, ChangedMeanwhile, hashOf, overwrite, readIfThere } from './files.ts'
 import { type Arrival, type Conflict, type Mirrored, mirrorFile, type Outcome } from './mirrorFile.ts'
 import { GLOBAL_MEMORY_FILE, TOP_INDEX_FILE, VAULT_SUBFOLDER } from './naming.ts'
@@ -19,10 +19,7 @@ export interface MirrorState extends Folders {
   readonly indexHashes: Hashes
 }
 
-interface MirrorOrder {
-  readonly vault: string
-  /** The workspace that asks. */
-  readonly owner: string
+interface MirrorOrder extends Claim {
   /** The workspace's agents, each with the folder that holds its files. */
   readonly agents: readonly { readonly id: string; readonly name: string; readonly folder: string }[]
   readonly files: readonly string[]
