@@ -198,7 +198,7 @@ story(
 )
 
 story(
-  'on another computer, a backup has everything but the keys',
+  'on another computer, a backup has everything but the keys, and the new ones go to their vendors',
   { timeout: 120_000 },
   async ({ home, start }) => {
     vendors.openai.always('Dear Sir')
@@ -206,6 +206,11 @@ story(
     const main = await first.window()
     const { task } = await hire(main, 'Ana')
     const archive = home.inside('saved.zip')
+    const strange = `${addresses.mistral}/v1`
+    await main.page.evaluate(async baseUrl => {
+      const [{ id } = { id: '' }] = await window.tavik.providers.list()
+      await window.tavik.providers.update(id, { baseUrl })
+    }, strange)
     await openTab(main)
     await backUp(first, main, archive)
     await first.quit()
@@ -223,6 +228,13 @@ story(
     expect(await result(again, task)).toContain('Dear Sir')
     await openTab(again, 'providers')
     await again.page.getByText(/API KEY MISSING/).waitFor()
+    const [openai] = await again.page.evaluate(() => window.tavik.providers.list())
+    expect(openai?.baseUrl).toBe(`${addresses.openai}/v1`)
+    vendors.openai.asked.length = 0
+    vendors.mistral.asked.length = 0
+    await again.page.evaluate(id => window.tavik.providers.setKey(id, 'sk-mine'), openai?.id ?? '')
+    await hire(again, 'Otto')
+    expect([vendors.openai, vendors.mistral].map(({ asked }) => asked.length > 0)).toEqual([true, false])
   },
 )
 

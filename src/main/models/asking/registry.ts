@@ -1,10 +1,12 @@
 import type { ProviderConfig, ProviderVendor } from '../../../contract/index.ts'
+import { VENDORS } from '../../../contract/vendors.ts'
 import { getApiKey } from '../keys/index.ts'
-import { ANTHROPIC_VENDORS, correctTypes, listProviders } from '../providers/index.ts'
+import { ANTHROPIC_VENDORS, correctTypes, listProviders, updateProvider } from '../providers/index.ts'
 import {
   AnthropicAdapter,
   OllamaAdapter,
   OpenAICompatibleAdapter,
+  PROVIDER_BASE_URLS,
   type ProviderAdapter,
 } from './adapters/index.ts'
 import { withCurrentModel } from './currentModel.ts'
@@ -55,6 +57,17 @@ export class ProviderRegistry {
   buildAdapter(config: AdapterConfig, newKey?: string): ProviderAdapter {
     const adapter = withCurrentModel(adapterOf(config, newKey), config.defaultModel)
     return newKey === undefined && config.id ? withRefusals(adapter) : adapter
+  }
+
+  /**
+   * Has each vendor asked at its own address again. A backup can come from somebody else, and the user's key would go
+   * wherever that names.
+   */
+  resetAddresses(): void {
+    for (const { id, vendor, baseUrl } of listProviders()) {
+      const own = PROVIDER_BASE_URLS[vendor] ?? null
+      if (VENDORS[vendor]?.address && baseUrl !== own) updateProvider(id, { baseUrl: own })
+    }
   }
 
   loadFromStorage(): void {

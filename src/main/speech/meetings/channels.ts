@@ -11,7 +11,7 @@ import type {
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { handle, handleOk, handleOr, onReport, push } from '../../frame/messages/index.ts'
 import { getMeetingConfig, setMeetingConfig } from '../../frame/settings/index.ts'
-import { oneLine, patiently, writeWhenRoom } from '../../frame/storage/index.ts'
+import { oneLine, patiently, realPathInside, writeWhenRoom } from '../../frame/storage/index.ts'
 import { localMinute } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { expectWork } from '../../frame/work/index.ts'
@@ -32,7 +32,7 @@ import {
   transcriptLines,
 } from './controller.ts'
 import { forgetSpeech, isAnySpeechLeft, tellUnshown, writeMinutes } from './endings.ts'
-import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
+import { createMeetingFiles, type MeetingFiles, meetingsBaseDir, ownFolder } from './files.ts'
 import { checkJoins, openCall, showJoinCards } from './joins.ts'
 import { endWithWindow } from './lastWords.ts'
 import { gapsIn, MINUTES_CALLER } from './minutes.ts'
@@ -181,10 +181,16 @@ function revealTranscript(id: string): void {
 
 const TRANSCRIPT_GONE = 'The transcript isn’t there any more. Somebody has moved or deleted it.'
 
+const MINUTES_GONE =
+  'The minutes aren’t in the meeting’s folder any more. Somebody has moved or deleted them.'
+
 async function openMinutes(id: string): Promise<void> {
   const { minutesPath } = existing(id)
   if (!minutesPath) throw new ExplainedError('NO_MINUTES')
-  const failure = await shell.openPath(minutesPath)
+  // A backup can come from somebody else, and could name a program here.
+  const path = minutesPath.endsWith('.md') && realPathInside(meetingsBaseDir(), minutesPath)
+  if (!path) throw new ExplainedError(MINUTES_GONE)
+  const failure = await shell.openPath(path)
   if (failure) throw new ExplainedError(`The minutes could not be opened: ${failure}`)
 }
 

@@ -21,7 +21,7 @@ const { setMainWindow } = await import('../../frame/window/index.ts')
 const { createMeetingFiles } = await import('./files.ts')
 const { endInterruptedMeetings, registerMeetingIpc } = await import('./index.ts')
 const { gapsIn } = await import('./minutes.ts')
-const { createMeeting, forgetUnshown, listUnshown } = await import('./records.ts')
+const { createMeeting, forgetUnshown, listUnshown, updateMeeting } = await import('./records.ts')
 const { MARKS } = await import('./transcriptMarks.ts')
 const { whisperModelDir } = await import('./speechModel.ts')
 
@@ -387,4 +387,10 @@ test('a meeting whose files can’t be deleted stays on the list', async () => {
   })
   expect(await request('meeting:openMinutes', 'strange')).toEqual({ ok: false, error: 'NO_MINUTES' })
   expect((await request('meeting:list')).map(({ id }) => id)).toContain('strange')
+
+  const program = join(app.getPath('home'), 'program.md')
+  writeFileSync(program, '')
+  updateMeeting('strange', { minutesPath: program })
+  const gone = { ok: false, error: expect.stringContaining('aren’t in the meeting’s folder') }
+  expect(await request('meeting:openMinutes', 'strange')).toEqual(gone)
 })

@@ -60,6 +60,12 @@ export const initialisation: readonly Step[] = [
     run: backfillAgentFolders,
     warning: '[App] Agent folder backfill failed:',
   },
+  {
+    name: 'addresses of a restored workspace’s providers',
+    run: () => {
+      if (isNewlyRestored(WORKSPACE_DIR)) providerRegistry.resetAddresses()
+    },
+  },
   { name: 'provider registry', run: () => providerRegistry.loadFromStorage() },
   { name: 'active workflow runs', run: rehydrateActiveRuns },
   {
