@@ -47,8 +47,14 @@ export class Notification extends EventEmitter implements Served {
     })
     let answer = ''
     child.stdout.on('data', piece => (answer += piece))
-    child.once('error', () => this.#fail('notify-send is missing'))
-    child.once('close', () => this.emit(answer.trim() === 'default' ? 'click' : 'close', createEvent()))
+    // One that is missing ends, too.
+    child.once('error', () => {})
+    child.once('close', status => {
+      // Older ones don't know these options and show nothing.
+      if (status !== 0)
+        return this.#fail('notify-send is missing, too old, or finds no service that shows it')
+      this.emit(answer.trim() === 'default' ? 'click' : 'close', createEvent())
+    })
     child.unref()
   }
 
