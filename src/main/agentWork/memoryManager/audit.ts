@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Agent, AnomalyFlag } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { DEFAULT_WS_ID, db, getAppPref, setAppPref } from '../../frame/storage/index.ts'
+import { DEFAULT_WS_ID, db, getAppPref, setAppPref, soundJson } from '../../frame/storage/index.ts'
 import { asOutsideText, firstPart, firstWords } from '../../frame/text/index.ts'
 import { insertFinding } from '../../records/governance/index.ts'
 import { insertAnomalyFlag } from '../../records/trust/index.ts'
@@ -58,7 +58,7 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
  */
 const tasksOf = (agentId: string) =>
   db.all<ListedTask>(
-    `SELECT COALESCE(json_extract(meta, '$.step.request'), text) AS request, created_at AS createdAt,
+    `SELECT COALESCE(${soundJson('meta')} ->> '$.step.request', text) AS request, created_at AS createdAt,
        COALESCE(completed_at, started_at) AS endedAt
      FROM tasks WHERE agent_id = ? AND started_at IS NOT NULL
      ORDER BY created_at DESC, rowid DESC LIMIT ${LISTED}`,

@@ -64,6 +64,9 @@ export function json<Value>(column?: string, otherwise?: NoInfer<Value>): Column
   }
 }
 
+/** What a query reads such a column as. If one row is damaged, the statement would fail for all of them. */
+export const soundJson = (column: string): string => `iif(json_valid(${column}), ${column}, '{}')`
+
 /** Null has no text, so a text that says null is damaged like any other. */
 function parsed(text: string) {
   const content = JSON.parse(text)

@@ -3,7 +3,7 @@ import { extname, join } from 'node:path'
 import { z } from 'zod'
 import type { ArtifactSummary, ScopedArtifactSummary } from '../../../contract/index.ts'
 import { titleOf } from '../../../contract/naming.ts'
-import { db, firstBytes } from '../../frame/storage/index.ts'
+import { db, firstBytes, soundJson } from '../../frame/storage/index.ts'
 import { mimeTypeForExtension } from '../workspaceFiles/index.ts'
 import { extractTaskText, parseFrontmatter } from './markdown.ts'
 import { ARTIFACTS_DIR, entriesIn, isStamped, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
@@ -49,7 +49,7 @@ const withFolders = (folder: string): string[] => [
 /** Names results of workflow steps after the step. Their files begin with what other steps have handed over. */
 function named(results: readonly ScopedArtifactSummary[]): ScopedArtifactSummary[] {
   const steps = db.all<{ path: string; text: string; meta: string }>(
-    `SELECT artifact_path AS path, substr(text, 1, 2000) AS text, meta FROM tasks
+    `SELECT artifact_path AS path, substr(text, 1, 2000) AS text, ${soundJson('meta')} AS meta FROM tasks
      WHERE workflow_run_id IS NOT NULL AND artifact_path IN (SELECT value FROM json_each(?))`,
     [JSON.stringify(results.map(({ filePath }) => filePath))],
   )

@@ -10,6 +10,7 @@ import {
   listChiefMessages,
   listChiefMessagesBefore,
   listChiefSessions,
+  noteDecision,
   renameChiefSession,
   settleMeeting,
   tellMeeting,
@@ -66,6 +67,14 @@ test('the latest news of a meeting stands alone, and keeps what the user has cho
   expect(told()).toMatchObject([{ isSettled: true }])
   // Not every model that reads the conversation may know what was said there.
   expect(listChiefMessages('s')[0]?.content).not.toMatch(/Lamps|Ready|Send/)
+})
+
+test('one damaged message hides neither the list of conversations nor a decision', () => {
+  insertChiefMessage('s', 'assistant', 'Hello')
+  db.exec("UPDATE chief_conversations SET event_json = '{'")
+  tellMeeting('s', { meetingId: 'm', status: 'error', title: 'Plan', error: 'Gone.' })
+  noteDecision('s', 'token')
+  expect(listChiefSessions()).toMatchObject([{ defaultTitle: 'Plan', messageCount: 2 }])
 })
 
 test('a message carries its actions only when there are some that can be read', () => {

@@ -4,7 +4,7 @@ import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { db, type SqlValue, table, value } from '../../frame/storage/index.ts'
 import { eventIn, tell } from './events.ts'
 import { withNames } from './names.ts'
-import { touchChiefSession } from './sessions.ts'
+import { EVENT, touchChiefSession } from './sessions.ts'
 
 const PAGE = 40
 /** Messages can share a time only if another version stored them; then the order of storing counts. */
@@ -101,7 +101,7 @@ export function noteDecision(sessionId: string, token: string, isBegun = false):
   db.run(
     `UPDATE chief_conversations
      SET event_json = json_set(event_json, '$.proposal.isDecided', json('true'), '$.proposal.isBegun', json(?))
-     WHERE session_id = ? AND json_extract(event_json, '$.proposal.token') = ?`,
+     WHERE session_id = ? AND ${EVENT} ->> '$.proposal.token' = ?`,
     [String(isBegun), sessionId, token],
   )
   broadcastToRenderer('chief:stored', { sessionId, settled: token })
@@ -126,7 +126,7 @@ export function tellMeeting(sessionId: string, end: MeetingDone): void {
   broadcastToRenderer('chief:stored', { sessionId, told })
 }
 
-const OF_MEETING = `json_extract(event_json, '$.end.meetingId') = ?`
+const OF_MEETING = `${EVENT} ->> '$.end.meetingId' = ?`
 
 /** Removes what was told of a meeting. Answers whether the user had chosen what agents do of it. */
 export function forgetMeeting(meetingId: string): boolean {
@@ -147,7 +147,7 @@ export function settleMeeting(meetingId: string): void {
 export function noteTaskStart(sessionId: string, proposalId: string, taskId: string): void {
   db.run(
     `UPDATE chief_conversations SET event_json = json_set(event_json, '$.taskId', ?)
-     WHERE session_id = ? AND json_extract(event_json, '$.proposal.id') = ?`,
+     WHERE session_id = ? AND ${EVENT} ->> '$.proposal.id' = ?`,
     [taskId, sessionId, proposalId],
   )
 }

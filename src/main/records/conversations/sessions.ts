@@ -1,7 +1,9 @@
 import type { ChiefSessionSummary } from '../../../contract/index.ts'
-import { db } from '../../frame/storage/index.ts'
+import { db, soundJson } from '../../frame/storage/index.ts'
 
 const TITLE_LENGTH = 40
+
+export const EVENT = soundJson('event_json')
 
 type SessionRow = Omit<ChiefSessionSummary, 'defaultTitle'> & { readonly firstWords: string | null }
 
@@ -10,9 +12,12 @@ export function listChiefSessions(): ChiefSessionSummary[] {
   const sessions = db.all<SessionRow>(`
     SELECT id, title, created_at AS createdAt, updated_at AS updatedAt,
       (SELECT count(*) FROM chief_conversations WHERE session_id = session.id) AS messageCount,
-      (SELECT iif(role = 'user', content, json_extract(event_json, '$.end.title')) FROM chief_conversations
-        WHERE session_id = session.id AND (role = 'user' OR json_extract(event_json, '$.type') = 'meeting')
-        ORDER BY role DESC, created_at, rowid LIMIT 1) AS firstWords
+      coalesce(
+        (SELECT content FROM chief_conversations WHERE session_id = session.id AND role = 'user'
+          ORDER BY created_at, rowid LIMIT 1),
+        (SELECT ${EVENT} ->> '$.end.title' FROM chief_conversations
+          WHERE session_id = session.id AND ${EVENT} ->> '$.type' = 'meeting'
+          ORDER BY created_at, rowid LIMIT 1)) AS firstWords
     FROM chief_sessions AS session WHERE archived = 0 ORDER BY updated_at DESC`)
   return sessions.map(({ firstWords, ...session }) => ({
     ...session,

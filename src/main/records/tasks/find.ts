@@ -1,10 +1,10 @@
 import { setImmediate } from 'node:timers/promises'
-import { db } from '../../frame/storage/index.ts'
+import { db, soundJson } from '../../frame/storage/index.ts'
 import { fold, wordsIn } from '../../frame/text/index.ts'
 
 const PIECE = 50
 
-const STEP = "iif(json_valid(tasks.meta), tasks.meta, '{}') ->> '$.step"
+const STEP = `${soundJson('tasks.meta')} ->> '$.step`
 
 /**
  * All texts of a task that are searched. Agent, project, client and workflow are found by their present names, and some

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../../contract/index.ts'
-import { db, flag, json, table, value } from '../../frame/storage/index.ts'
+import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
 import { tasksChanged } from './changes.ts'
 import { withEnd } from './ends.ts'
@@ -39,8 +39,10 @@ const briefly = table('tasks', {
   result: { ...columns.result, select: 'substr(result, 1, 200)' },
 })
 
+const META = soundJson('meta')
+
 /** Leaves out, in a query, what agents do only to learn. */
-export const NO_STUDY = "meta ->> '$.step.study' IS NULL"
+export const NO_STUDY = `${META} ->> '$.step.study' IS NULL`
 
 export function createTask(input: NewTaskInput): Task {
   const id = randomUUID()
@@ -149,7 +151,7 @@ export function softDeleteTask(id: string): void {
   tasksChanged(id)
   db.run(
     `UPDATE tasks SET status = 'deleted', deleted_at = CURRENT_TIMESTAMP,
-       meta = json_set(meta, '$.formerStatus', status)
+       meta = json_set(${META}, '$.formerStatus', status)
      WHERE id = ? AND status <> 'deleted'`,
     [id],
   )
@@ -161,7 +163,7 @@ export function restoreTask(id: string, originalStatus: TaskStatus = 'done'): vo
   if (task?.status !== 'deleted') return
   tasksChanged(id)
   db.run(
-    "UPDATE tasks SET status = ?, deleted_at = NULL, meta = json_remove(meta, '$.formerStatus') WHERE id = ?",
+    `UPDATE tasks SET status = ?, deleted_at = NULL, meta = json_remove(${META}, '$.formerStatus') WHERE id = ?`,
     [statusAfter(task, task.meta.formerStatus ?? originalStatus), id],
   )
 }

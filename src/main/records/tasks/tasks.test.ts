@@ -13,13 +13,14 @@ import type {
   TaskStatus,
 } from '../../../contract/index.ts'
 import { listEvents } from '../../frame/events/index.ts'
-import { DB_PATH, db } from '../../frame/storage/index.ts'
-import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR } from '../artifacts/index.ts'
+import { DB_PATH, db, runMigrations } from '../../frame/storage/index.ts'
+import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR, registerArtifactHandlers } from '../artifacts/index.ts'
 import { createClient, createProject, setActiveContext, updateProject } from '../organisation/index.ts'
 import {
   createTask,
   getTask,
   listTasks,
+  NO_STUDY,
   recoverInterruptedTasks,
   registerTaskHandlers,
   updateTask,
@@ -27,6 +28,7 @@ import {
 import { countTasks } from './store.ts'
 
 registerTaskHandlers()
+registerArtifactHandlers()
 
 const WS = 'ws-default'
 const INPUT: NewTaskInput = {
@@ -183,6 +185,24 @@ test.each<[before: TaskStatus, meanwhile: TaskPatch, back: TaskStatus]>([
   expect(getTask(id)?.status).toBe(back)
   expect(getTask(id)?.meta).not.toHaveProperty('formerStatus')
   expect(db.get('SELECT deleted_at FROM tasks')).toEqual({ deleted_at: null })
+})
+
+test('a task with a damaged record keeps neither the start nor others from going on, and can be deleted', async () => {
+  const path = join(ARTIFACTS_DIR, 'step.md')
+  mkdirSync(ARTIFACTS_DIR, { recursive: true })
+  writeFileSync(path, 'Done')
+  const { id } = create({ status: 'paused_approval', workflowRunId: 'run' })
+  updateTask(id, { artifactPath: path })
+  const damage = () => db.run("UPDATE tasks SET meta = 'no JSON'")
+  damage()
+  runMigrations()
+  expect(await request('workspace:listAllArtifacts')).toMatchObject([{ filePath: path, taskText: 'Write' }])
+  expect(db.all(`SELECT id FROM tasks WHERE ${NO_STUDY}`)).toEqual([{ id }])
+  await request('tasks:softDelete', id)
+  expect(getTask(id)?.status).toBe('deleted')
+  damage()
+  await request('tasks:restore', { taskId: id, originalStatus: 'done' })
+  expect(getTask(id)?.status).toBe('done')
 })
 
 test('emptying the bin takes the tasks of all projects, of one, or of none', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { PastRun, Task, WorkflowNews, WorkflowRun } from '../../../../contract/index.ts'
 import { markOfWork, workflowTitle } from '../../../../contract/naming.ts'
 import { RUN_CANCELLED } from '../../../../contract/workflows.ts'
-import { db, table, value } from '../../../frame/storage/index.ts'
+import { db, soundJson, table, value } from '../../../frame/storage/index.ts'
 import { getWorkflow } from './workflows.ts'
 
 type StoredRun = Omit<WorkflowRun, 'workflowName'>
@@ -67,10 +67,12 @@ export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
     .where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit])
     .map(run => ({ ...named(run), sent: whatWasSent(run.id), mark: markOfRun(run.id) }))
 
+const META = soundJson('meta')
+
 /** Reads no results, since they can be long. */
 export function markOfRun(runId: string): string | undefined {
   const tasks = db.all<Pick<Task, 'status' | 'artifactPath'> & { readonly meta: string }>(
-    `SELECT status, iif(json_valid(meta), meta, '{}') AS meta, artifact_path AS artifactPath FROM tasks WHERE workflow_run_id = ?`,
+    `SELECT status, ${META} AS meta, artifact_path AS artifactPath FROM tasks WHERE workflow_run_id = ?`,
     [runId],
   )
   return markOfWork(...tasks.map(({ meta, ...task }) => ({ ...task, meta: JSON.parse(meta) })))
@@ -83,7 +85,7 @@ export const whatWasSent = (runId: string): string[] =>
       `WITH RECURSIVE tries (id) AS (VALUES (?)
          UNION SELECT runs.id FROM workflow_runs AS runs JOIN tries ON runs.repeated_by = tries.id)
        SELECT value AS sentence FROM tasks, json_each(json_insert(
-         coalesce(meta -> '$.changed', '[]'), '$[#]', meta ->> '$.unanswered'))
+         coalesce(${META} -> '$.changed', '[]'), '$[#]', ${META} ->> '$.unanswered'))
        WHERE workflow_run_id IN (SELECT id FROM tries) AND value IS NOT NULL ORDER BY tasks.rowid, key`,
       [runId],
     )

@@ -1,6 +1,6 @@
 import type { TaskStatus } from '../../../../contract/index.ts'
 import { searchNotes } from '../../../agentWork/memory/index.ts'
-import { db } from '../../../frame/storage/index.ts'
+import { db, soundJson } from '../../../frame/storage/index.ts'
 import { firstWords, localMinute } from '../../../frame/text/index.ts'
 import { listAnomalyFlags } from '../../../records/trust/index.ts'
 import type { Told } from './matchText.ts'
@@ -12,8 +12,10 @@ interface ToldTask extends Told {
   readonly status: TaskStatus
 }
 
+const META = soundJson('meta')
+
 /** The title of a part of a study, as lists have it; null for other tasks. */
-const STUDY = "meta ->> '$.step.workflowName' || ': ' || (meta ->> '$.step.study.part')"
+const STUDY = `${META} ->> '$.step.workflowName' || ': ' || (${META} ->> '$.step.study.part')`
 
 /** With the plus sign, these are looked up by themselves, not among all tasks of the workspace. */
 const BEGUN = 'id >= ? AND id < ? || char(1114111) AND +workspace_id = ?'
@@ -26,7 +28,7 @@ export const tasksIn = (workspaceId: string, beginning = ''): readonly ToldTask[
   db
     .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(
       `SELECT id, status, agent_id AS workOf, created_at AS createdAt,
-         substr(coalesce(${STUDY}, meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text FROM tasks
+         substr(coalesce(${STUDY}, ${META} ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text FROM tasks
        WHERE ${beginning ? BEGUN : 'workspace_id = ?'} ORDER BY created_at DESC, rowid DESC`,
       beginning ? [beginning, beginning, workspaceId] : [workspaceId],
     )

@@ -1,4 +1,5 @@
 import { db } from '../db.ts'
+import { soundJson } from '../table.ts'
 import { addColumns } from './columns.ts'
 
 export function tasks(): void {
@@ -105,6 +106,6 @@ export function tasks(): void {
       'title', substr(meta ->> '$.asks', 1, instr((meta ->> '$.asks') || char(10), char(10)) - 1),
       'about', json('[]'), 'fields', json('[]'),
       'remarks', json_array(substr(meta ->> '$.asks', instr((meta ->> '$.asks') || char(10), char(10)) + 1))))
-    WHERE status = 'paused_approval' AND json_type(meta, '$.asks') = 'text'
+    WHERE status = 'paused_approval' AND json_type(${soundJson('meta')}, '$.asks') = 'text'
   `)
 }
