@@ -27,9 +27,9 @@ export function claimVault({ vault, owner, home, isRestored = false }: Claim): v
     if (!statSync(root, { throwIfNoEntry: false })) mkdirSync(root)
     const found = readIfThere(path)
     const [id = '', last = ''] = found?.toString().trim().split(/\r?\n/) ?? []
-    if (id && id !== owner) throw belongsToAnother(root, 'Another workspace')
+    if (id && id !== owner) throw belongsToAnother(root)
     if (last && realPath(last) === realPath(home)) return
-    if (last && isInUse(last)) throw belongsToAnother(root, `The workspace in ${last}`)
+    if (last && isInUse(last)) throw isMirroredTo(root, last)
     if (id && isRestored) throw mayBelongToAnother(root)
     overwrite(path, Buffer.from(`${owner}\n${home}`), found && hashOf(found))
   } catch (error) {
@@ -44,9 +44,14 @@ export function claimVault({ vault, owner, home, isRestored = false }: Claim): v
 const isInUse = (home: string) =>
   existsSync(join(home, DATABASE_FILE)) && !existsSync(join(home, ARRIVAL, LEFT))
 
-const belongsToAnother = (root: string, who: string) =>
+const isMirroredTo = (root: string, home: string) =>
   new ExplainedError(
-    `${who} mirrors its agents into ${root}. To use this vault here, rename or delete that folder first, or choose another vault.`,
+    `The workspace in ${home} mirrors its agents into ${root}, and this one is a copy of it. Choose another vault here.`,
+  )
+
+const belongsToAnother = (root: string) =>
+  new ExplainedError(
+    `Another workspace mirrors its agents into ${root}. To use this vault here, rename or delete that folder first, or choose another vault.`,
   )
 
 const mayBelongToAnother = (root: string) =>
