@@ -18,6 +18,8 @@ export const fold = (text: string): string =>
     .replace(/[‘’]/g, "'")
     .toLowerCase()
     .replaceAll('ß', 'ss')
+    // Turkish capitals of i and ı can't be told from those of other languages.
+    .replaceAll('ı', 'i')
     .replace(/\s+/g, ' ')
     .trim()
 

@@ -121,7 +121,10 @@ export function googleFiles() {
       const isInserted = query.get('insertDataOption') === 'INSERT_ROWS'
       found[title] = act ? appended(rows, values, at, isInserted) : written(rows, values, at)
     }
-    return { spreadsheetId: id, updates: { updatedRows: body.values?.length } }
+    const updatedRows = body.values?.length
+    if (!act) return { spreadsheetId: id, updatedRange: range, updatedRows }
+    const updatedRange = `${title}!A${rows.length + 1}:Z${rows.length + updatedRows}`
+    return { spreadsheetId: id, updates: { updatedRange, updatedRows } }
   }
 
   function drive(path: string, { method, query, body }: Ask): object | null {

@@ -1,2 +1,3 @@
 export { act } from './account.ts'
 export { registerActingHandlers } from './channels.ts'
+export type { Change } from './job.ts'

@@ -21,6 +21,14 @@ export interface Job {
   readonly capabilityId?: string
   /** What the user has chosen for it to be done to. */
   readonly targetResourceId?: string
+  /** Told of each change once it is made, before anything else happens in this account. */
+  readonly onChange?: (change: Change) => Promise<void>
+}
+
+/** A change that was made in a service, and what it has answered: text or data. */
+export interface Change {
+  readonly input: Input
+  readonly answer: unknown
 }
 
 /** An action that was carried out for a job. */

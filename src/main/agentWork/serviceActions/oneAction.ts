@@ -143,7 +143,11 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
   const answer = await send(action, job, signal, () =>
     asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal)),
   )
-  if (!answer.isError) return { name, effect, input: chosen, goesOn, answer: extractText(answer) }
+  if (!answer.isError) {
+    const text = extractText(answer)
+    if (effect !== 'reads') await job.onChange?.({ input, answer: answer.structuredContent ?? text })
+    return { name, effect, input: chosen, goesOn, answer: text }
+  }
   const failure = new ExplainedError(extractText(answer))
   if (!isWithoutPermission(answer)) throw failure
   return instead(settled, job, failure, signal)
@@ -294,6 +298,7 @@ async function callNow(
       countingChanges(sent, () => offer.run(token, input, isFromOutside)),
     )
   const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run, sent)))
+  if (effect !== 'reads') await job.onChange?.({ input, answer: data })
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const [done = `“${calledIn(action)}” has found nothing.`] =
     effect === 'reads' ? [] : changesOf(job.taskId).slice(-1)

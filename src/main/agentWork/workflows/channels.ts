@@ -8,7 +8,7 @@ import { beginWatching, pollOnce } from './events/poller.ts'
 import { listUnderWay } from './runs/live.ts'
 import { answer, approve, getActivePending, overrideBranch, saveStep, whyStuck } from './runs/pending.ts'
 import { cancelRun, cancelRunsOf, cancelRunWith, deleteStep, runAgain, triggerWorkflow } from './runs/run.ts'
-import { setWorkflowSchedule } from './schedule.ts'
+import { promote, setWorkflowSchedule } from './schedule.ts'
 import { listStopped } from './stopped.ts'
 import {
   addStepEdge,
@@ -46,7 +46,7 @@ export function registerWorkflowHandlers(): void {
     cancelRunsOf(id)
     return removeWorkflow(id)
   })
-  handleOr('workflow:promote', none, id => watched(updateWorkflow(id, { status: 'active' })))
+  handleOr('workflow:promote', none, id => watched(promote(id)))
   handleOr('workflow:deleteDraft', no, deleteDraftWorkflow)
 
   handleOr('workflow:addStep', none, addWorkflowStep)
@@ -95,7 +95,7 @@ export function registerWorkflowHandlers(): void {
     },
   )
   handle('workflow:pollNow', async () => {
-    const problems = await pollOnce()
+    const problems = await pollOnce(true)
     return { ok: true, ...(problems.length > 0 && { problems }) }
   })
   handleOr(

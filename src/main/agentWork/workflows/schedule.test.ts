@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { doAlone } from '../../frame/work/index.ts'
 import { registerWorkflowHandlers } from './channels.ts'
-import { computeNextRunAt, startScheduler, tick } from './schedule.ts'
+import { computeNextRunAt, passOverMissed, startScheduler, tick } from './schedule.ts'
 import { listWorkflowRuns } from './store/runs.ts'
 import { createWorkflow, getWorkflow, updateWorkflow } from './store/workflows.ts'
 
@@ -122,5 +122,63 @@ test.each([
   tick()
   expect(getWorkflow(id)?.nextRunAt).toBe(new Date(next).toISOString())
   expect(listWorkflowRuns(id)).toEqual([])
+  vi.useRealTimers()
+})
+
+test('neither a restored workspace nor a draft that is switched on has a run to make up for', async () => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-05T15:00')
+  const passed = {
+    triggerType: 'scheduled',
+    scheduleCron: 'daily 09:00',
+    nextRunAt: new Date('2026-03-05T09:00').toISOString(),
+  } as const
+  const [restored, draft] = ['active', 'draft'].map(status => {
+    const { id } = createWorkflow({ name: 'Newsletter' })
+    updateWorkflow(id, { ...passed, status: status as 'active' | 'draft' })
+    return id
+  })
+  passOverMissed()
+  await request('workflow:promote', draft ?? '')
+  tick()
+  for (const id of [restored, draft]) {
+    expect(listWorkflowRuns(id ?? '')).toEqual([])
+    expect(getWorkflow(id ?? '')?.nextRunAt).toBe(new Date('2026-03-06T09:00').toISOString())
+  }
+  vi.useRealTimers()
+})
+
+test('after sleep, the network has a minute before a missed run is made', () => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-05T08:00')
+  const { id } = createWorkflow({ name: 'Report' })
+  const nextRunAt = new Date('2026-03-05T09:00').toISOString()
+  updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt })
+  tick()
+  tick()
+  vi.setSystemTime('2026-03-05T10:00')
+  tick()
+  expect(listWorkflowRuns(id)).toEqual([])
+  vi.setSystemTime('2026-03-05T10:01')
+  tick()
+  expect(listWorkflowRuns(id)).toHaveLength(1)
+  vi.useRealTimers()
+})
+
+test('a journey takes the schedules along', () => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-05T12:00:00Z')
+  const { id } = createWorkflow({ name: 'Report' })
+  updateWorkflow(id, {
+    triggerType: 'scheduled',
+    scheduleCron: 'daily 08:00',
+    nextRunAt: '2026-03-06T07:00:00.000Z',
+  })
+  tick()
+  process.env.TZ = 'America/New_York'
+  tick()
+  expect(getWorkflow(id)?.nextRunAt).toBe('2026-03-05T13:00:00.000Z')
+  process.env.TZ = 'Europe/Berlin'
+  tick()
   vi.useRealTimers()
 })

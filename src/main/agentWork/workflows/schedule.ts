@@ -1,3 +1,4 @@
+import type { Workflow } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { whatLacks } from './runs/lacks.ts'
 import { triggerWorkflow } from './runs/run.ts'
@@ -38,19 +39,38 @@ export function setWorkflowSchedule(workflowId: string, schedule?: string | null
   return nextRunAt
 }
 
+/** Switches a draft on. Its time was computed when it was made, and may be past: that is no run that was missed. */
+export function promote(workflowId: string): Workflow | null {
+  const { status, triggerType, scheduleCron } = getWorkflow(workflowId) ?? {}
+  const next = status === 'draft' && triggerType === 'scheduled' && computeNextRunAt(scheduleCron ?? '')
+  return updateWorkflow(workflowId, { status: 'active', ...(next && { nextRunAt: next.toISOString() }) })
+}
+
+/** Has all schedules go on from now. What a restored workspace takes for missed may have run since its backup. */
+export function passOverMissed(): void {
+  for (const { id, next } of scheduled()) updateWorkflow(id, { nextRunAt: next.toISOString() })
+}
+
 export function startScheduler(): void {
   renewTimes()
   setInterval(tick, TICK_MS)
   console.log('[Scheduler] Started — checking every 60s')
 }
 
+let lastTick: number | undefined
+
 /** Starts each workflow whose time has come. Its next time is stored with the run: none is left out or made twice. */
 export function tick(): void {
+  followZone()
   bringBack()
+  // A computer that has just woken up is mostly not online yet.
+  const hasSlept = lastTick !== undefined && Date.now() - lastTick > 2 * TICK_MS
+  lastTick = Date.now()
+  if (hasSlept) return
   for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
-    // The workflow can't start now, so it stays due until it can.
-    if (whatLacks(id)) continue
     try {
+      // The workflow can't start now, so it stays due until it can.
+      if (whatLacks(id)) continue
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
       const { ok } = triggerWorkflow(id, 'scheduled', null, () => updateWorkflow(id, { nextRunAt }))
       if (ok) console.log(`[Scheduler] Fired workflow ${id} → next: ${nextRunAt ?? 'none'}`)
@@ -67,6 +87,17 @@ const scheduled = () =>
     const next = computeNextRunAt(scheduleCron)
     return next ? { id, scheduleCron, stored: new Date(nextRunAt), next } : []
   })
+
+const zoneNow = () => Intl.DateTimeFormat().resolvedOptions().timeZone
+let zone = zoneNow()
+
+/** Node asks the system for its time zone only once, unless this is deleted. */
+function followZone(): void {
+  if (process.env.TZ === undefined) delete process.env.TZ
+  if (zone === zoneNow()) return
+  zone = zoneNow()
+  renewTimes()
+}
 
 /** Computes the next times again, since the computer may be in another time zone now. Missed runs stay due. */
 function renewTimes(): void {

@@ -7,6 +7,7 @@ import { registerTerminalHandlers } from '../../agentWork/terminal/index.ts'
 import { noteRestored, registerVaultHandlers } from '../../agentWork/vault/index.ts'
 import {
   forgetSeenEvents,
+  passOverMissed,
   rehydrateActiveRuns,
   startEventPoller,
   startScheduler,
@@ -84,6 +85,7 @@ export const initialisation: readonly Step[] = [
     run: () => {
       if (!isNewlyRestored(WORKSPACE_DIR)) return
       forgetSeenEvents()
+      passOverMissed()
       noteRestored()
     },
   },

@@ -6,8 +6,20 @@ export { grouped }
 // to 9, since the text around them is English.
 const DIGITS = { numberingSystem: 'latn' } as const
 
-const forms = (options: Intl.DateTimeFormatOptions) =>
-  new Intl.DateTimeFormat(undefined, { ...options, ...DIGITS })
+/** Renewed each minute, since the user may have travelled into another time zone. */
+function forms(options: Intl.DateTimeFormatOptions) {
+  let format: Intl.DateTimeFormat | undefined
+  let madeAt = 0
+  return {
+    format(moment: Date): string {
+      if (!format || Math.abs(Date.now() - madeAt) > 60_000) {
+        format = new Intl.DateTimeFormat(undefined, { ...options, ...DIGITS })
+        madeAt = Date.now()
+      }
+      return format.format(moment)
+    },
+  }
+}
 const date = forms({})
 const time = forms({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
 const day = forms({ day: 'numeric', month: 'short' })

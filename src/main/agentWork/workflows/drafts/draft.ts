@@ -27,24 +27,35 @@ function triggerIn(given: unknown, faults: string[]): WorkflowDraft['trigger'] {
   const known = wordIn(type, TRIGGER_TYPES)
   if (!known) faults.push(`Trigger type "${textIn(type)}" is not supported — using manual trigger instead`)
   const schedule = known === 'scheduled' ? scheduleIn(scheduleCron) : null
-  if (schedule !== null && !computeNextRunAt(schedule)) {
+  const isSound = schedule !== null && SOUND.test(schedule) && computeNextRunAt(schedule) !== null
+  if (schedule !== null && !isSound) {
     faults.push(
       `The schedule "${schedule}" would never start the workflow. It has to be "daily HH:MM" or "weekly D HH:MM"`,
     )
   }
   return {
     type: known ?? 'manual',
-    scheduleCron: schedule,
+    scheduleCron: isSound ? schedule : null,
     targetWorkflowId: known === 'workflow' ? referenceIn(targetWorkflowId) || null : null,
   }
 }
 
 const CRON = /^(\d+) (\d+) \* \* (\*|[0-6])$/
 
-/** A schedule in our own form. Models often write it as cron, which they know better. */
+const HALF_DAY = /\b(\d{1,2})(:\d\d)?\s*([ap])\.?m\.?$/
+/** Behind the time, models write days that we can't keep to, such as “mon-fri”. */
+const SOUND = /^(daily|weekly [0-6]) \d{1,2}:\d\d$/
+
+/** A schedule in our own form. Models often write it as cron, which they know better, or with “9 PM”. */
 const scheduleIn = (given: unknown): string =>
   textIn(given)
     .toLowerCase()
+    .trim()
+    .replace(/\s+/g, ' ')
+    .replace(HALF_DAY, (_time, hour: string, minutes = ':00', half: string) => {
+      const later = half === 'p' && Number(hour) < 12 ? 12 : half === 'a' && hour === '12' ? -12 : 0
+      return `${String(Number(hour) + later).padStart(2, '0')}${minutes}`
+    })
     .replace(CRON, (_cron, minute: string, hour: string, day: string) => {
       const time = `${hour.padStart(2, '0')}:${minute.padStart(2, '0')}`
       return day === '*' ? `daily ${time}` : `weekly ${day} ${time}`

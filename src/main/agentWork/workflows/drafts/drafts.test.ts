@@ -144,6 +144,16 @@ Let me know!`)
   })
 })
 
+test.each([
+  ['Daily 9:00 PM', 'daily 21:00'],
+  ['weekly 5 12:30 am', 'weekly 5 00:30'],
+  ['daily 12 p.m.', 'daily 12:00'],
+  ['daily  9:05', 'daily 9:05'],
+])('the schedule “%s” means %s', async (scheduleCron, wanted) => {
+  ollama.next(JSON.stringify({ ...enquiry, trigger: { type: 'scheduled', scheduleCron } }))
+  expect(await generate()).toMatchObject({ trigger: { scheduleCron: wanted }, unresolved: [] })
+})
+
 test.each<[says: string, answer: unknown, fault: string]>([
   ['prose', 'First sort the mails, then answer them.', 'No JSON in response'],
   ['half an object', JSON.stringify(enquiry).slice(0, -60), 'The JSON breaks off before its end'],
@@ -184,6 +194,11 @@ test.each<[says: string, answer: unknown, fault: string]>([
     'no time for its schedule',
     { ...enquiry, trigger: 'scheduled' },
     'The schedule "" would never start the workflow. It has to be "daily HH:MM" or "weekly D HH:MM"',
+  ],
+  [
+    'days that no schedule has',
+    { ...enquiry, trigger: { type: 'scheduled', scheduleCron: 'daily 18:00 mon-fri' } },
+    'The schedule "daily 18:00 mon-fri" would never start the workflow. It has to be "daily HH:MM" or "weekly D HH:MM"',
   ],
 ])('a model that answers with %s is told so, and may correct it', async (_says, answer, fault) => {
   const text = typeof answer === 'string' ? answer : JSON.stringify(answer)

@@ -1,12 +1,21 @@
 import type { Workflow } from '../../../../contract/index.ts'
-import type { Item } from '../../../services/connections/index.ts'
-import { beginWatch, getWatch, markEventSeen, noteChecked, unseenAmong } from '../store/triggers.ts'
+import { type Item, isSentByUser } from '../../../services/connections/index.ts'
+import {
+  beginWatch,
+  getWatch,
+  isEventSeen,
+  markEventSeen,
+  noteChecked,
+  unseenAmong,
+  type Watch,
+} from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
+import { idFieldOf, sentAs } from './own.ts'
 
 /**
  * Each look begins this much earlier than the last one has ended. Clocks differ, and services list some things late.
  */
-const MARGIN_MS = 10 * 60_000
+export const MARGIN_MS = 10 * 60_000
 /** How far back a service is asked at most. */
 const LONGEST_MS = 14 * 24 * 60 * 60_000
 
@@ -19,8 +28,6 @@ export interface WatchedList {
   /** The beginning of the log's line. */
   readonly fired: string
 }
-
-const idFieldOf = ({ connectorConfig }: Workflow) => connectorConfig?.idField || 'id'
 
 /** Identifies a list. If one of these values changes, it is another list. */
 const sourceOf = ({ workflow, productId, name }: WatchedList) =>
@@ -51,9 +58,13 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   // If the service only lists the newest things, an old one appears at the end when another is removed. It isn't new.
   const lastSeen = ids.findLastIndex(id => !unseen.has(id))
   const end = new Set(lastSeen < 0 ? [] : ids.slice(lastSeen + 1))
-  const isMovedUp = (id: string) => end.has(id) && bornAt(byId.get(id)) < Date.parse(watch.beganAt)
-  const { true: movedUp = [], false: found = [] } = Object.groupBy(unseen, id => String(isMovedUp(id)))
-  for (const id of movedUp) markEventSeen(workflow.id, id)
+  const isOld = (id: string) => {
+    const item = byId.get(id)
+    const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
+    return isMovedUp || isOnlyChanged(list, item, watch) || isSentByRun(workflow, item)
+  }
+  const { true: old = [], false: found = [] } = Object.groupBy(unseen, id => String(isOld(id)))
+  for (const id of old) markEventSeen(workflow.id, id)
   await startRuns(
     workflow,
     found.map(id => ({
@@ -68,6 +79,17 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   // The time isn't stored at each look, which the margin makes up for.
   if (checkedAt.getTime() - Date.parse(watch.checkedAt) > MARGIN_MS / 2) noteChecked(watch, checkedAt)
 }
+
+/**
+ * Google lists each date that somebody has changed, answered or deleted. Those that were added shortly before the workflow
+ * began to watch stood in its first list.
+ */
+const isOnlyChanged = ({ name }: WatchedList, item: Item = {}, { beganAt }: Watch): boolean =>
+  name === 'events.list' && (item.status === 'cancelled' || bornAt(item) < Date.parse(beganAt) - MARGIN_MS)
+
+/** Whether a run of the workflow has sent this mail to the user. */
+const isSentByRun = ({ id, connectorAccountId }: Workflow, item: Item = {}): boolean =>
+  isEventSeen(id, sentAs(String(item.subject))) && isSentByUser(connectorAccountId ?? '', item)
 
 const BORN = /^(created?|received)_?(at|on|time|date|datetime)?$/i
 

@@ -1,71 +1,92 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import { getAppPref, setAppPref } from '../../../frame/storage/index.ts'
+import { fold } from '../../../frame/text/index.ts'
 import {
   checkForNewEmails,
   type EmailEvent,
   getPlatformCredential,
 } from '../../../services/connections/index.ts'
 import { whatLacks } from '../runs/lacks.ts'
-import { beginWatch, endWatches, getWatch, markEventSeen } from '../store/triggers.ts'
+import { isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
+import { MARGIN_MS } from './lists.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
 
 /** How far back the first look goes. */
 const FIRST_MS = 4 * 60_000
 /**
- * If the application was closed for longer, mail from that time starts nothing, unless the sign-in had ended before.
+ * If the application was closed for longer, mail from that time starts nothing, unless the sign-in had ended before or
+ * the workflow couldn't start.
  */
 const SHORT_BREAK_MS = 10 * 60_000
 
-/** Preference with the time of the last look at each account's mail. After a crash, no mail is lost. */
-const PREF = 'event_poller_mail'
-let checked: Map<string, number> | undefined
+interface Watched {
+  readonly accountId: string
+  /** Mail that is older starts nothing. */
+  readonly from: number
+  /** The last look that has worked, for a workflow that could start then. After a crash, no mail is lost. */
+  readonly checked: number
+}
 
-function lastChecked(): Map<string, number> {
-  checked ??= new Map(
-    Object.entries<number>(JSON.parse(getAppPref(PREF) ?? '{}')).filter(
-      ([id, at]) => Date.now() - at < SHORT_BREAK_MS || getPlatformCredential(id)?.isValid === false,
+let watched: Map<string, Watched> | undefined
+
+/** By workflow: what it has seen of its account's mail. First asked for at the start, when it still says how that ended. */
+export function mailWatched(): Map<string, Watched> {
+  watched ??= new Map(
+    Object.entries<Watched>(JSON.parse(getAppPref(MAIL_PREF) ?? '{}')).filter(
+      ([id, { accountId, checked }]) =>
+        Date.now() - checked < SHORT_BREAK_MS ||
+        getPlatformCredential(accountId)?.isValid === false ||
+        whatLacks(id),
     ),
   )
-  return checked
+  return watched
+}
+
+/** Forgets the workflows that no longer watch mail. If they do again, they begin anew. */
+export function endMailWatches(watching: readonly Workflow[]): void {
+  const ended = [...mailWatched().keys()].filter(id => !watching.some(workflow => workflow.id === id))
+  for (const id of ended) mailWatched().delete(id)
+  if (ended.length > 0) store()
 }
 
 /**
- * Starts a run of each workflow for each mail that the account has received. One that can't start has a watch of its own,
- * which tells from when on it has missed what came.
+ * Starts a run of each workflow for each mail that the account has received. Mail waits for a workflow that can't start.
  */
 export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<void> {
   const begun = Date.now()
-  const since = lastChecked().get(accountId) ?? begun - FIRST_MS
-  // Stored first. If this look fails, the next one begins at the same time.
-  noteChecked(accountId, since)
-  const emails = await checkForNewEmails(accountId, since)
-  for (const workflow of workflows) {
-    const { id } = workflow
-    const missed = getWatch(id, accountId)
-    if (whatLacks(id)) {
-      if (!missed)
-        beginWatch({ workflowId: id, source: accountId, checkedAt: new Date(since).toISOString() }, [])
-    } else if (missed) {
-      await startFor(workflow, await checkForNewEmails(accountId, Date.parse(missed.checkedAt)))
-      endWatches(id)
-    } else await startFor(workflow, emails)
+  const known = mailWatched()
+  for (const { id } of workflows) {
+    if (known.get(id)?.accountId === accountId) continue
+    known.set(id, { accountId, from: begun - FIRST_MS, checked: begun - FIRST_MS })
   }
-  noteChecked(accountId, begun)
+  // Stored first. If this look fails, the next one begins at the same time.
+  store()
+  const able = workflows.filter(({ id }) => !whatLacks(id))
+  if (able.length === 0) return
+  const since = Math.min(...able.map(({ id }) => known.get(id)?.checked ?? begun)) - MARGIN_MS
+  const emails = await checkForNewEmails(accountId, since, mail =>
+    able.every(({ id }) => isEventSeen(id, mail)),
+  )
+  for (const workflow of able) {
+    const { from = begun } = known.get(workflow.id) ?? {}
+    await startFor(
+      workflow,
+      emails.filter(({ receivedAt }) => !(receivedAt < from)),
+    )
+    known.set(workflow.id, { accountId, from, checked: begun })
+  }
+  store()
 }
 
 async function startFor(workflow: Workflow, emails: readonly EmailEvent[]): Promise<void> {
-  const wanted = (workflow.connectorConfig?.subjectFilter ?? '').toLowerCase()
-  const isWanted = ({ subject }: EmailEvent) => subject.toLowerCase().includes(wanted)
+  const wanted = fold(workflow.connectorConfig?.subjectFilter ?? '')
+  const isWanted = ({ subject }: EmailEvent) => fold(subject).includes(wanted)
   // Mail that doesn't fit the filter counts as seen, so that it starts nothing either when the filter is changed.
   for (const email of emails) if (!isWanted(email)) markEventSeen(workflow.id, email.id)
   await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))
 }
 
-function noteChecked(accountId: string, at: number): void {
-  if (lastChecked().get(accountId) === at) return
-  lastChecked().set(accountId, at)
-  setAppPref(PREF, JSON.stringify(Object.fromEntries(lastChecked())))
-}
+const store = () => setAppPref(MAIL_PREF, JSON.stringify(Object.fromEntries(mailWatched())))
 
 const occurrenceOf = (email: EmailEvent): Occurrence => ({
   id: email.id,

@@ -2,9 +2,11 @@ import { setImmediate } from 'node:timers/promises'
 import type { Workflow } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
+import { inLine } from '../../../frame/work/index.ts'
 import { triggerWorkflow } from '../runs/run.ts'
 import { isEventSeen, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
+import { makersOf } from './own.ts'
 
 /** Something new in a connected service. */
 export interface Occurrence {
@@ -20,7 +22,12 @@ export interface Occurrence {
 }
 
 /** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
-export async function startRuns({ id }: Workflow, occurrences: readonly Occurrence[]): Promise<void> {
+export async function startRuns(
+  { id, connectorAccountId }: Workflow,
+  occurrences: readonly Occurrence[],
+): Promise<void> {
+  // A run may just be making one of them, and note that as its own.
+  if (occurrences.length > 0) await inLine(connectorAccountId ?? '', async () => {})
   for (const occurrence of occurrences) {
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
@@ -36,7 +43,14 @@ function startRun(
   { id: eventId, context, source, subject, fired, by }: Occurrence,
 ): void {
   // Stored with the run, so that neither a crash nor another look at the service starts a second one.
-  const answer = triggerWorkflow(id, 'external_event', context, () => markEventSeen(id, eventId))
+  const answer = triggerWorkflow(
+    id,
+    'external_event',
+    context,
+    () => markEventSeen(id, eventId),
+    null,
+    makersOf(eventId),
+  )
   if (!answer.ok) throw new ExplainedError(answer.error)
   const { runId } = answer
   console.log(`[EventPoller] ${fired} workflow "${name}" (run ${runId}) ${by}`)

@@ -21,6 +21,7 @@ const { db } = await import('../../../frame/storage/index.ts')
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
+const { pollOnce } = await import('./poller.ts')
 registerConnectionHandlers()
 registerWorkflowHandlers()
 
@@ -136,6 +137,90 @@ test('a mail starts one run of each workflow that wants it', async () => {
   expect(await poll()).toEqual({ ok: true, problems: ['Gmail list failed: Backend Error. Try again later.'] })
   await poll()
   expect(contexts(all)).toHaveLength(3)
+})
+
+const arrived = (id: string, at: number, subject = id) => ({
+  id,
+  internalDate: String(at),
+  payload: { headers: [{ name: 'Subject', value: subject }] },
+  snippet: '',
+})
+
+test('a clock that is three minutes ahead loses no mail, and older mail starts nothing', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const ahead = 180_000
+  const account = await toGoogle()
+  const id = await watch(account, {})
+  const arrive = (mail: string) => google.mails.push(arrived(mail, Date.now() - ahead))
+  google.mails.push(arrived('a0', Date.now() - 600_000))
+  await poll()
+  for (let mail = 1; mail <= 10; mail++) {
+    arrive(`a${mail}`)
+    vi.setSystemTime(Date.now() + 120_000)
+    await poll()
+  }
+  expect(contexts(id)).toHaveLength(10)
+
+  // A trigger that is set later has nothing to do with these, nor with what came while nobody watched.
+  const later = await watch(account, {})
+  await poll()
+  expect(contexts(later)).toEqual([])
+  for (const each of [id, later]) await request('workflow:clearExternalTrigger', each)
+  await poll()
+  vi.setSystemTime(Date.now() + 3 * 86_400_000)
+  arrive('b1')
+  vi.setSystemTime(Date.now() + 86_400_000)
+  const last = await watch(account, {})
+  await poll()
+  await poll()
+  expect(contexts(last)).toEqual([])
+  vi.useRealTimers()
+})
+
+test.each([
+  ['réservation', 'RESERVATION CONFIRMEE'],
+  ['sipariş', 'YENİ SİPARİŞ'],
+  ['ışık', 'IŞIK SİPARİŞİ'],
+])('the filter “%s” finds “%s”', async (subjectFilter, subject) => {
+  const id = await watch(await toGoogle(), { subjectFilter })
+  google.mails.push(arrived('a1', Date.now(), subject), arrived('a2', Date.now(), 'Lunch'))
+  await poll()
+  expect(contexts(id)).toHaveLength(1)
+})
+
+test('of dates, only new ones start runs', async () => {
+  const account = await toGoogle()
+  const id = await watch(account, {
+    capabilitySource: 'rest',
+    capabilityName: 'events.list',
+    productId: 'google_calendar',
+  })
+  const now = new Date().toISOString()
+  google.events.set('dentist', { status: 'cancelled' })
+  google.events.set('answered', { created: '2026-01-05T09:00:00Z', updated: now })
+  google.events.set('new', { created: now })
+  await poll()
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('"new"')])
+})
+
+test('a row that somebody is typing starts its run when it is whole, or when the user asks', async () => {
+  const rows = [['Name', 'Address']]
+  google.spreadsheets.set('s1', { Orders: rows })
+  const id = await watch(await toGoogle(), SHEET)
+  const typed = () => contexts(id).map(context => /Row \d+: (.*)/.exec(context ?? '')?.[1])
+  rows.push(['Ann'])
+  await pollOnce()
+  expect(typed()).toEqual([])
+  rows[1]?.push('ann@example.org')
+  rows.push(['Bob', 'bob@example.org'], ['Carl'])
+  await pollOnce()
+  expect(typed()).toEqual(['Ann | ann@example.org', 'Bob | bob@example.org'])
+  await pollOnce()
+  expect(typed().slice(2)).toEqual(['Carl'])
+  rows.push(['Dora'])
+  await poll()
+  expect(typed().slice(3)).toEqual(['Dora'])
 })
 
 test('mails wait for a workflow that lacks an agent, and start it once it has one', async () => {

@@ -13,7 +13,7 @@ import { endWatches, isWatching } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
 import { newSince, startForNew } from './lists.ts'
 import { lookAt } from './look.ts'
-import { watchMail } from './mail.ts'
+import { endMailWatches, mailWatched, watchMail } from './mail.ts'
 import { watchSheet } from './sheets.ts'
 import { watchTools } from './tools.ts'
 
@@ -24,6 +24,8 @@ let isPolling = false
 /** The start-up step. The first look comes with the first tick. */
 export function startEventPoller(): void {
   if (timer) return
+  // Read before the connections are checked: it matters which of them had failed before.
+  mailWatched()
   timer = setInterval(tick, POLL_MS)
   console.log('[EventPoller] Started — polling every 2 minutes')
 }
@@ -41,10 +43,12 @@ async function tick(): Promise<void> {
   }
 }
 
-/** Starts runs for all that is new where workflows watch. Answers what went wrong, in sentences for the user. */
-export async function pollOnce(): Promise<string[]> {
+/** Starts runs for all that is new where workflows watch. `isAsked`: by the user, just now. Answers what went wrong, in sentences for the user. */
+export async function pollOnce(isAsked = false): Promise<string[]> {
+  const workflows = listExternalEventWorkflows()
   endWatches()
-  return lookFor(listExternalEventWorkflows())
+  endMailWatches(workflows.filter(workflow => sourceOf(workflow) === 'mail'))
+  return lookFor(workflows, isAsked)
 }
 
 /**
@@ -57,9 +61,9 @@ export async function beginWatching(workflowId: string): Promise<string[]> {
   return lookFor(workflows.filter(workflow => sourceOf(workflow) !== 'mail'))
 }
 
-async function lookFor(workflows: readonly Workflow[]): Promise<string[]> {
+async function lookFor(workflows: readonly Workflow[], isAsked = false): Promise<string[]> {
   const accounts = Map.groupBy(workflows, ({ connectorAccountId }) => connectorAccountId ?? '')
-  const looks = [...accounts].map(([id, watching]) => lookForAccount(id, watching))
+  const looks = [...accounts].map(([id, watching]) => lookForAccount(id, watching, isAsked))
   const problems = (await Promise.all(looks)).flat()
   reportStopped()
   return problems
@@ -77,13 +81,19 @@ function sourceOf({ connectorConfig }: Workflow): Source {
   return triggerType === 'sheets_row_added' ? 'sheets' : 'mail'
 }
 
-async function lookForAccount(accountId: string, workflows: readonly Workflow[]): Promise<string[]> {
+async function lookForAccount(
+  accountId: string,
+  workflows: readonly Workflow[],
+  isAsked: boolean,
+): Promise<string[]> {
   const account = getPlatformCredential(accountId)
   if (!account) return workflows.map(({ name }) => `The connection that “${name}” watches was removed.`)
   const look = lookAt(account)
   const { sheets = [], tools = [], capability = [], mail = [] } = Object.groupBy(workflows, sourceOf)
   for (const workflow of sheets) {
-    await look.attempt(`Sheets poll failed for workflow "${workflow.name}"`, () => watchSheet(workflow))
+    await look.attempt(`Sheets poll failed for workflow "${workflow.name}"`, () =>
+      watchSheet(workflow, isAsked),
+    )
   }
   await watchTools(account, tools, look)
   for (const workflow of capability) {

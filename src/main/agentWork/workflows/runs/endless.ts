@@ -4,15 +4,19 @@
  */
 export type Rounds = Map<string, readonly number[]>
 
-const MOST = 20
-const WITHIN_MS = 3_600_000
+const LIMITS = [
+  { most: 20, within: 3_600_000, span: 'an hour' },
+  // With a slow model, a round takes long.
+  { most: 100, within: 24 * 3_600_000, span: 'a day' },
+]
 
 /** Notes that a workflow begins once more. Answers why it goes no further, if it would never stop by itself. */
 export function comeRound(rounds: Rounds, workflowId: string): string | null {
   const now = Date.now()
-  const times = [...(rounds.get(workflowId) ?? []).filter(at => at > now - WITHIN_MS), now]
+  const times = [...(rounds.get(workflowId) ?? []), now].slice(-100)
   rounds.set(workflowId, times)
-  return times.length < MOST
-    ? null
-    : `This workflow and others start each other: it has begun ${MOST} times within an hour without an answer of yours, so it ended here. Take away the way that leads back, or have a step ask you first.`
+  const limit = LIMITS.find(({ most, within }) => times.filter(at => at > now - within).length >= most)
+  return limit
+    ? `This workflow and others start each other: it has begun ${limit.most} times within ${limit.span} without an answer of yours, so it ended here. Take away the way that leads back, or have a step ask you first.`
+    : null
 }

@@ -69,3 +69,23 @@ export function whyNeverBegun(run: Run, task: Task): string {
     'Where the answers of a decision are among them, let these meet in a step of their own first, set to “Wait for Any”.'
   )
 }
+
+/**
+ * The steps that were left out, since their user has connected them in another way while the run stood before them. Where only
+ * a decision leads to a step, it is none of them.
+ */
+export function leftOut({ id, plan, known, tasks }: Run): string[] {
+  const left = new Set<string>()
+  const ended = new Set(getWorkflowRunTasks(id).map(({ meta }) => meta.step?.id))
+  const leadsOn = (from: string) =>
+    stepOf(plan, from)?.nodeType !== 'decision' && (ended.has(from) || left.has(from))
+  for (let before = -1; before < left.size; ) {
+    before = left.size
+    for (const step of plan.steps) {
+      if (!known.has(step.id) || tasks.has(step.id)) continue
+      const ways = plan.edges.filter(({ toStepId }) => toStepId === step.id)
+      if (ways.length === 0 || ways.some(({ fromStepId }) => leadsOn(fromStepId))) left.add(step.id)
+    }
+  }
+  return [...left].flatMap(each => stepOf(plan, each) ?? []).map(nameOf)
+}

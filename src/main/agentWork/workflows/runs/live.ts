@@ -28,6 +28,8 @@ export interface Run {
   readonly origin: RunOrigin
   /** The project that was open when the user started the run. */
   readonly projectId: string | null
+  /** The steps that there were when it began, by their ids. */
+  readonly known: ReadonlySet<string>
   /** By step id: the ids of the tasks. */
   readonly tasks: Map<string, string>
   /** How many jobs are under way. */
@@ -73,6 +75,7 @@ export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Ro
     get plan() {
       return planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId))
     },
+    known: new Set(getWorkflowSteps(workflowId).map(({ id }) => id)),
     tasks: new Map(),
     jobs: 0,
     hasEnded: false,

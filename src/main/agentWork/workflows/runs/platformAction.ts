@@ -4,7 +4,8 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { getPlatformCredential } from '../../../services/connections/index.ts'
-import { act } from '../../serviceActions/index.ts'
+import { act, type Change } from '../../serviceActions/index.ts'
+import { noteMade } from '../events/own.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
 import { withoutConnection } from './lacks.ts'
 import type { Run } from './live.ts'
@@ -12,13 +13,14 @@ import type { Work } from './work.ts'
 
 /** Acts in a service as the step is set up, which is also the user's word that its agent may. */
 export async function executePlatformActionStep(
-  { workflowName, origin }: Run,
+  run: Run,
   step: WorkflowStep,
   agent: Agent,
   task: Task,
   signal: AbortSignal,
 ): Promise<Work> {
-  const run = async (config: PlatformStepConfig) => {
+  const { workflowName, origin } = run
+  const actAs = async (config: PlatformStepConfig) => {
     signal.throwIfAborted()
     const { platformId, platformCredentialId: credentialId, capabilityId, targetResourceId } = config
     if (!platformId || !credentialId) {
@@ -27,8 +29,9 @@ export async function executePlatformActionStep(
     if (!getPlatformCredential(credentialId)) throw new ExplainedError(withoutConnection(step))
     const [request, input] = [requestOf(task), inputOf(task)]
     const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
+    const onChange = (change: Change) => noteMade(run, change)
     const { result, createdId, refusal, isWaiting } = await act(
-      { ...job, run: { workflowName, ...origin }, capabilityId, targetResourceId },
+      { ...job, run: { workflowName, ...origin }, capabilityId, targetResourceId, onChange },
       signal,
     )
     // Without an error, the next steps would believe that it was done.
@@ -37,9 +40,9 @@ export async function executePlatformActionStep(
     return { result, isWaiting, cutOff: getTask(task.id)?.meta.cutOff }
   }
   const config = step.stepConfig ?? {}
-  if (!mayCreate(config)) return run(config)
+  if (!mayCreate(config)) return actAs(config)
   // If several runs do this at once, only the first creates something, and the others change that.
-  return inLine(`step ${step.id}`, () => run(getWorkflowStep(step.id)?.stepConfig ?? config))
+  return inLine(`step ${step.id}`, () => actAs(getWorkflowStep(step.id)?.stepConfig ?? config))
 }
 
 const mayCreate = ({ platformId = '', capabilityId = '', targetResourceId }: PlatformStepConfig) =>

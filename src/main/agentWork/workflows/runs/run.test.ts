@@ -277,6 +277,21 @@ test.each([
   expect(await request('workflow:approve', id(run, 3))).toBe(false)
 })
 
+test('a run whose steps were connected anew while it waited names those that never began', async () => {
+  const { id: agentId } = hire('supervised')
+  const workflowId = draw(agentId, [{ name: 'Write' }, { name: 'Check' }, { name: 'Send' }])
+  const runId = start(workflowId)
+  await waitsFor(runId, 'paused_approval')
+  const [, check, send] = getWorkflowSteps(workflowId)
+  addStepEdge({ fromStepId: check?.id ?? '', toStepId: send?.id })
+  await request('workflow:approve', id(runId, 1))
+  await ended(runId)
+  expect(getWorkflowRun(runId)).toMatchObject({
+    status: 'completed',
+    remark: expect.stringMatching(/^“Check”, “Send” never began: /),
+  })
+})
+
 test('a model that says more than the branch is asked once more, and what it says then counts', async () => {
   const steps = [{ name: 'Judge', nodeType: 'decision' }, { name: 'Praise' }] as const
   const workflow = draw(hire('autonomous').id, steps, 'Judge > Praise: Good')

@@ -32,7 +32,7 @@ import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { comeRound, type Rounds } from './endless.ts'
 import { doJob, type Outcome } from './job.ts'
-import { handsOnOutsideText, join, whyNeverBegun } from './joins.ts'
+import { handsOnOutsideText, join, leftOut, whyNeverBegun } from './joins.ts'
 import { whatLacks } from './lacks.ts'
 import { goLive, liveRuns, type Run, runsOf, tell } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
@@ -51,13 +51,17 @@ const CANCELLED: Failure = { error: new RunCancelled().sentence, reason: 'cancel
 /** The states in which a task stands still. When the run ends, it ends too. */
 const WAITING: readonly TaskStatus[] = ['pending', 'paused_approval', 'paused_decision', 'waiting_join']
 
-/** Starts a run, and answers before its steps have done anything. What `record` writes is stored with it or not at all. */
+/**
+ * Starts a run, and answers before its steps have done anything. What `record` writes is stored with it or not at all.
+ * `madeBy` are the workflows that have made what starts it.
+ */
 export function triggerWorkflow(
   workflowId: string,
   triggeredBy: WorkflowRun['triggeredBy'],
   context: string | null = null,
   record: (runId: string) => void = () => {},
   projectId = triggeredBy === 'manual' ? getActiveContext().projectId : null,
+  madeBy: readonly string[] = [],
 ): OkResult<{ runId: string }> {
   try {
     const stored = db.transaction(() => {
@@ -65,7 +69,7 @@ export function triggerWorkflow(
       record(run.id)
       return run
     })
-    begin(stored, projectId)
+    begin(stored, projectId, new Map(madeBy.map(id => [id, []])))
     return { ok: true, runId: stored.id }
   } catch (error) {
     return { ok: false, error: forUser(error, 'workflow:run') }
@@ -238,7 +242,7 @@ function endRun(run: Run, failure?: Failure): void {
     id: task.id,
     error: whyNotBegun(run, task, failure),
   }))
-  const unreached = failure ? '' : waiting.map(({ error }) => error).join(' ')
+  const unreached = failure ? '' : [...waiting.map(({ error }) => error), ...whatWasLeftOut(run)].join(' ')
   const remark = failure?.error || unreached || null
   const mark = failure ? undefined : markOfRun(run.id)
   writeWhenRoom(`the end of run ${run.id}`, () =>
@@ -261,6 +265,14 @@ function endRun(run: Run, failure?: Failure): void {
   if (failure?.reason === 'cancelled') {
     for (const taskId of run.tasks.values()) cancelTask(taskId)
   }
+}
+
+function whatWasLeftOut(run: Run): string[] {
+  const names = leftOut(run).map(name => `“${name}”`)
+  if (names.length === 0) return []
+  return [
+    `${names.join(', ')} never began: the steps were connected in another way while the run was under way. Run the workflow again.`,
+  ]
 }
 
 function whyNotBegun(run: Run, task: Task, failure?: Failure): string {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { db, table, value } from '../../../frame/storage/index.ts'
+import { db, setAppPref, table, value } from '../../../frame/storage/index.ts'
 
 /** What a watched spreadsheet held when it was last looked at. */
 export interface SheetsTriggerSnapshot {
@@ -32,8 +32,12 @@ export function saveSheetsTriggerSnapshot(snapshot: SheetsTriggerSnapshot): void
   if (!snapshots.update(snapshot.workflowId, snapshot)) snapshots.insert(snapshot)
 }
 
+/** Preference with what workflows have seen of their accounts' mail. */
+export const MAIL_PREF = 'event_poller_mail'
+
 /** Lets all workflows begin to watch anew. What exists by then starts nothing. */
 export function forgetSeenEvents(): void {
+  setAppPref(MAIL_PREF, '{}')
   db.exec(`
     DELETE FROM connector_seen_events;
     DELETE FROM connector_watches;

@@ -54,13 +54,20 @@ interface MessageList {
 }
 
 /**
- * All mail that has arrived since a time, the newest first. If a message can't be read now, all fails: the next call
- * begins at a later time, and would never see that message.
+ * All mail that has arrived since a time, the newest first, without what is known already. If a message can't be read now,
+ * all fails: the next call begins at a later time, and would never see that message.
  */
-export const checkForNewEmails = (credentialId: string, sinceMs: number): Promise<EmailEvent[]> =>
-  withServiceToken(credentialId, token => readNewEmails(token, sinceMs))
+export const checkForNewEmails = (
+  credentialId: string,
+  sinceMs: number,
+  isKnown: (id: string) => boolean = () => false,
+): Promise<EmailEvent[]> => withServiceToken(credentialId, token => readNewEmails(token, sinceMs, isKnown))
 
-async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent[]> {
+async function readNewEmails(
+  token: string,
+  sinceMs: number,
+  isKnown: (id: string) => boolean,
+): Promise<EmailEvent[]> {
   // The part that reads HTML is large, so it is loaded only when it is needed.
   const { eventOf } = await import('./read.ts')
   const events: EmailEvent[] = []
@@ -78,6 +85,7 @@ async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent
       ),
     )
     for (const { id } of messages) {
+      if (isKnown(id)) continue
       const message = await readMessage(token, id)
       if (message && isReceived(message)) events.push(eventOf(message))
     }
@@ -254,7 +262,13 @@ export const getGmailThread = (
 export async function readGmailThread(token: string, threadId: string): Promise<unknown> {
   const { messages = [] } = await getGmailThread(token, threadId, 'full')
   const { eventOf } = await import('./read.ts')
-  return { messages: messages.map(message => ({ ...eventOf(message), snippet: undefined })) }
+  return {
+    messages: messages.map(message => ({
+      ...eventOf(message),
+      snippet: undefined,
+      receivedAt: undefined,
+    })),
+  }
 }
 
 export function sendGmailMessage(token: string, to: string, subject: string, body: string): Promise<unknown> {

@@ -71,6 +71,11 @@ test.each([
     },
     'x',
   ],
+  [
+    'thousands of elements within each other',
+    { mimeType: 'text/html', body: data(`${'<b>'.repeat(300_000)}An order`) },
+    expect.stringMatching(/An order$/),
+  ],
   ['nothing but an attachment', { parts: [{ mimeType: 'application/pdf', filename: 'a.pdf' }] }, 'It’s'],
   [
     'a question far down',

@@ -13,6 +13,7 @@ export interface GmailMessage {
   readonly threadId: string
   readonly labelIds?: readonly string[]
   readonly snippet?: string
+  readonly internalDate?: string
   readonly payload?: MessagePart
 }
 

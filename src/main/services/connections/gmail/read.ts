@@ -10,6 +10,8 @@ export interface EmailEvent {
   readonly from: string
   readonly to: string
   readonly date: string
+  /** When Gmail has accepted it, in milliseconds. `date` is by its sender's clock. */
+  readonly receivedAt: number
   readonly snippet: string
   /** The mail's text, or Gmail's snippet if it has none. */
   readonly body: string
@@ -28,6 +30,7 @@ export function eventOf(message: GmailMessage): EmailEvent {
     from: header('From'),
     to: header('To'),
     date: header('Date'),
+    receivedAt: Number(message.internalDate),
     snippet,
     body: withoutRest(bodyOf(message.payload) || snippet),
   }
@@ -52,5 +55,32 @@ function bodyOf(payload: MessagePart = {}): string {
 
 const partsOf = (part: MessagePart): MessagePart[] => [part, ...(part.parts ?? []).flatMap(partsOf)]
 
-const plain = (html: string): string =>
-  convert(html, { wordwrap: false, selectors: [{ selector: 'img', format: 'skip' }] })
+function plain(html: string): string {
+  const read = firstPart(html, LONGEST_HTML)
+  return convert(isTooDeep(read) ? read.replace(TAG, ' ') : read, {
+    wordwrap: false,
+    selectors: [{ selector: 'img', format: 'skip' }],
+    limits: { maxDepth: 100 },
+  })
+}
+
+const LONGEST_HTML = 1_000_000
+const TAG = /<(\/?)([a-z][a-z\d]*)\b[^<>]*>/gi
+const STANDS_ALONE = /^(area|base|br|col|hr|img|input|link|meta|source|wbr)$/i
+
+/** Anybody can send a mail with elements within each other by the thousand, which would take minutes to read. */
+function isTooDeep(html: string): boolean {
+  const open = new Map<string, number>()
+  let depth = 0
+  for (const [, slash, name = ''] of html.matchAll(TAG)) {
+    if (STANDS_ALONE.test(name)) continue
+    const tag = name.toLowerCase()
+    const before = open.get(tag) ?? 0
+    if (slash && before === 0) continue
+    const by = slash ? -1 : 1
+    open.set(tag, before + by)
+    depth += by
+    if (depth > 1000) return true
+  }
+  return false
+}

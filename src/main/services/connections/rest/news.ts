@@ -32,8 +32,7 @@ export async function readNews(credentialId: string, capability: Capability, sin
     const address = addressAfter(request, capability, answer)
     next = address ? { ...request, address } : undefined
   }
-  const { userEmail = '' } = getPlatformCredentialData(credentialId) ?? {}
-  return items.filter(item => !isSentBy(userEmail, item as Mail))
+  return items.filter(item => !isSentByUser(credentialId, item) || isToUser(credentialId, item))
 }
 
 interface Recipient {
@@ -45,9 +44,14 @@ interface Mail {
   readonly toRecipients?: readonly Recipient[]
 }
 
-/** Whether the user has sent a mail. Microsoft also lists sent mail. One to themselves counts as received. */
-function isSentBy(user: string, { from, toRecipients = [] }: Mail): boolean {
-  const isUser = ({ emailAddress }: Recipient = {}) =>
-    emailAddress?.address?.toLowerCase() === user.toLowerCase()
-  return isUser(from) && !toRecipients.some(isUser)
+/** Whether the user has sent a mail. Microsoft also lists sent mail. */
+export const isSentByUser = (credentialId: string, { from }: Mail): boolean => isUser(credentialId, from)
+
+/** One to themselves counts as received. */
+const isToUser = (credentialId: string, { toRecipients = [] }: Mail) =>
+  toRecipients.some(each => isUser(credentialId, each))
+
+function isUser(credentialId: string, { emailAddress }: Recipient = {}): boolean {
+  const { userEmail = '' } = getPlatformCredentialData(credentialId) ?? {}
+  return emailAddress?.address?.toLowerCase() === userEmail.toLowerCase()
 }

@@ -1,0 +1,140 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../../../test/request.ts'
+import { startGoogle } from '../../../../../test/services/google.ts'
+import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
+import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
+import type { ConnectorTriggerConfig, PlatformStepConfig } from '../../../../contract/index.ts'
+
+const vendors = await startVendors()
+const google = await startGoogle()
+const microsoft = await startMicrosoft()
+replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addresses })
+await import('../../../frame/storage/testing.ts')
+const { createAgent } = await import('../../../records/agents/index.ts')
+const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
+const { setProviders } = await import('../../../models/asking/testing.ts')
+const { DEFAULT_WS_ID: workspaceId, db } = await import('../../../frame/storage/index.ts')
+const { setTrustMode } = await import('../../../records/trust/index.ts')
+const { registerWorkflowHandlers } = await import('../channels.ts')
+const { liveRuns } = await import('../runs/live.ts')
+const { listWorkflowRuns } = await import('../store/runs.ts')
+const { addWorkflowStep } = await import('../store/steps.ts')
+const { createWorkflow } = await import('../store/workflows.ts')
+registerConnectionHandlers()
+registerWorkflowHandlers()
+afterAll(vendors.stop)
+
+async function connect(platformId: string, accessToken: string) {
+  const names = { platformId, platformName: platformId, platformIcon: '', alias: 'Mine' }
+  const added = await request(
+    'platform:add',
+    { workspaceId, category: 'productivity', authType: 'oauth2', ...names },
+    undefined,
+    { accessToken, userEmail: 'ann@example.org', expiresAt: new Date(Date.now() + 3_600_000).toISOString() },
+  )
+  return added.success ? added.credential.id : ''
+}
+const atGoogle = await connect('google_workspace', google.issue(['drive', 'calendar']))
+const atMicrosoft = await connect('microsoft_365', microsoft.issue([]))
+
+/** A workflow with one step that acts where it watches. Nobody is asked about that. */
+async function watch(
+  accountId: string,
+  config: ConnectorTriggerConfig,
+  stepConfig: PlatformStepConfig & { readonly platformId: string; readonly capabilityId: string },
+) {
+  const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+  setTrustMode(agentId, 'autonomous')
+  const { id: workflowId } = createWorkflow({ name: 'Watch' })
+  const step = { workflowId, agentId, stepOrder: 1, instructionTemplate: 'Add it' }
+  addWorkflowStep({
+    ...step,
+    outputType: 'PlatformAction',
+    stepConfig: { ...stepConfig, platformCredentialId: accountId },
+  })
+  const { platformId, capabilityId: name } = stepConfig
+  db.run('INSERT OR IGNORE INTO spared_actions VALUES (?, ?, ?, ?, ?, ?)', [
+    ...[randomUUID(), accountId, platformId, name, name, new Date().toISOString()],
+  ])
+  expect(await request('workflow:setExternalTrigger', workflowId, accountId, config)).toMatchObject({
+    ok: true,
+  })
+  return () => listWorkflowRuns(workflowId, 100).map(({ status, remark }) => remark ?? status)
+}
+
+/** Looks at the services several times, as often as the model takes for a round. */
+async function look() {
+  for (let time = 0; time < 4; time++) {
+    expect(await request('workflow:pollNow')).toEqual({ ok: true })
+    await vi.waitFor(() => expect(liveRuns.size).toBe(0), 20_000)
+  }
+}
+
+const taking = (tool: string, input: object) => JSON.stringify({ tool, input })
+
+beforeEach(() => {
+  db.exec('DELETE FROM workflows')
+  google.events.clear()
+  setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
+})
+
+const CALENDAR = {
+  capabilitySource: 'rest',
+  productId: 'google_calendar',
+  capabilityName: 'events.list',
+} as const
+const INSERTING = { platformId: 'google_calendar', capabilityId: 'events.insert' }
+const SHEET = 'the-orders-of-the-shop-2026'
+const time = { dateTime: '2027-01-05T09:00:00Z' }
+const date = (summary: string) => ({ summary, start: time, end: { dateTime: '2027-01-05T10:00:00Z' } })
+
+test('what workflows add to the calendar that they watch starts each of them once', async () => {
+  const [way, back] = [await watch(atGoogle, CALENDAR, INSERTING), await watch(atGoogle, CALENDAR, INSERTING)]
+  vendors.ollama.always(taking('events.insert', date('The way there')))
+  google.events.set('dentist', { ...date('Dentist'), created: new Date().toISOString() })
+  await look()
+  // Each of them starts with the dentist, and with what the other has added for that.
+  expect([way(), back()]).toEqual([
+    ['completed', 'completed'],
+    ['completed', 'completed'],
+  ])
+})
+
+test('a row that a workflow adds to its own sheet starts nothing; the same one typed by somebody does', async () => {
+  google.files.set(SHEET, { name: 'Orders' })
+  google.spreadsheets.set(SHEET, { Orders: [['What', 'Price']] })
+  const runs = await watch(
+    atGoogle,
+    { triggerType: 'sheets_row_added', spreadsheetId: SHEET },
+    { platformId: 'google_sheets', capabilityId: 'spreadsheets.values.append' },
+  )
+  vendors.ollama.always(
+    taking('spreadsheets.values.append', { spreadsheetId: SHEET, values: [['VAT', 1.9]] }),
+  )
+  const rows = () => google.spreadsheets.get(SHEET)?.Orders ?? []
+  rows().push(['Lamp', '10'])
+  await look()
+  expect([runs(), rows().length]).toEqual([['completed'], 3])
+  rows().push(['VAT', '1.9'])
+  await look()
+  expect([runs().length, rows().length]).toEqual([2, 5])
+})
+
+test('a summary that a workflow mails to its user isn’t summed up in turn', async () => {
+  const runs = await watch(
+    atMicrosoft,
+    { capabilitySource: 'rest', productId: 'microsoft_365', capabilityName: 'me.messages.list' },
+    { platformId: 'microsoft_365', capabilityId: 'me.sendMail' },
+  )
+  const ann = { emailAddress: { address: 'Ann@example.org' } }
+  const message = { subject: 'Summary', body: { content: 'An order' }, toRecipients: [ann] }
+  vendors.ollama.always(() => {
+    const received = { from: ann, receivedDateTime: new Date().toISOString() }
+    microsoft.mails.push({ id: `sent${microsoft.mails.length}`, ...message, ...received })
+    return taking('me.sendMail', { message })
+  })
+  microsoft.mails.push({ id: 'order', subject: 'Order', receivedDateTime: new Date().toISOString() })
+  await look()
+  expect(runs()).toEqual(['completed'])
+})

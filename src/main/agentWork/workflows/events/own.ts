@@ -1,0 +1,103 @@
+import type { Workflow } from '../../../../contract/index.ts'
+import { messageOf } from '../../../frame/errors/index.ts'
+import { type Item, type Row, withServiceToken } from '../../../services/connections/index.ts'
+import type { Change } from '../../serviceActions/index.ts'
+import type { Run } from '../runs/live.ts'
+import { getSheetsTriggerSnapshot, markEventSeen } from '../store/triggers.ts'
+import { getWorkflow } from '../store/workflows.ts'
+import { idOfRow, newRows, placeOf, readSheet } from './rows.ts'
+
+export const idFieldOf = ({ connectorConfig }: Workflow): string => connectorConfig?.idField || 'id'
+
+/** By event: the workflows whose runs have led to it. */
+const makers = new Map<string, readonly string[]>()
+const MOST = 10_000
+
+export const makersOf = (eventId: string): readonly string[] => makers.get(eventId) ?? []
+
+/**
+ * Notes what a run has made in a service. Other workflows may start with it. Its own, and those that have led to this run,
+ * have seen it already, or they would start themselves again for ever.
+ */
+export async function noteMade({ workflowId, rounds }: Run, change: Change): Promise<void> {
+  const led = [...new Set([workflowId, ...rounds.keys()])]
+  for (const workflow of led.flatMap(id => getWorkflow(id) ?? [])) {
+    if (workflow.triggerType !== 'external_event') continue
+    try {
+      for (const id of await eventsOf(workflow, change)) markEventSeen(workflow.id, id)
+    } catch (error) {
+      console.warn(`[EventPoller] What “${workflow.name}” has made may start it again: ${messageOf(error)}`)
+    }
+  }
+  if (makers.size > MOST) makers.clear()
+  for (const id of idsIn(change, 'id')) makers.set(id, led)
+}
+
+async function eventsOf(workflow: Workflow, change: Change): Promise<string[]> {
+  const ids = idsIn(change, idFieldOf(workflow))
+  const { spreadsheetId } = workflow.connectorConfig ?? {}
+  if (spreadsheetId && textOf(change.input).includes(spreadsheetId)) {
+    return ownRows(workflow, spreadsheetId, change)
+  }
+  const subject = ids.length === 0 && subjectIn(change.input)
+  return subject ? [sentAs(subject)] : ids
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
+
+/** Stands for a mail that was sent, where the service tells no id of it. */
+export const sentAs = (subject: string): string => `sent: ${subject}`
+
+const subjectIn = (input: Item): string | undefined => {
+  const { subject = (input.message as Item | undefined)?.subject } = input
+  return typeof subject === 'string' ? subject : undefined
+}
+
+/** The ids of what was made. What was there before has its id in the input, too, and can still be new to somebody. */
+function idsIn({ input, answer }: Change, idField: string): string[] {
+  const given = textOf(input)
+  const found = (value: unknown): string[] => {
+    if (typeof value !== 'object' || value === null) return []
+    return Object.entries(value).flatMap(([name, inner]) => {
+      if (typeof inner === 'object') return Array.isArray(inner) ? [] : found(inner)
+      return name === idField || MADE.test(name) ? [String(inner)] : []
+    })
+  }
+  const data = typeof answer === 'string' ? dataIn(answer) : answer
+  const ids = typeof data === 'string' ? [...data.matchAll(NAMED)].map(([, id = '']) => id) : found(data)
+  return ids.filter(id => !given.includes(JSON.stringify(id)))
+}
+
+function dataIn(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+const MADE = /^(id|(document|event|file|message|presentation|spreadsheet)_?id)$/i
+/** An id in a sentence, such as “Created event with ID: 4f1b”. */
+const NAMED = /(?:\bid\b\W{1,4}|#)([\w-]+)/gi
+
+/** The rows that a change has added to a watched sheet, as they are read there. */
+async function ownRows(workflow: Workflow, id: string, { input, answer }: Change): Promise<string[]> {
+  const last = getSheetsTriggerSnapshot(workflow.id)
+  if (!last) return []
+  const { connectorAccountId, connectorConfig } = workflow
+  const { range, rows } = await withServiceToken(connectorAccountId ?? '', token =>
+    readSheet(token, id, connectorConfig?.sheetRange ?? '', last.sheetRange),
+  )
+  const [, written] = /"updatedRange\\*":\s*\\*"(.+?)\\*"/.exec(JSON.stringify(answer)) ?? []
+  const watched = placeOf(range)
+  const isOwn = (row: Row, at: number) => {
+    // Some servers don't say where they have written.
+    if (!written) return row.every(cell => textOf(input).includes(String(cell)))
+    const { title, from, to } = placeOf(written)
+    const number = watched.from + at
+    return (!watched.title || title === watched.title) && number >= from && number <= to
+  }
+  return newRows(rows, JSON.parse(last.lastRowsJson))
+    .filter(at => isOwn(rows[at] ?? [], at))
+    .map(at => idOfRow(id, at, rows[at] ?? []))
+}
