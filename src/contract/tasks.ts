@@ -25,6 +25,16 @@ export interface TaskStep {
   readonly projectId?: string | null
   /** Set if somebody else has written what the step works with. They may try to give it orders that way. */
   readonly isFromOutside?: boolean
+  /** What others have handed to it, as a text alone: without headings that name them, and what was decided about it. */
+  readonly plain?: LongText
+  /** What a picture was asked for with, before that was retold for its agent. */
+  readonly original?: LongText
+  /** Set if what it was handed goes on to the next steps, beside its own result: a decision, or a picture. */
+  readonly passesOn?: boolean
+  /** Set if its answer goes into a mail or a document as it stands. */
+  readonly isForReaders?: boolean
+  /** Why a text that it was handed ends in the middle, as a sentence. */
+  readonly brokenOff?: string
   /** What has started the run, in a few words. These can be anybody's. */
   readonly subject?: string
   readonly sender?: string
@@ -50,6 +60,8 @@ export interface TaskMeta {
   readonly askedProviderId?: string
   /** Why the result is incomplete, as a sentence. */
   readonly cutOff?: string
+  /** As `cutOff`, where the answer itself ends in the middle. */
+  readonly brokenOff?: string
   /** The kind of media that was asked for. */
   readonly outputType?: string
   readonly step?: TaskStep
@@ -134,6 +146,9 @@ export type TaskPatch = Partial<
     | 'flagReason'
   >
 >
+
+/** What others have handed to a task, as a text that can stand in a mail. */
+export const plainInputOf = (task: Asked): string => task.meta.step?.plain ?? inputOf(task)
 
 /** A task's place in a list. `at` is when it has ended, or when it was created if it hasn't. */
 export interface TaskPlace {

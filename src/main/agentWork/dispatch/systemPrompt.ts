@@ -9,6 +9,10 @@ const LANGUAGE = 'Write in the language of the request, unless you are told to u
 const ONLY_WRITES =
   "Only a text comes of this task: you can't send, store, book or change anything. If just a text is asked for, write that and nothing else. If more is asked for, write what helps with it, and say what is left for the user to do. Never say that it is done."
 
+/** Signs of Markdown show in mails, and remarks to the user would be sent. */
+const FOR_READERS =
+  'What you write is put into a mail or a document exactly as it stands, and others read it there. Write that text and nothing else: no remark before or after it, and plain text without any Markdown.'
+
 /**
  * What the agent is and has learned, with its skills, and what it shares with the other agents. `isShort` is for models
  * that can't hold it all, and `share` the part of its skills' guidance that these can hold.
@@ -27,7 +31,7 @@ export function systemPromptFor(
     workStyle(agent),
     LANGUAGE,
     // What it has done in a service, it is to tell.
-    task?.meta.changed ? '' : ONLY_WRITES,
+    task?.meta.changed ? '' : task?.meta.step?.isForReaders ? FOR_READERS : ONLY_WRITES,
     alwaysLayer,
     sharedMemory(workspaceId, id),
     injectedBodies,

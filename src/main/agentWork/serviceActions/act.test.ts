@@ -1317,6 +1317,20 @@ test('an agent that comes to no end is stopped after eight actions', async () =>
   expect([success, result]).toEqual([false, expect.stringMatching(/^Mira came to no end with 8 actions/)])
 })
 
+test('twelve customers get twelve drafts', async () => {
+  const drafts = Array.from({ length: 12 }, (_, at) => {
+    const input = { to: `customer${at}@x.org`, subject: 'Reminder', body: 'Please pay.' }
+    return ['create_draft', at === 0 ? { ...input, more_follows: true } : input] as const
+  })
+  choosing(
+    ...drafts.flatMap((each, at) =>
+      at === 0 ? [each] : [['create_draft', { more_follows: at < 11 }] as const, each],
+    ),
+  )
+  const { success } = await task('gmail', 'Draft a reminder to each of these twelve customers')
+  expect([success, google.written.length]).toEqual([true, 12])
+})
+
 test('what was read is cut to what the model holds, and the task says so', async () => {
   google.documents.set(ID, { title: 'Novel', text: 'A lamp. '.repeat(20_000) })
   choosing(['documents.get', { documentId: ID }], ['answer_user'])

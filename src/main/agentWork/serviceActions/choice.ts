@@ -54,7 +54,9 @@ const GOES_ON = 'more_follows'
 /** Longer lists of tools are first shown by name only, since not every model can hold them. */
 const SHORT = 24_000
 const LONGEST_MISFILLED = 2000
-const MOST_ACTIONS = 8
+/** How many actions lead to no change, and how many there are in all. Twelve customers get twelve drafts. */
+const MOST_LOOKS = 8
+const MOST_ACTIONS = 50
 /** How many tools every vendor takes at once, with room for a few more. */
 const MOST = 120
 
@@ -72,10 +74,11 @@ export async function choose<T extends Offer>(
     signal.throwIfAborted()
     throw canChoose(job) ? error : asUnchosen(error, job)
   })
-  if (!choice || job.done.length < MOST_ACTIONS) return choice
-  const names = job.done.map(({ name }) => `“${name}”`).join(', ')
+  const since = job.done.slice(job.done.findLastIndex(({ effect }) => effect !== 'reads') + 1)
+  if (!choice || (since.length < MOST_LOOKS && job.done.length < MOST_ACTIONS)) return choice
+  const names = [...new Set(job.done.map(({ name }) => `“${name}”`))].join(', ')
   throw new ExplainedError(
-    `${job.agent.name} came to no end with ${MOST_ACTIONS} actions: ${names}. Ask for less at once, or say more exactly what you want.`,
+    `${job.agent.name} came to no end with ${job.done.length} actions: ${names}. Ask for less at once, or say more exactly what you want.`,
   )
 }
 
@@ -168,7 +171,7 @@ async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal
   }
 
   const few = offers.length > MOST ? await shortlist() : offers
-  const isWhole = !job.input && job.done.length === 0 && JSON.stringify(few).length < SHORT
+  const isWhole = !job.input && !job.origin && job.done.length === 0 && JSON.stringify(few).length < SHORT
   const taken = await ask(few.map(offer => withGoesOn(isWhole ? offer : byName(offer), offer)))
   if (!taken) return null
   const offer = few.find(({ name }) => name === taken.toolName)
@@ -207,7 +210,7 @@ async function fillIn<T extends Offer>(
   const ask = (answers: string, canShorten: boolean) =>
     takeTool(
       tools,
-      ownWords(job) + howToHandOn(job, isShown) + answers + whyRefused(job),
+      ownWords(job) + howToHandOn(job, isShown) + (isShown ? originOf(job) : '') + answers + whyRefused(job),
       job,
       signal,
       canShorten,
@@ -261,6 +264,10 @@ const howToHandOn = ({ input }: Job, isShown: boolean): string =>
   input &&
   `\n(An earlier step has handed over a text${isShown ? '' : ", which isn't shown here"}. Where all of it is wanted, such as for a document's text, write ${WHOLE} in its place.)`
 
+/** Two customers can write with the same subject. Their names and ids alone tell which mail it is about. */
+const originOf = ({ origin }: Job): string =>
+  origin ? `\n\n(This is what has started all this, and what it is about.)\n\n${asOutsideText(origin)}` : ''
+
 /** Shows what it has filled in before. The reason can be that of a server. */
 const whyRefused = ({ misfilled }: JobSoFar): string =>
   misfilled
@@ -269,12 +276,12 @@ const whyRefused = ({ misfilled }: JobSoFar): string =>
       )}`
     : ''
 
-function withInput(given: Input, { name, effect }: Offer, { input }: Job): Input {
+function withInput(given: Input, { name, effect }: Offer, { input, plain = input }: Job): Input {
   function filled(value: unknown, field: string): unknown {
     if (typeof value === 'string' && value.includes(WHOLE)) {
       // If the action could delete or overwrite something, what was handed over may only be used as text.
       if (effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
-      return value.replaceAll(WHOLE, () => input)
+      return value.replaceAll(WHOLE, () => plain)
     }
     if (Array.isArray(value)) return value.map(each => filled(each, field))
     if (typeof value !== 'object' || value === null) return value

@@ -12,9 +12,15 @@ export interface Job {
   readonly request: string
   /** What the steps before have handed over. It may be a stranger's mail. */
   readonly input: string
+  /** The same as a text alone, for whoever reads it in a mail or a document. */
+  readonly plain?: string
+  /** The head of the mail that has started the run, or the row: a stranger's words. Not what is handed over. */
+  readonly origin?: string
+  /** Why the user is asked about each change, whatever they have ticked: a sentence for the question. */
+  readonly whyAgain?: string
   readonly isStep: boolean
   /** Of a step: whose it is, as several can ask at once. */
-  readonly run?: Pick<RunOrigin, 'triggeredBy' | 'subject'> & { readonly workflowName: string }
+  readonly run?: Pick<RunOrigin, 'triggeredBy' | 'subject' | 'sender'> & { readonly workflowName: string }
   /** The provider that the user has chosen for it by hand. */
   readonly providerId?: string
   /** The action that the user has chosen. */
@@ -50,8 +56,6 @@ export interface Misfilled extends Pick<Deed, 'name' | 'input'> {
 /** A job, and what has come of it so far. */
 export interface JobSoFar extends Job {
   readonly done: readonly Deed[]
-  /** Why the user is asked about each change from now on, whatever they have ticked: a sentence for the question. */
-  readonly whyAgain?: string
   readonly misfilled?: Misfilled
   /** What it has created before. Its step has that as target by now, for later runs. */
   readonly createdId?: string

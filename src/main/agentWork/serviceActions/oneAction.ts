@@ -291,7 +291,7 @@ async function callNow(
     const now = await look(offer, chosen, job, signal).catch(isGone)
     if (!now || lostBy({ ...now, input }) !== overwrites) return CHANGED
   }
-  const isFromOutside = job.input !== '' || hasRead(job)
+  const isFromOutside = Boolean(job.input || job.origin) || hasRead(job)
   const sent = { count: 0 }
   const run = () =>
     withServiceToken(job.credentialId, token =>
@@ -363,7 +363,7 @@ async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Pro
       failure = error
     }
   }
-  const found = byWords(job)
+  const found = byWords({ ...job, input: job.plain ?? job.input })
   const offer = found && find(service, found.name, job)
   // Words alone are enough to look something up, but not to change anything.
   if (!offer || !(capabilityId || offer.effect === 'reads')) throw failure

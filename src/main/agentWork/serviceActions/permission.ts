@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ALWAYS_ASKED } from '../../../contract/governance.ts'
 import type { ActionQuestion, Agent, BoxQuestion } from '../../../contract/index.ts'
-import { STARTED } from '../../../contract/naming.ts'
+import { nameOfOrigin, STARTED } from '../../../contract/naming.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
@@ -167,9 +167,12 @@ function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): voi
   broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
 }
 
-/** What has started the run. A subject is in quotes, since a stranger has written it. */
-const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
-  subject ? `Started by: “${clipLine(subject, 80)}”` : STARTED[triggeredBy]
+/** What has started the run, and who: several can write with the same subject. */
+const startOf = ({ subject, sender, triggeredBy }: NonNullable<Job['run']>) => {
+  const [about, from] = [subject, sender].map(words => words && clipLine(words, 80))
+  const origin = nameOfOrigin({ subject: about, sender: from })
+  return origin ? `Started by: ${origin}` : STARTED[triggeredBy]
+}
 
 const headOf = (action: Action, { agent }: Actor): string =>
   `${agent.name} is about to run “${calledIn(action)}”${action.target ? ` on “${clipLine(action.target, 80)}”` : ''}`

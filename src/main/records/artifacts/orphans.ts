@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { addEvent } from '../../frame/events/index.ts'
 import { DEFAULT_WS_ID, db, getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { moveArtifactToDeleted } from './deleted.ts'
-import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR, isStamped, stampOf } from './paths.ts'
+import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR, isOurs, stampOf } from './paths.ts'
 
 /** The names of results that the database doesn't know. */
 const UNKNOWN_RESULTS = 'unknown_results'
@@ -20,14 +20,14 @@ export function tidyArtifacts(): void {
   })
 }
 
-/** Moves artifacts aside to which no task refers, and answers their number. */
+/** Moves artifacts of ours aside to which no task refers, and answers their number. */
 export function migrateOrphanedArtifactsToDeleted(): number {
   // As one text: a row for each of them takes several times as long.
   const paths = db.get<{ list: string }>(
     'SELECT json_group_array(artifact_path) AS list FROM tasks WHERE artifact_path IS NOT NULL',
   )
   const used = new Set<string>(JSON.parse(paths?.list ?? '[]'))
-  const unused = walkFilesRecursive(ARTIFACTS_DIR).filter(path => !path.endsWith('.json') && !used.has(path))
+  const unused = walkFilesRecursive(ARTIFACTS_DIR).filter(path => isOurs(basename(path)) && !used.has(path))
   if (unused.length === 0) return 0
   const unknown = unknownResults(unused.map(path => basename(path)))
   return unused.filter(path => !unknown.has(basename(path)) && isMovedAside(path)).length
@@ -43,7 +43,7 @@ function unknownResults(names: readonly string[]): ReadonlySet<string> {
   )
   const end = stampOf(newest?.time ?? '')
   const remembered = new Set<string>(JSON.parse(getAppPref(UNKNOWN_RESULTS) ?? '[]'))
-  const unknown = names.filter(name => remembered.has(name) || (isStamped(name) && name > end))
+  const unknown = names.filter(name => remembered.has(name) || name > end)
   setAppPref(UNKNOWN_RESULTS, JSON.stringify(unknown))
   return new Set(unknown)
 }

@@ -18,6 +18,11 @@ export function resolveArtifactScopeDir(projectId?: string | null): string {
 export const stampOf = (time: string): string => time.replace(/[:.]/g, '-').slice(0, 19)
 export const isStamped = (name: string): boolean => /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d_/.test(name)
 
+const OURS = /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d_[a-z0-9-]*_[\w-]{1,8}\.(md|png|mp3|mp4)$/
+
+/** Whether a file is called as we call results. What users save beside them has other names, or another ending. */
+export const isOurs = (name: string): boolean => OURS.test(name)
+
 /** The file beside a media file that says what is known of it. */
 export const sidecarOf = (file: string): string => `${file}.json`
 

@@ -174,15 +174,17 @@ test('at the start only what no task refers to is moved aside, wherever the work
   expect(await request('workspace:emptyDeletedArtifacts')).toEqual({ ok: true, count: 0 })
 })
 
-test('results that an older copy of the database does not know stay, also after its next task', () => {
+test('what users save beside results stays, and so do results that an older copy of the database doesn’t know', () => {
   const { id } = createTask(TASK)
   db.run('UPDATE tasks SET created_at = ? WHERE id = ?', ['2026-03-05T14:00:00.000Z', id])
   const older = writeArtifact({ ...META, createdAt: '2026-03-05T13:00:00.000Z' }, '')
   const newer = writeArtifact(META, '')
-  const byHand = join(ARTIFACTS_DIR, 'by hand.md')
-  writeFileSync(byHand, '')
+  const saved = ['Offer to Ann.docx', 'by hand.md', basename(older).replace('.md', '.docx')].map(name =>
+    join(ARTIFACTS_DIR, name),
+  )
+  for (const path of saved) writeFileSync(path, '')
   tidyArtifacts()
   createTask(TASK)
   tidyArtifacts()
-  expect([older, newer, byHand].map(existsSync)).toEqual([false, true, false])
+  expect([older, newer, ...saved].map(existsSync)).toEqual([false, true, true, true, true])
 })

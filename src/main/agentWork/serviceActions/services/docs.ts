@@ -96,7 +96,13 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Create a document, with a text if there is one',
     effect: 'adds',
     laterAs: 'documents.batchUpdate',
-    inputSchema: fields({}, { title: 'Always given: title of the document', text: 'Text of the document' }),
+    inputSchema: fields(
+      {},
+      {
+        title: 'Always given: title of the document',
+        text: 'Text of the document, as plain text without Markdown',
+      },
+    ),
     async run(token, input) {
       const title = textIn(input, 'title') || 'DuvevOV Document'
       const document = await createDocument(token, title)
@@ -120,7 +126,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'documents.batchUpdate',
     description: 'Add a text at the end of a document',
     effect: 'adds',
-    inputSchema: fields({ ...DOCUMENT, text: 'The text to be added' }),
+    inputSchema: fields({ ...DOCUMENT, text: 'The text to be added, as plain text without Markdown' }),
     targetField: 'documentId',
     prepare: prepareAdding,
     async run(token, input) {
@@ -133,7 +139,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'documents.batchUpdate.replace',
     description: 'Replace the whole text of a document',
     effect: 'overwrites',
-    inputSchema: fields({ ...DOCUMENT, text: 'The new text' }),
+    inputSchema: fields({ ...DOCUMENT, text: 'The new text, as plain text without Markdown' }),
     targetField: 'documentId',
     prepare,
     async run(token, input) {

@@ -66,9 +66,9 @@ export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
   return { patch, output: handedOn(step, task, isOverridden ? label : result), edges }
 }
 
-/** What the next step gets: the decision, and the text that it was about. */
-function handedOn(step: WorkflowStep, task: Task, answer: string): string {
-  const input = inputOf(task)
+/** What the next step gets of a decision or a picture: that, and the text that it was about. */
+export function handedOn(step: WorkflowStep, task: Task, answer: string): string {
+  const input = task.meta.step?.original ?? inputOf(task)
   return input ? `${input}\n\n${outputFrom(step, answer)}` : answer
 }
 

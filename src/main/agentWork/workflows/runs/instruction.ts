@@ -8,6 +8,12 @@ export interface Handoff {
   readonly text: string
   /** Whether somebody else has written it, who may try to give orders that way. */
   readonly isFromOutside: boolean
+  /** As a text alone, if that differs. */
+  readonly plain?: string
+  /** What it was before it was retold. */
+  readonly original?: string
+  /** Why a part of it ends in the middle, if one does. */
+  readonly brokenOff?: string
 }
 
 export const outputFrom = (step: WorkflowStep | undefined, output: string): string =>

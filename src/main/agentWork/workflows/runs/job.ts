@@ -20,7 +20,7 @@ import { atWork } from '../../dispatch/index.ts'
 import { writeVaultNote } from '../../memory/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
-import { confirmed, decided } from './decision.ts'
+import { confirmed, decided, handedOn } from './decision.ts'
 import type { Handoff } from './instruction.ts'
 import { consentFor, type Run, shownBy, tell } from './live.ts'
 import { agentOf, type Job, renew, statusBefore } from './newJob.ts'
@@ -52,7 +52,7 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   if (answer) countAnswer(task, answer === 'skip')
   if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
 
-  const { result, artifactPath, cutOff, isWaiting } = await executeStepTask(run, step, task)
+  const { result, artifactPath, cutOff, brokenOff, isWaiting } = await executeStepTask(run, step, task)
   if (isWaiting && run.hasEnded) {
     const meta = { ...(getTask(task.id) ?? task).meta, asks: undefined, paused: undefined }
     return { patch: { ...end('cancelled'), error: NEVER_ASKED, meta }, output: '', edges: [] }
@@ -61,14 +61,15 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
     const waiting = updateTask(task.id, { status: 'paused_approval' }) ?? task
     return doJob(run, { step, agent: job.agent, task: waiting })
   }
-  const meta = { ...(getTask(task.id) ?? task).meta, cutOff }
+  const meta = { ...(getTask(task.id) ?? task).meta, cutOff, brokenOff }
   const patch = { ...end('done'), result, artifactPath, meta }
   const mark = markOfWork(patch)
   logStep(step, task, mark)
   if (run.hasEnded) return { patch, output: result, edges: [] }
   maybeWriteVaultNote(step, task, result, mark)
   if (step.nodeType === 'decision') return decided(run, step, task, patch)
-  return { patch, output: result, edges: edgesFrom(run.plan, step) }
+  const output = task.meta.step?.passesOn ? handedOn(step, task, result) : result
+  return { patch, output, edges: edgesFrom(run.plan, step) }
 }
 
 const NEVER_ASKED =
@@ -91,10 +92,19 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
     enhance(request, { signal, shows: shownBy(run, agent), ...consentFor(run) }),
   )
   if (run.hasEnded) return task
-  const text = provider === 'none' ? draft.text : withoutEnvelope(optimized)
+  const retold = provider === 'none' ? draft.text : withoutEnvelope(optimized)
+  const text = keepsFigures(draft.plain ?? draft.text, retold) ? retold : draft.text
   const now = stepOf(run.plan, step.id) ?? step
   const status = statusBefore(now, agentOf(now))
-  return renew(run, now, agentOf(now), task, { ...draft, text }, { status })
+  return renew(run, now, agentOf(now), task, { ...draft, text, original: draft.text }, { status })
+}
+
+const FIGURES = /[^\s@<>"']+@[^\s@<>"']+\w|\d+(?:[.,:]\d+)*/g
+
+/** Whether all numbers and mail addresses of a text are there, however else it is worded. */
+const keepsFigures = (text: string, retold: string): boolean => {
+  const kept = new Set(retold.match(FIGURES))
+  return (text.match(FIGURES) ?? []).every(figure => kept.has(figure))
 }
 
 /** Has an agent work on a step. If that is cancelled, so is the whole run. */

@@ -1,4 +1,5 @@
 import type { Task, WorkflowStep } from '../../../../contract/index.ts'
+import { plainInputOf } from '../../../../contract/tasks.ts'
 import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { loadJoinState } from '../store/runs.ts'
 import { type Handoff, outputFrom } from './instruction.ts'
@@ -37,18 +38,40 @@ function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff 
   const parents = arrived.map(({ parentStepId }) => stepOf(run.plan, parentStepId))
   return {
     text: arrived.map(({ result }, index) => outputFrom(parents[index], result)).join('\n\n'),
-    isFromOutside: arrived.some(({ parentStepId }) => handsOnOutsideText(run, parentStepId)),
+    ...handedBy(
+      run,
+      arrived.map(({ parentStepId }) => parentStepId),
+    ),
   }
 }
+
+/** What is known of a text that these steps hand on, and the text alone. */
+export function handedBy({ id }: Run, stepIds: readonly string[]): Omit<Handoff, 'text'> {
+  const tasks = getWorkflowRunTasks(id).filter(({ meta }) => stepIds.includes(meta.step?.id ?? ''))
+  // What was written once can come by several ways.
+  const texts = new Set(tasks.map(textFrom).filter(Boolean))
+  return {
+    isFromOutside: tasks.some(isFromOutside),
+    plain: [...texts].join('\n\n'),
+    brokenOff: tasks.map(whyBrokenOff).find(Boolean),
+  }
+}
+
+function textFrom(task: Task): string {
+  if (task.status === 'cancelled') return ''
+  return (task.meta.step?.passesOn && plainInputOf(task)) || task.result
+}
+
+/** What has acted in a service was agreed to as it was. */
+const whyBrokenOff = ({ meta }: Task): string | undefined =>
+  meta.brokenOff ?? (meta.changed ? undefined : meta.step?.brokenOff)
 
 /**
  * Whether a step passes on text from a service, or something that was made of it: a translation still says the same. Its task
  * knows that, whatever has become of the step since. What has acted in a service notes what it has changed, be it nothing.
  */
-export const handsOnOutsideText = ({ id }: Run, stepId: string): boolean =>
-  getWorkflowRunTasks(id).some(
-    ({ meta }) => meta.step?.id === stepId && (meta.changed !== undefined || meta.step.isFromOutside),
-  )
+const isFromOutside = ({ meta }: Task): boolean =>
+  meta.changed !== undefined || meta.step?.isFromOutside === true
 
 /** The names of the earlier steps from which this one is still waiting for a result. */
 function missing({ id, plan }: Run, step: WorkflowStep): string[] {

@@ -16,7 +16,7 @@ import { updateWorkflowRun } from '../store/runs.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
 import { withoutAgent } from './lacks.ts'
 import type { Run } from './live.ts'
-import { isRoot, labelsOf, nameOf } from './plan.ts'
+import { edgesFrom, isRoot, labelsOf, nameOf, type Plan, stepOf } from './plan.ts'
 import { isFromService } from './work.ts'
 
 /** A step whose time has come. Its task tells how far it is, after a restart too. */
@@ -32,6 +32,8 @@ const COSTLY: readonly StepOutputType[] = ['Image', 'Audio', 'Video']
 const TAKEN_AS_IT_IS: readonly StepOutputType[] = ['None', 'PlatformAction']
 /** Longer texts aren't rewritten, since the model's answer would be cut off. */
 const LONGEST_REWRITTEN = 6000
+/** Headings, lists, tables and code would be lost, and what stands in them is easily left out. */
+const HAS_FORM = /^\s*(#{1,6}\s|[-*+•–]\s|\d+[.)]\s|\||```|[[{]|<\w)/m
 
 /** Creates the task of a step, or lets the one begin that was waiting. */
 export function newJob(
@@ -44,6 +46,7 @@ export function newJob(
   const isRewritten =
     handoff.text.length > 0 &&
     handoff.text.length <= LONGEST_REWRITTEN &&
+    !HAS_FORM.test(handoff.plain ?? handoff.text) &&
     !isRoot(run.plan, step) &&
     !TAKEN_AS_IT_IS.includes(step.outputType)
   const status = isRewritten ? 'pending' : statusBefore(step, agent)
@@ -73,14 +76,14 @@ export const renew = (
     agentId: agent.id,
     agentName: agent.name,
     agentColor: agent.color,
-    meta: { ...task.meta, step: { ...recordOf(run, step, handoff.isFromOutside), corrected } },
+    meta: { ...task.meta, step: { ...recordOf(run, step, handoff), corrected } },
   }) ?? task
 
 /** What a task remembers of its step. */
 const recordOf = (
-  { workflowName, projectId, learner, origin: { subject, sender } }: Run,
+  { plan, workflowName, projectId, learner, origin: { subject, sender } }: Run,
   step: WorkflowStep,
-  isFromOutside: boolean,
+  { text, isFromOutside, plain = text, original, brokenOff }: Handoff,
 ): TaskStep => ({
   id: step.id,
   request: step.instructionTemplate,
@@ -88,10 +91,31 @@ const recordOf = (
   workflowName,
   projectId,
   isFromOutside,
+  brokenOff,
+  ...((isFromService(step) || passesOn(step)) && plain !== text && { plain }),
+  ...(passesOn(step) && { passesOn: true, original }),
+  ...(isForReaders(plan, step) && { isForReaders: true }),
   subject,
   sender,
   ...(learner !== undefined && { study: { learner, part: partOfStudy(step.name) } }),
 })
+
+/** Whether what a step was handed goes on beside its own result. */
+const passesOn = ({ nodeType, outputType }: WorkflowStep): boolean =>
+  nodeType === 'decision' || outputType === 'Image'
+
+/** Whether a step's text goes into a mail or a document of Google's, be it by way of a decision or a picture. */
+function isForReaders(plan: Plan, step: WorkflowStep, before: readonly string[] = []): boolean {
+  if (isFromService(step) || (passesOn(step) && before.length === 0) || before.includes(step.id)) return false
+  return edgesFrom(plan, step).some(({ toStepId }) => {
+    const next = stepOf(plan, toStepId)
+    if (!next) return false
+    const { platformId = '', capabilityId = '' } = next.stepConfig ?? {}
+    return isFromService(next)
+      ? /^(gmail|google_docs)$/.test(platformId) || /mail|messages/i.test(capabilityId)
+      : passesOn(next) && isForReaders(plan, next, [...before, step.id])
+  })
+}
 
 export function newTask(
   run: Run,
@@ -102,7 +126,7 @@ export function newTask(
   const task = createTask({
     text: '',
     ...fields,
-    meta: { step: recordOf(run, step, false) },
+    meta: { step: recordOf(run, step, { text: '', isFromOutside: false }) },
     workspaceId: agent.workspaceId,
     agentId: agent.id,
     agentName: agent.name,

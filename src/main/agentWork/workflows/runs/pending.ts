@@ -157,8 +157,8 @@ function correct(run: Run, step: WorkflowStep, isOther: boolean): (() => void)[]
   const title = asked?.title.replace(name, () => agent.name)
   const asks = isOther || !asked || !title ? undefined : { ...asked, title }
   const meta = { ...waiting.meta, asks }
-  const { isFromOutside = false, corrected = 0 } = meta.step ?? {}
-  const handoff = { text: inputOf(waiting), isFromOutside }
+  const { isFromOutside = false, corrected = 0, plain, original, brokenOff } = meta.step ?? {}
+  const handoff = { text: inputOf(waiting), isFromOutside, plain, original, brokenOff }
   const task = renew(run, step, agent, { ...waiting, meta }, handoff, { corrected: corrected + 1 })
   return [() => tell(run, { type: 'stepCorrected', ...approvalOf(run, task) })]
 }

@@ -2,7 +2,13 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
 import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
-import type { TrustMode } from '../../../../contract/index.ts'
+import type { BoxQuestion, TrustMode } from '../../../../contract/index.ts'
+
+const ask = vi.hoisted(() => vi.fn(async (_question: BoxQuestion) => ({ isAgreed: false, isTicked: false })))
+vi.mock(import('../../../frame/window/index.ts'), async original => ({
+  ...(await original()),
+  askInBox: ask,
+}))
 
 const vendors = await startVendors()
 const google = await startGoogle()
@@ -12,7 +18,7 @@ const { createAgent } = await import('../../../records/agents/index.ts')
 const { registerApprovalHandlers } = await import('../../../records/approvals/index.ts')
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { setProviders } = await import('../../../models/asking/testing.ts')
-const { DEFAULT_WS_ID: workspaceId } = await import('../../../frame/storage/index.ts')
+const { DEFAULT_WS_ID: workspaceId, db } = await import('../../../frame/storage/index.ts')
 const { getTask, getWorkflowRunTasks } = await import('../../../records/tasks/index.ts')
 const { setTrustMode } = await import('../../../records/trust/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
@@ -36,6 +42,7 @@ const added = await request(
     accessToken: google.issue([
       'https://www.googleapis.com/auth/spreadsheets',
       'https://www.googleapis.com/auth/drive',
+      'https://mail.google.com/',
     ]),
     expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
   },
@@ -170,6 +177,73 @@ test('a step that would have asked says why it didn’t, where another one had f
   await vi.waitFor(() => expect(task()?.status).toBe('cancelled'), 20_000)
   expect(task()).toMatchObject({ error: expect.stringContaining('about to ask you') })
   expect(task()?.meta.asks).toBeUndefined()
+})
+
+const mail = (id: string, From: string) => ({
+  id,
+  payload: { headers: Object.entries({ Subject: 'Order', From }).map(([name, value]) => ({ name, value })) },
+})
+const contextOf = (id: string, from: string) =>
+  `New email received:\nFrom: ${from}\nSubject: Order\nMessage ID: ${id}\n\nWhere is my lamp?`
+
+/** Write → Friendly? → Picture → Draft it as a mail. Nobody is asked. */
+async function answering(isSpared: boolean) {
+  const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+  setTrustMode(agentId, 'autonomous')
+  const { id: workflowId } = createWorkflow({ name: 'Answers' })
+  const step = { workflowId, agentId, outputType: 'Text', instructionTemplate: 'Write an answer' } as const
+  const steps = [
+    step,
+    { ...step, nodeType: 'decision', outputType: 'None', instructionTemplate: 'Friendly?' } as const,
+    {
+      ...step,
+      outputType: 'PlatformAction',
+      instructionTemplate: 'Save it as a draft in reply',
+      stepConfig: { platformId: 'gmail', platformCredentialId, capabilityId: 'create_draft' },
+    } as const,
+  ].map((each, at) => addWorkflowStep({ ...each, stepOrder: at + 1 }).id)
+  addStepEdge({ fromStepId: steps[0] ?? '', toStepId: steps[1] })
+  addStepEdge({ fromStepId: steps[1] ?? '', toStepId: steps[2], branchLabel: 'Yes' })
+  db.exec('DELETE FROM spared_actions')
+  if (isSpared) {
+    db.run('INSERT INTO spared_actions VALUES (?, ?, ?, ?, ?, ?)', [
+      ...['s1', platformCredentialId, 'gmail', 'create_draft', 'Draft', new Date().toISOString()],
+    ])
+  }
+  return workflowId
+}
+
+test('of two customers with the same subject, each gets the answer, and nothing but that', async () => {
+  const workflowId = await answering(true)
+  google.mails.push(mail('18c2f3a4b5c6d701', 'finn@x.org'), mail('18c2f3a4b5c6d702', 'greta@x.org'))
+  vendors.ollama.next('Finn, it comes today.', 'Yes', ({ body }) =>
+    taking('create_draft', {
+      body: '{{INPUT}}',
+      replyToMessageId: /Message ID: (\w+)/.exec(JSON.stringify(body))?.[1],
+    }),
+  )
+  triggerWorkflow(workflowId, 'external_event', contextOf('18c2f3a4b5c6d701', 'finn@x.org'))
+  await vi.waitFor(() => expect(google.written).toHaveLength(1), 20_000)
+  const [head, body] = google.written[0]?.raw.split('\r\n\r\n') ?? []
+  expect([head, body]).toEqual([expect.stringContaining('To: finn@x.org'), 'Finn, it comes today.'])
+  // Whoever writes for a mail is told so.
+  const [asked] = vendors.ollama.asked.slice(-3)
+  expect(JSON.stringify(asked?.body)).toContain('plain text without any Markdown')
+})
+
+test('an answer that broke off leaves in no mail unasked, whatever was ticked', async () => {
+  const workflowId = await answering(true)
+  google.written.length = 0
+  vendors.ollama.next(
+    { text: 'The price is only', cutOff: true },
+    'Yes',
+    taking('create_draft', { body: '{{INPUT}}', to: 'finn@x.org', subject: 'Offer' }),
+  )
+  triggerWorkflow(workflowId, 'manual')
+  await vi.waitFor(() => expect(listWorkflowRuns(workflowId, 1)[0]?.status).toBe('failed'), 20_000)
+  const [asked] = ask.mock.calls.at(-1) ?? []
+  expect(asked?.remarks[0]).toMatch(/^A text that it uses is incomplete: The answer reached its limit/)
+  expect(google.written).toEqual([])
 })
 
 test('a step whose connection was removed since the run began says so', async () => {

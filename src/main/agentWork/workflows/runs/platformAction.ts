@@ -1,11 +1,13 @@
 import type { Agent, PlatformStepConfig, Task, WorkflowStep } from '../../../../contract/index.ts'
-import { inputOf, requestOf } from '../../../../contract/tasks.ts'
+import { inputOf, plainInputOf, requestOf } from '../../../../contract/tasks.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { firstPart } from '../../../frame/text/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { getPlatformCredential } from '../../../services/connections/index.ts'
 import { act, type Change } from '../../serviceActions/index.ts'
 import { noteMade } from '../events/own.ts'
+import { getWorkflowRun } from '../store/runs.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
 import { withoutConnection } from './lacks.ts'
 import type { Run } from './live.ts'
@@ -27,11 +29,30 @@ export async function executePlatformActionStep(
       throw new ExplainedError('This step doesn’t say where it acts. Choose an account and an action in it.')
     }
     if (!getPlatformCredential(credentialId)) throw new ExplainedError(withoutConnection(step))
-    const [request, input] = [requestOf(task), inputOf(task)]
-    const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
+    const [request, input, plain] = [requestOf(task), inputOf(task), plainInputOf(task)]
+    const { brokenOff } = task.meta.step ?? {}
+    const whyAgain = brokenOff && `A text that it uses is incomplete: ${brokenOff}`
+    const job = {
+      agent,
+      taskId: task.id,
+      platformId,
+      credentialId,
+      request,
+      input,
+      plain,
+      whyAgain,
+      isStep: true,
+    }
     const onChange = (change: Change) => noteMade(run, change)
     const { result, createdId, refusal, isWaiting } = await act(
-      { ...job, run: { workflowName, ...origin }, capabilityId, targetResourceId, onChange },
+      {
+        ...job,
+        origin: originOf(run, input),
+        run: { workflowName, ...origin },
+        capabilityId,
+        targetResourceId,
+        onChange,
+      },
       signal,
     )
     // Without an error, the next steps would believe that it was done.
@@ -43,6 +64,15 @@ export async function executePlatformActionStep(
   if (!mayCreate(config)) return actAs(config)
   // If several runs do this at once, only the first creates something, and the others change that.
   return inLine(`step ${step.id}`, () => actAs(getWorkflowStep(step.id)?.stepConfig ?? config))
+}
+
+const LONGEST_HEAD = 1500
+
+/** What has started the run, without a mail's text. The first steps have it as their input. */
+function originOf({ id }: Run, input: string): string | undefined {
+  const context = getWorkflowRun(id)?.triggerContext
+  if (!context || context === input) return undefined
+  return firstPart(context.split('\n\n', 1)[0] ?? '', LONGEST_HEAD)
 }
 
 const mayCreate = ({ platformId = '', capabilityId = '', targetResourceId }: PlatformStepConfig) =>

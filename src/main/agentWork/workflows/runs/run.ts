@@ -32,7 +32,7 @@ import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { comeRound, type Rounds } from './endless.ts'
 import { doJob, type Outcome } from './job.ts'
-import { handsOnOutsideText, join, leftOut, whyNeverBegun } from './joins.ts'
+import { handedBy, join, leftOut, whyNeverBegun } from './joins.ts'
 import { whatLacks } from './lacks.ts'
 import { goLive, liveRuns, type Run, runsOf, tell } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
@@ -222,9 +222,7 @@ function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWork
   if (!parentsOf(plan, step)) {
     // The user may have drawn a circle since the run began.
     if (run.tasks.has(step.id)) return []
-    return [
-      newJob(run, step, agentOf(step), { text: output, isFromOutside: handsOnOutsideText(run, from.id) }),
-    ]
+    return [newJob(run, step, agentOf(step), { text: output, ...handedBy(run, [from.id]) })]
   }
   persistJoinParent(run.id, step.id, from.id, output)
   return join(run, step)

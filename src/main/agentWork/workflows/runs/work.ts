@@ -31,6 +31,8 @@ export interface Work extends Pick<TaskPatch, 'artifactPath'> {
   readonly result: string
   /** Why the result is incomplete; absent if it isn't. */
   readonly cutOff?: string
+  /** As `cutOff`, where the answer itself ends in the middle. */
+  readonly brokenOff?: string
   /** Set if the user has to approve a change before the work can go on. */
   readonly isWaiting?: boolean
 }
@@ -132,6 +134,7 @@ async function executeTextStep(
   // Storing takes a while, and many steps can end at the same time. Other requests are answered in between.
   await inLine('ended steps', () => setImmediate())
   signal.throwIfAborted()
+  const brokenOff = cutOff
   if (read < whole) cutOff ??= whyPartly(read)
   const artifactPath =
     answering &&
@@ -140,7 +143,7 @@ async function executeTextStep(
       withCutOff(result, cutOff),
       new Date().toISOString(),
     )
-  return { result, cutOff, artifactPath }
+  return { result, cutOff, brokenOff, artifactPath }
 }
 
 /** How much of its input a model has to read at least. It can't work with less. */
