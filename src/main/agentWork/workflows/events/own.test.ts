@@ -54,9 +54,10 @@ async function watch(
     stepConfig: { ...stepConfig, platformCredentialId: accountId },
   })
   const { platformId, capabilityId: name } = stepConfig
-  db.run('INSERT OR IGNORE INTO spared_actions VALUES (?, ?, ?, ?, ?, ?)', [
-    ...[randomUUID(), accountId, platformId, name, name, new Date().toISOString()],
-  ])
+  db.run(
+    'INSERT OR IGNORE INTO spared_actions (id, credential_id, platform_id, action, called, spared_at, in_workflows) VALUES (?, ?, ?, ?, ?, ?, 1)',
+    [...[randomUUID(), accountId, platformId, name, name, new Date().toISOString()]],
+  )
   expect(await request('workflow:setExternalTrigger', workflowId, accountId, config)).toMatchObject({
     ok: true,
   })

@@ -206,9 +206,10 @@ async function answering(isSpared: boolean) {
   addStepEdge({ fromStepId: steps[1] ?? '', toStepId: steps[2], branchLabel: 'Yes' })
   db.exec('DELETE FROM spared_actions')
   if (isSpared) {
-    db.run('INSERT INTO spared_actions VALUES (?, ?, ?, ?, ?, ?)', [
-      ...['s1', platformCredentialId, 'gmail', 'create_draft', 'Draft', new Date().toISOString()],
-    ])
+    db.run(
+      'INSERT INTO spared_actions (id, credential_id, platform_id, action, called, spared_at, in_workflows) VALUES (?, ?, ?, ?, ?, ?, 1)',
+      [...['s1', platformCredentialId, 'gmail', 'create_draft', 'Draft', new Date().toISOString()]],
+    )
   }
   return workflowId
 }
