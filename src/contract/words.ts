@@ -54,7 +54,8 @@ export const isTelling = (word: string): boolean =>
 /** What people say to make somebody stop, folded. */
 const STOPS = 'stopp?|hor auf|arretez?|basta|стоп|ストップ|止めて|やめて|停|停止'
 /** These mean the same if they are said alone. They also begin requests: "Wait until Ann has answered". */
-const WAITS = 'halt|warte|moment|wait|hold on|attends|aspetta|alto|para|espera|подожди|待って|等等'
+const WAITS =
+  'halt|warte|aufhoren|moment|wait|hold on|attends|aspetta|alto|para|espera|dur|подожди|रुको|توقف|待って|等等'
 const CALLS = new RegExp(`^(?:(?:${STOPS}|${WAITS})(?![\\p{L}\\p{M}])[^\\p{L}]*)+$`, 'u')
 const BEGINS_WITH_STOP = new RegExp(`^(?:${STOPS})(?!-?[\\p{L}\\p{M}])`, 'u')
 const BESIDE = /(?<!\p{L})(?:hey|kaelo|please|bitte|okay|ok|no|nein|non)(?!\p{L})/gu

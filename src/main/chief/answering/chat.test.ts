@@ -6,7 +6,7 @@ import type { ChiefAnswer } from '../../../contract/index.ts'
 import { marked } from '../../../contract/workOf.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
 import { registerPauseHandlers, setComputerUseEnabled, setVoiceConfig } from '../../frame/settings/index.ts'
-import { setAppPref } from '../../frame/storage/index.ts'
+import { db, setAppPref } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
 import { appendToAgentFile, createAgent, deleteAgent, updateAgent } from '../../records/agents/index.ts'
 import { insertChiefMessage, listChiefMessages, tell } from '../../records/conversations/index.ts'
@@ -750,6 +750,14 @@ test('a call to stop ends the answer of any conversation, and names it elsewhere
     else expect(note).toBeUndefined()
     expect(await counting).toMatchObject({ response: expect.stringContaining('I stopped here') })
   }
+})
+
+test('an answer that can’t be stored is still given', async () => {
+  db.exec(`CREATE TRIGGER full BEFORE INSERT ON chief_conversations WHEN new.role = 'assistant'
+    BEGIN SELECT RAISE(FAIL, 'database or disk is full'); END`)
+  ollama.next(learn('Likes rye'), 'Noted.')
+  const answer = await say('Note that I like rye').finally(() => db.exec('DROP TRIGGER full'))
+  expect(answer).toMatchObject({ response: 'Noted.', actions: [{ status: 'done' }] })
 })
 
 test('a message that was left without an answer is stored once, however often it is sent', async () => {

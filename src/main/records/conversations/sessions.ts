@@ -30,6 +30,10 @@ export function getMostRecentChiefSession(): string | null {
   return db.get<{ id: string }>(sql)?.id ?? null
 }
 
+/** Whether a session is still there. A message that comes later would bring a deleted one back. */
+export const hasChiefSession = (id: string): boolean =>
+  Boolean(db.get('SELECT 1 FROM chief_sessions WHERE id = ?', [id]))
+
 /** Renames a session. A blank title brings the default one back. */
 export function renameChiefSession(id: string, title: string): void {
   db.run('UPDATE chief_sessions SET title = ? WHERE id = ?', [title.trim() || null, id])

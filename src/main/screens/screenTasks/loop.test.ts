@@ -8,6 +8,7 @@ import type { PlatformAdapter } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { setComputerUseEnabled } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
+import { insertChiefMessage } from '../../records/conversations/index.ts'
 import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuObservation } from './types.ts'
 
 const APP = 'com.stockroom'
@@ -316,6 +317,15 @@ test.each([
     expect(end).toEqual({ state, iterations })
   },
 )
+
+test('the report of a task doesn’t bring its conversation back', async () => {
+  const reports = () => db.all('SELECT role FROM chief_conversations')
+  await run(modelThat({ done: true, result: 'Done.' }), { sessionId: 'deleted' })
+  expect(reports()).toEqual([])
+  insertChiefMessage('kept', 'user', 'Add it')
+  await run(modelThat({ done: true, result: 'Done.' }), { sessionId: 'kept' })
+  expect(reports()).toHaveLength(2)
+})
 
 test.each([
   ['approve', ['a'], /batched type was NOT executed: 'type' is not in the read-only allowlist/],

@@ -1,6 +1,6 @@
 import type { ChiefFact } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
-import { insertChiefMessage, tell } from '../../records/conversations/index.ts'
+import { hasChiefSession, insertChiefMessage, tell } from '../../records/conversations/index.ts'
 
 type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
 
@@ -11,6 +11,7 @@ type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
 export function tellConversation(sessionId: string, ended: Ended): void {
   const { taskId, state } = ended.end
   try {
+    if (!hasChiefSession(sessionId)) return
     const { content, event } = tell({ type: 'taskEnded', ...ended })
     insertChiefMessage(sessionId, 'assistant', content, { event })
     broadcastToRenderer('chief:cuResult', { sessionId, taskId, content, event })

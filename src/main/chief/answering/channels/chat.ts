@@ -33,7 +33,12 @@ export async function chat(
 
   return workFor(sessionId, { turnId }, async turn => {
     const result = await chiefChatFull(agentId, sessionId, message, history, turnId, { ...turn, isUnheard })
-    if (turn.isWanted) store(sessionId, result)
+    try {
+      if (turn.isWanted) store(sessionId, result)
+    } catch (error) {
+      // What it tells of was done all the same.
+      console.warn('[Chief] an answer is missing in its conversation:', error)
+    }
     return answerOf(result)
   })
 }

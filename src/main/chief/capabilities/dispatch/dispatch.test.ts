@@ -10,6 +10,7 @@ import {
 } from '../../../agentWork/workflows/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { createAgent, createChiefAgent, createHrAgent, readAgentFile } from '../../../records/agents/index.ts'
+import { insertChiefMessage } from '../../../records/conversations/index.ts'
 import { createProject } from '../../../records/organisation/index.ts'
 import { createTask, updateTask } from '../../../records/tasks/index.ts'
 import { openWindow } from '../../answering/testing.ts'
@@ -122,6 +123,7 @@ test('the chief remembers whose work an action has named', async () => {
 })
 
 test('a request that can’t begin after all says so on the pages that are open', async () => {
+  insertChiefMessage('s', 'user', 'Price the lamp')
   const window = openWindow()
   play = async ({ id }, _folder, { onUnbegun } = {}) => {
     setTimeout(() => onUnbegun?.('No agent has access.'))

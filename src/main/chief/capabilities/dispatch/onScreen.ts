@@ -3,7 +3,12 @@ import { marked, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { clip, envelope } from '../../../frame/text/index.ts'
-import { insertChiefMessage, listChiefMessages, tell } from '../../../records/conversations/index.ts'
+import {
+  hasChiefSession,
+  insertChiefMessage,
+  listChiefMessages,
+  tell,
+} from '../../../records/conversations/index.ts'
 import { recordUnbegun } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -28,10 +33,11 @@ export async function playOnScreen(
 
   const captureDir = captureDirFor(id)
   const onUnbegun = (reason: string) => {
+    recordUnbegun(chiefAgentId, what, workOf)
+    if (!hasChiefSession(sessionId)) return
     const { content, event } = tell({ type: 'unbegun', what, reason })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
     broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
-    recordUnbegun(chiefAgentId, what, workOf)
   }
   let run: PlayerRunResult
   try {
