@@ -9,13 +9,15 @@ import {
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { type ConversationEffect, type ConversationEvent, initialState, isHeld, reduce } from './door.ts'
-import { callIn, isEcho, withoutEcho } from './echo.ts'
+import { callIn, withoutEcho } from './echo.ts'
 import {
   ECHO_LEARNED_MS,
   followSound,
   giveWay,
   holdSound,
+  isAudible,
   isSpeaking,
+  playbackGoesOn,
   recentlySpoken,
   silence,
 } from './replies.ts'
@@ -42,9 +44,15 @@ let isTalkedTo = false
  * opened.
  */
 let knowsEcho = false
+/** Since when the microphone hears the chief's voice; null while it doesn't. What it heard before is in `learnedMs`. */
+let learnsSince: number | null = null
+let learnedMs = 0
 let learning: ReturnType<typeof setTimeout> | undefined
 
-/** Whether the user began to speak while the chief couldn't be interrupted. Its words can be among theirs then. */
+/** Whether the chief says nothing for the moment, in the middle of its reply. */
+let pauses = false
+
+/** Whether the user began to speak while the microphone still heard the chief. Its words can be among theirs then. */
 let hearsReply = false
 
 let followers: readonly (() => void)[] = []
@@ -77,7 +85,7 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
-    hearsReply ||= isDeaf()
+    hearsReply ||= isDeaf() && !knowsEcho
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {
@@ -85,8 +93,7 @@ export function registerConversationIpc(): void {
     hearsReply &&= isHeld(state)
   })
   onReport('conversation:transcript', text => {
-    const own = ownWords(text, recentlySpoken())
-    dispatch({ type: 'transcript', text: own })
+    dispatch({ type: 'transcript', text: hearsReply ? ownWords(text, recentlySpoken()) : text })
     hearsReply &&= isHeld(state)
   })
   onReport('conversation:aside', text => {
@@ -103,19 +110,28 @@ export function registerConversationIpc(): void {
   onReport('conversation:failed', reason => dispatch({ type: 'failed', reason }))
   onReport('conversation:doorClose', () => dispatch({ type: 'doorClose' }))
   followSound({
-    begins: () => dispatch({ type: 'replyStart' }),
+    begins() {
+      pauses = false
+      dispatch({ type: 'replyStart' })
+    },
     ends: () => dispatch({ type: 'replyEnd' }),
+  })
+  onReport('overlay:ttsLevels', ({ active }) => {
+    if (active) playbackGoesOn()
+    pauses = !active
+    learnEcho()
   })
 }
 
-/** Of what interrupts the chief, only a few words can be a piece of its reply. Longer ones are the user's. */
-function ownWords(text: string, spoken: readonly string[]): string {
-  if (hearsReply) return callIn(text, spoken) ?? withoutEcho(text, spoken)
-  return state.isInterrupted && isEcho(text, spoken) ? '' : text
-}
+const ownWords = (text: string, spoken: readonly string[]) =>
+  callIn(text, spoken) ?? withoutEcho(text, spoken)
 
 export function dispatch(event: ConversationEvent): void {
-  if (event.type === 'doorOpen' && isInMeeting) return
+  if (event.type === 'doorOpen') {
+    if (isInMeeting) return
+    // The microphone doesn't know its voice yet, and would take it for the user's.
+    if (isAudible()) silence()
+  }
   const before = state
   const [next, ...effects] = reduce(before, event)
   state = next
@@ -150,7 +166,13 @@ function enter(phase: ConversationPhase): void {
   broadcastChiefState(PRESENCE[phase], { context: 'conversation' })
   if (phase === 'open') push(getMainWindow(), 'conversation:opened')
   if (phase === 'closed') push(getMainWindow(), 'conversation:closed')
-  learnEcho(phase)
+  learnEcho()
+  if (phase === 'closed') {
+    knowsEcho = false
+    hearsReply = false
+    learnedMs = 0
+  }
+  tellDeaf()
   for (const follow of followers) follow()
 }
 
@@ -160,19 +182,19 @@ function enter(phase: ConversationPhase): void {
  */
 const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEnabled && knowsEcho)
 
-function learnEcho(phase: ConversationPhase): void {
+/** The chief's voice is learned while it sounds. Short replies add up. */
+function learnEcho(): void {
+  const learns = state.phase === 'speaking' && !pauses && !knowsEcho
+  if (learns === (learnsSince !== null)) return
   clearTimeout(learning)
-  if (phase === 'closed') {
-    knowsEcho = false
-    hearsReply = false
-  }
-  if (phase === 'speaking' && !knowsEcho) {
-    learning = setTimeout(() => {
-      knowsEcho = true
-      tellDeaf()
-    }, ECHO_LEARNED_MS)
-  }
-  tellDeaf()
+  if (learnsSince !== null) learnedMs += Date.now() - learnsSince
+  learnsSince = learns ? Date.now() : null
+  if (!learns) return
+  learning = setTimeout(() => {
+    knowsEcho = true
+    learnEcho()
+    tellDeaf()
+  }, ECHO_LEARNED_MS - learnedMs)
 }
 
 const tellDeaf = () => push(getMainWindow(), 'conversation:deaf', isDeaf())

@@ -47,9 +47,6 @@ function callAmong(heard: string, replies: readonly (readonly string[])[]): stri
 }
 
 /** Whether a few words are only a piece of the chief's, as the microphone has heard it. */
-export const isEcho = (heard: string, spoken: readonly string[]): boolean =>
-  isPiece(heard, spoken.map(wordsOf))
-
 function isPiece(heard: string, replies: readonly (readonly string[])[]): boolean {
   const words = wordsOf(heard)
   const piece = ` ${words.join(' ')} `

@@ -42,6 +42,9 @@ beforeEach(async () => {
   elevenlabs.asked.length = 0
 })
 
+/** What the player reports: whether the reply can be heard. */
+const sound = (active: boolean) => report('overlay:ttsLevels', { active, bands: [], freqHz: 0, gainDb: 0 })
+
 async function start(): Promise<string> {
   const answer = await request('voice:speakStreamStart')
   if (!answer.ok) throw new Error(answer.error)
@@ -160,6 +163,21 @@ test('Kaelo falls silent with the page that had the reply read aloud', async () 
   expect(played).toEqual([{ audioB64: '', last: false, cancel: true, seq: Number(id) + 1 }, 'done'])
 })
 
+test('Kaelo speaks for as long as it is heard, and no longer than its player is there', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const id = await start()
+  await request('voice:speakStreamText', id, '我们明天下午三点见面。')
+  await request('voice:speakStreamEnd', id)
+  for (let seconds = 0; seconds < 30; seconds += 5) {
+    sound(true)
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  expect(played).not.toContain('done')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(played).toContain('done')
+})
+
 test('who interrupts a reply may use its words, and who began before its echo was known is heard, too', async () => {
   const told: unknown[] = []
   Object.assign(page, {
@@ -178,5 +196,45 @@ test('who interrupts a reply may use its words, and who began before its echo wa
     report('conversation:transcript', words)
   }
   expect(told).toEqual(['Stop', 'Then send the letter to the bank.'])
+  dispatch({ type: 'doorClose' })
+})
+
+test('an answer in Kaelo’s own words arrives once the microphone knows its voice, however short its questions', async () => {
+  const told: unknown[] = []
+  Object.assign(page, {
+    send: (channel: string, details: { text?: string }) =>
+      channel === 'conversation:say' && told.push(details.text),
+  })
+  await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: false })
+  dispatch({ type: 'doorOpen' })
+  for (const [heardMs, words] of [
+    [700, 'Tuesday?'],
+    [ECHO_LEARNED_MS - 600, 'Monday.'],
+    [0, 'Monday or Tuesday.'],
+  ] as const) {
+    const id = await start()
+    await request('voice:speakStreamText', id, 'Shall it be Monday or Tuesday? ')
+    await vi.waitFor(() => expect(conversationPhase()).toBe('speaking'))
+    await sleep(heardMs)
+    // Kaelo thinks before it goes on.
+    sound(false)
+    await sleep(700)
+    report('conversation:speechStart')
+    await request('voice:speakStreamEnd', id)
+    playbackEnded(Number(id))
+    report('conversation:speechStart')
+    report('conversation:speechEnd', 500)
+    report('conversation:transcript', words)
+  }
+  expect(told).toEqual(['Monday.', 'Monday or Tuesday.'])
+  dispatch({ type: 'doorClose' })
+})
+
+test('who opens a conversation has the word: Kaelo’s own isn’t taken for theirs', async () => {
+  await request('voice:setConfig', { voiceMode: 'conversational' })
+  await request('voice:speakStreamText', await start(), 'Shall it be red? ')
+  dispatch({ type: 'doorOpen' })
+  expect(played.includes('done')).toBe(true)
+  expect(conversationPhase()).toBe('open')
   dispatch({ type: 'doorClose' })
 })

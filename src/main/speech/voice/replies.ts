@@ -67,6 +67,9 @@ let release: (() => void) | null = null
 
 export const isSpeaking = () => current !== null
 
+/** Whether the reply that is being spoken has begun to sound. */
+export const isAudible = () => current?.isAudible ?? false
+
 /** Whether a reply could be heard at some time between these two. */
 export const wasAudible = (from: number, to: number): boolean => from < audible.to && to > audible.from
 
@@ -227,6 +230,11 @@ function armWatchdog({ seq, characters }: Reply): void {
     console.warn(`[TTS] seq=${seq} was not reported as played after ${wait} ms`)
     settle('voice-watchdog')
   }, wait)
+}
+
+/** The player has reported that the reply is heard. So it is there, however long that takes. */
+export function playbackGoesOn(): void {
+  if (current?.isWhole) armWatchdog(current)
 }
 
 /** Speaks a finished text. */
