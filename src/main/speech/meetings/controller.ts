@@ -120,11 +120,12 @@ export function hearSegment(
   if (!meeting) return
   if (isForKaelo) dispatchMeeting({ type: 'questionHeard', at: Date.now() })
   const current = meeting
-  const { speech } = current.scribe
+  const { speech, lastReply } = current.scribe
   const start = Date.parse(current.startedAt)
-  const isOverReply = wasAudible(start + startOffsetMs, start + endOffsetMs)
+  const [from, to] = [start + startOffsetMs, start + endOffsetMs]
+  const echoOf = wasAudible(from, to, !current.hearsEcho) ? lastReply() : undefined
   speech.enqueueSegment(
-    { lane: 'you', isForKaelo, isOverReply },
+    { lane: 'you', isForKaelo, isOverReply: wasAudible(from, to), echoOf },
     startOffsetMs,
     Buffer.from(wavB64, 'base64'),
   )

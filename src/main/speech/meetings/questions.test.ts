@@ -123,21 +123,27 @@ test('a model that fails leaves no answer in the transcript', async () => {
   expect(await lines()).toEqual(['[invocation] When do we move?'])
 })
 
-test('what is said over a reply is kept, its echo is not, and people silence it', async () => {
+async function connectVoice(): Promise<void> {
   serveVoices(elevenlabs, { voices: ['Ada'] })
   await request('voice:setConfig', { voiceMode: 'ptt', speakAllReplies: true })
   expect(await request('voice:connectProvider', 'elevenlabs', 'voice', 'key')).toEqual({ success: true })
+}
+
+/** Asks Kaelo, and returns once its answer is heard. */
+async function ask(reply: string): Promise<void> {
+  played.length = 0
+  ollama.next(reply)
+  report('meeting:called')
+  say('When do we move?', 'meeting:question')
+  await becomes('speakingReply')
+  await vi.waitFor(() => expect(played.some(({ audioB64 }) => audioB64)).toBe(true), PATIENT)
+}
+
+test('what is said over a reply is kept, its echo is not, and people silence it', async () => {
+  await connectVoice()
   // The reply to a typed question would be heard by everybody.
   expect(await request('voice:speakStreamStart')).toEqual({ ok: false, error: 'MEETING_MODE_ACTIVE' })
-  const ask = async (reply = 'On the 4th of May, as you have said.') => {
-    played.length = 0
-    ollama.next(reply)
-    report('meeting:called')
-    say('When do we move?', 'meeting:question')
-    await becomes('speakingReply')
-    await vi.waitFor(() => expect(played.some(({ audioB64 }) => audioB64)).toBe(true), PATIENT)
-  }
-  await ask()
+  await ask('On the 4th of May, as you have said.')
   // The microphone may still hear the reply itself, so nobody interrupts it until two seconds later.
   report('meeting:speechStart')
   await new Promise(done => setTimeout(done, 1500))
@@ -172,4 +178,19 @@ test('what is said over a reply is kept, its echo is not, and people silence it'
     'Stop!',
     'On the 4th.',
   ])
+})
+
+test('who corrects Kaelo in its own words is written down', async () => {
+  await connectVoice()
+  await ask('You move on the 4th of May.')
+  await new Promise(done => setTimeout(done, 2500))
+  say('Not on the 4th of May, on the 5th.', 'meeting:segment', 300)
+  report('meeting:hush')
+  await ask('In Bergen.')
+  // The microphone can still hear this answer, but not the one before.
+  say('We move on the 5th of May.', 'meeting:segment', 300)
+  say('In Bergen.', 'meeting:segment', 300)
+  report('meeting:hush')
+  await vi.waitFor(async () => expect((await lines()).at(-1)).toBe('We move on the 5th of May.'), PATIENT)
+  expect(await lines()).toContain('Not on the 4th of May, on the 5th.')
 })

@@ -77,7 +77,8 @@ export function openScribe(
     {
       onText(voice, startOffsetMs, text) {
         failing.delete('transcription-failed')
-        const own = voice.isOverReply ? withoutEcho(text, replies) : text
+        const reply = voice.echoOf === undefined ? undefined : replies[voice.echoOf]
+        const own = reply ? withoutEcho(text, [reply]) : text
         if (own) hear({ type: 'segment', at: Date.now(), startOffsetMs, text: own, voice })
       },
       onFailure(voice, startOffsetMs, reason) {
@@ -87,7 +88,10 @@ export function openScribe(
     },
   )
 
-  return { lines, speech, add, save, tellOnce, read: transcript.read }
+  /** Kaelo's last answer, counted from the meeting's first. */
+  const lastReply = () => replies.length - 1
+
+  return { lines, speech, add, save, tellOnce, lastReply, read: transcript.read }
 }
 
 export type Scribe = ReturnType<typeof openScribe>

@@ -139,7 +139,8 @@ const isSameVoice = (one: Voice, other: Voice) =>
   one.lane === other.lane &&
   one.maybeName === other.maybeName &&
   one.isForKaelo === other.isForKaelo &&
-  one.isOverReply === other.isOverReply
+  one.isOverReply === other.isOverReply &&
+  one.echoOf === other.echoOf
 
 async function transcribe(run: Run, isPatient: boolean): Promise<string> {
   const path = copyOf(run[0])

@@ -37,6 +37,8 @@ export interface Voice {
   readonly isForKaelo?: boolean | undefined
   /** Whether Kaelo could be heard at the same time. */
   readonly isOverReply?: boolean | undefined
+  /** The answer of Kaelo that the microphone could hear as well, counted from the meeting's first. */
+  readonly echoOf?: number | undefined
 }
 
 /** `at` is when it happened, in milliseconds since the epoch. */

@@ -70,8 +70,13 @@ export const isSpeaking = () => current !== null
 /** Whether the reply that is being spoken has begun to sound. */
 export const isAudible = () => current?.isAudible ?? false
 
-/** Whether a reply could be heard at some time between these two. */
-export const wasAudible = (from: number, to: number): boolean => from < audible.to && to > audible.from
+/**
+ * Whether a reply could be heard at some time between these two. With `isEcho`, it is only that beginning which the
+ * microphone hears, too.
+ */
+export const wasAudible = (from: number, to: number, isEcho = false): boolean =>
+  from < Math.min(audible.to, audible.from + (isEcho ? ECHO_LEARNED_MS : Number.POSITIVE_INFINITY)) &&
+  to > audible.from
 
 export const recentlySpoken = (): string[] =>
   echoes.filter(({ at }) => Date.now() - at <= ECHO_CORPUS_WINDOW_MS).map(({ words }) => words)
