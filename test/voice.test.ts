@@ -228,6 +228,53 @@ story('what is cancelled is never sent, and what has failed can be sent again', 
   expect(await main.control('chief.send-speech').count()).toBe(0)
 })
 
+story('what is said belongs where it was begun, also when it is sent later', async ({ start }) => {
+  const app = await start({ addresses, args: microphone('request.wav') })
+  const main = await app.window()
+  await meetKaelo(main)
+  await addOpenAI(main)
+  await connectVoice(main)
+  for (const each of ['settings.voice-mode.ptt', 'settings.close']) await main.click(each)
+
+  // A click right after the words have been said doesn't keep the answer from being heard.
+  serveTranscripts(openai, 'Good morning.')
+  ollama.next('Good morning to you.')
+  await hold(main, 2000)
+  await hold(main, 50)
+  await expect.poll(spoken, { timeout: 60_000 }).toContain('Good morning to you.')
+  await main.control('chief.stop').waitFor({ state: 'detached' })
+
+  serveTranscripts(openai, new Response('<html>Bad gateway</html>'))
+  await hold(main, 2000)
+  await main.control('chief.send-speech').waitFor()
+  await main.page.keyboard.press('Escape')
+  await main.click('chief.new-conversation')
+  serveTranscripts(openai, 'Buy a lamp.')
+  ollama.next('I buy it.')
+  await main.click('chief.send-speech')
+  /** What the user has said, conversation by conversation. */
+  const told = () =>
+    app.home
+      .query(
+        "SELECT group_concat(content) AS said FROM chief_conversations WHERE role = 'user' GROUP BY session_id ORDER BY min(created_at)",
+      )
+      .map(({ said }) => said)
+  await expect.poll(told).toEqual(['Good morning.,Buy a lamp.'])
+  ollama.next('Hello.')
+  await say(main, 'Hello')
+
+  await main.page.evaluate(() => window.tavik.voice.setConfig({ voiceMode: 'conversational' }))
+  const understood = Promise.withResolvers<Response>()
+  openai.asked.length = 0
+  openai.on('/audio/transcriptions', () => understood.promise)
+  await main.click('chief.talk')
+  await expect.poll(uploads, { timeout: 30_000 }).toHaveLength(1)
+  await main.click('chief.new-conversation')
+  ollama.next('It is deleted.')
+  understood.resolve(Response.json({ text: 'Delete the draft.' }))
+  await expect.poll(told).toEqual(['Good morning.,Buy a lamp.', 'Hello,Delete the draft.'])
+})
+
 story('a service that fails cuts nobody off in the middle of a sentence', async ({ start }) => {
   const main = await (await start({ addresses, args: microphone('request.wav') })).window()
   await meetKaelo(main)

@@ -8,7 +8,14 @@ import {
 } from '../../frame/orb/index.ts'
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
-import { type ConversationEffect, type ConversationEvent, initialState, isHeld, reduce } from './door.ts'
+import {
+  type ConversationEffect,
+  type ConversationEvent,
+  type ConversationState,
+  initialState,
+  isHeld,
+  reduce,
+} from './door.ts'
 import { callIn, withoutEcho } from './echo.ts'
 import {
   ECHO_LEARNED_MS,
@@ -23,6 +30,10 @@ import {
 } from './replies.ts'
 
 const WINDOW_IDLE_MS = 12_000
+/** A radio in the room would keep a conversation open for ever. */
+const LONGEST_MS = 30 * 60_000
+const TOO_LONG =
+  'The conversation has closed after half an hour, in case nobody is there any more. Begin another to go on.'
 
 const PRESENCE: Readonly<Record<ConversationPhase, ChiefState>> = {
   closed: 'idle',
@@ -35,6 +46,7 @@ const PRESENCE: Readonly<Record<ConversationPhase, ChiefState>> = {
 let state = initialState
 /** Closes the conversation when nobody has said anything for a while. */
 let timer: ReturnType<typeof setTimeout> | undefined
+let openedAt = 0
 
 /** Whether the user holds the button to talk, which has its own recording. */
 let isTalkedTo = false
@@ -137,6 +149,8 @@ export function dispatch(event: ConversationEvent): void {
   state = next
   for (const effect of effects) perform(effect)
   holdSound(isTalkedTo || isHeld(state))
+  if (before.phase === 'closed') openedAt = Date.now()
+  if (isPause(state) && Date.now() - openedAt >= LONGEST_MS) dispatch({ type: 'failed', reason: TOO_LONG })
   if (next === before || state !== next) return
   clearTimeout(timer)
   // Not when the conversation has only just been opened: its detector is still being loaded then, and the page reports
@@ -144,6 +158,9 @@ export function dispatch(event: ConversationEvent): void {
   if (next.phase === 'open' && before.phase !== 'closed') awaitWords()
   if (next.phase !== before.phase) enter(next.phase)
 }
+
+/** Whether nobody speaks, and all that was said has been sent. */
+const isPause = (now: ConversationState) => (now.phase === 'open' || now.phase === 'thinking') && !isHeld(now)
 
 function awaitWords(): void {
   clearTimeout(timer)

@@ -8,6 +8,7 @@ initWorkspace()
 const { hearMeeting, registerVoiceHandlers } = await import('./index.ts')
 const { broadcastChiefState, chiefState } = await import('../../frame/orb/index.ts')
 const { conversationPhase, dispatch, pauseForTalk } = await import('./conversation.ts')
+const { setMainWindow } = await import('../../frame/window/index.ts')
 const { request } = await import('../../../../test/request.ts')
 setAppPref('voice_config', '{"voiceMode":"conversational","voiceCharacterId":"echo"}')
 registerVoiceHandlers()
@@ -51,6 +52,27 @@ test('a conversation in which nobody speaks ends by itself, but not while the bu
   vi.advanceTimersByTime(12_000)
   expect(conversationPhase()).toBe('closed')
   vi.useRealTimers()
+})
+
+test('a radio doesn’t keep a conversation open for ever', () => {
+  const told: unknown[] = []
+  const isDestroyed = () => false
+  const send = (channel: string, details?: object) => told.push({ channel, ...details })
+  setMainWindow({ isDestroyed, webContents: { isDestroyed, send } } as never)
+  vi.useFakeTimers()
+  dispatch({ type: 'doorOpen' })
+  let minutes = 0
+  for (; minutes < 60 && conversationPhase() !== 'closed'; minutes++) {
+    dispatch({ type: 'speechStart' })
+    vi.advanceTimersByTime(60_000)
+    dispatch({ type: 'speechEnd', durationMs: 60_000 })
+    dispatch({ type: 'transcript', text: `It is ${minutes} past eight.` })
+  }
+  vi.useRealTimers()
+  expect(minutes).toBe(30)
+  const said = expect.objectContaining({ channel: 'conversation:say', text: 'It is 29 past eight.' })
+  const why = { channel: 'conversation:announce', reason: expect.stringContaining('after half an hour') }
+  expect(told).toEqual(expect.arrayContaining([said, why]))
 })
 
 test('during a meeting nobody speaks to the chief, which comes back to the meeting after other work', async () => {

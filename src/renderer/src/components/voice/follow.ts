@@ -3,13 +3,11 @@ import { followReplies, hush } from './aloud.ts'
 import { followConversation } from './handsFree.ts'
 import { voiceMode } from './microphone.ts'
 import { dropTalk, followHolds, followShortcut } from './pushToTalk.ts'
-import { forgetUnsent } from './recordings.ts'
 import { followWake } from './wakeWord.ts'
 
-/** Ends recordings and conversations. What they haven't sent yet is dropped, and so is what couldn't be sent. */
+/** Ends recordings and conversations, and drops what they haven't sent yet. What couldn't be sent is kept. */
 function stopHearing(): void {
   dropTalk()
-  forgetUnsent()
   window.tavik.conversation.doorClose()
 }
 

@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/index.ts'
 import { heard } from './aloud.ts'
 import { LOST, listen, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { currentEars, isTalking } from './pushToTalk.ts'
-import { type Ears, keepUnsent, tellCockpit, whileWanted, wordsOf } from './recordings.ts'
+import { keepUnsent, tellCockpit, whileWanted, wordsOf } from './recordings.ts'
 import { followSpeech, WORD_SCORE } from './utterance.ts'
 
 /** A pause of this length ends what the user says. They may only be thinking for a shorter one. */
@@ -22,7 +22,6 @@ interface Piece {
   readonly recording: Promise<Blob>
   /** Aborted when the user cancels this piece. */
   readonly signal: AbortSignal
-  readonly ears: Ears
 }
 
 /** Set from the opening of the microphone until the conversation is closed. */
@@ -33,6 +32,8 @@ export function followConversation(): void {
   const { conversation, voice } = window.tavik
   const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_SCORE)
   let isCapturing = false
+  /** The part of the page in which the user has begun what they are saying. They may look elsewhere since. */
+  let ears = currentEars()
   let isDeaf = false
   /** Whether Kaelo couldn't be interrupted at some time since the last pause. */
   let wasDeaf = false
@@ -134,7 +135,8 @@ export function followConversation(): void {
 
   /** Has the main process find out whether it was "Stop!" */
   async function tellAside(samples: Float32Array): Promise<void> {
-    const { tell } = currentEars()
+    if (!isCapturing && pieces.length === 0) ears = currentEars()
+    const { tell } = ears
     const signal = AbortSignal.any([whileWanted(), closing.signal])
     try {
       const { asWav } = await import('./detector.ts')
@@ -153,7 +155,7 @@ export function followConversation(): void {
   function addPiece(): void {
     const samples = take()
     const recording = import('./detector.ts').then(({ asWav }) => asWav(samples))
-    pieces = [...pieces, { recording, signal: wanted, ears: currentEars() }]
+    pieces = [...pieces, { recording, signal: wanted }]
   }
 
   function transcribe(): void {
@@ -164,7 +166,7 @@ export function followConversation(): void {
   async function readPieces(): Promise<void> {
     const last = pieces.at(-1)
     for (let piece = pieces[0]; piece; piece = pieces[0]) {
-      const { recording, ears } = piece
+      const { recording } = piece
       const signal = AbortSignal.any([piece.signal, closing.signal])
       let words = ''
       try {
@@ -183,16 +185,18 @@ export function followConversation(): void {
   }
 
   async function keep(said: string, reason: string): Promise<void> {
+    const heardBy = ears
     if (isCapturing) addPiece()
     const kept = pieces.filter(({ signal }) => !signal.aborted)
     pieces = []
     const recordings = await Promise.all(kept.map(({ recording }) => recording))
-    if (said || recordings.length > 0) keepUnsent({ said, recordings, ears: kept[0]?.ears ?? currentEars() })
+    if (said || recordings.length > 0) keepUnsent({ said, recordings, ears: heardBy })
     tellCockpit(reason)
   }
 
   conversation.onStartCapture(() => {
     isCapturing = true
+    if (pieces.length === 0) ears = currentEars()
     wanted = whileWanted()
     speech.keep()
   })
@@ -205,6 +209,6 @@ export function followConversation(): void {
     transcribe()
   })
   conversation.onKeep(({ said, reason }) => void keep(said, reason))
-  conversation.onSay(({ text, isUnheard }) => currentEars().say(text, isUnheard))
-  conversation.onStop(call => currentEars().stop(call))
+  conversation.onSay(({ text, isUnheard }) => ears.say(text, isUnheard))
+  conversation.onStop(call => ears.stop(call))
 }

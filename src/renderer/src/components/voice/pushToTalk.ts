@@ -91,6 +91,8 @@ export async function beginTalk(endsItself = false): Promise<void> {
     if (!signal.aborted) heardBy.tell(messageOf(error))
   } finally {
     if (talk === mine) talk = null
+    // The recording before may have left this to a press that was only a click.
+    if (!talk) window.tavik.voice.pttState(false)
   }
 }
 
@@ -157,7 +159,7 @@ async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
     if ((await mine.ended) === 'wanted') throw new Error(TOO_EARLY)
     return null
   }
-  const timer = setTimeout(() => mine.end(endsItself ? 'long' : 'wanted'), LONGEST_MS)
+  const timer = setTimeout(() => mine.end('long'), LONGEST_MS)
   const hide = showOpen('Recording')
   const endLevels = tellLevels(stream)
   voice.pttState(true)
