@@ -65,10 +65,20 @@ test('Google’s meetings of a day stand at their time here, without what takes 
     { summary: 'Cancelled', status: 'cancelled', ...late },
     { summary: 'Declined', attendees: [{ responseStatus: 'accepted' }, self], ...late },
     { summary: 'Birthday', eventType: 'birthday', ...late },
+    {
+      summary: 'Flight to Oslo',
+      eventType: 'fromGmail',
+      ...at('2026-03-04T01:30:00Z', '2026-03-04T03:00:00Z'),
+    },
   ]) {
     google.events.set(event.summary, event)
   }
-  expect(await read()).toEqual(['04 2026 00:00 Holiday', '04 2026 00:30 Early', '04 2026 23:30 Late call'])
+  expect(await read()).toEqual([
+    '04 2026 00:00 Holiday',
+    '04 2026 00:30 Early',
+    '04 2026 07:00 Flight to Oslo',
+    '04 2026 23:30 Late call',
+  ])
   expect(await read({ from: '2026-03-03', to: undefined })).toEqual(['03 2026 22:30 Yesterday'])
 })
 
