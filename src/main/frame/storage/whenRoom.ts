@@ -34,6 +34,8 @@ export function writeWaiting(): void {
   clearTimeout(timer)
   timer = undefined
   for (const [name, write] of [...waiting]) {
+    // A write before it may have put something newer in its place.
+    if (waiting.get(name) !== write) continue
     try {
       writeWhenRoom(name, write)
     } catch (error) {
