@@ -25,6 +25,8 @@ export const app = Object.assign(new EventEmitter(), {
   whenReady: () => Promise.resolve(),
 })
 
+export const powerMonitor = new EventEmitter()
+
 export const BrowserWindow = {
   getAllWindows: () => [],
   getFocusedWindow: () => null,

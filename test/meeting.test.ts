@@ -18,12 +18,12 @@ const PATIENT = { timeout: 40_000 }
 async function enter(home: Home, start: (options: Options) => Promise<App>) {
   const { main, resources } = copyApplication(home)
   const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
-  const window = await (
-    await start({ home, main, addresses, args: microphone('request.wav'), env: { TMPDIR: home.path } })
-  ).window()
+  const args = microphone('request.wav')
+  const app = await start({ home, main, addresses, args, env: { TMPDIR: home.path } })
+  const window = await app.window()
   await signIn(window)
   await meetKaelo(window)
-  return { main: window, behave }
+  return { app, main: window, behave }
 }
 
 async function record(main: AppWindow, title: string): Promise<void> {
@@ -53,7 +53,7 @@ story(
   'a meeting is read along, ends in mid-sentence, and agents do what was agreed',
   { timeout: 180_000 },
   async ({ home, start }) => {
-    const { main, behave } = await enter(home, start)
+    const { app, main, behave } = await enter(home, start)
     const { page } = main
     await hire(main, { Otto: 'autonomous' })
     await main.waitForControl('authRing.authenticate')
@@ -71,6 +71,11 @@ story(
     await main.show('events')
     await page.keyboard.press('Escape')
     await main.picture('meeting', { width: 960, height: 600 })
+    app.person.act('powerMonitor.resume')
+    await page.getByText('The computer was asleep. Is the meeting over?').waitFor()
+    await main.picture('meeting-woken', { width: 960, height: 600 })
+    await main.click('chief.meeting-goes-on')
+    await main.control('chief.meeting-over').waitFor({ state: 'detached' })
 
     // After the page is loaded again it goes on recording, and what was just being said isn't lost.
     await page.getByText('The text follows').waitFor(PATIENT)

@@ -195,6 +195,7 @@ export const page = {
     onCaptureRestart: latest('meeting:captureRestart'),
     onWindowClosed: latest('meeting:windowClosed'),
     onWindowRestored: latest('meeting:windowRestored'),
+    onWoken: latest('meeting:woken'),
     onTranscriptLine: latest('meeting:transcriptLine'),
     onInvoked: latest('meeting:invoked'),
     onInvokedReply: latest('meeting:invokedReply'),

@@ -240,6 +240,8 @@ export interface MeetingPushes {
   'meeting:captureRestart': (capture: { echoCancellation: false }) => void
   'meeting:windowClosed': () => void
   'meeting:windowRestored': () => void
+  /** The computer was asleep, and the meeting is still being recorded. */
+  'meeting:woken': () => void
   'meeting:transcriptLine': (line: TranscriptLine) => void
   'meeting:invoked': (call: { question: string }) => void
   'meeting:invokedReply': (reply: { question: string; text: string; spoken: boolean }) => void

@@ -1,4 +1,7 @@
 import { EventEmitter } from 'node:events'
+import { onAct } from './person.ts'
 
-/** Never reports anything: without Electron, the system only ends the application with a signal. */
+/** Reports only what a test does: without Electron, the system only ends the application with a signal. */
 export const powerMonitor = new EventEmitter()
+
+onAct('powerMonitor.resume', () => powerMonitor.emit('resume'))

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { shell } from 'electron'
+import { powerMonitor, shell } from 'electron'
 import type {
   MeetingOptions,
   MeetingRow,
@@ -101,6 +101,9 @@ export function registerMeetingIpc(answer: Answer): void {
   void checkJoins()
   setInterval(checkJoins, JOIN_SCHEDULER_TICK_MS).unref()
   endWithWindow()
+  powerMonitor.on('resume', () => {
+    if (isLive(meetingPhase())) push(getMainWindow(), 'meeting:woken')
+  })
 }
 
 const JOIN_SCHEDULER_TICK_MS = 30_000
@@ -134,13 +137,18 @@ function start({
   try {
     const id = randomUUID()
     beginMeeting(createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId }), withOthers)
-    if (joinId) updateArmedJoinStatus(joinId, 'joined')
-    void checkJoins()
-    return { ok: true }
   } catch (error) {
     patiently(() => rmSync(dir, { recursive: true, force: true }))
     return refused('MEETING_ROW_FAILED', error)
   }
+  try {
+    if (joinId) updateArmedJoinStatus(joinId, 'joined')
+  } catch (error) {
+    // It is recorded all the same. Only its card stays.
+    console.error('[Meeting] its card could not be marked:', error)
+  }
+  void checkJoins()
+  return { ok: true }
 }
 
 const refused = (error: MeetingStartFailure, cause: unknown): Refusal => ({

@@ -13,7 +13,7 @@ import { minutesBeside, openTranscript } from './files.ts'
 import { draftMeetingMinutes, emptyMinutes, isMinutes, transcriptHasSpeech } from './minutes.ts'
 import { forgetUnshown, getMeeting, keepUnshown, listUnshown, updateMeeting } from './records.ts'
 import type { Scribe } from './scribe.ts'
-import { removeSpeech } from './segments.ts'
+import { removeSpeech, speechLeft } from './segments.ts'
 
 interface Rest {
   readonly speech: Scribe['speech']
@@ -72,7 +72,7 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
           meetingId: id,
           status: 'done',
           transcriptPath,
-          ...(await draft(meeting, transcript, signal)),
+          ...(await draft(meeting, transcript, signal, !read)),
         }
       } catch (failure) {
         const error = signal.aborted ? STOPPED : forUser(failure, 'meeting: minutes')
@@ -119,9 +119,13 @@ async function draft(
   { id, title, transcriptPath }: MeetingRow,
   transcript: string,
   signal: AbortSignal,
+  isAsked: boolean,
 ): Promise<Drafted> {
   const minutesPath = minutesBeside(transcriptPath)
-  if (!transcriptHasSpeech(transcript)) {
+  const hasSpeech = transcriptHasSpeech(transcript)
+  // Who asks for them all the same gets them of what there is.
+  if (!(isAsked && hasSpeech) && speechLeft().has(id)) throw new ExplainedError(UNWRITTEN)
+  if (!hasSpeech) {
     replaceFile(minutesPath, emptyMinutes(title))
     record(id, { minutesPath })
     // The file would say nothing more, so it isn't offered.
@@ -148,6 +152,8 @@ async function draft(
     : drafted
 }
 
+const UNWRITTEN =
+  'Not all that was said is written down yet, since the speech program or its model is missing. Put it back and start DuvevOV again, then have the minutes written.'
 const ANSWER = 'answer.md'
 const KEPT = `It is kept in ${ANSWER}, beside the transcript.`
 const NO_ROOM =

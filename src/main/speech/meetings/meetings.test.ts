@@ -1,4 +1,4 @@
-import fs, { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,7 +15,7 @@ process.env.TMPDIR = app.getPath('home')
 await import('../../frame/storage/testing.ts')
 const { createAgent } = await import('../../records/agents/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
-const { writeWaiting } = await import('../../frame/storage/index.ts')
+const { db, writeWaiting } = await import('../../frame/storage/index.ts')
 const { getTask } = await import('../../records/tasks/index.ts')
 const { setMainWindow } = await import('../../frame/window/index.ts')
 const { createMeetingFiles } = await import('./files.ts')
@@ -315,6 +315,41 @@ test('what a crash has interrupted ended when its transcript was last written to
   const sounds = readdirSync(tmpdir(), { recursive: true }).filter(name => `${name}`.includes('tvk-'))
   expect(sounds).toEqual(['tvk-meeting-seg-3.wav'])
   rmSync(others)
+})
+
+test('without the speech program or the workspace’s drive, what was said waits for both', async () => {
+  await begin()
+  say('One', 0)
+  await vi.waitFor(async () => expect(await lines()).toEqual(['One']), PATIENT)
+  const program = join(process.resourcesPath, 'whisper-cli')
+  renameSync(program, `${program}.taken`)
+  say('Two', 2000)
+  const { meeting, done, transcript } = await stop()
+  renameSync(`${program}.taken`, program)
+  expect(announced()[0]).toEqual({
+    reason: expect.stringMatching(/^transcription-failed: The speech program.*is missing.*is kept/),
+  })
+  expect(transcript).toMatch(/\n\n\[00:00:00\] One\n$/)
+  expect(done).toMatchObject({ status: 'error', error: expect.stringContaining('start DuvevOV again') })
+
+  const folder = join(meeting.transcriptPath, '../..')
+  renameSync(folder, `${folder}.away`)
+  endInterruptedMeetings()
+  renameSync(`${folder}.away`, folder)
+  endInterruptedMeetings()
+  expect(await request('meeting:writeMinutes', meeting.id)).toEqual({ ok: true })
+  expect((await over()).transcript).toMatch(/One\n\[00:00:02\] Two\n$/)
+})
+
+test('a meeting whose card can’t be marked is recorded all the same', async () => {
+  db.exec('ALTER TABLE armed_joins RENAME TO elsewhere')
+  try {
+    expect(await request('meeting:start', { joinId: 'card' })).toEqual({ ok: true })
+    say('One')
+    expect((await stop()).transcript).toContain('One')
+  } finally {
+    db.exec('ALTER TABLE elsewhere RENAME TO armed_joins')
+  }
 })
 
 test('a model that refuses has written no minutes, and is asked again', async () => {

@@ -1,4 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { MeetingRow } from '../../../contract/index.ts'
 import { CUT_OFF, writeDownRest } from './endings.ts'
 import { minutesBeside } from './files.ts'
 import { getMeeting, keepUnshown, listUnended, updateMeeting } from './records.ts'
@@ -37,10 +39,14 @@ function writeDownLeft(): void {
       const { speech } = openScribe(meeting, { isShown: () => false })
       speech.resume(segments)
       void writeDownRest(meeting, speech)
-    } else if (meeting || !segments.some(({ transcriptPath }) => existsSync(transcriptPath))) {
+    } else if (meeting ? isGone(meeting) : segments.every(isGone)) {
       // If there is a transcript but no such meeting here, the sound belongs to another workspace and waits until that
       // is opened.
       removeSpeech(id)
     }
   }
 }
+
+/** Whether a transcript was deleted. The drive that holds the workspace may only be missing for now. */
+const isGone = ({ transcriptPath }: Pick<MeetingRow, 'transcriptPath'>) =>
+  !existsSync(transcriptPath) && existsSync(join(transcriptPath, '../..'))

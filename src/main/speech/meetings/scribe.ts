@@ -85,6 +85,7 @@ export function openScribe(
         tellOnce('transcription-failed', reason)
         hear({ type: 'sttFailed', at: Date.now(), startOffsetMs, voice })
       },
+      onKept: reason => tellOnce('transcription-failed', reason),
     },
   )
 

@@ -21,6 +21,7 @@ function listen(meetingId: string) {
     {
       onText: (_voice, offset, text) => heard.push([offset, text]),
       onFailure: (_voice, offset) => heard.push([offset]),
+      onKept: reason => heard.push(reason),
     },
   )
   const say = (offset: number, ms: number) =>

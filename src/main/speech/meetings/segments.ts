@@ -8,7 +8,7 @@ import { inLine } from '../../frame/work/index.ts'
 import { msOf, samplesIn, silence, wavOf } from './sound.ts'
 import { whisperModelDir } from './speechModel.ts'
 import type { Voice } from './state.ts'
-import { isNonSpeechAnnotation, transcribeLocalWav } from './transcriber.ts'
+import { isNonSpeechAnnotation, TranscriberGone, transcribeLocalWav } from './transcriber.ts'
 
 /** The transcriber works in parts of this length, and takes as long for a single word as for a full one. */
 const LONGEST_RUN_MS = 30_000
@@ -42,13 +42,15 @@ interface Owner {
 interface Listener {
   readonly onText: (voice: Voice, startOffsetMs: number, text: string) => void
   readonly onFailure: (voice: Voice, startOffsetMs: number, reason: string) => void
+  /** The speech can only be written down after a later start. */
+  readonly onKept: (reason: string) => void
 }
 
 /** A function is called when its turn comes, after the speech before it. */
 type Waiting = Segment | (() => void)
 
 /** Has the speech of one meeting written down in the order in which it comes, one run after the other. */
-export function createSegmentQueue(owner: Owner, { onText, onFailure }: Listener) {
+export function createSegmentQueue(owner: Owner, { onText, onFailure, onKept }: Listener) {
   const waiting: Waiting[] = []
   let running: Promise<void> | null = null
   let isDropped = false
@@ -73,6 +75,7 @@ export function createSegmentQueue(owner: Owner, { onText, onFailure }: Listener
       else if (text) onText(voice, startOffsetMs, text)
     } catch (error) {
       if (isDropped) return run.forEach(remove)
+      if (error instanceof TranscriberGone) return onKept(forUser(error, 'meeting: transcribe'))
       if (!isTried) {
         console.warn('[Meeting] speech is tried again:', error)
         waiting.unshift(...run.map(segment => ({ ...segment, isTried: true })))

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { relative } from 'node:path'
 import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
 import { realPath } from '../../frame/storage/index.ts'
-import { WHISPER_MODEL_FILE, whisperCliPath, whisperModelDir } from './speechModel.ts'
+import { localSttStatus, WHISPER_MODEL_FILE, whisperCliPath, whisperModelDir } from './speechModel.ts'
 
 /** Tests shorten it, so that a transcriber that hangs can be tried. */
 const MINUTE_MS = Number(process.env.DUVEVOV_SPEECH_MINUTE_MS) || 60_000
@@ -16,6 +16,9 @@ const NO_MODEL = 3
 
 const HANGS =
   'The speech program took longer than four minutes, so these words are missing. Close other programs that keep the computer busy.'
+
+/** Nothing can be written down until the user has seen to the program or its model. */
+export class TranscriberGone extends ExplainedError {}
 
 /** What is said in a sound file, as text. */
 export async function transcribeLocalWav(wavPath: string, isPatient = false): Promise<string> {
@@ -36,15 +39,16 @@ export async function transcribeLocalWav(wavPath: string, isPatient = false): Pr
   // If it can't read the sound file, it reports that but ends as if all had gone well.
   const reason = text ? undefined : /^error: *(.+)/m.exec(stderr)?.[1]
   if (!failure && !reason) return text
+  if (failure?.code === NO_MODEL || !localSttStatus().ready) {
+    throw new TranscriberGone('no transcriber', failure?.code === NO_MODEL ? MODEL_DAMAGED : GONE)
+  }
   const detail = (reason ?? (stderr.trim() || messageOf(failure))).slice(0, MOST_DETAIL)
-  throw new ExplainedError(
-    `whisper-cli failed: ${detail}`,
-    failure?.code === NO_MODEL ? MODEL_DAMAGED : `The speech program failed: ${detail}.`,
-  )
+  throw new ExplainedError(`whisper-cli failed: ${detail}`, `The speech program failed: ${detail}.`)
 }
 
-const MODEL_DAMAGED =
-  'The speech model can’t be read. End the meeting, remove the model, and download it again.'
+const KEPT = 'What is said is kept, and written down at the next start of DuvevOV after that.'
+const GONE = `The speech program or its model is missing. Put it back. ${KEPT}`
+const MODEL_DAMAGED = `The speech model can’t be read. End the meeting, remove the model, and download it again. ${KEPT}`
 
 interface Ran {
   readonly failure: (Error & { readonly killed?: boolean; readonly code?: unknown }) | null

@@ -8,6 +8,7 @@ import { deafness, hearsCalls, isSomebodySpeaking, loudness } from './ears.ts'
 import styles from './Meeting.module.css'
 import {
   callKaelo,
+  hasSlept,
   isRecorded,
   isRemark,
   lines,
@@ -81,6 +82,7 @@ export function MeetingFoot() {
   const { phase, windowClosed, isSpeechLeft, waitsFor } = now
   const deaf = deafness.useValue()
   const failure = trouble.useValue()
+  const wasAsleep = hasSlept.useValue()
   const canBeCalled = hearsCalls.useValue()
   const waiting = canBeCalled ? `Say “${WAKE_PHRASE}” to ask about the meeting` : 'Kaelo writes it down'
   return (
@@ -92,7 +94,7 @@ export function MeetingFoot() {
           {waitsFor}
         </p>
       )}
-      {windowClosed && isRecorded(phase) && <IsOver />}
+      {(wasAsleep || windowClosed) && isRecorded(phase) && <IsOver wasAsleep={wasAsleep} />}
       {isRecorded(phase) ? (
         <p className={styles.doing} data-recording>
           <Icon name="microphone" />
@@ -114,14 +116,27 @@ export function MeetingFoot() {
   )
 }
 
-/** Asks whether the meeting is over. The browser may only show another page, so this can't be known. */
-function IsOver() {
+/**
+ * Asks whether the meeting is over. The browser may only show another page, and a computer may only have been carried
+ * to another room, so this can't be known.
+ */
+function IsOver({ wasAsleep }: { wasAsleep: boolean }) {
   return (
     <p className={styles.over} role="status">
-      The call’s window isn’t in sight. Is the meeting over?
+      {wasAsleep ? 'The computer was asleep.' : 'The call’s window isn’t in sight.'} Is the meeting over?
       <RegButton regId="chief.meeting-over" surface="chief" className="button small" onClick={stopMeeting}>
         Stop the recording
       </RegButton>
+      {wasAsleep && (
+        <RegButton
+          regId="chief.meeting-goes-on"
+          surface="chief"
+          className="button small"
+          onClick={() => hasSlept.set(false)}
+        >
+          It goes on
+        </RegButton>
+      )}
     </p>
   )
 }

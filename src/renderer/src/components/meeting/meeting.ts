@@ -33,6 +33,8 @@ export const lines = createValue<readonly TranscriptLine[]>([])
 export const trouble = createValue<{ readonly what: string; readonly sentence: string } | null>(null)
 /** Why the last question to Kaelo wasn't answered, as a sentence. */
 export const unanswered = createValue<string | null>(null)
+/** Whether the computer was asleep since the meeting began, and nobody has said that it goes on. */
+export const hasSlept = createValue(false)
 export const modelProgress = createValue<ModelProgress | null>(null)
 
 export const isRecorded = (phase: MeetingPhase): boolean => phase !== 'idle' && phase !== 'processing'
@@ -108,6 +110,7 @@ function enter(next: MeetingSnapshot): void {
     lines.set([])
     trouble.set(null)
     unanswered.set(null)
+    hasSlept.set(false)
   }
   // A new question begins, so the failure of the last one is over.
   if (next.phase === 'awaitingQuestion') unanswered.set(null)
@@ -170,6 +173,7 @@ export function followMeeting(): () => void {
   tavik.meeting.onCaptureRestart(({ echoCancellation }) => ears.cancelEcho(echoCancellation))
   tavik.meeting.onWindowClosed(() => meeting.set({ ...meeting.get(), windowClosed: true }))
   tavik.meeting.onWindowRestored(() => meeting.set({ ...meeting.get(), windowClosed: false }))
+  tavik.meeting.onWoken(() => hasSlept.set(true))
   tavik.meeting.onModelProgress(modelProgress.set)
   goOn().catch(error => console.error('[Meeting] Its state could not be read:', error))
   window.addEventListener('pagehide', ears.close)
