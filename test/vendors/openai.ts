@@ -19,7 +19,7 @@ const usageOf = ({ usage, thinking }: Reply, model: string) => ({
 const hidesThoughts = (model: string) => /gemini/.test(model)
 
 const reasonOf = (reply: Reply) =>
-  endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
+  reply.finish ?? endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
 
 /** Whether a model sends its text as a list of parts. Only the thinking models of one vendor do. */
 const sendsParts = (model: string) => model.startsWith('magistral')
@@ -32,6 +32,8 @@ const thought = (model: string, text: string) =>
 const said = (model: string, text: string) => ({
   content: sendsParts(model) ? [{ type: 'text', text }] : text,
 })
+
+const isEmpty = (input: unknown) => Object.keys(input ?? {}).length === 0
 
 /** The interface of chat completions, which most vendors share. */
 export const openAIWire: Wire = {
@@ -56,10 +58,14 @@ export const openAIWire: Wire = {
 
   whole(reply, model) {
     const { tool } = reply
+    // One vendor leaves out the type, and another the arguments where there are none.
     const call = tool && {
       id: 'call_01',
-      type: 'function',
-      function: { name: tool.name, arguments: JSON.stringify(tool.input) },
+      ...(!/^mistral/.test(model) && { type: 'function' }),
+      function: {
+        name: tool.name,
+        ...(!(/claude/.test(model) && isEmpty(tool.input)) && { arguments: JSON.stringify(tool.input) }),
+      },
     }
     return {
       id: 'chatcmpl-01',

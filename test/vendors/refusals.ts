@@ -157,7 +157,7 @@ export function refusalOf(vendor: string, body: Body, models: readonly Model[]):
 }
 
 const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | null>> = {
-  anthropic({ model, max_tokens, thinking, messages, ...body }) {
+  anthropic({ model, max_tokens, thinking, messages, tool_choice, ...body }) {
     const sampling = ['temperature', 'top_p', 'top_k'].find(field => field in body)
     if (sampling) return invalid(`${sampling}: this parameter is not supported`)
     if (!max_tokens) return invalid('max_tokens: Field required')
@@ -166,6 +166,11 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
     }
     const [, major = 4, minor = 0] = /-(\d)(?:-(\d))?(?:-|$)/.exec(model) ?? []
     const isNewer = Number(major) * 10 + Number(minor) >= 47
+    const isThinking = Number(major) >= 5 && thinking?.type !== 'disabled'
+    if (isThinking && tool_choice?.type === 'any') {
+      return invalid('Thinking may not be enabled when tool_choice forces tool use.')
+    }
+    if (thinking?.type === 'disabled') return null
     if (thinking && isNewer !== (thinking.type === 'adaptive')) {
       return invalid(`thinking.type: ${thinking.type} is not supported by this model`)
     }
@@ -188,6 +193,22 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
   mistral: body => unknownField(body, [422, 'extra_forbidden', 'Extra inputs are not permitted']),
   google: body =>
     unknownField(body, [400, 'INVALID_ARGUMENT', 'Invalid JSON payload received. Unknown name']),
+
+  deepseek: ({ model, thinking, tool_choice }) =>
+    /v4/.test(model) && tool_choice === 'required' && thinking?.type !== 'disabled'
+      ? invalid(`${model} does not support this tool_choice`)
+      : null,
+
+  qwen: ({ enable_thinking, tool_choice }) =>
+    tool_choice === 'required' && enable_thinking !== false
+      ? invalid('The tool_choice parameter does not support being set to required in thinking mode')
+      : null,
+
+  /** What thinks unasked there can't be told not to. */
+  openrouter: ({ model, tool_choice }) =>
+    /claude-\w+-5/.test(model) && tool_choice === 'required'
+      ? invalid('Provider returned error: tool_choice: any is not supported by this model')
+      : null,
 
   perplexity({ messages }) {
     const roles = messages.map(({ role }: Body) => role).filter((role: string) => role !== 'system')

@@ -32,6 +32,8 @@ export interface Reply {
    * full.
    */
   readonly cutOff?: true | 'refused' | 'full'
+  /** The vendor's own word for how it ended, if none of these. Only for chat completions. */
+  readonly finish?: string
   /**
    * Whether the vendor has searched the web for the answer, or has paused and wants to be asked again. Only for vendors
    * with a search.

@@ -6,7 +6,7 @@ import { isOnScreen, refusalOnScreen } from './computerUse.ts'
 import { findModel, loaded, type Model, modelOf, type Offer, offersOf, shown } from './models.ts'
 import { ollamaWire } from './ollama.ts'
 import { openAIWire } from './openai.ts'
-import { errorBody, type Refusal, refusalOf, wrongKey } from './refusals.ts'
+import { errorBody, invalid, type Refusal, refusalOf, wrongKey } from './refusals.ts'
 import { type Reply, type Wire, withinLimit } from './reply.ts'
 import { sendJson, sendStream } from './send.ts'
 
@@ -64,7 +64,8 @@ export function vendorAt(name: string, baseUrl: string) {
 
   async function serve(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', headers } = request
-    const body = method === 'GET' ? undefined : read(await buffer(request))
+    const given = method === 'GET' ? Buffer.of() : await buffer(request)
+    const body = method === 'GET' ? undefined : read(given)
     const one: Asked = { method, path, headers, body }
     if (judgementOn(body) === undefined) asked.push(one)
     else judged.push(one)
@@ -74,6 +75,7 @@ export function vendorAt(name: string, baseUrl: string) {
     })
     const route = [...routes].find(([end]) => path.split('?')[0]?.endsWith(end))?.[1]
     if (route) return forward(await route(one), response)
+    if (hasHalfSign(given)) return sendJson(response, 400, errorBody(name, HALF_SIGN))
     const told = tell(one)
     if (told === CHAT) return answer(one, response)
     const [status, content] = told
@@ -228,6 +230,10 @@ function allowance(requests: number, minuteMs: number): () => number {
     return 0
   }
 }
+
+/** JSON has escapes of this kind for halves of a sign only. */
+const hasHalfSign = (body: Buffer) => /[^\\]\\ud[89a-f]/.test(body.toString())
+const HALF_SIGN = invalid('The request body is not valid JSON: no low surrogate in string')
 
 function read(body: Buffer): unknown {
   try {

@@ -123,12 +123,20 @@ async function fetchWithin(address: string, outgoing: Outgoing, limit: AbortSign
     fetch(address, {
       method,
       headers,
-      body: json === undefined ? outgoing.body : JSON.stringify(json),
+      body: json === undefined ? outgoing.body : wellFormedJson(JSON.stringify(json)),
       signal: outgoing.signal ? AbortSignal.any([outgoing.signal, limit]) : limit,
       redirect: outgoing.redirect,
     })
   return method === 'GET' ? request() : sendChange(request, isUnsent)
 }
+
+/** JSON without half characters, which are left where a text was cut. They alone are escaped in it. */
+export const wellFormedJson = (json: string): string =>
+  /\\ud[89a-f]/.test(json)
+    ? JSON.stringify(JSON.parse(json), (_name, value) =>
+        typeof value === 'string' ? value.toWellFormed() : value,
+      )
+    : json
 
 /**
  * The request's headers. If a key was pasted with quotation marks or a line break they can't be sent, and the error

@@ -16,9 +16,9 @@ type AdapterConfig = Pick<ProviderConfig, 'id' | 'vendor' | 'baseUrl' | 'default
 
 function adapterOf({ id, vendor, baseUrl }: AdapterConfig, newKey?: string): ProviderAdapter {
   if (vendor === 'ollama') return new OllamaAdapter(id, baseUrl)
-  const key = newKey ?? getApiKey(id)
+  const key = newKey ?? (() => getApiKey(id))
   if (ANTHROPIC_VENDORS.includes(vendor)) return new AnthropicAdapter(id, key)
-  return new OpenAICompatibleAdapter(id, vendor, key ?? '', baseUrl)
+  return new OpenAICompatibleAdapter(id, vendor, key, baseUrl)
 }
 
 /** The adapters of the providers in use, in the order of their registration. */

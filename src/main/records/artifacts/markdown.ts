@@ -1,4 +1,5 @@
 import { CORE_SCHEMA, dump, load } from 'js-yaml'
+import { firstPart } from '../../frame/text/index.ts'
 import type { ArtifactMeta } from './write.ts'
 
 /** The head of a Markdown file. Values such as “Ops: Invoices” are quoted, so that other programs can read it. */
@@ -43,4 +44,4 @@ export function frontmatterLines(text: string): string[] {
 
 /** The first line of what was asked, as lists show it. */
 export const extractTaskText = (content: string): string =>
-  /## Task\n\n(.+)/.exec(content)?.[1]?.slice(0, 80) ?? '(no task text)'
+  firstPart(/## Task\n\n(.+)/.exec(content)?.[1] ?? '(no task text)', 80)

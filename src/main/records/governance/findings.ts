@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AnomalyFlag, Finding, FindingStatus } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { flag, json, table, value } from '../../frame/storage/index.ts'
+import { firstPart } from '../../frame/text/index.ts'
 import { listAnomalyFlags } from '../trust/index.ts'
 
 type NewFinding = Omit<Finding, 'id' | 'createdAt' | 'surfacedAt'> & Partial<Pick<Finding, 'surfacedAt'>>
@@ -70,7 +71,7 @@ function asFinding(
     workspaceId,
     producer: 'memory_manager',
     kind: 'anomaly_flag',
-    title: `Anomaly: ${flaggedEntry.slice(0, 60)}`,
+    title: `Anomaly: ${firstPart(flaggedEntry, 60)}`,
     contentStructured: { sourceAgentId, targetAgentId, flaggedEntry },
     contentMd: `**Flagged entry:** ${flaggedEntry}\n\n**Reason:** ${reason}`,
     immutable: false,

@@ -1,3 +1,4 @@
+import { firstPart } from '../../../frame/text/index.ts'
 import { frontmatterLines, unquoted } from '../../../records/artifacts/index.ts'
 
 /** A note's tags. People write notes too, so the list can stand in one line or have a line for each tag. */
@@ -19,7 +20,7 @@ export function parseTagsFromFrontmatter(text: string): string[] {
 
 export function extractTitle(fileName: string, text: string): string {
   const [, original, task] = /^## (Original )?Task\n\n(.+)/m.exec(text) ?? []
-  if (task) return `${original ? 'Correction: ' : ''}${task.slice(0, 80)}`
+  if (task) return `${original ? 'Correction: ' : ''}${firstPart(task, 80)}`
   return fileName.replace(/\.md$/, '').replaceAll('_', ' ')
 }
 

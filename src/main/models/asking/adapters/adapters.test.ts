@@ -183,6 +183,32 @@ it.each([
   expect(asked).toEqual({ model, ...limit, stream: true })
 })
 
+it.each(all)('%s is sent no half of a sign', async (_name, adapter: ProviderAdapter) => {
+  const cut = 'Party 🎉'.slice(0, -1)
+  const messages = [{ role: 'user', content: `${cut} \\ud83c` }] as const
+  expect(await hear(adapter, { systemPrompt: cut, messages })).toEqual({ text: `Hello from ${_name}.` })
+  const tools = [{ name: 'add', description: cut, inputSchema: { type: 'object', properties: {} } }]
+  await adapter.selectTool?.(tools, cut, MODELS[adapter.vendor] ?? '')
+})
+
+it.each([
+  ['deepseek', 'deepseek-flash', 'insufficient_system_resource'],
+  ['mistral', 'mistral-large-latest', 'error'],
+] as const)('takes no half answer of %s for a whole one', async (vendor, model, finish) => {
+  const adapter = new OpenAICompatibleAdapter('x', vendor, 'k')
+  vendors[vendor].next({ text: 'Dear Ann, the price is', finish }, { finish })
+  expect((await hear(adapter, { model })).error).toMatchObject({ refusal: { status: expect.any(Number) } })
+  await expect(adapter.selectTool([], 'Add', model)).rejects.toThrow()
+})
+
+it('reads a key when it is needed, since the keychain can be locked until then', async () => {
+  let key: string | null = null
+  const locked = new OpenAICompatibleAdapter('x', 'openai', () => key)
+  expect((await hear(locked)).error?.message).toMatch(/^No API key/)
+  key = 'open'
+  expect(await hear(locked)).toEqual({ text: 'Hello from openai.' })
+})
+
 it('sends a key only to its provider’s own address, and no headers of other programs', async () => {
   process.env.OPENAI_CUSTOM_HEADERS = process.env.ANTHROPIC_CUSTOM_HEADERS = 'authorization: Bearer theirs'
   const before = vendors.openai.asked.length
@@ -410,14 +436,27 @@ const server = require('node:http').createServer(({ url }, response) => {
 server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
 
 it.each([
-  [anthropic, vendors.anthropic],
-  [openai, vendors.openai],
-])('gives the tool that the model takes, or none', async (adapter, vendor) => {
+  ['anthropic', 'claude-sonnet-4-6'],
+  ['anthropic', 'claude-sonnet-5'],
+  ['openai', 'gpt-4o'],
+  ['mistral', 'mistral-large-latest'],
+  ['openrouter', 'anthropic/claude-sonnet-4.6'],
+  ['openrouter', 'anthropic/claude-sonnet-5'],
+  ['deepseek', 'deepseek-v4-pro'],
+  ['qwen', 'qwen-plus'],
+] as const)('gives the tool that a model of %s takes, or none: %s', async (name, model) => {
+  const vendor = vendors[name]
+  const before = vendor.asked.length
+  if (name === 'openrouter') vendor.offer(model)
+  const adapter =
+    name === 'anthropic' ? anthropic : new OpenAICompatibleAdapter('x', name, 'right', vendor.baseUrl)
   const tools = [{ name: 'add', description: '', inputSchema: { type: 'object', properties: {} } }]
-  vendor.next({ tool: { name: 'add', input: { n: 1 } } }, 'I would rather talk.')
-  const choose = () => adapter.selectTool(tools, 'Add one', MODELS[adapter.vendor] ?? '')
+  vendor.next({ tool: { name: 'add', input: { n: 1 } } }, { tool: { name: 'add', input: {} } }, 'I talk.')
+  const choose = () => adapter.selectTool(tools, 'Add one', model)
   expect(await choose()).toEqual({ toolName: 'add', toolInput: { n: 1 } })
+  expect(await choose()).toEqual({ toolName: 'add', toolInput: {} })
   expect(await choose()).toBeNull()
+  expect(vendor.asked.length - before).toBeLessThan(10)
 })
 
 describe('whether a provider is ready', () => {

@@ -4,14 +4,16 @@ import { address } from '../../../frame/addresses/index.ts'
 import { withoutEnvironment } from './environment.ts'
 import {
   brokenChoice,
-  checkKey,
+  checkedKey,
   fetchOrRefuse,
+  type Key,
+  keyOf,
   notTheVendor,
   tested,
   type VendorFailure,
 } from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
-import { conversation, toolTask } from './messages.ts'
+import { conversation, inSomeWay, toolTask } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, type Said, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
@@ -34,17 +36,17 @@ export class AnthropicAdapter implements ProviderAdapter {
   readonly vendor = 'anthropic'
   readonly name = 'Anthropic'
   readonly type = 'cloud'
-  readonly #key: string
+  readonly #key: Key
   #client: Promise<Anthropic> | undefined
 
-  constructor(id: string, key: string | null) {
+  constructor(id: string, key: Key) {
     this.id = id
-    this.#key = key?.trim() ?? ''
+    this.#key = key
   }
 
-  requireKey(): void {
-    checkKey(
-      this.#key,
+  requireKey(): string {
+    return checkedKey(
+      keyOf(this.#key),
       'Anthropic API key is missing or could not be decrypted. Please re-enter your API key in Settings → Providers.',
     )
   }
@@ -87,19 +89,23 @@ export class AnthropicAdapter implements ProviderAdapter {
     signal?: AbortSignal,
     onUsage?: ChatRequest['onUsage'],
   ): Promise<ToolSelection | null> {
-    const { content, stop_reason, usage } = await this.#ask(
-      {
-        model,
-        max_tokens: CHOICE_TOKENS,
-        tool_choice: { type: 'any' },
-        tools: tools.map(({ name, description, inputSchema }) => ({
-          name,
-          description: description || name,
-          input_schema: inputSchema as Anthropic.Tool.InputSchema,
-        })),
-        messages: [toolTask(instruction)],
-      },
-      signal,
+    const body = {
+      model,
+      max_tokens: CHOICE_TOKENS,
+      tools: tools.map(({ name, description, inputSchema }) => ({
+        name,
+        description: description || name,
+        input_schema: inputSchema as Anthropic.Tool.InputSchema,
+      })),
+      messages: [toolTask(instruction)],
+    }
+    const ways: readonly Partial<Body>[] = [
+      { tool_choice: { type: 'any' } },
+      { tool_choice: { type: 'any' }, thinking: { type: 'disabled' } },
+      { tool_choice: { type: 'auto' }, max_tokens: CHOICE_TOKENS + THINKING_TOKENS },
+    ]
+    const { content, stop_reason, usage } = await inSomeWay(ways, way =>
+      this.#ask({ ...body, ...way }, signal),
     )
     onUsage?.(usageOf(readIn(usage), usage.output_tokens))
     // An input that was cut off would have the action carried out without the rest of it.
@@ -188,9 +194,9 @@ export class AnthropicAdapter implements ProviderAdapter {
 
   /** The client's code is large, so it's loaded with the first request. */
   async #connect(): Promise<Anthropic> {
-    this.requireKey()
+    if (this.#client) return this.#client
     const options = {
-      apiKey: this.#key,
+      apiKey: this.requireKey(),
       baseURL: address('anthropic'),
       fetch: fetchOrRefuse,
       timeout: NO_LIMIT,

@@ -29,6 +29,17 @@ it.each<[status: number, body: string, fault: ProviderFault, passes: boolean]>([
   [402, '{"error":{"message":"Insufficient Balance"}}', 'credit', false],
   [400, '{"error":{"message":"Your credit balance is too low to access the API."}}', 'credit', false],
   [401, '{"error":{"message":"Invalid key"}}', 'key', false],
+  [400, '{"error":"This model\'s maximum prompt length is 131072"}', 'length', false],
+  [400, '[{"error":{"message":"The input token count (9) exceeds the maximum"}}]', 'length', false],
+  [400, '{"error":{"message":"Range of input length should be [1, 30720]"}}', 'length', false],
+  [400, '{"error":{"message":"the request exceeds the available context size"}}', 'length', false],
+  [
+    404,
+    '{"error":{"message":"No endpoints found matching your data policy (Free model publication)"}}',
+    'other',
+    false,
+  ],
+  [404, '{"error":{"message":"No endpoints found for this model"}}', 'model', false],
   [400, '{"error":{"message":"max_tokens must be positive"}}', 'other', false],
 ])('a refusal with %i %s is "%s"', (status, body, fault, passes) => {
   const failure = refused('OpenAI', status, body)

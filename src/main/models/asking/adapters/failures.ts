@@ -1,7 +1,7 @@
 import type { ProviderFault, ProviderTest, ProviderType, ProviderVendor } from '../../../../contract/index.ts'
 import { VENDORS } from '../../../../contract/vendors.ts'
 import { ExplainedError, forUser, hideSecret } from '../../../frame/errors/index.ts'
-import { encryptionAdvice, HttpError, reasonIn, rootOf } from '../../../frame/http/index.ts'
+import { encryptionAdvice, HttpError, reasonIn, rootOf, wellFormedJson } from '../../../frame/http/index.ts'
 import { workHere } from '../../../frame/work/index.ts'
 import type { ProviderAdapter } from './types.ts'
 
@@ -69,8 +69,12 @@ export function endedUnsaid(error: unknown): boolean {
  * A `fetch` for the vendors' clients. They lose the reason of a refusal that isn't worded as they expect, so it is read
  * here.
  */
-export const fetchOrRefuse = async (...request: Parameters<typeof fetch>): Promise<Response> =>
-  orRefused(await fetch(...request))
+export const fetchOrRefuse = async (...[input, init]: Parameters<typeof fetch>): Promise<Response> =>
+  orRefused(await fetch(input, wellFormed(init)))
+
+/** Where a text was cut, half a character can be left, for which vendors refuse the whole request. */
+export const wellFormed = (init: RequestInit = {}): RequestInit =>
+  typeof init.body === 'string' ? { ...init, body: wellFormedJson(init.body) } : init
 
 export async function orRefused(response: Response): Promise<Response> {
   if (response.ok) return response
@@ -183,8 +187,11 @@ const SENTENCES: Readonly<
   absent: name => `${name} can't be reached. Is it running? Start it, then try again.`,
   unreachable: (name, advice) =>
     `${name} can't be reached. ${advice || "Check the connection and the provider's address."}`,
-  other: (name, why, status) =>
-    `${name} answered ${status}${why}. ${status === 404 ? 'Check the address' : 'Try again later'}, or choose another model or provider.`,
+  other: (name, why, status) => {
+    const first = status === 404 ? 'Check the address' : 'Try again later'
+    const advice = NOT_ALLOWED.test(why) ? 'Change that in your account there' : first
+    return `${name} answered ${status}${why}. ${advice}, or choose another model or provider.`
+  },
 }
 
 /** Some vendors answer 400 to a key that they don't know. */
@@ -194,7 +201,11 @@ const REFUSED_KEY = /api.?key/i
 const NO_SUCH_MODEL =
   /model_not_found|invalid_model|model_not_available|model_decommissioned|"param": ?"model"|model is required|not a (valid|chat) model|does not support chat|model.{0,80}(not exist|not found|no longer|deprecated|decommissioned|retired)/i
 
-const TOO_LONG = /context.?(length|window)|prompt is too long|too many (input )?tokens/i
+const TOO_LONG =
+  /context.?(length|window|size)|prompt is too long|maximum prompt length|too many (input )?tokens|input token count|range of input length/i
+
+/** The vendor has the model, and the user's account there doesn't allow it. */
+const NOT_ALLOWED = /data policy/i
 
 /** The request alone is more than the plan takes in a minute, so it would never be taken, however long it waits. */
 const TOO_LARGE = /request too large/i
@@ -210,7 +221,7 @@ function faultOf(status: number, body: string): ProviderFault {
   if (status === 408 || status === 429 || status > 501) return 'busy'
   if (status === 401) return 'key'
   // A path that isn't there may be that of the list of models.
-  if (status === 404 && /(?<!\/)model/i.test(body)) return 'model'
+  if (status === 404 && /(?<!\/)model/i.test(body) && !NOT_ALLOWED.test(body)) return 'model'
   if (status === 413) return 'length'
   if (status !== 400 && status !== 422) return 'other'
   if (REFUSED_KEY.test(body)) return 'key'
@@ -230,12 +241,18 @@ export async function tested(name: string, ask: () => Promise<unknown>): Promise
   }
 }
 
+/** A key, or where it is read once it's needed: the system's keychain can be locked until then. */
+export type Key = string | null | (() => string | null)
+
+export const keyOf = (key: Key): string => ((typeof key === 'function' ? key() : key) ?? '').trim()
+
 /** Ends a call before anything is sent when its key is missing or can't be sent. */
-export function checkKey(key: string, missing: string): void {
+export function checkedKey(key: string, missing: string): string {
   if (!key) throw new VendorFailure('key', missing)
   try {
     new Headers({ key })
     hideSecret(key)
+    return key
   } catch {
     // The refusal itself would show the key.
     throw new VendorFailure(

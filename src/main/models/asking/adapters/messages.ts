@@ -28,6 +28,23 @@ export function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
 export const toolTask = (instruction: string) =>
   ({ role: 'user', content: `Use the available tools to complete this task: ${instruction}` }) as const
 
+/**
+ * Asks in the first way that the model takes. Models that think unasked refuse to be made to take a tool, unless they
+ * don't think.
+ */
+export async function inSomeWay<Way, T>(
+  [way, ...others]: readonly Way[],
+  ask: (way: Way) => Promise<T>,
+): Promise<T> {
+  try {
+    return await ask(way as Way)
+  } catch (error) {
+    if (others.length === 0 || !/^4\d\d .*(tool.?choice|thinking)/is.test((error as Error).message))
+      throw error
+    return inSomeWay(others, ask)
+  }
+}
+
 /** About how many tokens the conversation takes. Hardly any language has more of them in its bytes. */
 export const tokensOf = (request: ChatRequest): number =>
   Math.ceil(withSystemPrompt(request).reduce((sum, { content }) => sum + Buffer.byteLength(content), 0) / 3.5)

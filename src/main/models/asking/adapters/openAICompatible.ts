@@ -13,17 +13,20 @@ import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { withoutEnvironment } from './environment.ts'
 import {
   brokenChoice,
-  checkKey,
+  checkedKey,
   explained,
   fetchOrRefuse,
+  type Key,
+  keyOf,
   noModel,
   notTheVendor,
+  refused,
   tested,
   VendorFailure,
 } from './failures.ts'
 import { getKnownModels, isChatModel } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
-import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
+import { inSomeWay, inTurn, toolTask, withSystemPrompt } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
@@ -48,7 +51,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   readonly vendor: ProviderVendor
   readonly name: string
   readonly type: ProviderType
-  readonly #key: string
+  readonly #key: Key
   readonly #baseUrl: string | undefined
   readonly #knownModels: ModelInfo[]
   /** Whether to ask what an answer has used. Most vendors tell it only then, and a few refuse the question. */
@@ -57,20 +60,20 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   readonly #thinkers = new Set<string>()
   #client: Promise<OpenAI> | undefined
 
-  constructor(id: string, vendor: ProviderVendor, key: string, baseUrl?: string | null) {
+  constructor(id: string, vendor: ProviderVendor, key: Key, baseUrl?: string | null) {
     this.id = id
     this.vendor = vendor
     this.name = PROVIDER_DISPLAY_NAMES[vendor] ?? vendor
     this.#baseUrl = baseUrl || PROVIDER_BASE_URLS[vendor]
     this.type = providerType(vendor, this.#baseUrl)
-    this.#key = key.trim() || (this.type === 'local' ? 'no-key-required' : '')
+    this.#key = key
     this.#knownModels = getKnownModels(vendor)
     this.#asksForUsage = vendor !== 'mistral'
   }
 
-  requireKey(): void {
-    checkKey(
-      this.#key,
+  requireKey(): string {
+    return checkedKey(
+      keyOf(this.#key) || (this.type === 'local' ? 'no-key-required' : ''),
       `No API key configured for ${this.name}. If you already entered one, it exists on disk but could not be ` +
         "decrypted on this machine (keys are encrypted against this machine's Keychain and this app's signing " +
         'identity). Re-enter it in Settings → Providers.',
@@ -121,15 +124,23 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   ): Promise<ToolSelection | null> {
     const client = await this.#connect()
     const name = this.#asked(model)
-    const { choices, usage } = await withinSilence({ name, server: this.#server }, signal, call =>
-      client.chat.completions.create(
+    const made = { tool_choice: 'required' as const }
+    const withoutThinking = WITHOUT_THINKING[this.vendor]
+    const ways = [
+      made,
+      ...(withoutThinking ? [{ ...made, ...withoutThinking }] : []),
+      { tool_choice: 'auto' as const },
+    ]
+    const ask = (way: (typeof ways)[number], call: AbortSignal) => {
+      if (way.tool_choice === 'auto') this.#thinkers.add(model)
+      return client.chat.completions.create(
         {
           model,
           ...this.#atMost(CHOICE_TOKENS, model),
           // These models take no tools while they think.
           ...(this.vendor === 'openai' &&
             /^gpt-(5\.[6-9]|[6-9])/.test(model) && { reasoning_effort: 'none' }),
-          tool_choice: 'required',
+          ...way,
           tools: tools.map(({ name, description, inputSchema }) => ({
             type: 'function',
             function: { name, description: description || name, parameters: { ...inputSchema } },
@@ -137,17 +148,21 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           messages: [toolTask(instruction)],
         },
         { signal: call },
-      ),
+      )
+    }
+    const { choices, usage } = await inSomeWay(ways, way =>
+      withinSilence({ name, server: this.#server }, signal, call => ask(way, call)),
     )
     onUsage?.(usageIn(usage))
-    const call = choices[0]?.message.tool_calls?.[0]
-    if (!call && choices[0]?.finish_reason === 'length') {
+    requireFinished(name, choices[0]?.finish_reason)
+    // One vendor leaves out its type.
+    const call = choices[0]?.message.tool_calls?.find(each => 'function' in each)?.function
+    if (!call?.arguments && choices[0]?.finish_reason === 'length') {
       if (this.#thinks(model)) throw brokenChoice(name)
       this.#thinkers.add(model)
       return this.selectTool(tools, instruction, model, signal, onUsage)
     }
-    if (call?.type !== 'function') return null
-    return { toolName: call.function.name, toolInput: inputOf(name, call.function.arguments) }
+    return call ? { toolName: call.name, toolInput: inputOf(name, call.arguments) } : null
   }
 
   async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
@@ -262,14 +277,15 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   /** The client's code is large, so it's loaded with the first request. */
   async #connect(): Promise<OpenAI> {
-    this.requireKey()
+    if (this.#client) return this.#client
+    const apiKey = this.requireKey()
     const baseURL = this.#baseUrl
     // The client would send the key to an address of its own.
     if (!baseURL) throw new VendorFailure('other', NO_ADDRESS)
     const defaultHeaders =
       this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
     const fetch = this.#server ? fetchUnhurried : fetchOrRefuse
-    const options = { apiKey: this.#key, baseURL, defaultHeaders, fetch, timeout: NO_LIMIT }
+    const options = { apiKey, baseURL, defaultHeaders, fetch, timeout: NO_LIMIT }
     this.#client ??= import('openai').then(({ OpenAI }) =>
       withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),
     )
@@ -277,10 +293,16 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   }
 }
 
-/** Arguments are JSON as text, which can be cut off. */
-function inputOf(name: string, text: string): ToolSelection['toolInput'] {
+/** How some vendors are told that the model isn't to think. */
+const WITHOUT_THINKING: Readonly<Partial<Record<ProviderVendor, object>>> = {
+  deepseek: { thinking: { type: 'disabled' } },
+  qwen: { enable_thinking: false },
+}
+
+/** Arguments are JSON as text, which can be cut off. Where a tool has no fields, some vendors send none. */
+function inputOf(name: string, text: string | undefined): ToolSelection['toolInput'] {
   try {
-    return JSON.parse(text)
+    return JSON.parse(text?.trim() || '{}')
   } catch {
     throw brokenChoice(name)
   }
@@ -318,7 +340,19 @@ interface Chunk {
   }[]
 }
 
-const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = { length: 'length', content_filter: 'refused' }
+const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = {
+  length: 'length',
+  model_length: 'length',
+  content_filter: 'refused',
+}
+
+/** Two vendors end half an answer as if it was whole. The status is what a refusal would have. */
+const BROKEN: Readonly<Partial<Record<string, number>>> = { insufficient_system_resource: 503, error: 500 }
+
+function requireFinished(name: string, reason: string | null | undefined): void {
+  const status = BROKEN[reason ?? '']
+  if (status) throw refused(name, status, '')
+}
 
 /** Some servers close without the last word "[DONE]", after a reason to finish. */
 function completion(name: string, onHiddenThought: () => void): Answer {
@@ -341,6 +375,7 @@ function completion(name: string, onHiddenThought: () => void): Answer {
       used = usage ?? used
       if (usage && hasThought(usage)) onHiddenThought()
       const { content, reasoning_content, refusal } = delta
+      requireFinished(name, finish_reason)
       if (finish_reason) {
         state = 'whole'
         early ??= EARLY[finish_reason]

@@ -3,14 +3,14 @@ import { type IncomingMessage, request as requestOver } from 'node:http'
 import { request as requestOverTls } from 'node:https'
 import { Readable } from 'node:stream'
 import { agentFor } from '../../../frame/http/index.ts'
-import { orRefused } from './failures.ts'
+import { orRefused, wellFormed } from './failures.ts'
 
 /**
  * As `fetchOrRefuse`, for servers that answer one request after the other. `fetch` gives up after five minutes without
  * an answer, and there the requests before this one can take longer.
  */
 export async function fetchUnhurried(...[input, init = {}]: Parameters<typeof fetch>): Promise<Response> {
-  const { url, method, headers, body } = new Request(input, init)
+  const { url, method, headers, body } = new Request(input, wellFormed(init))
   const content = body && Buffer.from(await new Response(body).arrayBuffer())
   const ask = url.startsWith('https:') ? requestOverTls : requestOver
   const signal = init.signal ?? undefined
