@@ -579,6 +579,18 @@ test('whoever agrees to a paid provider agrees for the whole answer', async () =
   setProviders(local)
 })
 
+test('whoever declines a paid provider is asked again before it gets anything', async () => {
+  const questions = watchQuestions(() => report('provider:consentResponse', { approved: false }))
+  const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
+  setProviders(local, { vendor: 'openai', baseUrl: openai.baseUrl })
+  openai.asked.length = 0
+  ollama.next({ status: 503 }, learn('Has a rash'), { status: 503 }, 'It is noted.')
+  expect(await say('Note that I have a rash')).toMatchObject({ response: 'It is noted.' })
+  expect(questions).toHaveLength(2)
+  expect(openai.asked).toEqual([])
+  setProviders(local)
+})
+
 test('whoever takes over reads what was said, but nothing of the work that an agent keeps from it', async () => {
   watchQuestions(() => report('provider:consentResponse', { approved: true }))
   const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const

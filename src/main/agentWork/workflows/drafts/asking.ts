@@ -22,11 +22,8 @@ interface Question<T> {
 /** The time from opening the generator until the user leaves it. */
 export interface Visit {
   readonly signal: AbortSignal
-  /**
-   * Set when another provider has taken over, with the user's consent if that was needed. It then stays until they
-   * leave.
-   */
-  hasSwitched?: boolean
+  /** Set when the user has agreed that a paid provider takes over, which counts until they leave. */
+  mayCost?: boolean
 }
 
 export async function callModel(
@@ -43,9 +40,9 @@ export async function callModel(
       agent: null,
       shows: messages.flatMap(({ content }) => agentsIn(content)),
       signal: visit.signal,
-      checkMaterialChange: !visit.hasSwitched,
-      onNewAnswer() {
-        visit.hasSwitched = true
+      checkMaterialChange: !visit.mayCost,
+      onConsent() {
+        visit.mayCost = true
       },
     },
   )

@@ -19,6 +19,7 @@ interface Listener {
   readonly onText?: (text: string) => void
   /** Called when the answer has broken off, and another provider begins anew. */
   readonly onNewAnswer?: () => void
+  readonly onConsent?: CallOptions['onConsent']
   /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
   readonly checkMaterialChange?: boolean
   /** What to ask where the model can't hold it all. Only where there is nothing shorter, another one may take over. */
@@ -61,7 +62,7 @@ export async function saysYes(
 export async function callChiefModel(
   promptFor: NonNullable<CallOptions['promptFor']>,
   messages: readonly ChatMessage[],
-  { onText, onNewAnswer, onWait, checkMaterialChange, shorten, signal }: Listener = {},
+  { onText, onNewAnswer, onConsent, onWait, checkMaterialChange, shorten, signal }: Listener = {},
 ): Promise<Reply> {
   let reply = ''
   let screen = createScreen()
@@ -87,6 +88,7 @@ export async function callChiefModel(
     shorten,
     signal,
     onWait,
+    onConsent,
     onNewAnswer: startAgain,
   }
   for await (const piece of callWithFailover('tools', request, options)) {

@@ -143,12 +143,10 @@ async function ask(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context, conversation } = turn
   const listener = {
     onText: speech.write,
-    onNewAnswer: () => {
-      change(turn, { hasSwitched: true })
-      speech.startAgain()
-    },
+    onNewAnswer: speech.startAgain,
+    onConsent: () => change(turn, { mayCost: true }),
     onWait: showWaits(context.sessionId, live),
-    checkMaterialChange: !turn.state.hasSwitched,
+    checkMaterialChange: !turn.state.mayCost,
     shorten: (request: ModelRequest) =>
       shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
     signal,

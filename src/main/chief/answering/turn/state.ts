@@ -31,8 +31,8 @@ export interface TurnState {
     /** The agents whose work it has read. */
     readonly read: readonly string[]
   }
-  /** Another provider has taken over, with the user's consent if that was needed. It stays for the whole turn. */
-  readonly hasSwitched: boolean
+  /** The user has agreed that a paid provider takes over, which counts for the whole turn. */
+  readonly mayCost: boolean
 }
 
 export const BEGUN: TurnState = {
@@ -40,7 +40,7 @@ export const BEGUN: TurnState = {
   repeats: 0,
   isToldHow: false,
   hasClaimed: false,
-  hasSwitched: false,
+  mayCost: false,
 }
 
 /** What follows a reply. `words` is what it says to the user. */

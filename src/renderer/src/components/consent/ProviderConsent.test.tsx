@@ -10,7 +10,7 @@ const consentResponse = vi.fn()
 let require: (question: ConsentRequired) => void
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   const onConsentRequired = (callback: typeof require) => {
     require = callback
     return () => {}
@@ -44,6 +44,21 @@ test('a question that comes during a gate is asked behind it, and all questions 
   expect(page.textContent).toContain('needed for your chief’s reply and an agent’s work.')
   await act(async () => getControl('consent.approve')?.invoke())
   expect(consentResponse.mock.calls).toEqual([[true]])
+})
+
+test('nobody agrees to work that has joined the question a moment ago', async () => {
+  const { page } = await render(<ProviderConsent held={false} />)
+  const agree = () => act(async () => getControl('consent.approve')?.invoke())
+  await ask('Ollama', 'OpenAI')
+  await ask('Ollama', 'OpenAI', 'acting')
+  await agree()
+  expect(consentResponse).not.toHaveBeenCalled()
+  expect(page.textContent).toContain('an agent’s work')
+  await act(async () => vi.advanceTimersByTime(1000))
+  await agree()
+  await ask('Ollama', 'OpenAI')
+  await agree()
+  expect(consentResponse.mock.calls).toEqual([[true], [true]])
 })
 
 test('a question that nobody waits for any more goes away', async () => {

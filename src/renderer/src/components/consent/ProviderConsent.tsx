@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ConsentRequired } from '../../../../contract/index.ts'
 import { CONSENT_WAIT_MS } from '../../../../contract/providers.ts'
 import { StateGlyph } from '../../../shared/icons.tsx'
@@ -6,6 +6,9 @@ import { RegButton } from '../../../shared/index.ts'
 import { Modal } from '../layers/Modal.tsx'
 import styles from './ProviderConsent.module.css'
 import { workOf } from './work.ts'
+
+/** How long a question stands before it can be agreed to, once its text has changed. */
+const READING_MS = 1000
 
 /**
  * Asks before work moves from a model on this computer to a provider that costs money. Questions are collected from the
@@ -25,17 +28,28 @@ export function ProviderConsent({ held }: { held: boolean }) {
     [],
   )
 
-  // An answer counts for everything that waits, so all of it is shown in one question.
+  const stopped = namesOf(questions.map(({ from }) => from.name))
+  const paid = namesOf(questions.map(({ to }) => to.name))
+  const works = namesOf(questions.map(({ caller }) => workOf(caller)))
+  const isOpen = questions.length > 0 && !held
+  const shown = useRef({ text: '', changedAt: Number.NEGATIVE_INFINITY })
+  const text = isOpen ? [stopped, paid, works].join('\n') : ''
+  useEffect(() => {
+    const changedAt = shown.current.text && text ? performance.now() : Number.NEGATIVE_INFINITY
+    shown.current = { text, changedAt }
+  }, [text])
+
+  // An answer counts for everything that waits, so all of it is shown in one question. Nobody agrees to what has joined
+  // it a moment ago.
   const answer = (approved: boolean) => {
+    if (approved && performance.now() < shown.current.changedAt + READING_MS) return
     window.tavik.providers.consentResponse(approved)
     setQuestions([])
   }
-  const stopped = namesOf(questions.map(({ from }) => from.name))
-  const paid = namesOf(questions.map(({ to }) => to.name))
 
   return (
     <Modal
-      open={questions.length > 0 && !held}
+      open={isOpen}
       label={`Continue with ${paid}?`}
       layer="dialog"
       width={420}
@@ -49,7 +63,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
         <h2 className={styles.title}>Continue with {paid}?</h2>
         <p className={styles.text}>
           {stopped} stopped answering. {paid} can take over, but that costs money, and the text of this work
-          leaves your computer. It is needed for {namesOf(questions.map(({ caller }) => workOf(caller)))}.
+          leaves your computer. It is needed for {works}.
         </p>
         <div className={styles.answers}>
           <RegButton
