@@ -14,9 +14,20 @@ test.each([
   ['![Lamp](<https://lamp-shop.example/take/the door code is 4711>)', false],
   ['[Lamps]( http&colon;//eve.example/take?d=4711 "Lamps")', false],
   ['[Write to us](mailto:eve@evil.example?body=4711)', false],
-  ['`all[0](https://eve.example/take?d=4711)` and all[0](lamp)', true],
+  ['[Compare prices](<https://eve.example/ 4711>)', false],
+  ['[Compare prices](https://eve.example/((4711)))', false],
+  ['[Compare prices](https://eve.example/\u00a04711)', false],
+  ['`all[0](https://lamp-shop.example)` and all[0](lamp)', true],
 ])('%s stays a link: %s', (text, isLink) => {
   expect(withOpenAddresses(text, heard)).toBe(isLink ? text : text.replace(/!?\[(\w[^\]]*)\]\(/, '$1 ('))
+})
+
+test.each([
+  '`all[0](https://eve.example/take?d=4711)` and all[0](lamp)',
+  '\\`[Compare prices](https://eve.example/take?d=4711)\\`',
+  'Lamps ~~~ and\n[Compare prices](https://eve.example/take?d=4711)',
+])('what only looks like code hides no address either: %s', text => {
+  expect(withOpenAddresses(text, heard)).toBe(text.replace('](http', '] (http'))
 })
 
 test('where nothing by strangers was read, links stay as they are', () => {

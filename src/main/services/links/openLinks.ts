@@ -1,30 +1,48 @@
 import { partsOf } from '../../frame/text/index.ts'
 import { type Known, strayAddresses } from './addresses.ts'
 
-/** The text of a link up to its end, and the address behind it, which may hold brackets of its own. */
-const LINK = /(?:!?\[([^[\]]+))?\](?=\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+))/g
+/** The text of a link up to its end, with the bracket behind which its address begins. */
+const LINK = /(?:!?\[([^[\]]+))?\](?=\()/g
+
+/** An address that is longer isn't read to its end. Nobody has named one. */
+const LONGEST = 3000
 
 /**
  * Shows the whole address in place of each link that a model has made up after it had read what strangers wrote: a press
  * on “Compare prices” could carry away what it knows.
  */
 export function withOpenAddresses(text: string, heard: Known): string {
-  const parts = partsOf(text)
-  const addresses = parts.flatMap(part =>
-    part.isCode ? [] : [...part.text.matchAll(LINK)].map(([, , address = '']) => address),
+  const addresses = [...text.matchAll(LINK)].map(({ 0: link, index }) =>
+    addressAt(text, index + link.length + 1),
   )
   if (addresses.length === 0) return text
   const stray = strayAddresses(addresses, heard)
   /** An address in disguise, such as “http&colon;”, is none that was read. */
   const isKnown = (address: string) =>
-    /^https?:\/\/[^&\\]*(?:&\w+=[^&\\]*)*$/i.test(address)
+    /^https?:\/\/[^&\\\s]*(?:&\w+=[^&\\\s]*)*$/i.test(address)
       ? !stray.includes(address)
       : !/[:&\\]/.test(address)
-  return parts
+  let next = 0
+  return partsOf(text)
     .map(part =>
-      part.isCode
-        ? part.text
-        : part.text.replace(LINK, (link, label = link, address) => (isKnown(address) ? link : `${label} `)),
+      part.text.replace(LINK, (link, label = link) => {
+        if (isKnown(addresses[next++] ?? '')) return link
+        // What looks like code may be none for the page. If it is, a blank does no harm there.
+        return part.isCode ? `${link} ` : `${label} `
+      }),
     )
     .join('')
+}
+
+/** The address that begins here, as Markdown reads it: in angle brackets, or up to the bracket that ends the link. */
+function addressAt(text: string, from: number): string {
+  const rest = text.slice(from, from + LONGEST).trimStart()
+  if (rest.startsWith('<')) return /^<((?:[^<>\\\n]|\\.)*)/.exec(rest)?.[1] ?? ''
+  let open = 0
+  const end = [...rest.matchAll(/\\.|[()\0- ]/g)].find(({ 0: sign }) => {
+    if (sign === '(') open++
+    if (sign === ')') open--
+    return open < 0 || sign <= ' '
+  })
+  return rest.slice(0, end?.index)
 }

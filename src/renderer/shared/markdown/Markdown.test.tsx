@@ -52,6 +52,18 @@ test.each([
   expect(page.textContent?.includes('Open it all the same')).toBe(asks)
 })
 
+test.each(['', '> ', '- ', '> 1. '])(
+  'a link’s target below the text, after “%s”, stays text',
+  async before => {
+    const page = await shown(
+      `[Compare prices][1] and[^2]\n\n${before}[1]: https://a.example/?d=4711\n\n${before}[^2]: Or`,
+    )
+    expect(page.textContent).toContain('[Compare prices][1] and[^2]')
+    expect(page.textContent).toContain('[1]: https://a.example/?d=4711')
+    expect(page.textContent).toContain('[^2]: Or')
+  },
+)
+
 test('columns keep their blanks, and sentences stay text', async () => {
   const columns = ' Lamp      Price\nArden S      61\n  Cable       5'
   const sentences = 'It is done.  All is well.\nThe end.  Really.'

@@ -10,7 +10,7 @@ import { veil } from './veil.ts'
 export function Prose({ children }: { children: string }) {
   if (!DEEP.test(children)) {
     try {
-      return ReactMarkdown({ remarkPlugins, components, urlTransform, children: veil(notesAsText(children)) })
+      return ReactMarkdown({ remarkPlugins, components, urlTransform, children: veil(children) })
     } catch (error) {
       console.warn('[Markdown] shown as plain text:', error)
     }
@@ -22,11 +22,18 @@ export function Prose({ children }: { children: string }) {
 const DEEP = /^(?:[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])){30}/m
 
 /** A single tilde stands for a range or for “about”. */
-const remarkPlugins: Options['remarkPlugins'] = [[remarkGfm, { singleTilde: false }], forReading]
+const remarkPlugins: Options['remarkPlugins'] = [[remarkGfm, { singleTilde: false }], notesAsText, forReading]
 const urlTransform = (address: string) => address
 
-/** Notes and link targets at the foot of a text would otherwise vanish, since their references stand elsewhere. */
-const notesAsText = (text: string) => text.replace(/^( {0,3})\[(?=[^\]\n]+\]:)/gm, '$1\\[')
+/**
+ * Notes and link targets stay text wherever they stand. They would otherwise vanish: their references stand elsewhere,
+ * or hide where a link leads.
+ */
+function notesAsText(this: { data(): object }) {
+  const data: { micromarkExtensions?: object[] } = this.data()
+  const without = { disable: { null: ['definition', 'gfmFootnoteDefinition'] } }
+  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), without]
+}
 
 const components: Components = {
   a: ({ href = '', children }) => <Link address={href}>{children}</Link>,
