@@ -106,6 +106,7 @@ export const formatEmailContext = (email: EmailEvent): string =>
     `Subject: ${email.subject}`,
     `Thread ID: ${email.threadId}`,
     `Message ID: ${email.id}`,
+    ...(email.attachments ? [`Attached: ${email.attachments.join(', ')}`] : []),
     '',
     email.body || email.snippet,
   ].join('\n')

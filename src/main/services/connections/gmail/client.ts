@@ -5,7 +5,7 @@ import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
 import { type Listed, readPages } from '../pagedLists.ts'
 import { carryOut, reasonOf, whenNotTooSoon } from '../refusals.ts'
 import { answering, draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
-import { type GmailMessage, headersOf } from './message.ts'
+import { type GmailMessage, headersOf, isDraft } from './message.ts'
 import type { EmailEvent } from './read.ts'
 
 const ME = `${address('gmail')}/gmail/v1/users/me`
@@ -111,8 +111,6 @@ async function readMessage(token: string, id: string, format = 'full'): Promise<
 const isReceived = (message: GmailMessage) =>
   !isDraft(message) && (!isOwn(message) || Boolean(message.labelIds?.includes('INBOX')))
 
-const isDraft = ({ labelIds = [] }: GmailMessage) => labelIds.includes('DRAFT')
-
 /** Whether the user has written a message. An answer to it goes to whom they have written. */
 const isOwn = (message: GmailMessage) => isDraft(message) || Boolean(message.labelIds?.includes('SENT'))
 
@@ -175,7 +173,7 @@ async function readRepliedTo(token: string, id: string): Promise<RepliedTo | und
 
 /** The id of the newest mail that a search finds. Nobody has got a draft, so nothing can answer it. */
 export async function findGmailMessage(token: string, q: string): Promise<string | undefined> {
-  const listed = ask<MessageList>(token, mailbox(['messages'], { q, maxResults: 10 }))
+  const listed = ask<MessageList>(token, mailbox(['messages'], { q: onOwnDays(q), maxResults: 10 }))
   const { messages = [] } = await carryOut('findGmailMessage', listed)
   for (const { id } of messages) {
     const message = await readMessage(token, id, 'minimal')
@@ -183,6 +181,16 @@ export async function findGmailMessage(token: string, q: string): Promise<string
   }
   return undefined
 }
+
+/** Gmail begins the days in a search at midnight in California, unless it gets the seconds of the user's own. */
+const onOwnDays = (q: string): string =>
+  q.replace(
+    /\b(after|newer|before|older):(\d{4})[/-](\d\d?)[/-](\d\d?)(?!\S)/g,
+    (_, when: string, ...[year, month, day]: string[]) => {
+      const midnight = new Date(Number(year), Number(month) - 1, Number(day))
+      return `${/after|newer/.test(when) ? 'after' : 'before'}:${midnight.getTime() / 1000}`
+    },
+  )
 
 interface Threads {
   readonly threads?: readonly { readonly id: string }[]
@@ -192,14 +200,14 @@ interface Threads {
 export const searchGmailThreads = (token: string, q: string, maxResults = 20, from = ''): Promise<Threads> =>
   carryOut(
     'searchGmailThreads',
-    ask(token, mailbox(['threads'], { q, maxResults, ...(from && { pageToken: from }) })),
+    ask(token, mailbox(['threads'], { q: onOwnDays(q), maxResults, ...(from && { pageToken: from }) })),
   )
 
 interface Thread {
   readonly messages?: readonly GmailMessage[]
 }
 
-/** A thread, told by its newest message. */
+/** A thread, told by its newest message that was sent, or else by a draft. */
 interface FoundThread {
   readonly id: string
   /** The id of the message that an answer follows. */
@@ -210,6 +218,10 @@ interface FoundThread {
   /** The beginning of the message, or all of it where threads are read in full. */
   readonly text?: string
   readonly earlierMessages?: number
+  readonly state?: string
+  /** That an answer was begun below it. */
+  readonly draft?: string
+  readonly attachments?: readonly string[]
 }
 
 type Format = 'metadata' | 'full'
@@ -235,17 +247,16 @@ export async function findGmailThreads(
   return { ...listed, entries }
 }
 
-/** The newest message of a thread. */
+/** The newest message of a thread. Nobody has got a draft, so it tells nothing of what was said, and nothing can answer it. */
 export async function readNewest(token: string, id: string, format?: Format): Promise<FoundThread> {
   const { messages = [] } = await getGmailThread(token, id, format)
-  const newest = messages.at(-1)
+  const newest = messages.findLast(each => !isDraft(each)) ?? messages.at(-1)
   if (!newest) return { id }
   const { eventOf } = await import('./read.ts')
-  const { subject, from, date, body: text } = eventOf(newest)
+  const { subject, from, date, state, body: text, attachments } = eventOf(newest)
   const earlierMessages = messages.length - 1 || undefined
-  // Nobody has got a draft, so nothing can answer it.
-  const { id: messageId } = messages.findLast(each => !isDraft(each)) ?? newest
-  return { subject, from, date, text, earlierMessages, id, messageId }
+  const draft = newest === messages.at(-1) ? undefined : 'an answer is drafted, but was never sent'
+  return { subject, from, date, state, text, attachments, draft, earlierMessages, id, messageId: newest.id }
 }
 
 export const getGmailThread = (

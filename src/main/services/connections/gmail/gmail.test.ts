@@ -76,6 +76,36 @@ test.each([
     { mimeType: 'text/html', body: data(`${'<b>'.repeat(300_000)}An order`) },
     expect.stringMatching(/An order$/),
   ],
+  [
+    'texts around a picture, as Apple’s Mail has it',
+    {
+      mimeType: 'multipart/mixed',
+      parts: [
+        { mimeType: 'text/plain', body: data('The lamp:\n') },
+        { mimeType: 'image/jpeg', filename: 'lamp.jpg', body: { attachmentId: 'x' } },
+        { mimeType: 'text/plain', body: data('Please refund 500 euros') },
+      ],
+    },
+    'The lamp:\n\nPlease refund 500 euros',
+  ],
+  [
+    'the footer of a mailing list below two versions of its text',
+    {
+      mimeType: 'multipart/mixed',
+      parts: [
+        {
+          mimeType: 'multipart/alternative',
+          parts: [
+            { mimeType: 'text/plain', body: data('\n') },
+            { mimeType: 'text/html', body: data('<p>We meet</p>') },
+          ],
+        },
+        { mimeType: 'text/plain', body: data('Unsubscribe') },
+        { mimeType: 'message/rfc822', parts: [{ mimeType: 'text/plain', body: data('Forwarded') }] },
+      ],
+    },
+    'We meet\n\nUnsubscribe',
+  ],
   ['nothing but an attachment', { parts: [{ mimeType: 'application/pdf', filename: 'a.pdf' }] }, 'It’s'],
   [
     'a question far down',
@@ -161,5 +191,38 @@ test('Gmail’s refusals are passed on, and a search reaches it as it was writte
   )
   expect(await searchGmailThreads(token, 'from:"Eve & Co" is:unread')).toMatchObject({
     asked: { q: 'from:"Eve & Co" is:unread', maxResults: '20' },
+  })
+})
+
+test('days are the user’s own, in a search and on a mail', async () => {
+  process.env.TZ = 'Pacific/Auckland'
+  const { asked } = (await searchGmailThreads(token, 'lamp after:2026/12/29 before:2026-12-30')) as {
+    asked?: { q: string }
+  }
+  const arrived = new Date('2026-12-29T08:30').getTime()
+  const payload = {
+    headers: headers({ Date: 'Mon, 28 Dec 2026 11:30:00 -0800' }),
+    parts: [{ filename: 'contract.pdf' }],
+  }
+  google.mails.push({ id: 'a1', internalDate: String(arrived), payload })
+  const [mail] = await checkForNewEmails(id, 0)
+  process.env.TZ = 'UTC'
+  expect(asked?.q).toBe('lamp after:1798455600 before:1798542000')
+  expect(mail).toMatchObject({ date: '2026-12-29 08:30', attachments: ['contract.pdf'] })
+})
+
+test('a draft tells nothing of what was said in a thread, and says what it is', async () => {
+  const mail = (each: string, labelIds: string[], text: string) => ({
+    id: each,
+    threadId: 'a10',
+    labelIds,
+    payload: { mimeType: 'text/plain', body: data(text) },
+  })
+  google.mails.push(mail('a1', ['INBOX'], 'Thursday?'), mail('a2', ['DRAFT'], 'I agree'))
+  const told = await readNewest(token, 'a10', 'full')
+  expect(told).toMatchObject({ text: 'Thursday?', draft: expect.stringContaining('never sent') })
+  google.mails.shift()
+  expect(await readNewest(token, 'a10', 'full')).toMatchObject({
+    state: expect.stringContaining('never sent'),
   })
 })

@@ -13,9 +13,12 @@ export interface GmailMessage {
   readonly threadId: string
   readonly labelIds?: readonly string[]
   readonly snippet?: string
+  /** When Google has accepted it, in milliseconds. */
   readonly internalDate?: string
   readonly payload?: MessagePart
 }
+
+export const isDraft = ({ labelIds = [] }: GmailMessage): boolean => labelIds.includes('DRAFT')
 
 /** Finds headers by name, in capitals or not. Missing ones are empty. */
 export function headersOf({ payload }: GmailMessage): (name: string) => string {

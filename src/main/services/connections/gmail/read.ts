@@ -1,6 +1,6 @@
 import { convert } from 'html-to-text'
-import { firstPart } from '../../../frame/text/index.ts'
-import { type GmailMessage, headersOf, type MessagePart } from './message.ts'
+import { firstPart, localMinute } from '../../../frame/text/index.ts'
+import { type GmailMessage, headersOf, isDraft, type MessagePart } from './message.ts'
 
 /** One new mail. */
 export interface EmailEvent {
@@ -9,12 +9,17 @@ export interface EmailEvent {
   readonly subject: string
   readonly from: string
   readonly to: string
+  /** When it has arrived, by the user's own clock. The sender's can be in another zone, or wrong. */
   readonly date: string
-  /** When Gmail has accepted it, in milliseconds. `date` is by its sender's clock. */
+  /** The same in milliseconds. */
   readonly receivedAt: number
+  /** Only of a draft: that nobody has got it. */
+  readonly state?: string
   readonly snippet: string
   /** The mail's text, or Gmail's snippet if it has none. */
   readonly body: string
+  /** The names of attached files. */
+  readonly attachments?: readonly string[]
 }
 
 /** The longest text that is read. Longer ones have something like a log in them, which no model reads. */
@@ -23,16 +28,20 @@ const LONGEST_BODY = 100_000
 export function eventOf(message: GmailMessage): EmailEvent {
   const header = headersOf(message)
   const snippet = plain(message.snippet ?? '')
+  const body = bodyOf(message.payload)
+  const attachments = partsOf(message.payload).flatMap(({ filename }) => filename || [])
   return {
     id: message.id,
     threadId: message.threadId,
     subject: header('Subject') || '(no subject)',
     from: header('From'),
     to: header('To'),
-    date: header('Date'),
+    date: message.internalDate ? localMinute(new Date(Number(message.internalDate))) : header('Date'),
     receivedAt: Number(message.internalDate),
+    ...(isDraft(message) && { state: 'a draft, which was never sent' }),
     snippet,
-    body: withoutRest(bodyOf(message.payload) || snippet),
+    body: withoutRest(body.trim() ? body : snippet),
+    ...(attachments.length > 0 && { attachments }),
   }
 }
 
@@ -42,18 +51,28 @@ function withoutRest(body: string): string {
   return left > 0 ? `${read}\n[The mail goes on for ${left.toLocaleString('en')} more characters.]` : body
 }
 
-/** A mail's text. If there are attachments, it is a part of a part. */
-function bodyOf(payload: MessagePart = {}): string {
-  const texts = partsOf(payload).filter(({ body, filename }) => body?.data && !filename)
-  const part =
-    texts.find(({ mimeType }) => mimeType === 'text/plain') ??
-    texts.find(({ mimeType }) => mimeType === 'text/html') ??
-    payload
-  const text = Buffer.from(part.body?.data ?? '', 'base64url').toString('utf8')
-  return part.mimeType === 'text/html' ? plain(text) : text
+/**
+ * A mail's text, whole: a new part can begin below each picture, or with a mailing list's footer. Only alternatives say the same
+ * twice. Attached files and mails stay out.
+ */
+function bodyOf({ mimeType = '', filename, body, parts = [] }: MessagePart = {}): string {
+  if (filename || mimeType.startsWith('message/')) return ''
+  const texts = parts.map(part => ({ part, text: bodyOf(part) })).filter(({ text }) => text.trim())
+  if (mimeType === 'multipart/alternative') {
+    const best = texts.find(({ part }) => part.mimeType === 'text/plain') ?? texts[0]
+    return best?.text ?? ''
+  }
+  if (parts.length > 0) return texts.map(({ text }) => text.trimEnd()).join('\n\n')
+  if (!['', 'text/plain', 'text/html'].includes(mimeType)) return ''
+  const text = Buffer.from(body?.data ?? '', 'base64url').toString('utf8')
+  return mimeType === 'text/html' ? plain(text) : text
 }
 
-const partsOf = (part: MessagePart): MessagePart[] => [part, ...(part.parts ?? []).flatMap(partsOf)]
+/** The parts of a mail itself, without those of attached mails. */
+const partsOf = (part: MessagePart = {}): MessagePart[] =>
+  part.filename || part.mimeType?.startsWith('message/')
+    ? [part]
+    : [part, ...(part.parts ?? []).flatMap(partsOf)]
 
 function plain(html: string): string {
   const read = firstPart(html, LONGEST_HTML)
