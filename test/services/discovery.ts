@@ -1,4 +1,8 @@
-const FILE = { fileId: { location: 'path', required: true, type: 'string' } }
+const DRIVES = { location: 'query', type: 'boolean', default: 'false' }
+const FILE = {
+  fileId: { location: 'path', required: true, type: 'string' },
+  supportsAllDrives: DRIVES,
+}
 const PERMISSION = { ...FILE, permissionId: { location: 'path', required: true, type: 'string' } }
 
 const SPREADSHEET = { spreadsheetId: { location: 'path', required: true, type: 'string' } }
@@ -42,6 +46,8 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
               pageToken: { location: 'query', type: 'string' },
               orderBy: { location: 'query', type: 'string' },
               corpora: { location: 'query', type: 'string' },
+              supportsAllDrives: DRIVES,
+              includeItemsFromAllDrives: DRIVES,
             },
           },
           create: {
@@ -53,7 +59,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           get: {
             httpMethod: 'GET',
             path: 'files/{fileId}',
-            parameters: { fileId: { location: 'path', required: true, type: 'string' } },
+            parameters: FILE,
           },
           export: {
             httpMethod: 'GET',
@@ -67,13 +73,13 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             httpMethod: 'DELETE',
             path: 'files/{fileId}',
             description: 'Permanently deletes a file owned by the user without moving it to the trash.',
-            parameters: { fileId: { location: 'path', required: true, type: 'string' } },
+            parameters: FILE,
           },
           update: {
             httpMethod: 'PATCH',
             path: 'files/{fileId}',
             parameters: {
-              fileId: { location: 'path', required: true, type: 'string' },
+              ...FILE,
               addParents: { location: 'query', type: 'string' },
             },
             request: { $ref: 'File' },

@@ -17,6 +17,8 @@ export interface DriveFile {
   readonly createdTime?: string
   readonly modifiedTime?: string
   readonly parents?: readonly string[]
+  /** Whether it lies in a company's shared drive, of which Google tells only on request. */
+  readonly isShared?: boolean
   readonly permissions?: readonly Permission[]
 }
 
@@ -39,14 +41,17 @@ export class Refusal extends Error {
 /** Google's Docs, Sheets, Drive and Calendar, with the descriptions of their interfaces. */
 export function googleFiles() {
   /** The documents by their ids. */
-  const documents = new Map<string, { title: string; text: string }>()
+  const documents = new Map<
+    string,
+    { title: string; text: string; tabs?: Readonly<Record<string, string>> }
+  >()
   const spreadsheets = new Map<string, Sheets>()
   /** The files, the newest first. */
   const files = new Map<string, DriveFile>()
   const presentations = new Map<string, object>()
   const events = new Map<string, Readonly<Record<string, unknown>>>()
 
-  function docs(path: string, { method, body }: Ask): object {
+  function docs(path: string, { method, query, body }: Ask): object {
     if (path === 'v1/documents' && method === 'POST') {
       const documentId = `doc-${randomUUID()}`
       documents.set(documentId, { title: body.title, text: '\n' })
@@ -60,10 +65,15 @@ export function googleFiles() {
       throw new Refusal(400, 'The required revision ID does not match the latest revision.')
     }
     if (act) document.text = changed(document.text, body.requests)
-    const content = [{ endIndex: 1, sectionBreak: {} }, ...paragraphsOf(document.text)]
-    return act
-      ? { documentId: id, replies: [] }
-      : { documentId: id, title: document.title, revisionId, body: { content } }
+    if (act) return { documentId: id, replies: [] }
+    const told = { documentId: id, title: document.title, revisionId }
+    const bodyOf = (text: string) => ({ content: [{ endIndex: 1, sectionBreak: {} }, ...paragraphsOf(text)] })
+    if (query.get('includeTabsContent') !== 'true') return { ...told, body: bodyOf(document.text) }
+    const tabs = Object.entries({ 'Tab 1': document.text, ...document.tabs }).map(([title, text]) => ({
+      tabProperties: { title },
+      documentTab: { body: bodyOf(text) },
+    }))
+    return { ...told, tabs }
   }
 
   function sheets(path: string, { method, query, body }: Ask): object {
@@ -147,10 +157,12 @@ export function googleFiles() {
       const wanted = words.replace(/\\(.)/g, '$1').toLowerCase()
       const found = [...files]
         .filter(([, { name }]) => name.toLowerCase().includes(wanted))
+        .filter(([, { isShared }]) => !isShared || query.get('includeItemsFromAllDrives') === 'true')
         .map(([id, file]) => masked({ id, ...file }, /files\((.*)\)/.exec(fields ?? '')?.[1]))
       return page('files', found, query, size)
     }
     const file = files.get(id) ?? notFound(`File not found: ${id}.`)
+    if (file.isShared && query.get('supportsAllDrives') !== 'true') notFound(`File not found: ${id}.`)
     const { permissions = [] } = file
     if (kind && !within) return { permissions: permissions.map(each => masked(each, fields)) }
     if (within) {

@@ -19,7 +19,7 @@ export async function withFileIds(token: string, input: Input): Promise<Input> {
   const ids: Record<string, string> = {}
   for (const field of Object.keys(input).filter(goesByName)) {
     const given = idIn(input, field)
-    const isId = !given || given !== textIn(input, field) || /^[\w-]{19,}$/.test(given)
+    const isId = !given || given !== textIn(input, field) || /^(?=.*\d)[\w-]{19,}$/.test(given)
     ids[field] = isId ? given : await idOf(token, given, FILES[field])
   }
   return { ...input, ...ids }

@@ -21,6 +21,27 @@ interface Document {
   readonly title?: string
   readonly revisionId?: string
   readonly body?: object
+  readonly tabs?: readonly Tab[]
+}
+
+interface Tab {
+  readonly tabProperties?: { readonly title?: string }
+  readonly documentTab?: { readonly body?: object }
+  readonly childTabs?: readonly Tab[]
+}
+
+const withChildren = (tab: Tab): readonly Tab[] => [tab, ...(tab.childTabs ?? []).flatMap(withChildren)]
+
+/** The text of all tabs of a document, each below its title. */
+async function readWhole(token: string, id: string) {
+  const { title = '', tabs = [] } = (await getDocument(token, id, true)) as Document
+  const all = tabs.flatMap(withChildren).map(({ tabProperties, documentTab }) => ({
+    tab: tabProperties?.title ?? '',
+    text: textOf(piecesIn(documentTab?.body)),
+  }))
+  if (all.length < 2) return { ...made(id), title, text: all[0]?.text ?? '' }
+  const text = all.map(each => `# ${each.tab}\n${each.text}`).join('\n')
+  return { ...made(id), title, canChange: 'only the first tab', text }
 }
 
 /** A document's text. The place and look of each piece are left out, which would be most of it. */
@@ -119,7 +140,7 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: fields(DOCUMENT),
     targetField: 'documentId',
     async run(token, input) {
-      return read(token, textIn(await withFileIds(token, input), 'documentId'))
+      return readWhole(token, textIn(await withFileIds(token, input), 'documentId'))
     },
   },
   {

@@ -136,7 +136,7 @@ test('the mail that fits a search is answered, and to all who are named', async 
   expect((await answer(both))?.input).toMatchObject({ to: both })
 })
 
-const FILE = 'a-file-of-the-user-with-a-long-id'
+const FILE = 'a-file-of-the-user-with-a-long-id-01'
 const slide = (objectId: string, content: string) => ({
   objectId,
   pageElements: [

@@ -11,8 +11,9 @@ export async function createDocument(token: string, title: string): Promise<{ id
   return { id, url: `${address('google-editors')}/document/d/${id}/edit` }
 }
 
-export const getDocument = (token: string, documentId: string): Promise<unknown> =>
-  ask('getDocument', token, pathOf(documentId))
+/** A document: its first tab, which is the one that is changed, or all of them. */
+export const getDocument = (token: string, documentId: string, withTabs = false): Promise<unknown> =>
+  ask('getDocument', token, pathOf(documentId) + (withTabs ? '?includeTabsContent=true' : ''))
 
 export async function appendTextToDocument(
   token: string,

@@ -1,3 +1,4 @@
+import { readPages } from '../pagedLists.ts'
 import { googleApi } from './request.ts'
 
 interface NamedFile {
@@ -5,10 +6,21 @@ interface NamedFile {
   readonly name: string
 }
 
+interface FilePage {
+  readonly files?: readonly NamedFile[]
+  readonly nextPageToken?: string
+}
+
 const ask = googleApi('google-apis')
 
 /** A condition in the form in which Drive searches. */
 export const nameContains = (words: string): string => `name contains '${words.replace(/[\\']/g, '\\$&')}'`
+
+/** With these, Google also lists what lies in a company's shared drives. */
+export const IN_ALL_DRIVES = { supportsAllDrives: 'true', includeItemsFromAllDrives: 'true' }
+
+/** The most files that Google gives at once, and more than share a word in their names. */
+const [LARGEST_PAGE, ENOUGH] = [1000, 10_000]
 
 /** The files in the user's Drive with these words in their names: of one type, such as "document", or of any. */
 export async function findFiles(token: string, words: string, type = ''): Promise<readonly NamedFile[]> {
@@ -17,11 +29,12 @@ export async function findFiles(token: string, words: string, type = ''): Promis
     'trashed=false',
     ...(type ? [`mimeType='application/vnd.google-apps.${type}'`] : []),
   ].join(' and ')
-  const query = new URLSearchParams({ q, fields: 'files(id,name)', pageSize: '50' })
-  const { files = [] } = await ask<{ files?: readonly NamedFile[] }>(
-    'findFiles',
-    token,
-    `/drive/v3/files?${query}`,
-  )
-  return files
+  const fields = 'nextPageToken,files(id,name)'
+  const { entries } = await readPages(ENOUGH, async (pageToken = '') => {
+    const query = new URLSearchParams({ q, fields, pageSize: String(LARGEST_PAGE), ...IN_ALL_DRIVES })
+    if (pageToken) query.set('pageToken', pageToken)
+    const { files = [], nextPageToken } = await ask<FilePage>('findFiles', token, `/drive/v3/files?${query}`)
+    return { entries: files, next: nextPageToken }
+  })
+  return entries
 }

@@ -1,5 +1,6 @@
 import type { Spreadsheet } from '../../../../contract/index.ts'
 import { type Listed, readPages } from '../pagedLists.ts'
+import { IN_ALL_DRIVES } from './files.ts'
 import { googleApi } from './request.ts'
 
 export type Row = readonly unknown[]
@@ -24,7 +25,8 @@ interface SpreadsheetPage {
 export async function listSpreadsheets(token: string, most = 50): Promise<Listed<Spreadsheet>> {
   const q = encodeURIComponent("mimeType='application/vnd.google-apps.spreadsheet' and trashed=false")
   const fields = 'nextPageToken,files(id,name,modifiedTime)'
-  const path = `/drive/v3/files?q=${q}&fields=${fields}&orderBy=modifiedTime+desc&pageSize=${Math.min(most, 100)}`
+  const where = `q=${q}&fields=${fields}&${new URLSearchParams(IN_ALL_DRIVES)}`
+  const path = `/drive/v3/files?${where}&orderBy=modifiedTime+desc&pageSize=${Math.min(most, 100)}`
   const ofDrive = googleApi('google-apis')
   return readPages(most, async from => {
     const where = path + (from ? `&pageToken=${encodeURIComponent(from)}` : '')

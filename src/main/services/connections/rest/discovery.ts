@@ -33,8 +33,12 @@ const BATCH_UPDATE_REQUEST_SCHEMAS: Readonly<Record<string, string>> = {
   'presentations.batchUpdate': 'Request',
 }
 
-/** Defaults for parameters that have none in the description. */
-const GOOGLE_PARAM_DEFAULTS: Readonly<Record<string, string>> = { calendarId: 'primary' }
+/** Defaults in place of those in the description. Without the last two, Google knows nothing of a company's shared drives. */
+const GOOGLE_PARAM_DEFAULTS: Readonly<Record<string, string>> = {
+  calendarId: 'primary',
+  supportsAllDrives: 'true',
+  includeItemsFromAllDrives: 'true',
+}
 
 interface Schema {
   readonly type?: string
@@ -155,7 +159,7 @@ const buildParamDef = ([name, given]: [string, Partial<Omit<ParamDef, 'name'>>])
   location: given.location ?? 'query',
   required: given.required ?? false,
   ...brief(given),
-  default: given.default ?? GOOGLE_PARAM_DEFAULTS[name],
+  default: GOOGLE_PARAM_DEFAULTS[name] ?? given.default,
 })
 
 /** How many levels of a body's schema are written out. Deeper ones are only named. */

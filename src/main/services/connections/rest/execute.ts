@@ -79,14 +79,17 @@ function narrowed(id: string, given: Input): Input {
   }
   const now = new Date().toISOString()
   if (id === 'me.events.list') {
-    const { startDateTime = now } = input
+    const isPast = Date.parse(String(input.endDateTime)) <= Date.parse(now)
+    const first = isPast ? new Date(Date.parse(String(input.endDateTime)) - MONTH_MS).toISOString() : now
+    const { startDateTime = first } = input
     const endDateTime = new Date(Date.parse(String(startDateTime)) + MONTH_MS).toISOString()
     return { startDateTime, endDateTime, $orderby: 'start/dateTime', ...input }
   }
   // Without this, a series of events is only listed at its first date.
   if (id !== 'events.list' || 'updatedMin' in input || String(input.singleEvents) === 'false') return input
-  const isOfSomeTime = 'timeMin' in input || 'timeMax' in input
-  return { ...(!isOfSomeTime && { timeMin: now }), singleEvents: true, orderBy: 'startTime', ...input }
+  // Without a beginning, the list would start with the oldest event there is.
+  const isPast = Date.parse(String(input.timeMax)) <= Date.parse(now)
+  return { ...(!isPast && { timeMin: now }), singleEvents: true, orderBy: 'startTime', ...input }
 }
 
 const ENDS = ['timeMax', 'endDateTime']
@@ -104,8 +107,22 @@ function withOffsets(given: Input): Input {
     // “To Friday” includes Friday.
     return [name, inUtc(ENDS.includes(name) && isDay(time) ? `${time}T24:00` : time).dateTime]
   })
-  return { ...input, ...Object.fromEntries(times) }
+  const searches = ['q', '$filter'].flatMap(name =>
+    typeof input[name] === 'string' ? [[name, withInstants(input[name])]] : [],
+  )
+  return { ...input, ...Object.fromEntries([...times, ...searches]) }
 }
+
+const TIME_IN_SEARCH =
+  /\b(\w*Time)(\s*)(ge|gt|le|lt|>=?|<=?)(\s*'?)(\d{4}-\d\d-\d\d(?:T[\d:.]+)?)(?![\d:.TZ+-])/g
+
+/** A search with the user's own days and hours, which would begin in Greenwich. What is up to a day includes it. */
+const withInstants = (search: string): string =>
+  search.replace(TIME_IN_SEARCH, (_, name, gap, than, quote, time) => {
+    const isWithDay = isDay(time) && /^(le|<=)$/.test(than)
+    const sign = isWithDay ? than.replace('le', 'lt').replace('=', '') : than
+    return `${name}${gap}${sign}${quote}${inUtc(isWithDay ? `${time}T24:00` : time).dateTime}`
+  })
 
 const TIME_IN_FILTER = /\b(?:start|end)\/dateTime\s+(g|l)[et]\s+'([^']+)'(\s+and\s+)?/g
 
