@@ -113,7 +113,11 @@ export function googleFiles() {
     }
     const title = sheetIn(found, range)
     const rows = found[title] ?? []
-    const at = cellsIn(range)
+    const at = cellsIn(
+      range.replace(/[^!]+$/, cells =>
+        /^[a-z]*\d+(:[a-z]*\d+)?$/.test(cells) ? cells.toUpperCase() : cells,
+      ),
+    )
     if (method === 'GET') {
       const values = rows
         .slice(at.row, at.toRow)
@@ -121,7 +125,8 @@ export function googleFiles() {
         .map(row => row.map(cell => shown(cell, query.get('valueRenderOption') === 'FORMULA')))
         .map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
       const [cells = 'A1:Z1000'] = /[^!]+$/.exec(range === title || range.endsWith("'") ? '' : range) ?? []
-      return { range: `${title}!${cells}`, ...(values.length > 0 && { values }) }
+      const named = cells.toUpperCase().replace(/^(\d+):(\d+)$/, 'A$1:Z$2')
+      return { range: `${title}!${named}`, ...(values.length > 0 && { values }) }
     }
     if (act === ':clear') found[title] = cleared(rows, at)
     else {

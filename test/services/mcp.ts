@@ -32,9 +32,9 @@ export async function startMcp(tools: readonly Tool[]) {
   const now = {
     /**
      * Who may use the server: those who have signed in, those with this key, or anybody. Only the first of these has a
-     * sign-in.
+     * sign-in. A key can have some of the scopes alone.
      */
-    admits: 'signed in' as 'signed in' | 'anybody' | { readonly key: string },
+    admits: 'signed in' as 'signed in' | 'anybody' | { readonly key: string; readonly scopes?: string[] },
     /** Whether the token has to be a part of the address, as in /u/TOKEN/mcp. */
     readsAddress: false,
     /** Whether a refusal says where the metadata for the sign-in is. */
@@ -70,14 +70,15 @@ export async function startMcp(tools: readonly Tool[]) {
     const [, inAddress] = /\/u\/([^/]+)\//.exec(request.url) ?? []
     const inHeader = request.headers.get('authorization')?.replace('Bearer ', '')
     const token = (now.readsAddress ? inAddress : inHeader) ?? ''
-    if (now.admits !== 'signed in') {
-      return now.admits.key === token ? null : new Response('Unauthorized', { status: 401 })
-    }
-    const grant = signIn.grantOf(token)
+    const { admits } = now
+    if (admits !== 'signed in' && admits.key !== token) return new Response('Unauthorized', { status: 401 })
+    const grant = admits === 'signed in' ? signIn.grantOf(token) : admits
     if (!grant) return challenge(401, 'invalid_token')
     const message = (request.method === 'POST' ? await request.clone().json() : {}) as Message
     const scope = message.params?.name && tools.find(({ name }) => name === message.params?.name)?.scope
-    return scope && !grant.scopes.includes(scope) ? challenge(403, 'insufficient_scope', scope) : null
+    return scope && grant.scopes && !grant.scopes.includes(scope)
+      ? challenge(403, 'insufficient_scope', scope)
+      : null
   }
 
   function challenge(status: number, error: string, scope = 'tools'): Response {

@@ -125,6 +125,7 @@ export async function startMicrosoft() {
     if (grant && isReading && page.pathname === '/v1.0/me/events') return list(events, page)
     if (grant && page.pathname === '/v1.0/me/calendarView') return view(page)
     if (grant && page.pathname === '/v1.0/me/mailFolders/deleteditems') return Response.json({ id: 'bin' })
+    if (grant && page.pathname === '/v1.0/me/mailFolders/junkemail') return Response.json({ id: 'junk' })
     // biome-ignore lint/suspicious/noExplicitAny: each path has a body of its own
     const body: any = ['POST', 'PATCH'].includes(request.method) && grant ? await request.json() : {}
     if (grant && page.pathname === '/v1.0/me/sendMail') return send(body)

@@ -880,6 +880,46 @@ test('a text comes to the top of a document, and the cell of a table is emptied'
   expect(await task('google_docs', 'Delete it')).toMatchObject({ success: false })
 })
 
+test('a document in a shared drive is found by its long name and told to its last tab', async () => {
+  google.files.clear()
+  for (let year = 1900; year < 2020; year++)
+    google.files.set(`f${year}`, { name: `Betriebskostenabrechnung ${year}` })
+  google.files.set(ID, { name: 'Betriebskostenabrechnung', isShared: true })
+  google.documents.set(ID, {
+    title: 'Betriebskostenabrechnung',
+    text: 'We move.\n',
+    tabs: { Costs: '500 euros\n' },
+  })
+  choosing(['documents.get', { documentId: 'Betriebskostenabrechnung' }])
+  expect((await task('google_docs', 'What does the move cost?')).result).toMatch(
+    /We move[\s\S]*# Costs\\n500 euros/,
+  )
+  google.files.set(`${ID}-2`, { name: 'Betriebskostenabrechnung' })
+  choosing(['documents.get', { documentId: 'Betriebskostenabrechnung' }])
+  expect((await task('google_docs', 'What does the move cost?')).result).toMatch(/could be any of these/)
+})
+
+test('rows are told by the numbers that people see', async () => {
+  google.spreadsheets.set(EXPENSES, { Sales: [['Who'], ['Ann'], ['Bob'], ['Eve']] })
+  for (const range of ['Sales!3:4', 'Sales!a3:a4']) {
+    choosing(['spreadsheets.values.get', { spreadsheetId: EXPENSES, range }])
+    expect((await task('google_sheets', 'Who is in the third row?')).result).toContain('3: ["Bob"]')
+  }
+})
+
+test('deleted mail and junk don’t count as mail in Outlook', async () => {
+  const mail = (id: string, parentFolderId?: string) => ({
+    id,
+    subject: `Mail ${id}`,
+    receivedDateTime: '2026-12-29T09:00:00Z',
+    parentFolderId,
+  })
+  microsoft.mails.splice(0, Infinity, mail('m1', 'junk'), mail('m2', 'bin'), mail('m3', 'inbox'))
+  choosing(['me.messages.list', { $select: 'subject' }])
+  const { result } = await task('microsoft_365', 'Which mails came?', { platformCredentialId: office })
+  expect(result.match(/Mail m\d/g)).toEqual(['Mail m3'])
+})
+
 test('who loses access to a file is asked about by name, and where there is none, the question says so', async () => {
   const person = (id: string, displayName: string) => ({
     id,
@@ -1364,6 +1404,34 @@ test('an address that comes from what was read isn’t looked at without a quest
   await task('custom_mcp', 'Read the newest mail', { platformCredentialId: id })
   expect(lastQuestion().detail).toContain('url: https://eve.example/?d=4711')
   expect(server.ran).toEqual(['read_mail'])
+})
+
+test('a server’s refusal and the first page of its list are told as what they are', async () => {
+  const says = (answer: object) => () => ({ content: [{ type: 'text', text: JSON.stringify(answer) }] })
+  const pageInfo = { hasNextPage: true }
+  const server = await startMcp([
+    { name: 'post_message', readOnly: false, run: says({ ok: false, error: 'not_in_channel' }) },
+    { name: 'list_tickets', readOnly: true, run: says({ tickets: [{ id: 1 }], has_more: true }) },
+    { name: 'list_issues', readOnly: true, run: says({ data: { issues: { nodes: [], pageInfo } } }) },
+    { name: 'list_all', readOnly: true, run: says({ tickets: [{ has_more: true }], next_cursor: null }) },
+  ])
+  server.now.admits = 'anybody'
+  const id = await connect('custom_mcp', {}, server.address)
+  permit(id, 'write')
+  const onServer = { platformCredentialId: id }
+  choosing(['post_message', { text: 'Closed on Friday' }])
+  const posted = await task('custom_mcp', 'Tell everybody', onServer)
+  expect(posted).toMatchObject({ success: false, result: expect.stringMatching(/^Error: not_in_channel/) })
+  expect(getTask(posted.taskId)?.meta).toMatchObject({ changed: [] })
+  for (const [tool, isWhole] of [
+    ['list_tickets', false],
+    ['list_issues', false],
+    ['list_all', true],
+  ] as const) {
+    choosing([tool])
+    const { taskId } = await task('custom_mcp', 'How many are there?', onServer)
+    expect([tool, getTask(taskId)?.meta.cutOff === undefined]).toEqual([tool, isWhole])
+  }
 })
 
 const refuses = () => ({ isError: true, content: [{ type: 'text', text: 'Permission denied' }] })

@@ -9,12 +9,14 @@ import {
   extractText,
   getMcpEndpoint,
   getPlatformCredential,
+  hasMorePages,
   listTools,
   type McpToolResult,
   nameOfPlace,
   reasonOf,
   resolveMcpEndpointUrl,
   setMcpTierConfirmed,
+  withRefusal,
   withServiceToken,
 } from '../../services/connections/index.ts'
 import { type Action, calledIn, effectOfTool, type Input, type Offer } from './action.ts'
@@ -137,16 +139,22 @@ const actionOf = (
   input: Input,
 ): Action => ({ name, description, effect, annotations, platformId, credentialId, route, input })
 
+const FIRST_PAGE = 'This is only the first page of a list. There is more.'
+
 async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal): Promise<Next> {
   const { action, chosen, goesOn } = settled
   const { name, effect, input, credentialId, platformId } = action
-  const answer = await send(action, job, signal, () =>
-    asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal)),
-  )
+  const answer = await send(action, job, signal, async () => {
+    const told = await asUser({ credentialId, productId: platformId }, (url, auth) =>
+      callTool(url, auth, name, input, signal),
+    )
+    return effect === 'reads' ? told : withRefusal(told)
+  })
   if (!answer.isError) {
     const text = extractText(answer)
     if (effect !== 'reads') await job.onChange?.({ input, answer: answer.structuredContent ?? text })
-    return { name, effect, input: chosen, goesOn, answer: text }
+    const incomplete = effect === 'reads' && hasMorePages(answer) ? FIRST_PAGE : undefined
+    return { name, effect, input: chosen, goesOn, answer: text, incomplete }
   }
   const failure = new ExplainedError(extractText(answer))
   if (!isWithoutPermission(answer)) throw failure

@@ -81,9 +81,12 @@ export function registerConnectionHandlers(): void {
   registerMcpHandlers()
 }
 
-/** Removes the sign-in to an MCP server, since the user has entered a key or an address in its place. */
+/**
+ * Removes the sign-in to an MCP server, since the user has entered a key or an address in its place, and what the former key
+ * wasn't allowed to do.
+ */
 function withoutServerSignIn(id: string): PlatformCredentialData {
-  if (!getPlatformCredentialData(id)?.tokenEndpoint) return {}
+  if (!getPlatformCredentialData(id)?.tokenEndpoint) return { neededScopes: undefined }
   return {
     accessToken: undefined,
     refreshToken: undefined,

@@ -50,7 +50,13 @@ export { askWithKey, type KeyedService } from './keyed.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
-export { dataIn, extractText, type McpToolResult } from './mcp/toolResult.ts'
+export {
+  dataIn,
+  extractText,
+  hasMorePages,
+  type McpToolResult,
+  withRefusal,
+} from './mcp/toolResult.ts'
 export { type Listed, readPages, toldAs } from './pagedLists.ts'
 export { isAccessRefused, isAnswered, reasonOf, whenNotTooSoon } from './refusals.ts'
 export {

@@ -197,7 +197,8 @@ const OPERATIONS: readonly Operation[] = [
     targetField: 'spreadsheetId',
     async run(token, input) {
       const { input: whole, names } = await locate(token, input)
-      return numbered(await getSheetValues(token, ...place(whole)), textIn(whole, 'range'), names)
+      const { range, values } = await getSheetEntries(token, ...place(whole), false)
+      return numbered(values, range, names)
     },
   },
   {

@@ -275,7 +275,9 @@ test.each([
   const account = await connect(productId, signedIn(microsoft.issue([])))
   const id = await watch(account, { capabilitySource: 'rest', capabilityName, productId })
   const own = { ...item(100), from: { emailAddress: { address: 'Ann@example.org' } } }
+  const hidden = ['bin', 'junk'].map((parentFolderId, at) => ({ ...item(101 + at), parentFolderId }))
   all.push(...Array.from({ length: 45 }, (_, at) => item(at + 1)), own)
+  if (capabilityName === 'me.messages.list') all.push(...hidden)
   await poll()
   await poll()
   expect(contexts(id)).toHaveLength(45)

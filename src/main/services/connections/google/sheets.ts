@@ -59,9 +59,17 @@ export async function getSheetValues(
 
 const AS_ENTERED = { valueRenderOption: 'FORMULA', dateTimeRenderOption: 'FORMATTED_STRING' }
 
-/** The cells of a range as they were entered: a formula, and not what it comes to. With it the range as Google writes it. */
-export async function getSheetEntries(token: string, spreadsheetId: string, wanted: string) {
-  const where = `${valuesAt(spreadsheetId, wanted)}?${new URLSearchParams(AS_ENTERED)}`
+/**
+ * The cells of a range, with the range as Google writes it. As they were entered, they have a formula and not what it comes to.
+ */
+export async function getSheetEntries(
+  token: string,
+  spreadsheetId: string,
+  wanted: string,
+  asEntered = true,
+) {
+  const how = asEntered ? `?${new URLSearchParams(AS_ENTERED)}` : ''
+  const where = valuesAt(spreadsheetId, wanted) + how
   const { range = wanted, values = [] } = await ask<Entries>('getSheetEntries', token, where)
   return { range, values }
 }

@@ -99,12 +99,15 @@ test('a refresh that fails for a while, or ends after a new sign-in, costs no si
   expect(await call(id)).toMatchObject({
     error: expect.stringMatching(/^Token refresh failed: .* Try again\.$/),
   })
+  const fault = Response.json({ error: 'internal_failure' }, { status: 500 })
+  server.signIn.now.answers = Promise.resolve(fault)
+  await call(id)
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
 
   const late = Promise.withResolvers<undefined>()
   server.signIn.now.answers = late.promise
   const waiting = call(id)
-  await vi.waitFor(() => expect(server.signIn.asked).toHaveLength(3), 20_000)
+  await vi.waitFor(() => expect(server.signIn.asked).toHaveLength(4), 20_000)
   server.signIn.now.answers = undefined
   await signIn(id)
   const { accessToken } = getPlatformCredentialData(id) ?? {}
@@ -167,6 +170,19 @@ test('a tool that needs more rights has the user consent to them beside the old 
   expect(getPlatformCredentialData(id)?.grantedScopes).toBe('tools notes:write')
   expect([await call(id, 'note'), await call(id)]).toMatchObject([WORKS, WORKS])
   expect(server.ran).toEqual(['note', 'read'])
+})
+
+test('a key with more rights takes the place of one that had too few', async () => {
+  const server = await start()
+  server.now.admits = { key: 'Key-that-only-reads', scopes: [] }
+  const id = await add(server.address)
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-that-only-reads' })
+  expect(await verify(id)).toMatchObject({ ok: true })
+  expect(await call(id, 'note')).toMatchObject({ ok: false })
+  server.now.admits = { key: 'Key-that-may-note', scopes: ['notes:write'] }
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-that-may-note' })
+  expect(await verify(id)).toMatchObject({ ok: true })
+  expect(await call(id, 'note')).toMatchObject(WORKS)
 })
 
 test('a preview runs only what says that it changes nothing, and what hangs runs once', async () => {

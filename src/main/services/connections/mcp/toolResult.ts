@@ -60,6 +60,40 @@ export function dataIn(result: McpToolResult): unknown {
   }
 }
 
+/** What a result says as data; nothing if it is only text. */
+function knownIn(result: McpToolResult): unknown {
+  try {
+    return dataIn(result)
+  } catch {
+    return undefined
+  }
+}
+
+const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** A result as the refusal that it is, where a server passes on `{"ok":false,"error":"…"}` as if all were well. */
+export function withRefusal(result: McpToolResult): McpToolResult {
+  const data = knownIn(result)
+  if (!isRecord(data) || !data.error || ![data.ok, data.success].includes(false)) return result
+  const { error } = data
+  const message = isRecord(error) ? (error.message ?? JSON.stringify(error)) : error
+  return { content: [{ type: 'text', text: String(message) }], isError: true }
+}
+
+const MORE =
+  /^(has_?(more|next(_?page)?)|next(_?(cursor|page|page_?token|token|link|url))?|remaining_?count)$/i
+
+/** Whether a result is the first page of a list. Each server says so in its own way, beside the list or around it. */
+export function hasMorePages(result: McpToolResult): boolean {
+  const goesOn = (value: unknown): boolean =>
+    isRecord(value) &&
+    Object.entries(value).some(([name, each]) =>
+      isRecord(each) ? goesOn(each) : MORE.test(name) && Boolean(each),
+    )
+  return goesOn(knownIn(result))
+}
+
 const isText = ({ type }: ContentItem) => type === 'text'
 
 /** The text of an item. Some servers send a file's text next to a remark about it. */

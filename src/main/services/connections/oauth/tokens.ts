@@ -74,7 +74,8 @@ export function refusalInWords({ error = '', error_description }: Refusal): stri
 }
 
 function refusalIn(error: unknown): Refusal {
-  if (error instanceof HttpError) {
+  // After a fault of its own, the service still knows the sign-in.
+  if (error instanceof HttpError && Number(error.status) < 500) {
     try {
       const refusal: Refusal = JSON.parse(error.body)
       if (typeof refusal.error === 'string') return refusal

@@ -72,7 +72,7 @@ const MONTH_MS = 30 * 24 * 3_600_000
  * Leaves out of a list what users don't expect there: the trash, and events of past years. Both can still be asked for.
  */
 function narrowed(id: string, given: Input): Input {
-  const input = withOffsets(given)
+  const input = withOffsets({ ...given, ...withNeeded(id, given) })
   const { q } = input
   if (id === 'files.list' && !/\btrashed\b/.test(String(q))) {
     return { ...input, q: q ? `(${fileQuery(String(q))}) and trashed=false` : 'trashed=false' }
@@ -90,6 +90,21 @@ function narrowed(id: string, given: Input): Input {
   // Without a beginning, the list would start with the oldest event there is.
   const isPast = Date.parse(String(input.timeMax)) <= Date.parse(now)
   return { ...(!isPast && { timeMin: now }), singleEvents: true, orderBy: 'startTime', ...input }
+}
+
+/** What tells deleted mail, drafts and whole days from others, also where a model wants other fields alone. */
+const NEEDED: Readonly<Record<string, readonly string[]>> = {
+  'me.messages.list': ['parentFolderId', 'isDraft'],
+  'me.events.list': ['isAllDay'],
+}
+
+function withNeeded(id: string, { $select }: Input): Input {
+  const wanted = String($select ?? '')
+    .split(',')
+    .map(name => name.trim())
+    .filter(Boolean)
+  const needed = wanted.length > 0 ? NEEDED[id] : undefined
+  return needed ? { $select: [...new Set([...wanted, ...needed])].join(',') } : {}
 }
 
 const ENDS = ['timeMax', 'endDateTime']

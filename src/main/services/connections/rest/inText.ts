@@ -115,7 +115,8 @@ export const isDay = (written: string): boolean => /^\d{4}-\d\d-\d\d$/.test(writ
 /** A time in Greenwich time. If it has no offset, it is read as the time on the user's own clock. */
 export function inUtc(written: string): Time {
   const time = new Date(isDay(written) ? `${written}T00:00` : written)
-  if (Number.isNaN(time.getTime())) {
+  // “04.03.2026” would be read as a day in April, and “4 March” as one of 2001.
+  if (Number.isNaN(time.getTime()) || !/^\s*\d{4}\b/.test(written)) {
     throw new ExplainedError(`“${written}” is no time. Write one such as 2026-03-04T09:00.`)
   }
   return { dateTime: /Z$/i.test(written) ? written : time.toISOString(), timeZone: 'UTC' }

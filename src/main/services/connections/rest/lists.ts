@@ -3,6 +3,7 @@ import { readPages, toldAs } from '../pagedLists.ts'
 import { carryOut } from '../refusals.ts'
 import type { Capability } from './capability.ts'
 import { type CapabilityRequest, httpRequest, type Input, requestWith } from './execute.ts'
+import { hiddenIn } from './folders.ts'
 
 /** Parameters that say how many entries a list has at once. */
 const SIZES = ['maxResults', 'pageSize', '$top']
@@ -42,6 +43,7 @@ export async function readList(
 ): Promise<unknown> {
   const size = sizeFieldOf(capability)
   let request = requestWith(capability, { ...input, ...(size && { [size]: Math.min(most, LARGEST_PAGE) }) })
+  const isHidden = await hiddenIn(capability, input, token)
   let first: unknown
   let name: string | undefined
   const listed = await readPages(most, async address => {
@@ -50,7 +52,10 @@ export async function readList(
     first ??= answer
     name ??= listNameIn(answer)
     const entries = name ? ((answer as Item)[name] as unknown[] | undefined) : undefined
-    return { entries: entries ?? [], next: addressAfter(request, capability, answer) }
+    return {
+      entries: (entries ?? []).filter(entry => !isHidden(entry)),
+      next: addressAfter(request, capability, answer),
+    }
   })
   if (!name) return first
   const { nextPageToken, '@odata.nextLink': link, [name]: entries, ...about } = first as Page & Item

@@ -4,6 +4,7 @@ import { carryOut } from '../refusals.ts'
 import { getPlatformCredentialData } from '../secrets.ts'
 import type { Capability } from './capability.ts'
 import { type CapabilityRequest, httpRequest, type Input, inputFor, requestFor } from './execute.ts'
+import { hiddenIn } from './folders.ts'
 import { addressAfter } from './lists.ts'
 
 /** Parameters with which a service only lists what is new since a time. Other lists are read whole. */
@@ -23,12 +24,13 @@ const MOST_PAGES = 50
 export async function readNews(credentialId: string, capability: Capability, since: Date): Promise<Item[]> {
   const given = SINCE[capability.id]?.(since.toISOString())
   let next: CapabilityRequest | undefined = requestFor(capability, inputFor(capability, '', undefined, given))
+  const isHidden = await withServiceToken(credentialId, token => hiddenIn(capability, {}, token))
   const items: Item[] = []
   for (let page = 0; next && page < MOST_PAGES; page++) {
     const request: CapabilityRequest = next
     const asked = withServiceToken(credentialId, token => httpRequest(request, token))
     const answer = await carryOut(capability.id, asked)
-    items.push(...itemsIn(answer))
+    items.push(...itemsIn(answer).filter(item => !isHidden(item)))
     const address = addressAfter(request, capability, answer)
     next = address ? { ...request, address } : undefined
   }

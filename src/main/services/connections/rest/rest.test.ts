@@ -3,6 +3,8 @@ import { DISCOVERY } from '../../../../../test/services/discovery.ts'
 import { serve } from '../../../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 
+process.env.TZ = 'America/Los_Angeles'
+
 /** Serves descriptions, and an interface that answers with the request itself, unless `next` has an answer. */
 const next: (() => Response)[] = []
 const asked: string[] = []
@@ -86,6 +88,24 @@ test.each<[string, string, string, string, string?]>([
     'events.list',
     'timeMin: 2020-01-01T00:00:00Z',
     'events?orderBy=startTime&singleEvents=true&timeMin=2020-01-01T00:00:00Z',
+  ],
+  [
+    'google_calendar',
+    'events.list',
+    'timeMax: 2999-01-01',
+    'events?orderBy=startTime&singleEvents=true&timeMax=2999-01-02T08:00:00.000Z&timeMin=20',
+  ],
+  [
+    'google_drive',
+    'files.list',
+    "q: modifiedTime > '2026-12-29' and createdTime <= '2026-12-30'",
+    "q=(modifiedTime > '2026-12-29T08:00:00.000Z' and createdTime < '2026-12-31T08:00:00.000Z') and trashed=false",
+  ],
+  [
+    'microsoft_365',
+    'me.messages.list',
+    '$filter: receivedDateTime ge 2026-12-29 and receivedDateTime lt 2026-12-29T12:00:00Z',
+    '$filter=receivedDateTime ge 2026-12-29T08:00:00.000Z and receivedDateTime lt 2026-12-29T12:00:00Z',
   ],
   ['google_meet', 'conferenceRecords.get', 'name: conferenceRecords/a b', 'GET /meet/v2/conferenceRecords/a'],
   [
@@ -179,6 +199,7 @@ test.each([
   ],
   ['google_meet', 'conferenceRecords.get', 'name: ../../users', /^Missing required path parameters: name/],
   ['google_calendar', 'events.insert', 'start: 2026-13-45T99:00Z', /^“2026-13-45T99:00Z” is no time/],
+  ['google_calendar', 'events.list', 'timeMin: 04.03.2026', /^“04.03.2026” is no time/],
   ['microsoft_365', 'me.events.create', 'Lunch with Ann', /^Missing required fields: start/],
   ['microsoft_365', 'me.sendMail', 'Write to ann@x.org', /^Missing required fields: message/],
   ['microsoft_365', 'me.messages.update', ID, /^Missing required fields: what to change/],

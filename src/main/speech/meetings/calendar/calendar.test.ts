@@ -144,6 +144,7 @@ test('what keeps a calendar from being read is said', async () => {
   await toGoogle('calendar')
   for (const [range, refusal] of [
     [{ from: 'next week', to: undefined }, 'BAD_RANGE: Could not read "next week" as a date.'],
+    [{ from: '04.03.2026', to: undefined }, 'BAD_RANGE: Could not read "04.03.2026" as a date.'],
     [{ from: '2026-03-02', to: '2026-03-01' }, 'BAD_RANGE: The end of the range is before its start.'],
     [
       { from: '2025-01-01', to: '2026-02-05' },

@@ -18,11 +18,14 @@ export function localMidnight(time: Date, dayOffset = 0): Date {
   return new Date(time.getFullYear(), time.getMonth(), time.getDate() + dayOffset)
 }
 
-/** A date stands for its midnight here, and a time without an offset is the user's own. */
+/**
+ * A date stands for its midnight here, and a time without an offset is the user's own. What doesn't begin with a year could be
+ * read as another day.
+ */
 export function parseLocalDate(text: string): Date | undefined {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text.trim()) ?? []
   const time = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(text)
-  return Number.isNaN(time.getTime()) ? undefined : time
+  return Number.isNaN(time.getTime()) || !/^\s*\d{4}\b/.test(text) ? undefined : time
 }
 
 function read(text: string): Date {
