@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
@@ -51,6 +52,25 @@ story('providers are connected, tested and put in order in the settings', async 
   await main.page.keyboard.press('Escape')
   await main.click('settings.add-provider-2')
   expect(await main.read('settings.default-model')).toBe('gpt-4oo')
+  await main.click('settings.cancel-4')
+
+  // What a silent server is still trying isn't kept, and leaves the next form alone.
+  const { promise: silence, resolve: end } = Promise.withResolvers<Response>()
+  vendors.qwen.on('/models', () => silence)
+  await main.click('settings.add-provider-2')
+  await main.control('settings.provider-vendor').selectOption('custom')
+  await main.type('settings.base-address', vendors.qwen.baseUrl)
+  await main.type('settings.default-model', 'big')
+  await main.type('settings.api-key', 'sk-cancelled')
+  await main.page.keyboard.press('Enter')
+  await expect.poll(() => vendors.qwen.asked.length).toBeGreaterThan(0)
+  await main.click('settings.cancel-4')
+  await main.click('settings.add-provider-2')
+  await main.type('settings.api-key', 'sk-next')
+  end(Response.json({ data: [{ id: 'big' }] }))
+  await sleep(500)
+  expect(await main.read('settings.api-key')).not.toBe('')
+  expect(await listProviders(main)).toHaveLength(3)
   await main.click('settings.cancel-4')
 
   // The error message is still there after a look at another tab. It disappears with the right key.

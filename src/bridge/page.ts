@@ -90,6 +90,7 @@ export const page = {
     list: request('provider:list'),
     listRemoved: request('provider:listRemoved'),
     update: request('provider:update'),
+    callOff: request('provider:callOff'),
     setKey: request('provider:setKey'),
     hasKey: request('provider:hasKey'),
     keyProtection: request('provider:keyProtection'),

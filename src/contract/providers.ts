@@ -115,7 +115,10 @@ export interface ProviderRequests {
   'provider:remove': (id: string) => boolean
   'provider:list': () => ListedProvider[]
   'provider:listRemoved': () => RemovedProvider[]
-  'provider:update': (id: string, patch: ProviderPatch) => ProviderConfig | null
+  /** With a new key, all of it is stored or nothing. */
+  'provider:update': (id: string, patch: ProviderPatch, apiKey?: string) => ProviderConfig | null
+  /** The user has cancelled what they had entered for a provider or the voice, or for a new provider. */
+  'provider:callOff': (id?: string) => void
   'provider:setKey': (id: string, apiKey: string) => true
   /** What protects keys and credentials on this system, worded as a part of a sentence. */
   'provider:keyProtection': () => string

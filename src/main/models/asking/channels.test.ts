@@ -76,6 +76,37 @@ test('a provider lives from its first key to its removal, and its key is nowhere
   ])
 })
 
+test('an address and its key are stored together or not at all, and a former key never goes to the new server', async () => {
+  const { custom, openai: other } = vendors
+  const own = { ...openai, vendor: 'custom', defaultModel: '', baseUrl: custom.baseUrl } as const
+  const { id } = await request('provider:add', own, 'sk-former')
+  other.accept('sk-new')
+  other.asked.length = 0
+  const move = (key: string) => request('provider:update', id, { baseUrl: other.baseUrl }, key)
+  await expect(move('sk-mistyped')).rejects.toThrow(/refused the key.* The former address and key stay\.$/)
+  expect([listProviders()[0]?.baseUrl, getApiKey(id)]).toEqual([custom.baseUrl, 'sk-former'])
+  expect(await move('sk-new')).toMatchObject({ baseUrl: other.baseUrl })
+  expect(getApiKey(id)).toBe('sk-new')
+  expect(JSON.stringify(other.asked)).not.toContain('sk-former')
+})
+
+test('what the user cancels while a vendor tries it isn’t kept', async () => {
+  const { promise: silence, resolve: end } = Promise.withResolvers<Response>()
+  const { id } = await request('provider:add', openai, 'sk-1')
+  vendors.qwen.on('/models', () => silence)
+  const { baseUrl } = vendors.qwen
+  const added = request('provider:add', { ...openai, vendor: 'custom', defaultModel: 'big', baseUrl }, 'sk-2')
+  const changed = request('provider:update', id, { baseUrl }, 'sk-3')
+  const outcomes = Promise.allSettled([added, changed])
+  await request('provider:callOff')
+  await request('provider:callOff', id)
+  expect(await outcomes).toMatchObject(Array(2).fill({ status: 'rejected' }))
+  end(Response.json({ data: [{ id: 'big' }] }))
+  await added.catch(() => {})
+  expect(listProviders()).toMatchObject([{ id, baseUrl: vendors.openai.baseUrl }])
+  expect(getApiKey(id)).toBe('sk-1')
+})
+
 test('an address is completed where the server answers then, and otherwise named', async () => {
   const custom = { ...openai, vendor: 'custom', defaultModel: '' } as const
   const whole = vendors.custom.baseUrl

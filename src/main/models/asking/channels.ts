@@ -6,12 +6,14 @@ import { addEvent } from '../../frame/events/index.ts'
 import { handle, handleOk, handleOr } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import {
+  callOff,
   deleteApiKey,
   getApiKey,
-  getKeyFailureReason,
   hasApiKey,
+  hasUsableKey,
   keyProtection,
   setApiKey,
+  unlessCalledOff,
 } from '../keys/index.ts'
 import {
   addProvider,
@@ -36,6 +38,7 @@ export function registerProviderHandlers(): void {
   handle('provider:list', () => listProviders().map(each => ({ ...each, refusal: refusalOf(each.id) })))
   handle('provider:listRemoved', listRemovedProviders)
   handle('provider:update', update)
+  handle('provider:callOff', callOff)
   handle('provider:setKey', setKey)
   handle('provider:keyProtection', keyProtection)
   handle('provider:hasKey', hasUsableKey)
@@ -60,19 +63,17 @@ export function registerProviderHandlers(): void {
   )
 }
 
-/** A key that was stored on another computer can't be read here, and has to be entered anew. */
-const hasUsableKey = (id: string) =>
-  getApiKey(id) !== null || (hasApiKey(id) && getKeyFailureReason(id) !== 'undecryptable')
-
 /** A key that can't be stored leaves the provider without one: it can be entered later. */
 async function add(input: NewProviderInput, apiKey?: string): Promise<ProviderConfig> {
   const key = apiKey?.trim()
-  const baseUrl =
-    (await ownAddress({ ...input, id: '', baseUrl: input.baseUrl ?? null }, key)) ||
-    PROVIDER_BASE_URLS[input.vendor] ||
-    null
-  const config = { ...input, baseUrl }
-  await requireModel(providerRegistry.buildAdapter({ ...config, id: '' }, key), config.defaultModel)
+  const config = await unlessCalledOff('', async () => {
+    const baseUrl =
+      (await ownAddress({ ...input, id: '', baseUrl: input.baseUrl ?? null }, key)) ||
+      PROVIDER_BASE_URLS[input.vendor] ||
+      null
+    await requireModel(providerRegistry.buildAdapter({ ...input, baseUrl, id: '' }, key), input.defaultModel)
+    return { ...input, baseUrl }
+  })
   const locked = key && listProviders().find(each => isSamePlace(each, config) && wantsKey(each, key))
   if (locked) return unlocked(locked, key, config.defaultModel)
   const provider = addProvider(config)
@@ -101,23 +102,41 @@ function wantsKey({ id }: ProviderConfig, key: string): boolean {
  * order, and never be asked.
  */
 function unlocked(provider: ProviderConfig, key: string, defaultModel: string): ProviderConfig {
-  setApiKey(provider.id, key)
-  forgetRefusal(provider.id)
+  storeKey(provider.id, key)
   const changes = { enabled: true, ...(defaultModel && { defaultModel }) }
   return reloaded(updateProvider(provider.id, changes)) ?? provider
 }
 
-async function update(id: string, patch: ProviderPatch): Promise<ProviderConfig | null> {
+/** With a new key, that one alone is tried at a new address, and all is stored together. */
+async function update(id: string, patch: ProviderPatch, apiKey?: string): Promise<ProviderConfig | null> {
   const provider = getProvider(id)
   if (!provider) return null
-  const changes = patch.baseUrl
-    ? { ...patch, baseUrl: await ownAddress({ ...provider, baseUrl: patch.baseUrl }) }
-    : patch
-  if (patch.defaultModel) {
-    const baseUrl = changes.baseUrl ?? provider.baseUrl
-    await requireModel(providerRegistry.buildAdapter({ ...provider, baseUrl }), patch.defaultModel)
-  }
+  const key = apiKey?.trim() || undefined
+  const changes = await unlessCalledOff(id, async () => {
+    const baseUrl = patch.baseUrl
+      ? await ownAddress({ ...provider, baseUrl: patch.baseUrl }, key)
+      : provider.baseUrl
+    const adapter = providerRegistry.buildAdapter({ ...provider, baseUrl }, key)
+    if (key) await requireAccepted(adapter, patch.baseUrl ? BOTH_STAY : FORMER_STAYS)
+    if (patch.defaultModel) await requireModel(adapter, patch.defaultModel)
+    return patch.baseUrl ? { ...patch, baseUrl } : patch
+  })
+  if (key && getProvider(id)) storeKey(id, key)
   return reloaded(updateProvider(id, changes))
+}
+
+const FORMER_STAYS = 'The former one stays.'
+const BOTH_STAY = 'The former address and key stay.'
+
+/** If the vendor can't be reached, a new key is taken unseen. */
+async function requireAccepted(adapter: ProviderAdapter, whatStays: string): Promise<void> {
+  const { reason, error = '' } = await adapter.probe()
+  if (reason === 'key') throw new ExplainedError(hasApiKey(adapter.id) ? `${error} ${whatStays}` : error)
+}
+
+function storeKey(id: string, key: string): void {
+  setApiKey(id, key)
+  forgetRefusal(id)
 }
 
 type Placed = Parameters<typeof providerRegistry.buildAdapter>[0]
@@ -143,21 +162,16 @@ async function requireModel(provider: ProviderAdapter, model: string): Promise<v
   throw new ExplainedError(`${provider.name} has no model named ${model} that can chat.${choice}`)
 }
 
-/**
- * A key that the vendor refuses doesn't replace the one that works. If the vendor can't be reached, the new key is
- * taken unseen.
- */
+/** A key that the vendor refuses doesn't replace the one that works. */
 async function setKey(id: string, apiKey: string): Promise<true> {
   const key = apiKey.trim()
   if (!key) throw new ExplainedError('Key is empty')
   const provider = getProvider(id)
   if (provider) {
-    const { reason, error = '' } = await providerRegistry.buildAdapter(provider, key).probe()
-    if (reason === 'key') throw new ExplainedError(hasApiKey(id) ? `${error} The former one stays.` : error)
+    await requireAccepted(providerRegistry.buildAdapter(provider, key), FORMER_STAYS)
     if (!getProvider(id)) throw new ExplainedError('This provider was removed in the meantime.')
   }
-  setApiKey(id, key)
-  forgetRefusal(id)
+  storeKey(id, key)
   reloaded(getProvider(id))
   return true
 }

@@ -1,2 +1,3 @@
+export { callOff, unlessCalledOff } from './calledOff.ts'
 export { keyProtection } from './protection.ts'
-export { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, setApiKey } from './store.ts'
+export { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, hasUsableKey, setApiKey } from './store.ts'

@@ -53,6 +53,10 @@ export function getApiKey(keyId: string): string | null {
   }
 }
 
+/** A key that was stored on another computer can't be read here, and has to be entered anew. */
+export const hasUsableKey = (keyId: string): boolean =>
+  getApiKey(keyId) !== null || (hasApiKey(keyId) && getKeyFailureReason(keyId) !== 'undecryptable')
+
 export function deleteApiKey(keyId: string): void {
   const file = keyFile(keyId)
   if (file) patiently(() => rmSync(file, { force: true }))

@@ -10,7 +10,7 @@ import { getMainWindow, openMainWindow } from '../../frame/window/index.ts'
 import { registerSessionIpc } from './activeSession.ts'
 import { dispatch, hearsMeeting } from './conversation.ts'
 import { answerPresses, endHold, followPage } from './presses.ts'
-import { connectProvider, fetchVoices, speakSample } from './provider.ts'
+import { connectProvider, fetchVoices, speakSample, voiceConfig } from './provider.ts'
 import {
   addToStream,
   cancelStream,
@@ -29,7 +29,7 @@ let wanted = new AbortController()
 
 export function registerVoiceHandlers(): void {
   doubtEarlierMode()
-  handle('voice:getConfig', getVoiceConfig)
+  handle('voice:getConfig', voiceConfig)
   handle('voice:setConfig', applyVoiceConfigChange)
   handleSuccess('voice:testTTS', speakSample)
   handleOk('voice:canHear', () => {
@@ -117,5 +117,5 @@ function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
     broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
     sendOverlayEvent('chief:notice', null)
   }
-  return config
+  return voiceConfig()
 }

@@ -4,7 +4,7 @@ import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { getJson, send } from '../../frame/http/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../../frame/settings/index.ts'
-import { getApiKey, setApiKey } from '../../models/keys/index.ts'
+import { getApiKey, hasUsableKey, setApiKey, unlessCalledOff } from '../../models/keys/index.ts'
 
 const ELEVENLABS = 'elevenlabs'
 /** How long the list of voices and the check of a key may take. */
@@ -31,6 +31,12 @@ const OPENAI_VOICES: readonly VoiceOption[] = [
 export function buildTTSProviders({ voiceProviderId, voiceApiKeyId }: VoiceConfig): KeyedProvider[] {
   const apiKey = voiceProviderId && voiceApiKeyId ? getApiKey(voiceApiKeyId) : null
   return apiKey ? [{ id: voiceProviderId, vendor: voiceProviderId, apiKey }] : []
+}
+
+/** The voice settings for pages. A provider whose key is gone, since it was removed, doesn't count as connected. */
+export function voiceConfig(): VoiceConfig {
+  const config = getVoiceConfig()
+  return hasUsableKey(config.voiceApiKeyId) ? config : { ...config, voiceProviderId: '', voiceApiKeyId: '' }
 }
 
 /** A failure that would meet every further sentence, too, so that the user would wait for each in vain. */
@@ -77,7 +83,7 @@ export async function connectProvider(provider: string, keyId: string, apiKey: s
   }
   const key = apiKey.trim()
   if (!key) throw new ExplainedError('API key required for ElevenLabs')
-  await checkElevenLabsKey(key)
+  await unlessCalledOff(keyId, () => checkElevenLabsKey(key))
   setApiKey(keyId, key)
   setVoiceConfig({ voiceProviderId: provider, voiceApiKeyId: keyId })
   await chooseKnownVoice(key).catch(error => console.warn('[Voice] The voices could not be listed:', error))

@@ -16,6 +16,7 @@ vi.mock(import('../../frame/orb/index.ts'), async original => ({
 const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 await import('../../frame/storage/testing.ts')
+const { deleteApiKey } = await import('../../models/keys/index.ts')
 const { createAgent } = await import('../../records/agents/index.ts')
 const { setMainWindow } = await import('../../frame/window/index.ts')
 const { registerVoiceHandlers } = await import('./index.ts')
@@ -140,6 +141,12 @@ test('a voice that has ended is replaced by the first that there is, and a refus
     success: false,
     error: 'ElevenLabs key rejected (HTTP 401) — check the key and try again',
   })
+})
+
+test('a voice whose provider was removed with its key isn’t connected', async () => {
+  expect(await request('voice:getConfig')).toMatchObject({ voiceProviderId: 'elevenlabs' })
+  deleteApiKey('voice')
+  expect(await request('voice:getConfig')).toMatchObject({ voiceProviderId: '', voiceCharacterId: 'ada' })
 })
 
 test('a voice that never answers is waited for once', async () => {

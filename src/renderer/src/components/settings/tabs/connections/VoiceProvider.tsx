@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
@@ -10,6 +10,7 @@ import { TextField } from './CredentialInputs.tsx'
 
 const CHOICES = ['openai', 'openrouter', 'elevenlabs'] as const
 const OWN_KEY = 'elevenlabs'
+const KEY_ID = 'voice-elevenlabs'
 
 /** Chooses the service that speaks the chief's replies and understands speech. */
 export function VoiceProvider() {
@@ -18,8 +19,12 @@ export function VoiceProvider() {
   const [isOpen, setIsOpen] = useKept('voice.isOpen', false)
   const [picked, setPicked] = useKept<string>('voice.picked', OWN_KEY)
   const [key, setKey] = useState('')
+  /** How often the form was closed. What was tried before that says nothing in the next one. */
+  const closed = useRef(0)
   const connect = useAction(async (keyId: string, newKey: string) => {
+    const before = closed.current
     const answer = await window.tavik.voice.connectProvider(picked, keyId, newKey)
+    if (before !== closed.current) return null
     if (isFailure(answer)) return answer
     setKey('')
     setIsOpen(false)
@@ -43,6 +48,10 @@ export function VoiceProvider() {
           className="button small"
           aria-expanded={isOpen}
           onClick={() => {
+            if (isOpen) {
+              closed.current++
+              void window.tavik.providers.callOff(KEY_ID)
+            }
             setKey('')
             setIsOpen(!isOpen)
           }}
@@ -96,7 +105,7 @@ export function VoiceProvider() {
                 className="button"
                 disabled={!key.trim()}
                 underWay={connect.underWay}
-                onClick={() => connect.run('voice-elevenlabs', key)}
+                onClick={() => connect.run(KEY_ID, key)}
               >
                 {connect.underWay ? 'Validating…' : 'Connect ElevenLabs'}
               </WorkButton>

@@ -34,14 +34,28 @@ export function AddProvider({ count, onAdded }: AddProviderProps) {
     setOpen(false)
     setDraft(blank)
   }
+  const cancel = () => {
+    void window.tavik.providers.callOff()
+    setOpen(false)
+  }
   // Closes the form, but keeps what was entered: Escape can have been a mistake.
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
-    setOpen(false)
+    cancel()
   }
   return open ? (
-    <NewProvider draft={draft} onChange={setDraft} onAdded={onAdded} onClose={end} onKeyDown={press} />
+    <NewProvider
+      draft={draft}
+      onChange={setDraft}
+      onAdded={onAdded}
+      onClose={end}
+      onCancel={() => {
+        cancel()
+        setDraft(blank)
+      }}
+      onKeyDown={press}
+    />
   ) : (
     <Opener count={count} onClick={() => setOpen(true)} />
   )
@@ -68,10 +82,11 @@ interface NewProviderProps {
   onChange(draft: ProviderDraft): void
   onAdded(id: string): unknown
   onClose(): void
+  onCancel(): void
   onKeyDown(event: KeyboardEvent): void
 }
 
-function NewProvider({ draft, onChange, onAdded, onClose, onKeyDown }: NewProviderProps) {
+function NewProvider({ draft, onChange, onAdded, onClose, onCancel, onKeyDown }: NewProviderProps) {
   const { providers } = useRecords()
   const form = useRef<HTMLFormElement>(null)
   useLostFocus(form)
@@ -116,7 +131,7 @@ function NewProvider({ draft, onChange, onAdded, onClose, onKeyDown }: NewProvid
       <ModelField {...field} regId="settings.default-model" placeholder="Default model" />
       <KeyField {...field} regId="settings.api-key" placeholder="API key" />
       <div className={styles.buttons}>
-        <RegButton regId="settings.cancel-4" surface="settings" className="button" onClick={onClose}>
+        <RegButton regId="settings.cancel-4" surface="settings" className="button" onClick={onCancel}>
           Cancel
         </RegButton>
         <RegButton

@@ -28,20 +28,24 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
   const store = useAction(async () => {
     const wrong = hasAddress && addressProblem({ vendor: vendorChoice('custom'), address })
     if (wrong) throw new Error(wrong)
-    const { update, setKey: storeKey } = window.tavik.providers
     const baseUrl = hasAddress && address.trim() !== provider.baseUrl ? address.trim() : undefined
     const defaultModel = model.trim() === provider.defaultModel ? undefined : model.trim()
-    // The order matters: a new key is tried at the address, and the model with the key.
-    if (baseUrl !== undefined) await update(id, { baseUrl })
-    if (key.trim()) await storeKey(id, key)
-    if (defaultModel !== undefined) await update(id, { defaultModel })
+    const changes = {
+      ...(baseUrl !== undefined && { baseUrl }),
+      ...(defaultModel !== undefined && { defaultModel }),
+    }
+    await window.tavik.providers.update(id, changes, key.trim() || undefined)
     onStored()
   })
+  const cancel = () => {
+    void window.tavik.providers.callOff(id)
+    onClose()
+  }
   // Escape closes only this form, and not the drawer around it.
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return
     event.preventDefault()
-    onClose()
+    cancel()
   }
 
   const field = {
@@ -96,7 +100,7 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
           regId={`settings.cancel-edit.${id}`}
           surface="settings"
           className="button"
-          onClick={onClose}
+          onClick={cancel}
         >
           Cancel
         </RegButton>
