@@ -13,6 +13,28 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
     baseUrl: 'https://www.googleapis.com/drive/v3/',
     schemas: {
       File: { type: 'object', properties: { name: { type: 'string' }, mimeType: { type: 'string' } } },
+      Permission: {
+        type: 'object',
+        properties: {
+          id: { type: 'string', description: 'Output only. The ID of this permission.' },
+          type: {
+            type: 'string',
+            description:
+              'The type of the grantee. Supported values include: * `user` * `group` * `domain` * `anyone` When creating a permission, if `type` is `user` or `group`, you must provide an `emailAddress`.',
+          },
+          emailAddress: {
+            type: 'string',
+            description:
+              'Output only. The email address of the user or group to which this permission refers.',
+          },
+          domain: { type: 'string', description: 'Output only. The domain to which this permission refers.' },
+          role: {
+            type: 'string',
+            description:
+              'The role granted by this permission. Supported values include:  * `owner`\n* `organizer`\n* `fileOrganizer`\n* `writer`\n* `commenter`\n* `reader`',
+          },
+        },
+      },
     },
     resources: {
       about: {
@@ -26,6 +48,13 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             parameters: FILE,
           },
           get: { path: 'files/{fileId}/permissions/{permissionId}', parameters: PERMISSION },
+          create: {
+            httpMethod: 'POST',
+            path: 'files/{fileId}/permissions',
+            description: 'Creates a permission for a file or shared drive.',
+            parameters: FILE,
+            request: { $ref: 'Permission' },
+          },
           delete: {
             httpMethod: 'DELETE',
             path: 'files/{fileId}/permissions/{permissionId}',
@@ -44,7 +73,12 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
               q: { location: 'query', type: 'string' },
               pageSize: { location: 'query', type: 'integer', default: '100' },
               pageToken: { location: 'query', type: 'string' },
-              orderBy: { location: 'query', type: 'string' },
+              orderBy: {
+                location: 'query',
+                type: 'string',
+                description:
+                  'A comma-separated list of sort keys. Valid keys are: * `createdTime`: When the file was created. * `name`: Its name.',
+              },
               corpora: { location: 'query', type: 'string' },
               supportsAllDrives: DRIVES,
               includeItemsFromAllDrives: DRIVES,
@@ -81,6 +115,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             parameters: {
               ...FILE,
               addParents: { location: 'query', type: 'string' },
+              removeParents: { location: 'query', type: 'string' },
             },
             request: { $ref: 'File' },
           },
@@ -105,12 +140,15 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           },
           attendees: { type: 'array', items: { $ref: 'EventAttendee' } },
           recurrence: { type: 'array', items: { type: 'string' } },
+          conferenceData: { $ref: 'ConferenceData' },
         },
       },
+      ConferenceData: { type: 'object', properties: { createRequest: { type: 'object' } } },
       EventAttendee: { type: 'object', properties: { email: { type: 'string' } } },
       EventDateTime: { type: 'object', properties: { dateTime: { type: 'string' } } },
     },
     resources: {
+      calendarList: { methods: { list: { path: 'users/me/calendarList' } } },
       events: {
         methods: {
           list: {
@@ -141,6 +179,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             description: 'Updates an event. This method supports patch semantics.',
             parameters: {
               sendUpdates: { location: 'query', type: 'string' },
+              conferenceDataVersion: { location: 'query', type: 'integer' },
               calendarId: { location: 'path', required: true, type: 'string' },
               eventId: { location: 'path', required: true, type: 'string' },
             },
@@ -152,6 +191,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             description: 'Updates an event.',
             parameters: {
               sendUpdates: { location: 'query', type: 'string' },
+              conferenceDataVersion: { location: 'query', type: 'integer' },
               calendarId: { location: 'path', required: true, type: 'string' },
               eventId: { location: 'path', required: true, type: 'string' },
             },
@@ -164,6 +204,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             parameters: {
               calendarId: { location: 'path', required: true, type: 'string' },
               sendUpdates: { location: 'query', type: 'string' },
+              conferenceDataVersion: { location: 'query', type: 'integer' },
             },
             request: { $ref: 'Event' },
           },
@@ -253,11 +294,17 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
         type: 'object',
         properties: {
           insertText: { description: 'Inserts text.' },
+          replaceAllText: { $ref: 'ReplaceAllTextRequest' },
           deleteContentRange: { $ref: 'DeleteContentRangeRequest' },
           insertPageBreak: { $ref: 'InsertPageBreakRequest' },
           updateTextStyle: { $ref: 'UpdateTextStyleRequest' },
         },
       },
+      ReplaceAllTextRequest: {
+        type: 'object',
+        properties: { replaceText: { type: 'string' }, containsText: { $ref: 'SubstringMatchCriteria' } },
+      },
+      SubstringMatchCriteria: { type: 'object', properties: { text: { type: 'string' } } },
       DeleteContentRangeRequest: { type: 'object', properties: { range: { $ref: 'Range' } } },
       InsertPageBreakRequest: { type: 'object', properties: { location: { type: 'object' } } },
       UpdateTextStyleRequest: {

@@ -50,6 +50,9 @@ export function googleFiles() {
   const files = new Map<string, DriveFile>()
   const presentations = new Map<string, object>()
   const events = new Map<string, Readonly<Record<string, unknown>>>()
+  const calendars: object[] = []
+  /** The ids with which video calls were requested. */
+  const known = new Set<string>()
 
   function docs(path: string, { method, query, body }: Ask): object {
     if (path === 'v1/documents' && method === 'POST') {
@@ -64,8 +67,13 @@ export function googleFiles() {
     if (requiredRevisionId !== revisionId) {
       throw new Refusal(400, 'The required revision ID does not match the latest revision.')
     }
-    if (act) document.text = changed(document.text, body.requests)
-    if (act) return { documentId: id, replies: [] }
+    if (act) {
+      const next = { text: document.text }
+      if (body.requests.length === 0) throw new Refusal(400, 'Must specify at least one request.')
+      const replies = body.requests.map((each: Request) => change(next, each))
+      document.text = next.text
+      return { documentId: id, replies }
+    }
     const told = { documentId: id, title: document.title, revisionId }
     const bodyOf = (text: string) => ({ content: [{ endIndex: 1, sectionBreak: {} }, ...paragraphsOf(text)] })
     if (query.get('includeTabsContent') !== 'true') return { ...told, body: bodyOf(document.text) }
@@ -156,6 +164,9 @@ export function googleFiles() {
       return masked({ id: made, ...files.get(made) }, fields)
     }
     if (!id) {
+      if (query.get('q')?.includes('fullText') && query.has('orderBy')) {
+        throw new Refusal(403, 'Sorting is not supported for queries with fullText terms.')
+      }
       if (/\bcontains [^']|^\S+ \S+$/.test(query.get('q') ?? '')) throw new Refusal(400, 'Invalid Value')
       const size = Number(query.get('pageSize') ?? 100)
       const [, words = ''] = /name contains '((?:[^'\\]|\\.)*)'/.exec(query.get('q') ?? '') ?? []
@@ -168,7 +179,19 @@ export function googleFiles() {
     }
     const file = files.get(id) ?? notFound(`File not found: ${id}.`)
     if (file.isShared && query.get('supportsAllDrives') !== 'true') notFound(`File not found: ${id}.`)
-    const { permissions = [] } = file
+    const { permissions = [], parents = [] } = file
+    if (kind && !within && method === 'POST') {
+      const { type, role, emailAddress, domain } = body
+      if (!/^(owner|organizer|fileOrganizer|writer|commenter|reader)$/.test(role)) {
+        throw new Refusal(400, 'The specified role is invalid or not supported.')
+      }
+      if (type !== 'anyone' && !emailAddress && !domain) {
+        throw new Refusal(400, 'The permission type field is required.')
+      }
+      const made = { ...body, id: `p${permissions.length + 1}` }
+      files.set(id, { ...file, permissions: [...permissions, made] })
+      return masked(made, fields)
+    }
     if (kind && !within) return { permissions: permissions.map(each => masked(each, fields)) }
     if (within) {
       const found =
@@ -178,7 +201,9 @@ export function googleFiles() {
       return null
     }
     if (method === 'PATCH') {
-      const to = query.get('addParents')
+      const [to, from = ''] = [query.get('addParents'), query.get('removeParents') ?? undefined]
+      const left = parents.filter(folder => !from.split(',').includes(folder))
+      if (to && left.length > 0) throw new Refusal(403, 'Increasing the number of parents is not allowed')
       files.set(id, { ...file, ...body, ...(to && { parents: [to] }) })
       return masked({ id, ...files.get(id) }, fields)
     }
@@ -189,7 +214,15 @@ export function googleFiles() {
   }
 
   function calendar(path: string, { method, query, body }: Ask): object | null {
+    if (path === 'calendar/v3/users/me/calendarList') return { items: calendars }
     const [, id] = /^calendar\/v3\/calendars\/primary\/events(?:\/(.+))?$/.exec(path) ?? notFound()
+    const { requestId } = body?.conferenceData?.createRequest ?? {}
+    const isIgnored = query.get('conferenceDataVersion') !== '1' || known.has(requestId)
+    if (body && (isIgnored || !requestId)) delete body.conferenceData
+    if (body?.conferenceData) {
+      known.add(requestId)
+      body.conferenceData = { ...body.conferenceData, conferenceId: `call-${known.size}` }
+    }
     const times = [body?.start?.dateTime, body?.end?.dateTime].filter(Boolean)
     const isWellFormed = times.every(time => /T\d\d:\d\d:\d\d/.test(time))
     if (!isWellFormed || !Array.isArray(body?.attendees ?? [])) throw new Refusal(400, 'Bad Request')
@@ -234,6 +267,7 @@ export function googleFiles() {
     spreadsheets,
     files,
     events,
+    calendars,
     presentations,
     /** The description of an interface, for which no sign-in is needed. */
     description: (where: string): object | undefined => DISCOVERY[where],
@@ -272,6 +306,22 @@ const masked = (record: object, fields?: string | null): object =>
 /** In the text of a document: where a table or one of its cells begins. It has a place, but no text. */
 export const CELL = '▯'
 
+/** In the text of a document: what was put in with “@” or is only suggested, each as a single sign. */
+export const CHIPS: Readonly<Record<string, object>> = {
+  '☺': { person: { personProperties: { name: 'Anna Smith', email: 'anna@example.org' } } },
+  '◷': { dateElement: { dateElementProperties: { displayText: '4 Jan 2027' } } },
+  '✎': { textRun: { content: '✎', suggestedInsertionIds: ['s1'] } },
+}
+
+const elementsIn = (content: string, from: number): object[] => {
+  let startIndex = from
+  return (content.match(/[☺◷✎]|[^☺◷✎]+/g) ?? []).map(text => {
+    const place = { startIndex, endIndex: startIndex + text.length }
+    startIndex = place.endIndex
+    return { ...place, ...(CHIPS[text] ?? { textRun: { content: text } }) }
+  })
+}
+
 /** The paragraphs of a document, each with its place. */
 function paragraphsOf(text: string): object[] {
   let startIndex = 1
@@ -279,7 +329,7 @@ function paragraphsOf(text: string): object[] {
     const place = { startIndex, endIndex: startIndex + content.length }
     startIndex = place.endIndex
     if (content === CELL) return []
-    return [{ ...place, paragraph: { elements: [{ ...place, textRun: { content } }] } }]
+    return [{ ...place, paragraph: { elements: elementsIn(content, place.startIndex) } }]
   })
 }
 
@@ -314,7 +364,21 @@ interface Range {
   readonly endIndex: number
 }
 
+/** Changes a document, and answers what it says of that. Replacing nothing is no error. */
+function change(document: { text: string }, request: Request): object {
+  const { containsText: { text = '' } = {}, replaceText = '' } = request.replaceAllText ?? {}
+  if (!request.replaceAllText) document.text = changed(document.text, [request])
+  const occurrencesChanged = text ? document.text.split(text).length - 1 : 0
+  if (text) document.text = document.text.replaceAll(text, replaceText)
+  if (!request.replaceAllText) return {}
+  return { replaceAllText: occurrencesChanged > 0 ? { occurrencesChanged } : {} }
+}
+
 interface Request {
+  readonly replaceAllText?: {
+    readonly containsText?: { readonly text?: string }
+    readonly replaceText?: string
+  }
   readonly insertText?: { readonly text?: string; readonly location: { readonly index: number } }
   readonly deleteContentRange?: { readonly range: Range }
 }
@@ -323,8 +387,7 @@ interface Request {
  * Changes a document. If one of the requests is refused, none counts. Places begin at 1, and the last line break can't
  * be removed.
  */
-function changed(text: string, requests: readonly Request[] = []): string {
-  if (requests.length === 0) throw new Refusal(400, 'Must specify at least one request.')
+function changed(text: string, requests: readonly Request[]): string {
   return requests.reduce((before, { insertText, deleteContentRange: { range } = {} }) => {
     const to = range?.endIndex ?? insertText?.location.index ?? 0
     const from = range?.startIndex ?? to

@@ -211,6 +211,12 @@ test('a mail is read and answered by what the user says of it', async () => {
   ])
 })
 
+test('whoever is to get a copy of a draft gets one', async () => {
+  choosing(['create_draft', { to: 'bob@example.org', cc: ['carl@example.org'], body: 'Hello' }])
+  await task('gmail', 'Draft a mail to Bob, with a copy to Carl')
+  expect(google.written.at(-1)?.raw).toMatch(/^Cc: carl@example\.org$/m)
+})
+
 test('a reply by an id says whom it goes to, and on what', async () => {
   choosing(['create_draft', { replyToMessageId: '18c2f3a4b5c6d7e8', body: 'Thanks' }])
   await step('gmail', 'Thank them', 'Message ID: 18c2f3a4b5c6d7e8', { capabilityId: 'create_draft' })
@@ -905,6 +911,101 @@ test('rows are told by the numbers that people see', async () => {
     choosing(['spreadsheets.values.get', { spreadsheetId: EXPENSES, range }])
     expect((await task('google_sheets', 'Who is in the third row?')).result).toContain('3: ["Bob"]')
   }
+})
+
+test('a file is shared with one person, moved into another folder, and found by a word inside it', async () => {
+  google.files.clear()
+  const [old, folder] = ['1AbC-the-folder-of-2025', '1AbC-the-folder-of-2026']
+  google.files.set(ID, { name: 'Prices', parents: [old] })
+  google.files.set(folder, { name: 'Clients' })
+  const anna = { type: 'user', role: 'reader', emailAddress: 'anna@example.org' }
+  choosing(['permissions.create', { fileId: 'Prices', ...anna }])
+  expect(await task('google_drive', 'Share the prices with Anna')).toMatchObject({ success: true })
+  expect(lastQuestion().detail).toMatch(/email address: anna@example\.org/)
+  expect(google.files.get(ID)?.permissions).toMatchObject([anna])
+  const offered = JSON.stringify(vendors.openai.asked.map(({ body }) => body.tools))
+  expect(offered).toContain('"enum":["owner","organizer","fileOrganizer","writer","commenter","reader"]')
+  expect(offered).not.toContain('"enum":["createdTime"')
+
+  choosing(['files.update', { fileId: 'Prices', addParents: folder }])
+  await task('google_drive', 'Move the prices to the clients')
+  expect(google.files.get(ID)?.parents).toEqual([folder])
+  for (const q of ["fullText contains 'warranty'", 'name contains "Prices"']) {
+    choosing(['files.list', { q, orderBy: 'name' }])
+    expect((await task('google_drive', 'Find it')).result).toContain('Prices')
+  }
+})
+
+test('replacing what isn’t there is no success, and nothing says that it was done', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Contract' })
+  google.documents.set(ID, { title: 'Contract', text: 'With Muller\n' })
+  const replace = (text: string) => {
+    const input = { documentId: 'Contract', containsText: { text }, replaceText: 'Müller' }
+    choosing(['documents.batchUpdate/replaceAllText', input])
+    return task('google_docs', 'Write the name rightly')
+  }
+  const { success, result, taskId } = await replace('Mueller')
+  expect([success, result]).toEqual([false, expect.stringMatching(/^Nothing was replaced/)])
+  const { changed = [], unanswered } = getTask(taskId)?.meta ?? {}
+  expect([changed, unanswered]).toEqual([[], undefined])
+  expect(await replace('Muller')).toMatchObject({ success: true })
+  expect(google.documents.get(ID)?.text).toBe('With Müller\n')
+})
+
+test('each invitation has a video call of its own, which outlives a move', async () => {
+  google.events.clear()
+  const conferenceData = { createRequest: { requestId: 'meet-1' } }
+  const callOf = (id: string) =>
+    (google.events.get(id)?.conferenceData as { conferenceId?: string } | undefined)?.conferenceId
+  for (const summary of ['Anna', 'Bob']) {
+    const start = { dateTime: nine(1).toISOString() }
+    choosing(['events.insert', { summary, start, conferenceData }])
+    await task('google_calendar', `Invite ${summary} to a call`)
+  }
+  const [first, second] = ['event0', 'event1'].map(callOf)
+  expect([first, second, first === second]).toEqual([expect.any(String), expect.any(String), false])
+  const later = { dateTime: nine(2).toISOString() }
+  choosing(['events.update', { eventId: 'Anna', start: later, conferenceData }])
+  await task('google_calendar', 'Have the call with Anna a day later')
+  expect([google.events.get('event0')?.start, callOf('event0')]).toEqual([
+    expect.objectContaining(later),
+    first,
+  ])
+})
+
+test('a document is read as it looks on paper, and what was put in with “@” can be changed', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Offer' })
+  google.documents.set(ID, { title: 'Offer', text: 'It costs 500✎ euros.\nDeadline: ◷, owner: ☺\nBye\n' })
+  choosing(['documents.get', { documentId: 'Offer' }])
+  const { result } = await task('google_docs', 'Read the offer')
+  expect(result).toContain('It costs 500 euros.\\nDeadline: 4 Jan 2027, owner: Anna Smith\\nBye')
+  const cut = (passage: string) => {
+    const input = { documentId: 'Offer', passage }
+    choosing(['documents.batchUpdate/deleteContentRange', input])
+    return task('google_docs', `Delete “${passage}”`)
+  }
+  await cut('Deadline: 4 Jan 2027, owner: Anna Smith')
+  expect(google.documents.get(ID)?.text).toBe('It costs 500✎ euros.\nBye\n')
+  google.documents.set(ID, { title: 'Offer', text: 'By ☺\n' })
+  expect(await cut('Smith')).toMatchObject({ success: false })
+})
+
+test('whoever asks for free time hears of the calendars that weren’t read', async () => {
+  google.events.clear()
+  google.calendars.push(
+    { id: 'me@example.org', summary: 'Me', primary: true, selected: true },
+    { id: 'family@group', summary: 'Family', selected: true },
+    { id: 'holidays@group', summary: 'Holidays' },
+  )
+  choosing(['events.list', {}])
+  const { result } = await task('google_calendar', 'Am I free?')
+  google.calendars.length = 0
+  expect(JSON.parse(result)).toMatchObject({
+    calendarsNotRead: [{ calendar: 'Family', calendarId: 'family@group' }],
+    items: [],
+  })
 })
 
 test('deleted mail and junk don’t count as mail in Outlook', async () => {

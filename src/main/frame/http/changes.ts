@@ -26,3 +26,9 @@ export async function sendChange(
     throw error
   }
 }
+
+/** Takes the last of them back: the service has accepted it, and says that it has changed nothing. */
+export function discountChange(): void {
+  const sent = here.getStore()
+  if (sent) sent.count--
+}

@@ -2,7 +2,7 @@ import { ExplainedError, withoutSecrets } from '../errors/index.ts'
 import { sendChange } from './changes.ts'
 import { proxyFor } from './wayOut.ts'
 
-export { countingChanges, type SentChanges } from './changes.ts'
+export { countingChanges, discountChange, type SentChanges } from './changes.ts'
 export { isBlockedAddress } from './near.ts'
 export { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 

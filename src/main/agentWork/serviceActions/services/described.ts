@@ -1,4 +1,5 @@
-import { ExplainedError } from '../../../frame/errors/index.ts'
+import { ExplainedError, messageOf } from '../../../frame/errors/index.ts'
+import { discountChange } from '../../../frame/http/index.ts'
 import { clipLine } from '../../../frame/text/index.ts'
 import {
   type Capability,
@@ -27,7 +28,7 @@ export async function described(platformId: string): Promise<Service> {
   return {
     operations: capabilities.map(capability => ({
       ...operationOf(capability, capabilities),
-      ...readingOn(capability),
+      ...readingOn(capability, capabilities),
     })),
     byWords({ request, capabilityId = GOOGLE_DEFAULTS[platformId], targetResourceId }) {
       const capability = capabilities.find(({ id }) => id === capabilityId)
@@ -64,10 +65,14 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const timed = properties.start
         ? withTimes(settled, present, capability.platformId === 'microsoft_365')
         : settled
+      // The guests have the link of a call that is there, and models pass it along.
+      const { conferenceData, ...others } = timed
+      const settledNow = present?.conferenceData && conferenceData ? others : timed
       // Google tells guests of nothing unless it is asked to.
-      const hasGuests = 'attendees' in { ...present, ...timed }
+      const hasGuests = 'attendees' in { ...present, ...settledNow }
       const canTell = capability.queryParams.some(({ name }) => name === 'sendUpdates')
-      const whole = hasGuests && canTell ? { ...timed, sendUpdates: timed.sendUpdates ?? 'all' } : timed
+      const whole =
+        hasGuests && canTell ? { ...settledNow, sendUpdates: timed.sendUpdates ?? 'all' } : settledNow
       // Fails where something is missing: nobody should agree to what can't be done.
       requestWith(capability, whole)
       return {
@@ -85,10 +90,41 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
           'The list that was to be changed can’t be read any more. Nothing was changed.',
         )
       }
-      const whole = withWholeLists(input, present as Input)
-      return executeCapability(capability, inputFor(capability, '', undefined, whole), token)
+      const whole = {
+        ...withWholeLists(input, present as Input),
+        ...(await leftBy(input, readerOf(all, token))),
+      }
+      const answer = await executeCapability(capability, inputFor(capability, '', undefined, whole), token)
+      requireEffect(answer)
+      return answer
     },
   }
+}
+
+/** The folders that a file leaves as it moves into another one. Google wants both at once. */
+async function leftBy(input: Input, read: ReturnType<typeof readerOf>): Promise<Input> {
+  const { addParents, removeParents, fileId } = input
+  if (!addParents || removeParents) return {}
+  const { parents = [] } = (await read('files/{fileId}', { fileId })) ?? {}
+  const left = parents.filter(folder => folder !== addParents)
+  return left.length > 0 ? { removeParents: left.join(',') } : {}
+}
+
+interface Replaced {
+  readonly replaceAllText?: { readonly occurrencesChanged?: number }
+  readonly findReplace?: { readonly occurrencesChanged?: number }
+}
+
+/** Fails where a text was to be replaced that isn't there. For Google, that is a success. */
+function requireEffect(answer: unknown): void {
+  const { replies = [] } = (answer ?? {}) as { readonly replies?: readonly Replaced[] }
+  const isIdle = ({ replaceAllText, findReplace = replaceAllText }: Replaced) =>
+    findReplace !== undefined && !findReplace.occurrencesChanged
+  if (replies.length === 0 || !replies.every(isIdle)) return
+  discountChange()
+  throw new ExplainedError(
+    'Nothing was replaced: the text to be replaced isn’t there. Check how it is written.',
+  )
 }
 
 const REPEATS = /recur|repeat|rrule/i
@@ -115,14 +151,42 @@ function requireWhole(input: Input, taken: Input, { platformId }: Capability): v
 }
 
 /** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */
-function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
+function readingOn(capability: Capability, all: readonly Capability[]): Pick<Operation, 'run'> | undefined {
   const size = sizeFieldOf(capability)
   if (!size) return undefined
   return {
-    run(token, input) {
+    async run(token, input) {
       const most = mostIn(input, size, isOfSpan(capability, input))
-      return readList(capability, inputFor(capability, '', undefined, input), most, token)
+      const whole = inputFor(capability, '', undefined, input)
+      const answer = await readList(capability, whole, most, token)
+      const isMain = capability.id === 'events.list' && whole.calendarId === 'primary'
+      const notRead = isMain ? await otherCalendars(all, token) : []
+      return notRead.length > 0 ? { calendarsNotRead: notRead, ...(answer as object) } : answer
     },
+  }
+}
+
+interface Calendar {
+  readonly id?: string
+  readonly summary?: string
+  readonly summaryOverride?: string
+  readonly selected?: boolean
+  readonly primary?: boolean
+}
+
+/** The calendars that Google's page shows together with the main one: whoever is free in that alone may not be. */
+async function otherCalendars(all: readonly Capability[], token: string) {
+  const list = all.find(({ id }) => id === 'calendarList.list')
+  try {
+    const { items = [] } = ((list && (await executeCapability(list, {}, token))) ?? {}) as {
+      readonly items?: readonly Calendar[]
+    }
+    return items
+      .filter(({ selected, primary }) => selected && !primary)
+      .map(({ id, summary, summaryOverride: calendar = summary }) => ({ calendar, calendarId: id }))
+  } catch (error) {
+    console.warn('[Acting] The other calendars can’t be listed:', messageOf(error))
+    return []
   }
 }
 

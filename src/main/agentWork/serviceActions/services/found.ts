@@ -24,6 +24,10 @@ export interface Found extends Timed {
   /** Of a file or a comment. */
   readonly modifiedTime?: string
   readonly parentFolderId?: string
+  /** Of a file: the folders in which it lies. */
+  readonly parents?: readonly string[]
+  /** Of an event: its video call. */
+  readonly conferenceData?: object
   /** The id of the series to which the event belongs. */
   readonly recurringEventId?: string
   readonly seriesMasterId?: string

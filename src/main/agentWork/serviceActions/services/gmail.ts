@@ -149,6 +149,8 @@ const OPERATIONS: readonly Operation[] = [
       {
         replyToMessageId: `Always given when it answers a mail: id of that message, ${FINDS}`,
         to: 'Addresses, separated by commas. Left out in a reply',
+        cc: 'Addresses of those who get a copy',
+        bcc: 'Addresses of those who get a copy that the others don’t see',
         subject: 'Left out in a reply',
       },
     ),
@@ -159,9 +161,10 @@ const OPERATIONS: readonly Operation[] = [
       // A reply takes the subject of what it answers, or Gmail leaves it out of the thread.
       const subject = textIn(input, 'subject') || (replyTo ? '' : '(no subject)')
       const body = textIn(input, 'body')
-      const draft = (await createGmailDraft(token, to, subject, body, replyTo || undefined)) as object
+      const copies = { cc: textIn(input, 'cc') || undefined, bcc: textIn(input, 'bcc') || undefined }
+      const draft = (await createGmailDraft(token, to, subject, body, replyTo || undefined, copies)) as object
       // This has to be said, or the user could believe that the mail was sent.
-      return { ...draft, subject, to, body, state: 'a draft, not sent yet: send it in Gmail' }
+      return { ...draft, subject, to, ...copies, body, state: 'a draft, not sent yet: send it in Gmail' }
     },
   },
 ]

@@ -2,17 +2,42 @@
 interface Piece {
   readonly at: number
   readonly text: string
+  /** Only of what was put in with “@”: however long its name is, it has a single place. */
+  readonly isChip?: boolean
 }
 
-/** The texts in a file of Google's editors, or in a part of it, also those in tables. */
+/** As far as it matters here, a part of a file as Google gives it. */
+interface Element {
+  readonly startIndex?: number
+  readonly textRun?: { readonly content?: string } & Suggested
+  readonly person?: {
+    readonly personProperties?: { readonly name?: string; readonly email?: string }
+  } & Suggested
+  readonly dateElement?: {
+    readonly dateElementProperties?: { readonly displayText?: string; readonly timestamp?: string }
+  } & Suggested
+  readonly richLink?: {
+    readonly richLinkProperties?: { readonly title?: string; readonly uri?: string }
+  } & Suggested
+}
+
+interface Suggested {
+  readonly suggestedInsertionIds?: readonly string[]
+}
+
+/** The texts in a file of Google's editors, or in a part of it, also those in tables. What is only suggested isn't there yet. */
 export function piecesIn(part: unknown): readonly Piece[] {
   if (typeof part !== 'object' || part === null) return []
-  if (!('textRun' in part)) return Object.values(part).flatMap(piecesIn)
-  const { startIndex = 0, textRun } = part as {
-    readonly startIndex?: number
-    readonly textRun?: { readonly content?: string }
-  }
-  return [{ at: startIndex, text: textRun?.content ?? '' }]
+  const { startIndex: at = 0, textRun, person, dateElement, richLink } = part as Element
+  const found = textRun ?? person ?? dateElement ?? richLink
+  if (!found) return Object.values(part).flatMap(piecesIn)
+  if (found.suggestedInsertionIds?.length) return []
+  if (textRun) return [{ at, text: textRun.content ?? '' }]
+  const { name, email } = person?.personProperties ?? {}
+  const { displayText, timestamp } = dateElement?.dateElementProperties ?? {}
+  const { title, uri } = richLink?.richLinkProperties ?? {}
+  const text = name ?? email ?? displayText ?? timestamp?.slice(0, 10) ?? title ?? uri ?? ''
+  return [{ at, text, isChip: true }]
 }
 
 export interface Place {
@@ -23,18 +48,28 @@ export interface Place {
 export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join('')
 
 export const textBetween = (pieces: readonly Piece[], from: number, to: number): string =>
-  pieces.map(({ at, text }) => text.slice(Math.max(0, from - at), Math.max(0, to - at))).join('')
+  pieces
+    .map(({ at, text, isChip }) =>
+      isChip ? (from <= at && at < to ? text : '') : text.slice(Math.max(0, from - at), Math.max(0, to - at)),
+    )
+    .join('')
 
 /** Where a passage stands, once for each time that it does. */
 export function placesOf(passage: string, pieces: readonly Piece[]): readonly Place[] {
   const text = textOf(pieces)
   /** Pictures and the borders of tables have places of their own, but no text. */
-  const numbers = pieces.flatMap(({ at, text }) =>
-    Array.from({ length: text.length }, (_, letter) => at + letter),
+  const letters = pieces.flatMap(({ at, text, isChip = false }) =>
+    Array.from({ length: text.length }, (_, letter) => ({
+      at: isChip ? at : at + letter,
+      isFirst: !isChip || letter === 0,
+      isLast: !isChip || letter === text.length - 1,
+    })),
   )
   const places: Place[] = []
   for (let from = text.indexOf(passage); passage && from >= 0; from = text.indexOf(passage, from + 1)) {
-    places.push({ startIndex: numbers[from] ?? 0, endIndex: (numbers[from + passage.length - 1] ?? 0) + 1 })
+    const [first, last] = [letters[from], letters[from + passage.length - 1]]
+    // A part of somebody's name can't be changed without the rest.
+    if (first?.isFirst && last?.isLast) places.push({ startIndex: first.at, endIndex: last.at + 1 })
   }
   return places
 }

@@ -4,7 +4,15 @@ import { getJson, HttpError } from '../../../frame/http/index.ts'
 import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
 import { type Listed, readPages } from '../pagedLists.ts'
 import { carryOut, reasonOf, whenNotTooSoon } from '../refusals.ts'
-import { answering, draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
+import {
+  answering,
+  type Copies,
+  draftMessage,
+  encoded,
+  type Recipients,
+  type RepliedTo,
+  withHeaders,
+} from './compose.ts'
 import { type GmailMessage, headersOf, isDraft } from './message.ts'
 import type { EmailEvent } from './read.ts'
 
@@ -134,10 +142,11 @@ export async function createGmailDraft(
   subject: string | undefined,
   body: string,
   replyToId?: string,
+  copies?: Copies,
 ): Promise<unknown> {
   const repliedTo = replyToId ? await readRepliedTo(token, replyToId) : undefined
   const message = {
-    raw: encoded(draftMessage(to, subject, body, repliedTo)),
+    raw: encoded(draftMessage(to, subject, body, repliedTo, copies)),
     ...(repliedTo?.threadId && { threadId: repliedTo.threadId }),
   }
   return carryOut('createGmailDraft', ask(token, mailbox(['drafts']), { message }))

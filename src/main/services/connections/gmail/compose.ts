@@ -10,7 +10,13 @@ export interface RepliedTo {
   readonly to: string
 }
 
-interface Headers {
+/** Who gets a copy, as far as somebody does. */
+export interface Copies {
+  readonly cc?: string
+  readonly bcc?: string
+}
+
+interface Headers extends Copies {
   /** Empty for a draft without a recipient. The header is then left out, since Gmail doesn't accept an empty one. */
   readonly to: string
   readonly subject: string
@@ -24,9 +30,11 @@ export function draftMessage(
   subject: string | undefined,
   body: string,
   repliedTo?: RepliedTo,
+  copies: Copies = {},
 ): string {
   const recipients = [to].flat().filter(Boolean).join(', ')
   const headers = {
+    ...copies,
     to: recipients || (repliedTo?.to ?? ''),
     subject: subject || answering(repliedTo?.subject ?? ''),
     inReplyTo: onOneLine(repliedTo?.messageId ?? ''),
@@ -39,10 +47,12 @@ export const answering = (subject: string) =>
   !subject || subject.startsWith('Re:') ? subject : `Re: ${subject}`
 
 /** A plain text message in the form in which it is sent. */
-export function withHeaders({ to, subject, inReplyTo }: Headers, body: string): string {
+export function withHeaders({ to, cc, bcc, subject, inReplyTo }: Headers, body: string): string {
   const lines = [
     'MIME-Version: 1.0',
     to && `To: ${addressList(onOneLine(to))}`,
+    cc && `Cc: ${addressList(onOneLine(cc))}`,
+    bcc && `Bcc: ${addressList(onOneLine(bcc))}`,
     `Subject: ${headerText(onOneLine(subject))}`,
     'Content-Type: text/plain; charset=UTF-8',
     ...(inReplyTo ? [`In-Reply-To: ${inReplyTo}`, `References: ${inReplyTo}`] : []),

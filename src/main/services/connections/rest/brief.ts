@@ -16,13 +16,20 @@ export function brief({ type = 'string', description = '', enum: allowed }: Desc
   const sentences = splitSentences(description)
   // “Optional.” says too little.
   const first = sentences.slice(0, sentences.findIndex(sentence => sentence.includes(' ')) + 1).join(' ')
-  const listed = [...description.matchAll(/^\s*- "([^"]+)"/gm)].map(([, value = '']) => value)
-  const values = allowed ?? listed
+  const values = allowed ?? listedIn(description)
   return {
     type,
     ...(first && { description: first.replace(/\.$/, '') }),
     ...(type === 'string' && values.length > 0 && { enum: values }),
   }
+}
+
+/** The values in a description: - "one", or * `one` in Drive’s. Where these say more of any, they are parts of longer values. */
+function listedIn(description: string): readonly string[] {
+  const quoted = [...description.matchAll(/^\s*- "([^"]+)"/gm)]
+  const marked = [...description.matchAll(/\* `([^`]+)`(?=\s*(\S?))/g)]
+  const isWhole = marked.every(([, , next = '']) => /^(\*|[A-Z]|$)/.test(next))
+  return (quoted.length > 0 ? quoted : isWhole ? marked : []).map(([, value = '']) => value)
 }
 
 /** Whether a field is one to fill in. Of many, Google says in words alone that only it sets them, or that they are of old. */

@@ -148,7 +148,7 @@ function capabilityOf(id: string, method: Method, { productId, baseUrl, schemas 
     path: method.path ?? '',
     pathParams: params.filter(({ location }) => location === 'path'),
     queryParams: params.filter(({ location }) => location !== 'path'),
-    bodySchema: schemaToJsonSchema(schemas[method.request?.$ref ?? ''], schemas),
+    bodySchema: schemaToJsonSchema(schemas[method.request?.$ref ?? ''], schemas, httpMethod === 'POST'),
     description: (method.description || id).slice(0, 200),
     safety: httpMethod === 'GET' || READ_ONLY_POST_OVERRIDES.includes(id) ? 'read_only' : 'destructive',
   }
@@ -165,7 +165,14 @@ const buildParamDef = ([name, given]: [string, Partial<Omit<ParamDef, 'name'>>])
 /** How many levels of a body's schema are written out. Deeper ones are only named. */
 const DEEPEST = 3
 
-function schemaToJsonSchema(schema: Schema | undefined, schemas: Product['schemas']): BodySchema | undefined {
+/** Whom a file is shared with. Google calls these “Output only”, and refuses a new permission without them. */
+const SHARED_WITH = ['emailAddress', 'domain']
+
+function schemaToJsonSchema(
+  schema: Schema | undefined,
+  schemas: Product['schemas'],
+  isNew = false,
+): BodySchema | undefined {
   function inner({ $ref = '', ...own }: Schema, depth: number): BodySchema {
     const { properties, items, ...found } = { ...schemas[$ref], ...own }
     const told = brief(found)
@@ -178,9 +185,13 @@ function schemaToJsonSchema(schema: Schema | undefined, schemas: Product['schema
   }
   const fieldsOf = (properties: Product['schemas'], depth: number) =>
     Object.fromEntries(
-      Object.entries(properties)
-        .filter(([, field]) => isForUse(field))
-        .map(([name, field]) => [name, inner(field, depth + 1)]),
+      Object.entries(properties).flatMap(([name, field]) => {
+        const isWanted = isNew && depth === 0 && 'role' in properties && SHARED_WITH.includes(name)
+        const told = isWanted
+          ? { ...field, description: field.description?.replace(/^Output only\. /, '') }
+          : field
+        return isForUse(told) ? [[name, inner(told, depth + 1)]] : []
+      }),
     )
 
   if (schema?.type !== 'object' || !schema.properties) return undefined

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getText } from '../../../frame/http/index.ts'
 import { nameOfService } from '../catalogue.ts'
@@ -74,9 +75,14 @@ const MONTH_MS = 30 * 24 * 3_600_000
 function narrowed(id: string, given: Input): Input {
   const input = withOffsets({ ...given, ...withNeeded(id, given) })
   const { q } = input
-  if (id === 'files.list' && !/\btrashed\b/.test(String(q))) {
-    return { ...input, q: q ? `(${fileQuery(String(q))}) and trashed=false` : 'trashed=false' }
+  if (id === 'files.list') {
+    const words = q ? fileQuery(String(q)) : ''
+    const isWhole = /\btrashed\b/.test(words)
+    const search = isWhole ? words : [words && `(${words})`, 'trashed=false'].filter(Boolean).join(' and ')
+    // Google doesn't sort what it finds by words inside files.
+    return { ...input, q: search, ...(/\bfullText\b/.test(words) && { orderBy: [] }) }
   }
+  if (input.conferenceData) return withOwnCall(input, id === 'events.insert')
   const now = new Date().toISOString()
   if (id === 'me.events.list') {
     const isPast = Date.parse(String(input.endDateTime)) <= Date.parse(now)
@@ -107,12 +113,36 @@ function withNeeded(id: string, { $select }: Input): Input {
   return needed ? { $select: [...new Set([...wanted, ...needed])].join(',') } : {}
 }
 
+/**
+ * An event with a request for its video call. Google ignores one without the version, or with an id that it has seen before, and
+ * models write the same one each time.
+ */
+function withOwnCall({ conferenceData, ...input }: Input, isNew: boolean): Input {
+  const { createRequest, conferenceId } = conferenceData as {
+    readonly createRequest?: object
+    readonly conferenceId?: string
+  }
+  // A call that is there stays as it is.
+  if (conferenceId && !isNew) return input
+  const { conferenceSolutionKey = { type: 'hangoutsMeet' } } = (createRequest ?? {}) as Input
+  const request = { conferenceSolutionKey, requestId: randomUUID() }
+  return { ...input, conferenceData: { createRequest: request }, conferenceDataVersion: 1 }
+}
+
 const ENDS = ['timeMax', 'endDateTime']
 const SPANS = [...ENDS, 'timeMin', 'updatedMin', 'startDateTime']
 
-/** Google's Drive refuses mere words, which models write as they do in every other search. */
-const fileQuery = (words: string): string =>
-  /[=<>]|\bcontains '|' in \w|\bhas \{|\bsharedWithMe\b/.test(words) ? words : nameContains(words)
+/**
+ * Google's Drive refuses mere words, which models write as they do in every other search, and values in double quotes.
+ */
+function fileQuery(words: string): string {
+  const query = words.replace(
+    /(\bcontains|[=<>])(\s*)"((?:[^"\\]|\\.)*)"/g,
+    (_, than, gap, value: string) =>
+      `${than}${gap}'${value.replace(/\\"/g, '"').replace(/(?<!\\)'/g, "\\'")}'`,
+  )
+  return /[=<>]|\bcontains '|' in \w|\bhas \{|\bsharedWithMe\b/.test(query) ? query : nameContains(words)
+}
 
 /** Adds the offset from Greenwich to times. Without one, services refuse them or read them as Greenwich time. */
 function withOffsets(given: Input): Input {
