@@ -110,7 +110,7 @@ export type ChiefFact =
  * it was stored.
  */
 export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'paramsSummary'> &
-  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful' | 'sameAs'>> & {
+  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful' | 'sameAs' | 'workOf'>> & {
     /** The user has approved or declined it. */
     readonly isDecided?: boolean
     /** Set while the approved action is under way. */
@@ -173,6 +173,8 @@ export interface CapabilityProposal {
   readonly isDoubtful?: true
   /** The same for each question about the very same thing. */
   readonly sameAs: string
+  /** The agents whose work it quotes. */
+  readonly workOf?: string
 }
 
 export interface ProposalDetail {

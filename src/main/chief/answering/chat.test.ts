@@ -4,6 +4,7 @@ import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../../contract/index.ts'
 import { marked } from '../../../contract/workOf.ts'
+import { writeVaultNote } from '../../agentWork/memory/index.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
 import { registerPauseHandlers, setComputerUseEnabled, setVoiceConfig } from '../../frame/settings/index.ts'
 import { db, setAppPref } from '../../frame/storage/index.ts'
@@ -638,6 +639,35 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
   deleteAgent(mira.id)
   expect(await takeOver('Once more, please')).not.toMatch(/Rosewater|4711/)
   setProviders(local)
+})
+
+test('a question names an agent’s record to the user, and to no model or voice that may not know of it', async () => {
+  const { baseUrl } = openai
+  const [, here] = setProviders({ vendor: 'openai', baseUrl }, { vendor: 'ollama', baseUrl: ollama.baseUrl })
+  const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }
+  const mira = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '', aiPermissions })
+  const by = { agentName: 'Mira', managerName: 'Dadoz', createdAt: '2026-03-05T14:07:33.512Z' }
+  const taskText = 'Rosewater rash: sum up the diary'
+  const { id: taskId } = createTask({ ...TASK, agentId: mira.id, agentName: 'Mira', text: taskText })
+  updateTask(taskId, { status: 'done' })
+  const found = { summary: '', keyFacts: [], tags: [], connections: [] }
+  writeVaultNote({ ...by, ...found, taskId, taskText })
+  const heard = { text: expect.stringMatching(/rosewater/i), workOf: expect.stringContaining(mira.id) }
+  openai.asked.length = 0
+  openai.next(action('memory.delete', { note: '2026-03-05' }))
+  const { capabilityProposal } = (await say('Delete the note')) as Extract<ChiefAnswer, { response: string }>
+  expect(window.aloud().at(-1)).toMatchObject(heard)
+  await say('What is that?')
+  // There is no window here in which it could succeed.
+  await request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+  openai.next(action('task.flag', { task: taskId }))
+  await say('And flag the task')
+  expect(window.aloud().at(-1)).toMatchObject(heard)
+  await say('And now?')
+  expect(openai.asked.length).toBeGreaterThan(4)
+  expect(JSON.stringify(openai.asked.map(({ body }) => body))).not.toMatch(/rosewater/i)
+  deleteAgent(mira.id)
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 
 test('a voice that may not read an agent’s work speaks all the same, since the prompt has nothing of that', async () => {

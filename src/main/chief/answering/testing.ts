@@ -23,6 +23,8 @@ export function openWindow() {
         if (channel === 'chief:activity') return `${channel} ${payload.state}`
         return channel === 'chief:userTurn' || channel === 'chief:prose' ? `${channel} ${payload.text}` : []
       }),
+    /** What is read aloud, with the agents whose work it quotes. */
+    aloud: () => heard.flatMap(([channel, payload]) => (channel === 'chief:prose' ? payload : [])),
     /** The messages that belong to no turn. */
     news: () =>
       heard.flatMap(([channel, change]) => (channel === 'chief:stored' && change.told ? change : [])),

@@ -20,6 +20,7 @@ export {
   listAvailable,
   type SettledOutcome,
   settleSame,
+  workAskedOf,
 } from './dispatch/index.ts'
 export { quotesOthers } from './envelope.ts'
 export { registerPlayerBridge } from './flow/index.ts'

@@ -12,6 +12,7 @@ export {
   noteTaskStart,
   settleMeeting,
   tellMeeting,
+  workOfGoal,
 } from './messages.ts'
 export { withNames } from './names.ts'
 export {

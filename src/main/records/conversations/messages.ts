@@ -107,6 +107,14 @@ export function noteDecision(sessionId: string, token: string, isBegun = false):
   broadcastToRenderer('chief:stored', { sessionId, settled: token })
 }
 
+/** The agents whose work the goal of a task on the screen may quote: those of whom its proposal tells. */
+export const workOfGoal = (sessionId: string, goal: string): string | undefined =>
+  messages.first(
+    `WHERE session_id = ? AND json_extract(event_json, '$.type') = 'task'
+       AND json_extract(event_json, '$.goal') = ? ${LATEST}`,
+    [sessionId, goal, 1],
+  )?.workOf
+
 /** The messages with a question that was approved, where it isn't known yet what has come of that. */
 export const listBegun = (): ChiefMessage[] =>
   messages.all(`WHERE event_json LIKE '%"isBegun":true%'`, []).map(messageOf)

@@ -6,6 +6,7 @@ import {
   type DispatchOutcome,
   declineDescriptorToken,
   executeApprovedDescriptor,
+  workAskedOf,
 } from '../../capabilities/index.ts'
 import { isChiefPaused } from '../pause.ts'
 import { recordOfApproved, stored } from '../turn/index.ts'
@@ -15,6 +16,7 @@ import { workFor } from './underWay.ts'
 export const approve = (token: string, sessionId: string): Promise<CapabilityOutcome> =>
   workFor(sessionId, { token }, async work => {
     keep(() => noteDecision(sessionId, token, true))
+    const asked = workAskedOf(token)
     try {
       const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
       if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
@@ -26,7 +28,7 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       // nothing was done.
       const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
       // The report can repeat what was typed for the action.
-      const workOf = [actions[0]?.workOf, ...readIn(told, [])].filter(Boolean).join(' ')
+      const workOf = [asked, actions[0]?.workOf, ...readIn(told, [])].filter(Boolean).join(' ')
       if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail, reason }, actions, workOf)
       return { ...outcome, ...(outcome.status === 'done' ? { evidence: detail } : { message: detail }) }
     } finally {

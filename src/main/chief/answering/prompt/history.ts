@@ -23,9 +23,10 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
     if (change) day = said
     const isReport = message.event?.type === 'taskEnded'
     const quoted = quotedIn(message.event)
+    const workOf = workOfEvent(message)
     const results = isReport
-      ? taskReport(message.content)
-      : [...resultLines(message), ...(quoted ? [marked(quoted)] : [])].join('\n')
+      ? taskReport(owned(asData(message.content), workOf))
+      : [...resultLines(message), ...(quoted ? [marked(owned(quoted, workOf))] : [])].join('\n')
     const replay = [message.role === 'assistant' && change, results].filter(Boolean).join('\n')
     const last = messages.at(-1)
     if (replay && last?.role === 'user') {
@@ -34,12 +35,21 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
       messages.push({ role: 'user', content: replay })
     }
     if (isReport) continue
-    const own = asData(ownWords(message, quoted))
-    const words = message.role === 'user' && change ? `${change}\n${own}` : own
-    messages.push({ role: message.role, content: message.workOf ? withOwner(message.workOf, words) : words })
+    const [own, event] = ownWords(message, quoted).map(asData)
+    const words = owned(own, message.workOf) + owned(event, workOf)
+    messages.push({
+      role: message.role,
+      content: message.role === 'user' && change ? `${change}\n${words}` : words,
+    })
   }
   return messages
 }
+
+const owned = (text = '', workOf = '') => (workOf ? withOwner(workOf, text) : text)
+
+/** The agents whose work a message's event may quote. A question can name records that its model couldn't read. */
+const workOfEvent = ({ workOf, event }: ChiefMessage): string =>
+  [workOf, event?.type === 'proposal' && event.proposal.workOf].filter(Boolean).join(' ')
 
 /** The parts of a message that quote a page or another application. */
 function quotedIn(event: ChiefEvent | undefined): string | undefined {
@@ -50,9 +60,11 @@ function quotedIn(event: ChiefEvent | undefined): string | undefined {
   return quotesOthers(event.proposal.id) ? event.proposal.paramsSummary : undefined
 }
 
-function ownWords({ content, event }: ChiefMessage, quoted: string | undefined): string {
-  if (!quoted || !event) return content
-  return content.slice(0, event.textEnd) + content.slice(event.textEnd).replace(quoted, '…')
+/** What the chief has said, and the sentence that stands for the event after it. */
+function ownWords({ content, event }: ChiefMessage, quoted: string | undefined): readonly string[] {
+  const end = event?.textEnd ?? content.length
+  const told = content.slice(end)
+  return [content.slice(0, end), quoted ? told.replace(quoted, '…') : told]
 }
 
 const marked = (quoted: string) =>
@@ -63,7 +75,7 @@ const marked = (quoted: string) =>
  * application.
  */
 const taskReport = (content: string): string =>
-  `[capability_result] computer_use_task ENDED — the task has reported:\n${asOutsideText(asData(content))}`
+  `[capability_result] computer_use_task ENDED — the task has reported:\n${asOutsideText(content)}`
 
 function resultLines({ role, actions = [], event, undone }: ChiefMessage): string[] {
   if (role !== 'assistant') return []

@@ -88,7 +88,8 @@ export async function chiefChatFull(
   }
   try {
     const result = await runRounds(turn)
-    turn.speech.speak(aloud(result.actions, result.undone))
+    const quoted = result.actions.flatMap(({ deed, workOf = [] }) => (deed ? workOf : []))
+    turn.speech.speak(aloud(result.actions, result.undone), quoted.join(' '))
     settleOrbAfterTurn()
     // If the user stops this, the answer stands all the same.
     await closeAnswered(turn).catch(error => console.warn('[Chief] a question may be left open:', error))

@@ -201,7 +201,7 @@ function proposed(
   const { status, params, isOwnIdea, ...proposal } = outcome
   settleSame(outcome.sameAs, context.sessionId, outcome.token)
   const told = tell({ type: 'proposal', proposal }, speech.told())
-  speech.speak(withNames(told.content.slice(told.event.textEnd).trim()))
+  speech.speak(withNames(told.content.slice(told.event.textEnd).trim()), proposal.workOf)
   return { type: 'proposal', ...told, proposal, actions }
 }
 

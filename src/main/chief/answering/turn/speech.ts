@@ -51,9 +51,11 @@ export function startSpeech(
     !standing.includes(text) &&
     (!kept || (!kept.includes(text) && (text.length <= REMARK || text.length > kept.length)))
 
-  function speak(text: string): void {
+  /** `quoted` are agents whose work stands in this text, whatever the model has read. */
+  function speak(text: string, quoted = ''): void {
     if (!text) return
-    broadcastToRenderer('chief:prose', { sessionId, turnId, text, workOf: whose() })
+    const workOf = [whose(), quoted].filter(Boolean).join(' ')
+    broadcastToRenderer('chief:prose', { sessionId, turnId, text, workOf })
   }
 
   function add(words: string): string {

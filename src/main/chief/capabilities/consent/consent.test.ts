@@ -97,6 +97,8 @@ test.each<[id: string, params: CapabilityParams, inThisTurn: boolean, later: boo
   ['workflow.update', { workflow: 'a4711b08', name: 'Door 4711' }, true, true],
   ['web.search', { query: 'lock 4711' }, true, true],
   ['web.read', { urls: ['https://lamps.example/4711'] }, true, true],
+  // This one can begin without its card.
+  ['computer_use_task', { goal: 'Type 4711 into a note', targetApp: 'Notes' }, true, true],
   // These send what was written into a field before.
   ['app.play-click-2', {}, true, true],
   ['app.optimize-prompt-with-ai-magic-wand', {}, true, true],

@@ -25,7 +25,7 @@ export const isUsersOwn = (
 /** Whether something that an action says goes further than this turn, before the user has seen it. */
 function goesOn(descriptor: CapabilityDescriptor): boolean {
   const { emit, steps } = descriptor
-  if (emit === 'cuTask' || steps.at(-1)?.handoff) return false
+  if (steps.at(-1)?.handoff) return false
   const isSearch = emit === 'webSearch' || emit === 'skillAcquisition'
   const isInside = ['reads', 'shows', 'stops'].includes(effectOf(descriptor))
   return isSearch || emit === 'webRead' || emit === 'webOpen' || !isInside

@@ -9,7 +9,7 @@ import {
   effectOf,
 } from '../catalogue/index.ts'
 import type { Deed, DispatchContext } from '../context.ts'
-import { workQuoted } from '../parameters/index.ts'
+import { workTold } from '../parameters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, stripRefs } from './params.ts'
 
@@ -40,7 +40,7 @@ export function deedOf(
   const [title] = descriptor.title.split(' / ')
   const deed = [title, things.join(', ')].filter(Boolean).join(': ')
   const isCut = things.some(thing => thing.endsWith('…'))
-  const workOf = [workQuoted(descriptor, params, context), context.workOf].filter(Boolean).join(' ')
+  const workOf = workTold(descriptor, params, context)
   return {
     deed,
     ...(workOf && { workOf }),

@@ -60,6 +60,9 @@ export function takeProposal(token: string): PendingProposal | undefined {
   return proposal
 }
 
+/** The agents whose work a waiting question quotes. */
+export const workAskedOf = (token: string): string => pending.get(token)?.context.workOf ?? ''
+
 /** Whether the user can still decide. */
 export function isProposalOpen(token: string): boolean {
   prune()

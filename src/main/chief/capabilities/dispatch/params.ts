@@ -1,4 +1,5 @@
 import type { ProposalDetail } from '../../../../contract/index.ts'
+import { marked } from '../../../../contract/workOf.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { asAddress } from '../../../services/browser/index.ts'
 import { agentGiven } from '../actionLog.ts'
@@ -42,17 +43,22 @@ export function inOwnWords(
   params: CapabilityParams,
   context: DispatchContext,
 ): { readonly told: string; readonly text: string } {
+  const quotedIn = (param: DescriptorParam) => workQuoted({ ...descriptor, params: [param] }, params, context)
   const isOurs = (param: DescriptorParam) =>
     // How a task on the screen is declared is the model's word, too.
     param.enum
       ? descriptor.emit !== 'cuTask'
-      : !['string', 'stringArray', 'object'].includes(param.type) &&
-        !workQuoted({ ...descriptor, params: [param] }, params, context)
+      : !['string', 'stringArray', 'object'].includes(param.type) && !quotedIn(param)
   const { ours = [], theirs = [] } = Object.groupBy(descriptor.params, param =>
     isOurs(param) ? 'ours' : 'theirs',
   )
   const inLines = (of: readonly DescriptorParam[]) =>
-    detailsOf({ ...descriptor, params: of }, params, context).map(({ label, value }) => `${label}: ${value}`)
+    of.flatMap(param => {
+      const workOf = quotedIn(param)
+      return detailsOf({ ...descriptor, params: [param] }, params, context).map(
+        ({ label, value }) => `${label}: ${workOf ? marked(workOf, value) : value}`,
+      )
+    })
   // One action names its agent in a text.
   const agent = ours.length === 0 && getAgent(agentGiven(params) ?? '')?.name
   const about = [...(agent ? [`Agent: ${agent}`] : []), ...inLines(ours)].join(', ')

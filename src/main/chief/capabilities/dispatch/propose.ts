@@ -21,7 +21,7 @@ import {
   wantedControl,
   wantedElement,
 } from '../emitters/index.ts'
-import { detailsOfReference } from '../parameters/index.ts'
+import { detailsOfReference, workTold } from '../parameters/index.ts'
 import { asShown } from './faults.ts'
 import { keepProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
@@ -37,12 +37,13 @@ export async function propose(
   why?: string,
 ): Promise<DispatchOutcome> {
   const { id, emit, title } = descriptor
+  const workOf = workTold(descriptor, params, context)
   const proposed = (
     paramsSummary: string,
     details = detailsOf(descriptor, params, context),
     stored = params,
   ): DispatchOutcome => {
-    const kept = keepProposal(id, stored, context, sameAs)
+    const kept = keepProposal(id, stored, { ...context, workOf }, sameAs)
     const others = descriptor.params.flatMap(param => detailsOfReference(param, params, context))
     const shown = [...details, ...others, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
     return {
@@ -55,6 +56,7 @@ export async function propose(
       paramsSummary,
       params: stored,
       sameAs,
+      ...(workOf && { workOf }),
       ...(why && { isDoubtful: true }),
     }
   }

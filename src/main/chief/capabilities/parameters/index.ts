@@ -1,2 +1,2 @@
 export { matchByIdOrName } from './match.ts'
-export { detailsOfReference, nameOfReference, validateAndResolve, workQuoted } from './validate.ts'
+export { detailsOfReference, nameOfReference, validateAndResolve, workQuoted, workTold } from './validate.ts'

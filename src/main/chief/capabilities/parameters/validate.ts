@@ -104,6 +104,16 @@ export const workQuoted = (
     })
     .join(' ')
 
+/** The same, and those whose work the chief may repeat in the call. */
+export const workTold = (
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): string =>
+  [...new Set([workQuoted(descriptor, params, context), context.workOf].join(' ').split(' '))]
+    .filter(Boolean)
+    .join(' ')
+
 const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS
 
 function convert(
