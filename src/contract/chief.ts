@@ -110,7 +110,9 @@ export type ChiefFact =
  * it was stored.
  */
 export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'paramsSummary'> &
-  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful' | 'sameAs' | 'workOf'>> & {
+  Partial<
+    Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful' | 'sameAs' | 'workOf'>
+  > & {
     /** The user has approved or declined it. */
     readonly isDecided?: boolean
     /** Set while the approved action is under way. */

@@ -54,13 +54,14 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
 
 /**
  * The tasks on which the agent has worked, the newest first. Deleted ones are included, since they were done all the
- * same.
+ * same. What others learn from it isn't in its log.
  */
 const tasksOf = (agentId: string) =>
   db.all<ListedTask>(
     `SELECT COALESCE(${soundJson('meta')} ->> '$.step.request', text) AS request, created_at AS createdAt,
        COALESCE(completed_at, started_at) AS endedAt
      FROM tasks WHERE agent_id = ? AND started_at IS NOT NULL
+       AND COALESCE(json_extract(meta, '$.step.study.learner'), agent_name) = agent_name
      ORDER BY created_at DESC, rowid DESC LIMIT ${LISTED}`,
     [agentId],
   )

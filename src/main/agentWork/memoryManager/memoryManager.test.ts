@@ -15,6 +15,7 @@ import {
   deleteAgent,
   logWork,
   readGlobalMemory,
+  writeGlobalMemory,
 } from '../../records/agents/index.ts'
 import { listFindings, registerFindingHandlers } from '../../records/governance/index.ts'
 import { createTask, updateTask } from '../../records/tasks/index.ts'
@@ -103,6 +104,13 @@ test('agents without a provider in common are summed up apart, and nobody twice'
   const withoutCleo = withoutMarks(globalMemory(), [cleo ?? ''])
   expect(withoutCleo).toContain('Paint')
   expect(withoutCleo).not.toContain('Count')
+  // A user corrects the file, and another program writes its line ends.
+  const summary = readGlobalMemory()
+  writeGlobalMemory(summary.replace('"Count"', '"Counts"').replaceAll('\n', '\r\n'))
+  const corrected = withoutMarks(globalMemory(), [cleo ?? ''])
+  expect(corrected).toContain('Paint')
+  expect(corrected).not.toContain('Count')
+  writeGlobalMemory(summary)
   expect(prompts().map(isAudit)).toEqual([true, false])
   expect(JSON.stringify(ollama.asked)).not.toContain('Paint')
   expect(JSON.stringify(openai.asked)).not.toContain('Count')

@@ -1,7 +1,14 @@
 import { createHash } from 'node:crypto'
 import type { Agent } from '../../../contract/index.ts'
-import { ANYBODY, KEPT_FROM_MODEL, marked, STRANGERS, withoutMarks } from '../../../contract/workOf.ts'
-import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
+import {
+  ANYBODY,
+  KEPT_FROM_MODEL,
+  marked,
+  readIn,
+  STRANGERS,
+  withoutMarks,
+} from '../../../contract/workOf.ts'
+import { getAppPref, normalizeLineEndings, setAppPref } from '../../frame/storage/index.ts'
 import { asOutsideText, clip } from '../../frame/text/index.ts'
 import { keptFromSome, shownTogether } from '../../models/asking/index.ts'
 import { readGlobalMemory, writeGlobalMemory } from '../../records/agents/index.ts'
@@ -90,12 +97,22 @@ function knownParts(): Readonly<Record<string, Part>> {
   return stored.startsWith('{') ? JSON.parse(stored) : {}
 }
 
-/** The summary, in which each part is marked as the work of its agents. */
-export const globalMemory = (): string =>
-  Object.values(knownParts()).reduce(
-    (memory, { text, workOf = ANYBODY }) => memory.replace(text, () => marked(workOf, text)),
-    readGlobalMemory(),
-  )
+/**
+ * The summary, in which each part is marked as the work of its agents. One that the user has changed can be any line that
+ * belongs to no other part.
+ */
+export function globalMemory(): string {
+  const memory = normalizeLineEndings(readGlobalMemory())
+  const parts = Object.values(knownParts())
+  const isThere = ({ text }: Part) => memory.includes(text)
+  const told = parts
+    .filter(isThere)
+    .reduce((all, { text, workOf = ANYBODY }) => all.replace(text, () => marked(workOf, text)), memory)
+  const changed = parts.filter(part => !isThere(part)).map(({ workOf = ANYBODY }) => workOf)
+  if (changed.length === 0) return told
+  const isMarked = (line: string) => readIn(line, []).length > 0
+  return told.replace(/.+/g, line => (isMarked(line) ? line : marked(changed.join(' '), line)))
+}
 
 /** The newest entries of all agents together, in blocks by agent. */
 function newestEntries(agents: readonly Agent[]): Log[] {

@@ -5,7 +5,7 @@ import { request } from '../../../../test/request.ts'
 import type { ApprovalLevel, BoxAnswer, BoxQuestion, WebPlatformPermission } from '../../../contract/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import { createAgent, updateAgent } from '../../records/agents/index.ts'
-import { pendingCount } from '../../records/approvals/index.ts'
+import { pendingCount, registerApprovalHandlers } from '../../records/approvals/index.ts'
 import { createPolicy, registerGovernanceHandlers } from '../../records/governance/index.ts'
 import { listTrustPatterns, setTrustMode } from '../../records/trust/index.ts'
 import { registerConnectionHandlers } from '../../services/connections/index.ts'
@@ -16,6 +16,7 @@ import { refusalOf } from './permission.ts'
 registerConnectionHandlers()
 registerGovernanceHandlers()
 registerActingHandlers()
+registerApprovalHandlers()
 
 const ask = vi.hoisted(() => vi.fn<(question: BoxQuestion) => Promise<BoxAnswer>>())
 vi.mock(import('../../frame/window/index.ts'), async original => ({ ...(await original()), askInBox: ask }))
@@ -109,6 +110,8 @@ test('the question says what will be done, where and with what, and its answer i
   const waiting: number[] = []
   ask.mockImplementationOnce(async () => {
     waiting.push(pendingCount())
+    // The chief may read it in the approvals.
+    expect(await request('approvals:list')).toMatchObject([{ agentId: `${mira.id} stranger` }])
     return { isAgreed: true, isTicked: false }
   })
   const run = { workflowName: 'Orders', triggeredBy: 'external_event', subject: 'Lamps\nPlatform: none' }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { ALWAYS_ASKED } from '../../../contract/governance.ts'
 import type { ActionQuestion, Agent, BoxQuestion } from '../../../contract/index.ts'
 import { nameOfOrigin, STARTED } from '../../../contract/naming.ts'
+import { STRANGERS } from '../../../contract/workOf.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
@@ -231,7 +232,7 @@ async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<b
   const question = boxOf(action, actor)
   const entry = randomUUID()
   const summary = [question.title, actor.run?.workflowName].filter(Boolean).join(' — ')
-  registerEphemeral(entry, 'service-action', summary)
+  registerEphemeral(entry, 'service-action', summary, `${actor.agent.id} ${STRANGERS}`)
   const { isAgreed, isTicked } = await askInBox(question, signal).finally(() => removeEphemeral(entry))
   if (isAgreed && isTicked && question.tick) spare(action, actor.isStep)
   return isAgreed

@@ -8,13 +8,14 @@ import { listTasks } from '../tasks/index.ts'
 import { approvalsChanged } from './changed.ts'
 import { acquisitionOutcome, listOpenSets } from './sets.ts'
 
-type Ephemeral = Pick<ApprovalItem, 'id' | 'kind' | 'summary'> & { readonly createdAt: string }
+type Ephemeral = Pick<ApprovalItem, 'id' | 'kind' | 'summary' | 'agentId'> & { readonly createdAt: string }
 
 /** Questions that end with this process, such as one about an action on the screen. */
 const ephemerals = new Map<string, Ephemeral>()
 
-export function registerEphemeral(id: string, kind: string, summary: string): void {
-  ephemerals.set(id, { id, kind, summary, createdAt: new Date().toISOString() })
+/** `agentId` says whose work the summary quotes, if it does. */
+export function registerEphemeral(id: string, kind: string, summary: string, agentId?: string): void {
+  ephemerals.set(id, { id, kind, summary, agentId, createdAt: new Date().toISOString() })
   // Not the summary, which can name a mail by its subject.
   console.log(`[Approvals] ephemeral registered: ${kind}`)
   approvalsChanged()

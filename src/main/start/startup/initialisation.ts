@@ -1,5 +1,5 @@
 import type { HrConfig } from '../../../contract/index.ts'
-import { registerHrHandlers, startHrAgent } from '../../agentWork/hr/index.ts'
+import { forgetStudies, registerHrHandlers, startHrAgent } from '../../agentWork/hr/index.ts'
 import { processWaitingNotes } from '../../agentWork/memory/index.ts'
 import { startAgentMemoryManager } from '../../agentWork/memoryManager/index.ts'
 import { registerSkillHandlers } from '../../agentWork/skills/index.ts'
@@ -115,6 +115,7 @@ export const initialisation: readonly Step[] = [
   { name: 'HR channels', run: registerHrHandlers },
   { name: 'notes-vault channels', run: registerVaultHandlers },
   { name: 'HR agent', run: () => announce('HrAgent', getHrConfig()) },
+  { name: 'HR log', run: forgetStudies, warning: '[HrAgent] Studies stay in its log:' },
   { name: 'HR loops', run: startHrAgent },
   { name: 'pause switch', run: registerPauseHandlers },
   { name: 'connector event poller', run: startEventPoller },

@@ -7,6 +7,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { startVendors } from '../../../../../test/vendors/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { setProviders } from '../../../models/asking/testing.ts'
+import { createAgent, deleteAgent } from '../../../records/agents/index.ts'
 import { createTask } from '../../../records/tasks/index.ts'
 import { MEMORY_DIR } from './folders.ts'
 import { processWaitingNotes, rememberTask } from './processor.ts'
@@ -53,6 +54,24 @@ test('a finished task becomes a note that is found by a word of its result', asy
   const [asked] = openai.asked
   expect(asked?.body.max_tokens).toBe(400)
   expect(asked?.body.messages[0].content).toMatch(/Writing style: Write in flowing prose.*: Feed otters\n/s)
+})
+
+test('a title stays kept when its task is gone', async () => {
+  const aiPermissions = { allowedTools: [], allowedProviderIds: ['local'], maxTokensPerTask: 1000 }
+  const look = { workspaceId: 'ws-default', icon: '', color: '' }
+  const mira = createAgent({ ...look, name: 'Mira', aiPermissions })
+  createAgent({ ...look, name: 'Zoo Bot' })
+  const common = { taskId: 'gone', managerName: 'Dadoz', createdAt: '2026-01-01' }
+  const found = { ...common, summary: '', keyFacts: [], tags: [], connections: [] }
+  writeVaultNote({ ...found, agentName: 'Mira', taskText: 'Rosewater rash' })
+  writeVaultNote({ ...found, agentName: 'Zoo Bot', taskText: 'Wash the lions' })
+  openai.next(answer({}))
+  finish('Count')
+  await expect.poll(places).toEqual({ staging: 0, vault: 3, archive: 1 })
+  const prompt = openai.asked[0]?.body.messages[0].content
+  expect(prompt).toContain('Wash the lions')
+  expect(prompt).not.toContain('Rosewater')
+  deleteAgent(mira.id)
 })
 
 test('a note of a text that claims a deed says that it was only a text', async () => {

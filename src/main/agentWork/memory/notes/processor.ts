@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../../contract/index.ts'
 import { markOfWork } from '../../../../contract/naming.ts'
+import { isKept } from '../../../../contract/workOf.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../../frame/settings/index.ts'
-import { sessionLog } from '../../../frame/storage/index.ts'
+import { DEFAULT_WS_ID, sessionLog } from '../../../frame/storage/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { answerWithFailover, isLimited, objectIn, resolveProvider } from '../../../models/asking/index.ts'
 import { getProvider, listProviders, PROVIDER_DISPLAY_NAMES } from '../../../models/providers/index.ts'
-import { getAuthor } from '../../../records/agents/index.ts'
+import { getAuthor, listAuthors } from '../../../records/agents/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { digestPrompt } from './prompt.ts'
@@ -74,7 +75,7 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
   const mark = markOfWork(getTask(taskId))
   // Results of a local model are only shown to local models, even if none is running yet.
   const whose = { agent: getAuthor(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
-  const titles = titlesOf(scope, earlier => whose.staysLocal || mayBeNamed(earlier, agentId))
+  const titles = titlesOf(scope, (...earlier) => whose.staysLocal || mayBeNamed(agentId, ...earlier))
   const answer = await answerWithFailover(
     'text',
     {
@@ -104,9 +105,15 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
 /**
  * Whether another agent's provider may read a note's title. That is the text of a task, which may be kept from others.
  */
-function mayBeNamed(taskId: string, agentId: string): boolean {
+function mayBeNamed(agentId: string, taskId: string, workOf: string): boolean {
   const task = getTask(taskId)
-  if (!task) return true
+  if (!task) {
+    const others = listAuthors(DEFAULT_WS_ID).filter(author => author.id !== agentId && isLimited(author))
+    return !isKept(
+      workOf,
+      others.map(({ id }) => id),
+    )
+  }
   const by = getAuthor(task.agentId)
   const isFree = task.agentId === agentId || (by !== null && !isLimited(by))
   return isFree && getProvider(String(task.meta.askedProviderId))?.type !== 'local'

@@ -61,9 +61,15 @@ export function listVaultNotes(limit = 100, scope = DEFAULT): VaultNoteSummary[]
   return newestFirst(notesIn(resolveVaultDir(scope)).map(({ summary }) => summary)).slice(0, limit)
 }
 
-/** The titles of the newest notes whose tasks are wanted. */
-export function titlesOf(scope: MemoryScope, isWanted: (taskId: string) => boolean, limit = 20): string[] {
-  const notes = notesIn(resolveVaultDir(scope)).filter(({ taskId = '' }) => isWanted(taskId))
+/** The titles of the newest notes that are wanted, by their tasks and by whose words they may have. */
+export function titlesOf(
+  scope: MemoryScope,
+  isWanted: (taskId: string, workOf: string) => boolean,
+  limit = 20,
+): string[] {
+  const notes = notesIn(resolveVaultDir(scope)).filter(({ taskId = '', summary }) =>
+    isWanted(taskId, summary.agentId ?? ''),
+  )
   return newestFirst(notes.map(({ summary }) => summary))
     .slice(0, limit)
     .map(({ title }) => title)

@@ -150,6 +150,9 @@ function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work
 }
 
 function logStep({ agentId }: WorkflowStep, task: Task, mark: string | undefined): void {
+  const { study } = task.meta.step ?? {}
+  // What somebody else learns isn't for every model that reads the log.
+  if (study && study.learner !== task.agentName) return
   try {
     logWork(agentId, requestOf(task), getProject(projectOf(task) ?? ''), mark)
   } catch (error) {
