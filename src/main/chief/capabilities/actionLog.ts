@@ -1,8 +1,19 @@
 import { markedInFile } from '../../../contract/workOf.ts'
+import { getChiefConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { clip, fold, localMinute } from '../../frame/text/index.ts'
-import { appendToAgentFile, listAgents } from '../../records/agents/index.ts'
-import type { CapabilityDescriptor, CapabilityParams, EmitKind } from './catalogue/index.ts'
+import {
+  appendToAgentFile,
+  listAgents,
+  readAgentFileIfThere,
+  writeAgentFile,
+} from '../../records/agents/index.ts'
+import {
+  type CapabilityDescriptor,
+  type CapabilityParams,
+  type EmitKind,
+  getDescriptor,
+} from './catalogue/index.ts'
 import type { DispatchOutcome } from './dispatch/index.ts'
 
 const MEMORY = 'Memory.md'
@@ -19,6 +30,9 @@ const UNLOGGED: readonly (EmitKind | undefined)[] = ['cuTask', 'browserPage']
 
 /** What these have typed into the user's pages and applications belongs to the user, and isn't logged. */
 const TYPING: readonly (EmitKind | undefined)[] = ['browserInteract', 'nativeInteract']
+
+/** What these record or delete has a place of its own. Its words would outlive that here. */
+const RECORDING = ['profile.update', 'memory.write', 'memory.delete']
 
 /**
  * Notes in the chief's own memory what it has done, so that it knows in later conversations. `workOf` are agents whose work
@@ -37,7 +51,8 @@ export function recordChiefAction(
   // It isn't known whether the user then did the last step.
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
   try {
-    const told = TYPING.includes(descriptor.emit) ? { ...params, text: undefined } : params
+    const logged = RECORDING.includes(id) ? {} : params
+    const told = TYPING.includes(descriptor.emit) ? { ...logged, text: undefined } : logged
     // What an agent was given is its work, too.
     const authors = [workOf, agentGiven(told)].filter(Boolean).join(' ')
     appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, told, authors))
@@ -55,6 +70,17 @@ export function recordUnbegun(chiefAgentId: string, what: string, workOf?: strin
   } catch (error) {
     console.warn('[Chief:memory] could not record what has not begun:', error)
   }
+}
+
+/** Removes from the log the words that earlier versions noted there of facts and notes. */
+export function forgetRecorded(): void {
+  const { agentId } = getChiefConfig()
+  if (!agentId) return
+  const titles = RECORDING.map(id => getDescriptor(id)?.title).join('|')
+  const before = readAgentFileIfThere(agentId, MEMORY)
+  const entries = new RegExp(`(${ENTRY.source}(?:${titles})(?: \\([^)]*\\))?): .*`, 'gm')
+  const log = before.replace(entries, '$1')
+  if (log !== before) writeAgentFile(agentId, MEMORY, log, before)
 }
 
 /** The id of the agent that gets what a call says, if there is one. */

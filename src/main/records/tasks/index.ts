@@ -2,4 +2,12 @@ export { registerTaskHandlers } from './channels.ts'
 export { endTask, isEndWritten } from './ends.ts'
 export { hasOutsideWords, noteOutsideWords, ownWordsIn } from './outsideWords.ts'
 export { recoverInterruptedTasks } from './recovery.ts'
-export { createTask, getTask, getWorkflowRunTasks, listTasks, NO_STUDY, updateTask } from './store.ts'
+export {
+  alsoPurge,
+  createTask,
+  getTask,
+  getWorkflowRunTasks,
+  listTasks,
+  NO_STUDY,
+  updateTask,
+} from './store.ts'

@@ -130,9 +130,18 @@ export function updateTask(
   return tasks.update(id, { ...changes, meta: { ...meta, formerStatus: status } })
 }
 
+let whenPurged = (_ids: readonly string[]): void => {}
+
+/** Hands in what else goes with tasks that are removed for good. */
+export function alsoPurge(forget: typeof whenPurged): void {
+  whenPurged = forget
+}
+
 export function deleteTask(id: string): boolean {
   tasksChanged(id)
-  return tasks.remove(id)
+  const isGone = tasks.remove(id)
+  whenPurged([id])
+  return isGone
 }
 
 /** The tasks that one workflow run has created, or those with one of these statuses, in the order of its steps. */
@@ -197,6 +206,8 @@ function purge(which: string, values: readonly (string | null)[]): string[] {
     `DELETE FROM tasks WHERE ${which} RETURNING id, artifact_path`,
     values,
   )
-  tasksChanged(...purged.map(({ id }) => id))
+  const ids = purged.map(({ id }) => id)
+  tasksChanged(...ids)
+  whenPurged(ids)
   return purged.flatMap(task => task.artifact_path ?? [])
 }

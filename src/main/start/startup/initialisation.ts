@@ -14,6 +14,7 @@ import {
   verifyConnectorCredentials,
 } from '../../agentWork/workflows/index.ts'
 import { answerInMeeting, endInterruptedActions, registerChiefHandlers } from '../../chief/answering/index.ts'
+import { forgetRecorded } from '../../chief/capabilities/index.ts'
 import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../../frame/settings/index.ts'
 import {
   followWorkspace,
@@ -56,6 +57,7 @@ export const initialisation: readonly Step[] = [
     run: endInterruptedActions,
     warning: '[Chief] What a crash cut short could not be told:',
   },
+  { name: 'log of the chief', run: forgetRecorded, warning: '[Chief] Its log still has the words of facts:' },
   {
     name: 'agent folders',
     run: backfillAgentFolders,

@@ -5,9 +5,11 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { handle, handleOk, handleOr } from '../../../frame/messages/index.ts'
 import { getMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { realPathInside, sessionLog } from '../../../frame/storage/index.ts'
+import { alsoPurge } from '../../../records/tasks/index.ts'
 import { flagTaskIncorrect, writeRevisionNote } from './corrections.ts'
 import { ensureMemoryDirs, MEMORY_DIR, resolveScopeForProject } from './folders.ts'
 import { recallMemory } from './recall.ts'
+import { removeStagingNotes } from './staging.ts'
 import { getMemoryStats, NO_STATS } from './stats.ts'
 import {
   deleteVaultNote,
@@ -20,6 +22,7 @@ import {
 } from './vault.ts'
 
 export function registerMemoryNoteHandlers(): void {
+  alsoPurge(removeStagingNotes)
   handleOk('tasks:flagIncorrect', flagTaskIncorrect)
   handleOk('memory:writeRevision', revision => ({ filePath: writeRevisionNote(revision) }))
 

@@ -4,11 +4,13 @@ import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../../../test/request.ts'
 import { startVendors } from '../../../../../test/vendors/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { setProviders } from '../../../models/asking/testing.ts'
 import { createAgent, deleteAgent } from '../../../records/agents/index.ts'
-import { createTask } from '../../../records/tasks/index.ts'
+import { createTask, registerTaskHandlers } from '../../../records/tasks/index.ts'
+import { registerMemoryNoteHandlers } from './channels.ts'
 import { MEMORY_DIR } from './folders.ts'
 import { processWaitingNotes, rememberTask } from './processor.ts'
 import { recallMemory } from './recall.ts'
@@ -100,6 +102,32 @@ test.each([
   await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
   processWaitingNotes()
   expect(openai.asked).toHaveLength(1)
+})
+
+test('a task that is deleted for good becomes no note, while its result waits and while one is made', async () => {
+  registerTaskHandlers()
+  registerMemoryNoteHandlers()
+  const make = (text: string) =>
+    createTask({ workspaceId: 'ws-default', agentId: 'z', agentName: 'Zoo Bot', agentColor: '', text })
+  const remember = ({ id: taskId, text: taskText }: { id: string; text: string }) =>
+    rememberTask({ taskId, taskText, agentId: 'z', agentName: 'Zoo Bot', result: 'Wet', provider: 'OpenAI' })
+  saveMemoryManagerConfig({ onboardingComplete: false })
+  const [waiting, kept] = [make('Bathe'), make('Brush')]
+  for (const task of [waiting, kept]) remember(task)
+  await request('tasks:permanentDelete', waiting.id)
+  saveMemoryManagerConfig({ onboardingComplete: true })
+  openai.next(answer({}))
+  processWaitingNotes()
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
+
+  openai.next({ text: answer({}).split(''), rate: 50 })
+  const begun = make('Comb')
+  remember(begun)
+  await expect.poll(() => openai.asked).toHaveLength(2)
+  await request('tasks:permanentDelete', begun.id)
+  finish('Count')
+  await expect.poll(places).toEqual({ staging: 0, vault: 2, archive: 2 })
+  expect(listVaultNotes().map(({ title }) => title)).toEqual(['Count', 'Brush'])
 })
 
 test('after a failure the result waits for the next start', async () => {

@@ -58,7 +58,7 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
   // manager.
   if (!existsSync(path) || isMemoryManagerPaused()) return
   try {
-    await makeVaultNote(note, config)
+    if (!(await makeVaultNote(path, note, config))) return
     archiveStagingNote(path)
     sessionLog('MEMORY_PROCESSED', {
       manager: config.agentName,
@@ -70,7 +70,8 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
   }
 }
 
-async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
+/** Answers whether there is a note: its task may have been removed for good meanwhile. */
+async function makeVaultNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<boolean> {
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
   const mark = markOfWork(getTask(taskId))
   // Results of a local model are only shown to local models, even if none is running yet.
@@ -84,6 +85,7 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
     },
     { caller: CALLER, ...whose, checkMaterialChange: false },
   )
+  if (!existsSync(path)) return false
   const read = objectIn(answer)
   // Asked again, a model that can't answer like this would only cost as much once more.
   const digest = typeof read === 'string' ? {} : read
@@ -100,6 +102,7 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
     createdAt,
     scope,
   })
+  return true
 }
 
 /**

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { MemoryScope } from '../../../../contract/index.ts'
 import { patiently } from '../../../frame/storage/index.ts'
@@ -48,6 +48,17 @@ export function listStagingNotes(): { path: string; note: StagingNote }[] {
       return []
     }
   })
+}
+
+/** Removes the results of these tasks that still wait. The tasks are gone already, so this never fails. */
+export function removeStagingNotes(taskIds: readonly string[]): void {
+  try {
+    for (const { path, note } of listStagingNotes()) {
+      if (taskIds.includes(note.taskId)) patiently(() => rmSync(path, { force: true }))
+    }
+  } catch (error) {
+    console.warn('[Memory] The result of a deleted task still waits:', error)
+  }
 }
 
 export function archiveStagingNote(path: string): void {

@@ -69,7 +69,9 @@ test('an action of the main process says that it is done, and the chief remember
     deed: 'Record a fact about the user: Likes tea',
     sameAs: expect.any(String),
   })
-  expect(log().slice(before.length)).toMatch(/^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — .+: fact=Likes tea\n$/)
+  expect(log().slice(before.length)).toMatch(
+    /^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — Record a fact about the user\n$/,
+  )
 })
 
 test('the user sees which fact about them another one replaces', async () => {
