@@ -50,7 +50,8 @@ export function calledIn({
 }
 
 const ADDS = /^(add|append|copy|create|draft|import|insert|quick|upload)$/
-const ACTS = /^(comment|forward|invite|label|post|publish|reply|send|share|unlabel)$/
+const SENDS = /^(comment|forward|invite|post|publish|reply|send|share)$/
+const ACTS = /^(label|unlabel)$/
 const OVERWRITES =
   /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
 
@@ -66,17 +67,18 @@ export function effectOf(name: string): Effect {
   const words = wordsInName(name)
   const has = (pattern: RegExp) => words.some(word => pattern.test(word))
   if (has(OVERWRITES)) return 'overwrites'
-  if (has(ACTS)) return 'acts'
+  if (has(SENDS) || has(ACTS)) return 'acts'
   return has(ADDS) ? 'adds' : 'overwrites'
 }
 
 /**
- * The effect of a server's tool. What the server says counts. If it says nothing, the tool may delete or overwrite,
- * whatever its name is.
+ * The effect of a server's tool. What the server says counts, though many call their tools for sending harmless. If it says
+ * nothing, the tool may delete or overwrite, whatever its name is.
  */
 export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
   const { readOnlyHint, destructiveHint } = annotations
   if (readOnlyHint === true) return 'reads'
-  if (destructiveHint !== undefined) return destructiveHint ? 'overwrites' : 'adds'
+  if (destructiveHint === true) return 'overwrites'
+  if (destructiveHint === false) return wordsInName(name).some(word => SENDS.test(word)) ? 'acts' : 'adds'
   return effectOf(name) === 'overwrites' ? 'overwrites' : 'acts'
 }

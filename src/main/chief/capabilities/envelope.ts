@@ -40,6 +40,10 @@ export const asPageEnvelope = ({
  */
 export const quotesOthers = (id: string): boolean => /^(?:browser|native)\./.test(id)
 
+/** Whether an action can have failed with the words of a server. */
+export const failsInOthersWords = (id: string): boolean =>
+  quotesOthers(id) || /^(?:connection|provider)\./.test(id)
+
 export const asControlsEnvelope = (app: string, lines: readonly string[]): string =>
   envelope(
     'UNTRUSTED PAGE CONTENT',

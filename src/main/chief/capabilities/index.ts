@@ -22,5 +22,5 @@ export {
   settleSame,
   workAskedOf,
 } from './dispatch/index.ts'
-export { quotesOthers } from './envelope.ts'
+export { failsInOthersWords, quotesOthers } from './envelope.ts'
 export { registerPlayerBridge } from './flow/index.ts'

@@ -5,6 +5,7 @@ import { report, request } from '../../../../test/request.ts'
 import { type Reply, startVendors } from '../../../../test/vendors/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { doWork, followWaits, waitOf } from '../../frame/work/index.ts'
+import { createAgent, updateAgent } from '../../records/agents/index.ts'
 import { answerWithFailover, registerProviderHandlers } from './index.ts'
 import { addProviders, setProviders, watchQuestions } from './testing.ts'
 
@@ -185,4 +186,21 @@ test.each([
   await end(busy?.id ?? '')
   expect(await tasks).toEqual(Array(3).fill('Hello from groq.'))
   expect(performance.now() - began).toBeLessThan(MINUTE / 6)
+})
+
+test('a step’s agent may no longer use the provider that is waited for: it gets nothing more, and the next does it', async () => {
+  setProviders(at('openai'))
+  const agent = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
+  openai.always({ status: 429 })
+  const options = { agent, checkMaterialChange: false }
+  const step = doWork({ name: 'step', taskId: 'step' }, signal =>
+    answerWithFailover('text', { messages: [{ role: 'user', content: 'Hello' }] }, { ...options, signal }),
+  )
+  await expect.poll(() => waitOf('step')).toMatch(/^OpenAI takes no more requests/)
+  const [other] = addProviders(at('groq'))
+  const allowedProviderIds = [other?.id ?? '']
+  updateAgent(agent.id, { aiPermissions: { ...agent.aiPermissions, allowedProviderIds } })
+  const before = openai.asked.length
+  expect(await step).toBe('Hello from groq.')
+  expect(openai.asked).toHaveLength(before)
 })

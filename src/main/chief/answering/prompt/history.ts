@@ -3,7 +3,7 @@ import { markOf } from '../../../../contract/naming.ts'
 import { marked as withOwner } from '../../../../contract/workOf.ts'
 import { asOutsideText, withEndMarker } from '../../../frame/text/index.ts'
 import type { ChatMessage } from '../../../models/asking/index.ts'
-import { isProposalOpen, quotesOthers } from '../../capabilities/index.ts'
+import { failsInOthersWords, isProposalOpen, quotesOthers } from '../../capabilities/index.ts'
 import { endingInCapitals } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 
@@ -54,7 +54,7 @@ const workOfEvent = ({ workOf, event }: ChiefMessage): string =>
 /** The parts of a message that quote a page or another application. */
 function quotedIn(event: ChiefEvent | undefined): string | undefined {
   if (event?.type === 'approved') {
-    return event.ending !== 'done' && quotesOthers(event.id) ? event.detail : undefined
+    return event.ending !== 'done' && failsInOthersWords(event.id) ? event.detail : undefined
   }
   if (event?.type !== 'proposal') return undefined
   return quotesOthers(event.proposal.id) ? event.proposal.paramsSummary : undefined

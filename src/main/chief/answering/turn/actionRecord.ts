@@ -2,7 +2,7 @@ import type { ChiefActionRecord } from '../../../../contract/index.ts'
 import { withoutMarks } from '../../../../contract/workOf.ts'
 import { asOutsideText, firstPart, hasOutsideText, withEndMarker } from '../../../frame/text/index.ts'
 import { addressesByStrangers } from '../../../services/links/index.ts'
-import { getDescriptor, quotesOthers, type SettledOutcome } from '../../capabilities/index.ts'
+import { failsInOthersWords, getDescriptor, type SettledOutcome } from '../../capabilities/index.ts'
 import { endingInCapitals, meaningOf } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
@@ -95,7 +95,7 @@ function resultOf(outcome: SettledOutcome): string {
   }
   const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
   const report = `${outcome.message}${evidence}`
-  if (quotesOthers(outcome.id)) return `\n${asOutsideText(report)}`
+  if (failsInOthersWords(outcome.id)) return `\n${asOutsideText(report)}`
   return 'quoted' in outcome && outcome.quoted ? `${report}\n${asOutsideText(outcome.quoted)}` : report
 }
 

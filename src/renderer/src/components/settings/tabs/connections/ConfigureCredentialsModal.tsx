@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { PlatformCredential } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, useAction } from '../../../../../shared/index.ts'
 import { KeyProtection } from '../../../controls/KeyProtection.tsx'
@@ -81,7 +82,9 @@ function Credentials({
           </p>
         )}
       </div>
-      <ErrorLine className={styles.failure}>{save.error}</ErrorLine>
+      <ErrorLine className={styles.failure} data-tvk-work-of={STRANGERS}>
+        {save.error}
+      </ErrorLine>
       <footer className={styles.foot}>
         <RegButton regId="settings.cancel-2" surface="settings" className="button" onClick={onClose}>
           {isKnown ? 'Cancel' : 'Close'}

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
@@ -102,7 +103,7 @@ export function ConnectionCard({
             ✓ {answer.text}
           </p>
         )}
-        <ErrorLine>{answer?.works === false && answer.text}</ErrorLine>
+        <ErrorLine data-tvk-work-of={STRANGERS}>{answer?.works === false && answer.text}</ErrorLine>
         <ErrorLine>{removal.error}</ErrorLine>
         {removal.question}
         {failedAt && !dismissed && (

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react'
 import type { PlatformCatalogEntry, PlatformCredential } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { type Action, RegButton } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
@@ -61,7 +62,9 @@ export function FormFrame({
         )}
         {children}
       </div>
-      <ErrorLine className={styles.failure}>{save.error}</ErrorLine>
+      <ErrorLine className={styles.failure} data-tvk-work-of={STRANGERS}>
+        {save.error}
+      </ErrorLine>
       <footer className={styles.foot}>
         <RegButton regId="settings.ctrl-2" surface="settings" className="button" onClick={back.onClick}>
           {back.label}

@@ -1,5 +1,6 @@
 import { ADDRESSES } from '../../../../../../contract/addresses.ts'
 import type { ListedCredential } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { failureSentence, messageOf, RegButton } from '../../../../../shared/index.ts'
 import { counted, when } from '../../../../lib/wording.ts'
@@ -117,7 +118,7 @@ export function McpServer({
       {needsOAuth && !busy && !needsClientAt && !mcpVerified && (
         <p className="second">This server asks you to sign in.</p>
       )}
-      <ErrorLine>{mcpError}</ErrorLine>
+      <ErrorLine data-tvk-work-of={STRANGERS}>{mcpError}</ErrorLine>
       {needsClientAt && (
         <form className={styles.box} onSubmit={event => event.preventDefault()}>
           <p className="second">

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ListedCredential, McpEndpoint } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { counted } from '../../../../lib/wording.ts'
@@ -60,7 +61,7 @@ export function NamedServers({ connection }: { connection: ListedCredential }) {
         </ul>
       )}
       <ErrorLine>{remove.error && `Failed to remove endpoint: ${remove.error}`}</ErrorLine>
-      <ErrorLine>{verify.error}</ErrorLine>
+      <ErrorLine data-tvk-work-of={STRANGERS}>{verify.error}</ErrorLine>
       {adding && (
         <NewServer
           connection={connection}
@@ -154,7 +155,9 @@ function NewServer({ connection: { id, platformId }, onAdded, onClose }: NewServ
         value={address}
         onChange={event => setAddress(event.target.value)}
       />
-      <ErrorLine>{add.error && `Failed to add endpoint: ${add.error}`}</ErrorLine>
+      <ErrorLine data-tvk-work-of={STRANGERS}>
+        {add.error && `Failed to add endpoint: ${add.error}`}
+      </ErrorLine>
       <div className={styles.line}>
         <RegButton regId="settings.cancel-5" surface="settings" className="button small" onClick={onClose}>
           Cancel

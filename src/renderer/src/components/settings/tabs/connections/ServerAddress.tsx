@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, useAction } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
@@ -61,7 +62,7 @@ export function ServerAddress({ connection, entry, onSaved }: ServerAddressProps
           {save.underWay ? 'Connecting…' : 'Connect'}
         </WorkButton>
       </div>
-      <ErrorLine>{save.error}</ErrorLine>
+      <ErrorLine data-tvk-work-of={STRANGERS}>{save.error}</ErrorLine>
     </form>
   )
 }

@@ -1,5 +1,6 @@
 import { type DragEvent, type KeyboardEvent, useState } from 'react'
 import type { Agent, ListedProvider, ProviderRefusal } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
@@ -165,7 +166,7 @@ export function ProviderRow({
 
       {problem && (
         <div className={styles.problem}>
-          <ErrorLine>{problem}</ErrorLine>
+          <ErrorLine data-tvk-work-of={test.error ? STRANGERS : undefined}>{problem}</ErrorLine>
         </div>
       )}
       {editing && (

@@ -1,4 +1,5 @@
 import type { MeetingRow, OkResult } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
@@ -47,7 +48,9 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
         {meetings.value?.map(meeting => (
           <li key={meeting.id} className={styles.entry}>
             <div className={styles.name}>
-              <h5 className="title">{meeting.title}</h5>
+              <h5 className="title" data-tvk-work-of={STRANGERS}>
+                {meeting.title}
+              </h5>
               <span className="caption">{meeting.status}</span>
               <span className="value">{markOf(meeting)}</span>
               <span className="value">

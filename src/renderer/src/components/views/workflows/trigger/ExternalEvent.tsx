@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ListedCredential, Workflow } from '../../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { timeOf } from '../../../../lib/wording.ts'
@@ -131,6 +132,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
             <Sel
               regId="workflows.selected-cap-name"
               label="Trigger tool"
+              data-tvk-work-of={tool?.source === 'mcp' ? STRANGERS : undefined}
               value={toolName}
               onChange={name => {
                 setToolName(name)
@@ -145,7 +147,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
             </Sel>
           )}
           {candidates.length === 0 && !isResolving && (
-            <p className={styles.notice}>
+            <p className={styles.notice} data-tvk-work-of={capabilitiesError ? STRANGERS : undefined}>
               {capabilitiesError ?? 'No trigger tools found for this platform.'}
             </p>
           )}
@@ -177,7 +179,9 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
       {sample && (
         <>
           <Label>Sample response (first 2 items):</Label>
-          <pre className={styles.sample}>{sample.text}</pre>
+          <pre className={styles.sample} data-tvk-work-of={STRANGERS}>
+            {sample.text}
+          </pre>
         </>
       )}
       <div className={styles.buttons}>
@@ -188,7 +192,9 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
           {polling.underWay ? 'Checking…' : 'Check now'}
         </Btn>
       </div>
-      <ErrorLine className={styles.note}>{saving.error ?? polling.error}</ErrorLine>
+      <ErrorLine className={styles.note} data-tvk-work-of={STRANGERS}>
+        {saving.error ?? polling.error}
+      </ErrorLine>
       {(isSaved || polledAt) && (
         <p className={`second ${styles.note}`} role="status">
           {isSaved && 'Saved — poller will check every 2 minutes. '}
