@@ -1,4 +1,10 @@
 export { listAvailable } from './available.ts'
 export { dispatchDescriptor, executeApprovedDescriptor } from './dispatch.ts'
-export { declineDescriptorToken, isApproved, isProposalOpen, settleSame, workAskedOf } from './openProposals.ts'
+export {
+  declineDescriptorToken,
+  isApproved,
+  isProposalOpen,
+  settleSame,
+  workAskedOf,
+} from './openProposals.ts'
 export type { DispatchOutcome, SettledOutcome } from './outcomes.ts'
