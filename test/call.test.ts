@@ -14,10 +14,10 @@ import { installTranscriber } from './transcriber/index.ts'
 import { startVendors } from './vendors/index.ts'
 
 /**
- * A call as Meet shows it: each participant has a tile, and a generated class marks the one who is speaking. Some tiles
- * have the name only on their menu.
+ * A call as Meet shows it: its title is the event's. Each participant has a tile, and a generated class marks the one
+ * who is speaking. Some tiles have the name only on their menu.
  */
-const CALL = `<title>Meet - abc-defg-hij</title>${[
+const CALL = `<title>Quarterly review</title>${[
   '<span class="notranslate">Signe Holm</span>',
   '<button aria-label="More options for Otto Berg"></button>',
 ]
@@ -65,7 +65,6 @@ story(
     await meetKaelo(main)
     behave({ takesMs: 8000, said: ['Two hundred, in two deliveries.'] })
 
-    dispatcher.other.page = await desk.visit('https://news.example', '<title>Meeting rooms</title>')
     await main.click('chief.meeting-start')
     await main.click('chief.meeting-place.meet')
     await page.getByText('To have the others heard, open the call first.').waitFor(PATIENT)

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { WindowInfo } from '../../../frame/desktopAccess/index.ts'
 import { createFrameParser } from './frames.ts'
+import { findCall } from './index.ts'
 import { createAppLane } from './lane.ts'
 import { callWindowIn, followWindow } from './windows.ts'
 
@@ -90,6 +91,17 @@ test.each([
   ['zoom', window('zoom.us', 'Zoom Meeting'), false],
 ] as const)('a window of %s: %j', (appId, candidate, isCall) => {
   expect(callWindowIn([candidate], appId, 'Lamp supplier')).toBe(isCall ? candidate : undefined)
+})
+
+test.each([
+  ['meet', [window(CHROME, 'Quarterly review'), window(CHROME, 'News'), window('Notes', 'Plan')], CHROME],
+  ['meet', [window(CHROME, 'News'), window('Safari', 'Quarterly review')], undefined],
+  ['meet', [window(CHROME, 'News'), window('Safari', 'Meet – Weekly')], 'Safari'],
+  ['meet', [window('Notes', 'Plan')], undefined],
+  ['zoom', [window(CHROME, 'News')], undefined],
+] as const)('a call in %s is found among %j', async (appId, windows, application) => {
+  open = windows
+  expect((await findCall(appId, ''))?.application).toBe(application)
 })
 
 test('a call’s window counts as gone only if it was there, and not for a moment', async () => {

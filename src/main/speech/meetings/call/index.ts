@@ -1,3 +1,4 @@
+import { BrowserWindow } from 'electron'
 import { audioTap, howToBuild } from '../../../../contract/companions.ts'
 import type { MeetingApp, MeetingRow, OpenCall } from '../../../../contract/index.ts'
 import type { WindowInfo } from '../../../frame/desktopAccess/index.ts'
@@ -18,8 +19,16 @@ interface Listener {
   readonly onNamesMissing: (reason: string) => void
 }
 
-const find = async (appId: MeetingApp | null, title: string) =>
-  callWindowIn((await scanWindows()) ?? [], appId, title)
+/** During a call, a tab can have any name. So where only one browser is open, that has it. */
+async function find(appId: MeetingApp | null, title: string): Promise<WindowInfo | undefined> {
+  const windows = (await scanWindows()) ?? []
+  const call = callWindowIn(windows, appId, title)
+  if (call || (appId !== 'meet' && appId !== 'teams')) return call
+  // Without Electron, our own windows are a browser's, too.
+  const own = BrowserWindow.getAllWindows().map(window => window.getTitle())
+  const [first, ...others] = windows.filter(window => isBrowser(window) && !own.includes(window.title))
+  return others.every(({ ownerName }) => ownerName === first?.ownerName) ? first : undefined
+}
 
 export async function findCall(appId: MeetingApp, title: string): Promise<OpenCall | null> {
   const window = await find(appId, title)
