@@ -148,6 +148,9 @@ export interface CalendarMeeting {
   readonly mode: MeetingMode
   readonly appId: MeetingApp | null
   readonly provider: 'google' | 'microsoft'
+  /** The names of those who take part, or their addresses, without the user. */
+  readonly people?: readonly string[]
+  readonly place?: string
 }
 
 /** A calendar meeting that begins soon, if the user wants to be reminded of it. */

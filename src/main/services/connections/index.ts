@@ -1,4 +1,5 @@
 export { getValidAccessToken, withServiceToken } from './accessToken.ts'
+export { emailIn } from './accounts.ts'
 export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
 export {

@@ -1,6 +1,7 @@
-import type { MeetingApp, MeetingMode } from '../../../contract/index.ts'
+import type { CalendarMeeting, MeetingApp, MeetingMode } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { table, value } from '../../frame/storage/index.ts'
+import { startInCalendar } from './calendar/index.ts'
 
 /** A calendar meeting that the user is to be offered to join when it starts. */
 export interface ArmedJoin {
@@ -13,6 +14,13 @@ export interface ArmedJoin {
   readonly meetingUrl?: string
   readonly appId: MeetingApp | null
   readonly status: 'armed' | 'joined' | 'expired' | 'cancelled'
+  /** When the meeting begins by the calendar, as far as that is known. The user can want its reminder at another time. */
+  readonly eventStartsAt?: string | undefined
+}
+
+const optional = {
+  read: (stored: unknown) => (stored as string | null) ?? undefined,
+  write: (given: string | undefined) => given ?? null,
 }
 
 const joins = table<ArmedJoin>('armed_joins', {
@@ -22,19 +30,45 @@ const joins = table<ArmedJoin>('armed_joins', {
   startsAt: value(),
   endsAt: value(),
   mode: value(),
-  meetingUrl: { read: stored => (stored as string | null) ?? undefined, write: url => url ?? null },
+  meetingUrl: optional,
   appId: value(),
   status: value(),
+  eventStartsAt: optional,
 })
 
-export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId'> & { readonly appId?: MeetingApp }
+export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId' | 'eventStartsAt'> & {
+  readonly appId?: MeetingApp
+}
 
 /**
  * Remembers to offer the meeting when it starts, or changes what is remembered of it. Fails if a time can't be read.
  */
 export function armJoin({ id, ...given }: NewArmedJoin): ArmedJoin {
   const join = { ...given, ...joinTimes(given), appId: given.appId ?? null, status: 'armed' } as const
-  return joins.update(id, join) ?? joins.insert({ id, ...join })
+  const eventStartsAt = startInCalendar(given.eventId) ?? joins.get(id)?.eventStartsAt
+  return joins.update(id, { ...join, eventStartsAt }) ?? joins.insert({ id, ...join, eventStartsAt })
+}
+
+/** So long before a meeting, its reminder can be wanted. */
+const EARLIEST_MS = 60 * 60_000
+
+const isJustBefore = (reminder: number, start: number) => reminder <= start && reminder >= start - EARLIEST_MS
+
+/** Takes over from the calendar what was changed there: when the meeting is, and the call's address. */
+export function followEvent({ id, mode, ...join }: ArmedJoin, event: CalendarMeeting): void {
+  const { startsAt, endsAt } = joinTimes(event)
+  const { meetingUrl, appId } = event
+  const call = mode === 'virtual' && meetingUrl && { meetingUrl, appId }
+  const [start, before] = [startsAt, join.eventStartsAt ?? ''].map(Date.parse) as [number, number]
+  if (start === before) {
+    joins.update(id, { ...call })
+    return
+  }
+  let wanted = Date.parse(join.startsAt)
+  // Who wanted it a quarter of an hour before wants that at the new time, too.
+  if (isJustBefore(wanted, before)) wanted += start - before
+  else if (!isJustBefore(wanted, start)) wanted = start
+  joins.update(id, { startsAt: new Date(wanted).toISOString(), endsAt, eventStartsAt: startsAt, ...call })
 }
 
 /** When a meeting begins and ends. Fails if these times make no sense. */

@@ -36,6 +36,7 @@ import { createMeetingFiles, type MeetingFiles, meetingsBaseDir, ownFolder } fro
 import { checkJoins, openCall, showJoinCards } from './joins.ts'
 import { endWithWindow } from './lastWords.ts'
 import { gapsIn, MINUTES_CALLER } from './minutes.ts'
+import { followMoved } from './movedJoins.ts'
 import { type Answer, answerQuestions } from './questions.ts'
 import { createMeeting, deleteMeetingRow, getMeeting, listMeetings } from './records.ts'
 import { DownloadEnded, deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
@@ -98,8 +99,8 @@ export function registerMeetingIpc(answer: Answer): void {
     await deleteWhisperModel()
     return { ok: true }
   })
-  void checkJoins()
-  setInterval(checkJoins, JOIN_SCHEDULER_TICK_MS).unref()
+  void lookAfterJoins()
+  setInterval(lookAfterJoins, JOIN_SCHEDULER_TICK_MS).unref()
   endWithWindow()
   powerMonitor.on('resume', () => {
     if (isLive(meetingPhase())) push(getMainWindow(), 'meeting:woken')
@@ -107,6 +108,11 @@ export function registerMeetingIpc(answer: Answer): void {
 }
 
 const JOIN_SCHEDULER_TICK_MS = 30_000
+
+async function lookAfterJoins(): Promise<void> {
+  await followMoved().catch(error => console.error('[Meeting] moved meetings could not be followed:', error))
+  await checkJoins()
+}
 
 const MODEL_IN_USE =
   'The speech model is needed until all that was said is written down. Remove it afterwards.'

@@ -51,9 +51,12 @@ function inWords(meetings: readonly CalendarMeeting[]): string {
   return asOutsideText(lines.join('\n'))
 }
 
+/** How long the names of a meeting may be together. */
+const MOST_PEOPLE = 500
+
 /** A meeting as a line of text. Its time is the user's own, so that no model has to convert it. */
 function lineOf(meeting: CalendarMeeting): string {
-  const { startsAt, endsAt, title, mode, appId, meetingUrl, eventId } = meeting
+  const { startsAt, endsAt, title, mode, appId, meetingUrl, eventId, people = [], place = '' } = meeting
   const start = new Date(startsAt)
   const weekday = start.toLocaleDateString('en', { weekday: 'long' })
   const time = isWholeDay(meeting) ? ' (whole days)' : ''
@@ -61,8 +64,12 @@ function lineOf(meeting: CalendarMeeting): string {
     `${weekday}, ${localMinute(start)} to ${localMinute(new Date(endsAt))}${time}`,
     clip(oneLine(title), 200),
     [mode, appId, meetingUrl].filter(Boolean).join(', '),
+    people.length > 0 && `with ${clip(oneLine(people.join(', ')), MOST_PEOPLE)}`,
+    place && place !== meetingUrl && `place: ${clip(oneLine(place), 200)}`,
     `eventId: ${eventId}`,
-  ].join(' | ')
+  ]
+    .filter(Boolean)
+    .join(' | ')
 }
 
 function asked(params: CapabilityParams): { readonly range: CalendarRange; readonly label: string } {

@@ -25,5 +25,6 @@ export function meetings(): void {
     );
   `)
 
+  addColumns('armed_joins', { event_starts_at: 'TEXT' })
   addColumns('meetings', { mode: 'TEXT', app_id: 'TEXT', unshown: 'TEXT' })
 }

@@ -16,6 +16,7 @@ const { registerConnectionHandlers } = await import('../../../services/connectio
 const { setMainWindow } = await import('../../../frame/window/index.ts')
 const { sendMorningBrief } = await import('../brief.ts')
 const { findMeetingUrlIn } = await import('./links.ts')
+const { inferMeetingMode, peopleIn } = await import('./events.ts')
 const { listCalendarMeetings } = await import('./index.ts')
 registerConnectionHandlers()
 
@@ -179,4 +180,26 @@ test.each([
   ['https://notzoom.us/j/1 https://zoom.us.example/', undefined, undefined],
 ])('the call in “%s” is found', (text, appId, meetingUrl) => {
   expect(findMeetingUrlIn(text) ?? {}).toEqual(appId ? { appId, meetingUrl } : {})
+})
+
+const anna = { email: 'anna@acme.example', displayName: 'Anna Berg' }
+const me = { emailAddress: { name: 'Me', address: 'Me@acme.example' } }
+
+test.each([
+  [{ organizer: anna, attendees: [{ ...anna }, { email: 'me@acme.example', self: true }] }, ['Anna Berg']],
+  [
+    { attendees: [{ email: 'bo@acme.example' }, { email: 'r@x', displayName: '4.12', resource: true }] },
+    ['bo@acme.example'],
+  ],
+  [{ organizer: { email: 'unknownorganizer@calendar.google.com' } }, []],
+  [{ organizer: me, attendees: [{ emailAddress: { name: 'Bo', address: 'bo@acme.example' } }, me] }, ['Bo']],
+  [{ organizer: anna, attendees: [{ ...anna, responseStatus: 'declined' }] }, []],
+])('in %j take part: %j', (event, people) => {
+  expect(peopleIn(event, 'me@acme.example')).toEqual(people)
+})
+
+test('the call that stands as the place is meant, and not the one that Google adds', () => {
+  const event = { hangoutLink: 'https://meet.google.com/abc-defg-hij', location: 'https://acme.zoom.us/j/1' }
+  expect(inferMeetingMode(event)).toMatchObject({ appId: 'zoom', meetingUrl: event.location })
+  expect(inferMeetingMode({ ...event, location: 'Room 4.12' }).appId).toBe('meet')
 })

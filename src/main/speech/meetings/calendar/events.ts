@@ -12,14 +12,32 @@ interface EventPlace {
   readonly body?: { readonly content?: string }
 }
 
-export interface GoogleEvent extends EventPlace {
+interface Person {
+  readonly email?: string
+  readonly displayName?: string
+  readonly self?: boolean
+  /** A room, or something else that is booked. */
+  readonly resource?: boolean
+  readonly responseStatus?: string
+  readonly type?: string
+  readonly emailAddress?: { readonly name?: string; readonly address?: string }
+  readonly status?: { readonly response?: string }
+}
+
+interface EventPeople {
+  readonly organizer?: Person
+  /** Whether the user is the organizer. */
+  readonly isOrganizer?: boolean
+  readonly attendees?: readonly Person[]
+}
+
+export interface GoogleEvent extends EventPlace, EventPeople {
   readonly id: string
   readonly iCalUID?: string
   readonly summary?: string
   readonly status?: string
   readonly start?: GoogleTime
   readonly end?: GoogleTime
-  readonly attendees?: readonly { readonly self?: boolean; readonly responseStatus?: string }[]
 }
 
 interface GoogleTime {
@@ -28,7 +46,7 @@ interface GoogleTime {
   readonly date?: string
 }
 
-export interface MicrosoftEvent extends EventPlace {
+export interface MicrosoftEvent extends EventPlace, EventPeople {
   readonly id: string
   readonly iCalUId?: string
   readonly subject?: string
@@ -44,16 +62,39 @@ interface MicrosoftTime {
   readonly timeZone?: string
 }
 
+export const placeOf = ({ location }: EventPlace): string | undefined =>
+  (typeof location === 'string' ? location : location?.displayName) || undefined
+
+/** What Google names as organizer where nobody is. */
+const NOBODY = /calendar\.google\.com$/
+
+/** Who takes part beside the user, whose own address is given if it is known. */
+export function peopleIn({ organizer, isOrganizer, attendees = [] }: EventPeople, own = ''): string[] {
+  const addressOf = ({ email, emailAddress }: Person) => (email ?? emailAddress?.address ?? '').toLowerCase()
+  const users = [own.toLowerCase(), isOrganizer && organizer ? addressOf(organizer) : '']
+  const people = new Map<string, string>()
+  for (const person of organizer ? [organizer, ...attendees] : attendees) {
+    const address = addressOf(person)
+    const name = person.displayName || person.emailAddress?.name || address
+    const isThing = person.resource || person.type === 'resource' || NOBODY.test(address)
+    const hasDeclined = [person.responseStatus, person.status?.response].includes('declined')
+    if (!name || person.self || isThing || hasDeclined || users.includes(address)) people.delete(address)
+    else people.set(address, name)
+  }
+  return [...people.values()]
+}
+
 type Mode = Pick<CalendarMeeting, 'mode' | 'appId' | 'meetingUrl'>
 
 /** Whether a call is part of the event, wherever its address stands. */
 export function inferMeetingMode(event: EventPlace): Mode {
-  const { hangoutLink, conferenceData, onlineMeeting, location, description, body } = event
+  const { hangoutLink, conferenceData, onlineMeeting, description, body } = event
   const places = [
+    // Google adds a call of its own to each invitation, also where everybody meets in another.
+    placeOf(event),
     hangoutLink,
     ...(conferenceData?.entryPoints ?? []).map(({ uri }) => uri),
     onlineMeeting?.joinUrl,
-    typeof location === 'string' ? location : location?.displayName,
     description,
     body?.content,
   ]

@@ -2,12 +2,19 @@ import type { CalendarMeeting, OkResult } from '../../../../contract/index.ts'
 import { address } from '../../../frame/addresses/index.ts'
 import { ExplainedError, forUser } from '../../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../../frame/http/index.ts'
-import { listConnectionsTo, reasonOf, withServiceToken } from '../../../services/connections/index.ts'
+import {
+  emailIn,
+  listConnectionsTo,
+  reasonOf,
+  withServiceToken,
+} from '../../../services/connections/index.ts'
 import {
   type GoogleEvent,
   googleEventToMeeting,
   type MicrosoftEvent,
   microsoftEventToMeeting,
+  peopleIn,
+  placeOf,
   takesPlace,
 } from './events.ts'
 import { type CalendarRange, type CalendarWindow, resolveCalendarWindow } from './range.ts'
@@ -82,6 +89,10 @@ const CALENDARS: readonly Calendar[] = [
   },
 ]
 
+/** By event: when it began as the calendar was last read. */
+const starts = new Map<string, string>()
+export const startInCalendar = (eventId: string): string | undefined => starts.get(eventId)
+
 /** The user's meetings as far as their calendars could be read. */
 interface Meetings {
   /** What the calendars are called that were read. */
@@ -116,7 +127,7 @@ export async function listCalendarMeetings(
   const answers = await Promise.all(
     accounts.map(async ({ id, alias, calendar }) => {
       try {
-        return { alias, entries: await readCalendar(id, calendar, window) }
+        return { alias, entries: await readCalendar({ id, alias }, calendar, window) }
       } catch (error) {
         return { alias, error: explained(error) }
       }
@@ -134,17 +145,26 @@ export async function listCalendarMeetings(
   const meetings = merged(read.map(({ entries }) => entries)).sort(
     (a, b) => Date.parse(a.startsAt) - Date.parse(b.startsAt),
   )
+  for (const { eventId, startsAt } of meetings) starts.set(eventId, startsAt)
   return { ok: true, calendars: read.map(({ alias }) => alias), meetings, unread }
 }
 
 /** The sentence for the user, without the code before it and with a full stop. */
 export const withoutCode = (error: string): string => error.replace(/^[A-Z_\d]+: /, '').replace(/\w$/, '$&.')
 
-async function readCalendar(id: string, calendar: Calendar, window: CalendarWindow): Promise<Entry[]> {
+async function readCalendar(
+  { id, alias }: { readonly id: string; readonly alias: string },
+  calendar: Calendar,
+  window: CalendarWindow,
+): Promise<Entry[]> {
   const events = await withServiceToken(id, token => readEvents(calendar, window, token))
   return events
     .filter(takesPlace)
-    .map(event => ({ meeting: calendar.meetingOf(event), uid: event.iCalUID ?? event.iCalUId }))
+    .map(event => {
+      const people = peopleIn(event, emailIn(alias))
+      const meeting = { ...calendar.meetingOf(event), people, place: placeOf(event) }
+      return { meeting, uid: event.iCalUID ?? event.iCalUId }
+    })
     .filter(({ meeting }) => isWithin(meeting, window))
 }
 

@@ -1,0 +1,70 @@
+import { expect, test, vi } from 'vitest'
+import { CLIENT } from '../../../../test/services/accounts.ts'
+import { startGoogle } from '../../../../test/services/google.ts'
+import { replaceAddresses } from '../../../../test/vendors/index.ts'
+
+const google = await startGoogle()
+replaceAddresses(google.addresses)
+await import('../../frame/storage/testing.ts')
+const { request } = await import('../../../../test/request.ts')
+const { registerConnectionHandlers } = await import('../../services/connections/index.ts')
+const { armJoin, getArmedJoin, updateArmedJoinStatus } = await import('./armedJoins.ts')
+const { followMoved } = await import('./movedJoins.ts')
+registerConnectionHandlers()
+
+const at = (time: string) => `2026-03-04T${time}:00.000Z`
+const during = (start: string, end: string) => ({
+  start: { dateTime: at(start) },
+  end: { dateTime: at(end) },
+})
+const arm = (id: string, startsAt: string, endsAt: string) =>
+  armJoin({ id, eventId: id, title: id, startsAt: at(startsAt), endsAt: at(endsAt), mode: 'virtual' })
+
+test('a reminder follows its meeting, unless it was wanted before it, and never comes back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(at('08:00')) })
+  const account = {
+    workspaceId: 'ws-default',
+    platformId: 'google_workspace',
+    platformName: 'Google Workspace',
+    platformIcon: '',
+    category: 'productivity',
+    authType: 'oauth2',
+    alias: 'Google Workspace',
+  } as const
+  const secrets = { accessToken: google.issue(['calendar']), clientId: CLIENT.id, grantedScopes: 'calendar' }
+  const expiresAt = new Date(Date.now() + 3_600_000).toISOString()
+  await request('platform:add', account, '', { ...secrets, expiresAt })
+
+  arm('moved', '15:00', '16:00')
+  arm('before', '14:45', '16:00')
+  arm('unknown', '15:00', '16:00')
+  arm('dismissed', '15:00', '16:00')
+  google.events.set('moved', { ...during('13:00', '14:00'), location: 'https://acme.zoom.us/j/1' })
+  google.events.set('before', during('15:00', '16:30'))
+  google.events.set('dismissed', during('13:00', '14:00'))
+  const followed = followMoved()
+  updateArmedJoinStatus('dismissed', 'cancelled')
+  await followed
+  expect(['moved', 'before', 'unknown', 'dismissed'].map(getArmedJoin)).toMatchObject([
+    { startsAt: at('13:00'), endsAt: at('14:00'), meetingUrl: 'https://acme.zoom.us/j/1', appId: 'zoom' },
+    { startsAt: at('14:45'), endsAt: at('16:30') },
+    { startsAt: at('15:00') },
+    { status: 'cancelled' },
+  ])
+
+  // The user has heard of another time, which the calendar doesn't have yet.
+  arm('unknown', '11:00', '12:00')
+  google.events.set('unknown', during('15:00', '16:00'))
+  google.events.set('moved', during('17:00', '18:00'))
+  google.events.set('before', during('11:00', '12:00'))
+  const starts = () => ['moved', 'before', 'unknown'].map(id => getArmedJoin(id)?.startsAt.slice(11, 16))
+  await followMoved()
+  expect(starts()).toEqual(['13:00', '14:45', '11:00'])
+  vi.setSystemTime(at('08:05'))
+  await followMoved()
+  expect(starts()).toEqual(['17:00', '10:45', '15:00'])
+  arm('unknown', '11:00', '12:00')
+  vi.setSystemTime(at('08:10'))
+  await followMoved()
+  expect(starts()).toEqual(['17:00', '10:45', '11:00'])
+})

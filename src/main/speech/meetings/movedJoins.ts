@@ -1,0 +1,33 @@
+import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
+import { localMinute } from '../../frame/text/index.ts'
+import { followEvent, listArmedJoins } from './armedJoins.ts'
+import { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
+
+const READ_EVERY_MS = 5 * 60_000
+const DAY_MS = 24 * 3_600_000
+/** A meeting that was put off is looked for until so long after the last one. */
+const LATER_MS = 14 * DAY_MS
+/** The calendar is read for no longer than 400 days. */
+const LATEST_MS = 390 * DAY_MS
+
+let readAt = 0
+
+/** While the user is to be reminded of meetings, follows those that are moved in the calendar. */
+export async function followMoved(): Promise<void> {
+  const now = Date.now()
+  const starts = listArmedJoins('armed').map(({ startsAt }) => Date.parse(startsAt))
+  if (starts.length === 0 || now - readAt < READ_EVERY_MS) return
+  readAt = now
+  const dayOf = (time: number) => localMinute(new Date(time)).slice(0, 10)
+  const to = dayOf(Math.min(now + LATEST_MS, Math.max(now, ...starts) + LATER_MS))
+  const answer = await listCalendarMeetings(DEFAULT_WS_ID, { from: dayOf(now), to })
+  if (!answer.ok) {
+    if (answer.error !== NO_CALENDAR) console.warn('[Meeting] moved meetings are not known:', answer.error)
+    return
+  }
+  // Some may have been dismissed meanwhile.
+  for (const join of listArmedJoins('armed')) {
+    const event = answer.meetings.find(({ eventId }) => eventId === join.eventId)
+    if (event) followEvent(join, event)
+  }
+}
