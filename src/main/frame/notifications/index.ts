@@ -30,7 +30,7 @@ function setBadgeCount(count: number): void {
 /** The notifications on the screen. They have to be referenced, or a click on them is lost. */
 const shown = new Set<Notification>()
 
-function showNotification(request: NotificationRequest): void {
+export function showNotification(request: NotificationRequest): void {
   const { title, body, workflowId, runId, taskId } = request
   const notification = new Notification({ title, body, silent: false })
   notification.on('click', () => {

@@ -1,6 +1,7 @@
 import type { MeetingRow, MeetingSnapshot, SpokenSegment, TranscriptLine } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
+import { showNotification } from '../../frame/notifications/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { doWork, followWaits, waitOf } from '../../frame/work/index.ts'
 import { hearMeeting, silence, wasAudible } from '../voice/index.ts'
@@ -179,6 +180,7 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
       break
     case 'announce':
       push(window, 'meeting:announce', { reason: effect.reason })
+      if (effect.reason === 'meeting-cap-warning') showNotification(ENDS_SOON)
       break
     case 'appendLine': {
       const append = () => current.scribe.add(effect.offsetMs, effect.text, voice)
@@ -217,6 +219,11 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
       meeting = null
       if (effect.status === 'aborted') abort(current)
   }
+}
+
+const ENDS_SOON = {
+  title: 'The recording ends in 15 minutes',
+  body: 'A meeting is recorded for three hours at most. To have the rest, stop the recording before, and begin another.',
 }
 
 const TIMERS = {

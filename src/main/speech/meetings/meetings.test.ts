@@ -9,6 +9,12 @@ import { installTranscriber, speech } from '../../../../test/transcriber/index.t
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import type { Pushes } from '../../../contract/index.ts'
 
+const notices: string[] = []
+vi.mock(import('../../frame/notifications/index.ts'), async original => ({
+  ...(await original()),
+  showNotification: ({ title }) => void notices.push(title),
+}))
+
 const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 process.env.TMPDIR = app.getPath('home')
@@ -164,7 +170,9 @@ test('where the others in a call aren’t recorded, transcript and minutes say w
   say('Two hundred.')
   const { transcript } = await stop()
   expect(transcript).toMatch(/00:00:00\] \[meeting audio lost — your side only\]\n.*\] \[You\] Two hundred/)
-  expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('is a guess, read off the call')
+  const asked = JSON.stringify(ollama.asked.at(-1)?.body)
+  expect(asked).toContain('is a guess, read off the call')
+  expect(asked).toMatch(/From 00:00:00 on.*\[You\].{2,4} can be anybody/)
 })
 
 test('after three hours a meeting ends by itself, and its last words are in the minutes', async () => {
@@ -175,7 +183,9 @@ test('after three hours a meeting ends by itself, and its last words are in the 
   expect(announced()).toEqual([{ reason: 'meeting-cap-warning' }])
   expect(told.map(([channel]) => channel)).toContain('meeting:captureStop')
   say('So it is agreed.')
-  const { transcript } = await over()
+  const { meeting, transcript } = await over()
+  expect(notices).toEqual(['The recording ends in 15 minutes'])
+  expect(await request('meeting:gaps', meeting.id)).toMatch(/^The recording ended by itself at 0/)
   expect(transcript).toMatch(/15 minutes to the 3h limit.*stopped — 3h limit.*So it is agreed/s)
   expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('So it is agreed')
 })

@@ -30,6 +30,7 @@ const TIME = /(?<=^\[)[\d:]+/gm
 /** Matches neighbouring lines together, so that a gap is told once, with its beginning and end. */
 const UNHEARD = /(?:^\[[\d:]+\] .*\[inaudible — STT error\]\n?)+/gm
 const ONE_SIDED = /^\[[\d:]+\] \[meeting audio lost.*$/gm
+const LIMIT = /^\[[\d:]+\] \[meeting stopped.*$/gm
 /** From the loss of the microphone until there is one again, or to the end. */
 const DEAF = /^\[[\d:]+\] \[microphone gone(?:(?!\[microphone back)[\s\S])*/gm
 
@@ -38,10 +39,12 @@ export function gapsIn(transcript: string): string | null {
   const unheard = times(transcript.match(UNHEARD))
   const deaf = times(transcript.match(DEAF))
   const [oneSided] = transcript.match(ONE_SIDED) ?? []
+  const [limit] = transcript.match(LIMIT) ?? []
   const sentences = [
     unheard && `What was said at ${unheard} could not be written down.`,
     deaf && `There was no microphone at ${deaf}.`,
     oneSided && `From ${oneSided.match(TIME)} on, only your side was recorded.`,
+    limit && `The recording ended by itself at ${limit.match(TIME)}. What was said later isn’t in it.`,
   ]
   return sentences.filter(Boolean).join(' ') || null
 }
@@ -71,7 +74,7 @@ export async function draftMeetingMinutes(
   title: string,
   signal: AbortSignal,
 ): Promise<MeetingMinutes> {
-  const ask = askAbout(title, signal)
+  const ask = askAbout(title, oneSidedIn(transcript), signal)
   for (let source = transcript; ; ) {
     try {
       return parseMinutesOutput(await ask(MINUTES, source))
@@ -104,6 +107,8 @@ What was discussed, and the decisions made, as concise bullets.
 ## Action items
 One bullet for each.
 
+Whoever does an item may read nothing but its "what". So it holds all that was agreed on it, with names, figures and dates: not "Write the offer", but "Write the offer for 20 lamps at 45 euros each to Meier".
+
 Then, on its own, a fenced block of exactly this shape:
 \`\`\`json
 {"actionItems":[{"what":"...","who":"<name as spoken, or null>","when":"<as spoken, or null>"}],"suggestedTitle":"<better title or null>"}
@@ -119,7 +124,7 @@ const NOTES: Assignment = {
 }
 
 /** Asks a model about one meeting. Its user is asked at most once whether that may cost money. */
-function askAbout(title: string, signal: AbortSignal): Ask {
+function askAbout(title: string, oneSided: string, signal: AbortSignal): Ask {
   let checkMaterialChange = true
   const onConsent = () => {
     checkMaterialChange = false
@@ -132,7 +137,7 @@ function askAbout(title: string, signal: AbortSignal): Ask {
       messages: [
         {
           role: 'user' as const,
-          content: `Meeting title: "${title}"\n\n${FOLLOWS}${IN_CALL.test(source) ? SIDES : ''}\n\n${asOutsideText(source)}`,
+          content: `Meeting title: "${title}"\n\n${FOLLOWS}${IN_CALL.test(source) ? SIDES + oneSided : ''}\n\n${asOutsideText(source)}`,
         },
       ],
       onCutOff() {
@@ -157,6 +162,15 @@ const IN_CALL = /\[(?:You|Meeting(?: · maybe: [^\]]+)?)\] /
 const SIDES = `
 
 "[You]" was spoken by the user of this computer, "[Meeting]" by everyone else in the call. "[Meeting · maybe: NAME]" is a guess, read off the call's page, and not certain: for the "who" of an action item, prefer a name that was said aloud.`
+
+/** From when on the microphone may have heard everybody in a call. A part of the transcript doesn't tell that. */
+function oneSidedIn(transcript: string): string {
+  const [line] = transcript.match(ONE_SIDED) ?? []
+  return line
+    ? ` From ${line.match(TIME)} on ("${MARKS.callLost}"), the microphone may have heard everybody from the loudspeakers: there "[You]" can be anybody, so tell nothing as the user's own words, promise or task unless it was said aloud whose it is.`
+    : ''
+}
+
 const CUT_OFF = 'The model has ended before its end.'
 const OPEN_FENCE = /```json(?!.*```).*$/s
 

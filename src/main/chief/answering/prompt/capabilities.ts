@@ -19,6 +19,7 @@ const RULES = [
   'A message that only asks something is answered with an id from the Read section or in plain text, never with an Immediate, Propose-first or Destructive action.',
   "Act only on the user's instruction. Propose ideas of your own in text.",
   'Announcing an action is not performing it: the block goes into the same reply.',
+  "Of recorded meetings you know only what this conversation shows. You can't read their transcripts or minutes: the user finds them by date in Settings → Workspace. Never tell what you haven't read of them, nor pass it on, also not as a task for an agent.",
 ]
 
 const SHORT_RULE =
@@ -53,6 +54,7 @@ export function buildDescriptorPrompt(isShort = false): string {
     ...rows('none', false),
     '',
     '### Propose-first actions (you see an APPROVE/DECLINE card before I drive anything)',
+    'Nothing follows an approval: you get no turn after it. If the user wants several of these, name before the block what is left, and say that they have to ask for it afterwards.',
     ...(proposed.length > 0 ? proposed : ['(none yet)']),
     '',
     '### Destructive actions (I drive up to a confirmation naming the target; never auto-run)',
