@@ -1,6 +1,6 @@
 import type { Workflow } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { whatLacks } from './runs/lacks.ts'
+import { whatHinders } from './runs/lacks.ts'
 import { triggerWorkflow } from './runs/run.ts'
 import { getWorkflow, listDueWorkflows, listWorkflows, updateWorkflow } from './store/workflows.ts'
 
@@ -70,7 +70,7 @@ export function tick(): void {
   for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
     try {
       // The workflow can't start now, so it stays due until it can.
-      if (whatLacks(id)) continue
+      if (whatHinders(id)) continue
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
       const { ok } = triggerWorkflow(id, 'scheduled', null, () => updateWorkflow(id, { nextRunAt }))
       if (ok) console.log(`[Scheduler] Fired workflow ${id} → next: ${nextRunAt ?? 'none'}`)

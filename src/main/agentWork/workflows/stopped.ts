@@ -3,13 +3,13 @@ import { workflowTitle } from '../../../contract/naming.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getPlatformCredential } from '../../services/connections/index.ts'
-import { whatLacks } from './runs/lacks.ts'
+import { whatHinders } from './runs/lacks.ts'
 import { listWorkflows } from './store/workflows.ts'
 
 /** Why a workflow that is switched on can't start now, and what its user can do: null while all is well. */
 export function whyStopped(workflow: Workflow): string | null {
   if (workflow.status !== 'active') return null
-  const lack = whatLacks(workflow.id)
+  const lack = whatHinders(workflow.id)
   if (lack) return lack
   return workflow.triggerType === 'external_event' ? whyNotWatching(workflow) : null
 }

@@ -304,6 +304,19 @@ test('what the model has chosen waits for the user’s word, and so does a stand
   ])
 })
 
+test('a step that the model has kept goes on acting where it did', async () => {
+  const { id } = createWorkflow({ name: 'Orders', status: 'draft' })
+  const stepConfig = { platformId: 'google_sheets', platformCredentialId: 'google' }
+  const kept = { outputType: 'PlatformAction', stepConfig, storeToMemory: true, agentId: otto.id } as const
+  addWorkflowStep({ workflowId: id, name: 'Log', stepOrder: 1, instructionTemplate: 'Add a row', ...kept })
+  const steps = [
+    act('Log', { instructionTemplate: 'Add a row', agentId: otto.id }),
+    act('Translate', { instructionTemplate: 'Translate it' }),
+  ]
+  await request('workflow:persistEnhancedDraft', id, 'Orders', '', draftOf(...steps), await contextNow())
+  expect(getWorkflowSteps(id)).toMatchObject([kept, { outputType: 'Text', stepConfig: null }])
+})
+
 test('a draft is enhanced whole or stays as it was, with its long instructions', async () => {
   const { id } = createWorkflow({ name: 'Offers', status: 'draft' })
   const long = `Write an offer for ${'Orrin & Vale, '.repeat(20)}in two pages.`

@@ -11,6 +11,7 @@ import { alternativeJoins } from '../../../../contract/joins.ts'
 import { SUITE_APP_TO_SERVICE } from '../../../../contract/platforms.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { db } from '../../../frame/storage/index.ts'
+import { fold } from '../../../frame/text/index.ts'
 import { computeNextRunAt } from '../schedule.ts'
 import { addStepEdge } from '../store/edges.ts'
 import { addWorkflowStep, clearDraftSteps, getWorkflowSteps } from '../store/steps.ts'
@@ -85,19 +86,20 @@ function addSteps(
   const alternatives = alternativeJoins(edgesOf(ways))
   const stepIds = steps.map((step, index) => {
     const { name, nodeType, storeToMemory, platformCapabilityName, _suiteProductMissing } = step
-    const stepConfig = configOf(step, context)
+    const kept = settingsOf(step, before)
+    const stepConfig = configOf(step, context) ?? kept?.stepConfig ?? null
     const { id } = addWorkflowStep({
       workflowId,
       name,
       stepOrder: index + 1,
       // A suggestion. The user has to choose the agent.
-      agentId: step.agentId ?? context.agents[0]?.id ?? '',
+      agentId: step.agentId ?? kept?.agentId ?? context.agents[0]?.id ?? '',
       agentSuggested: true,
       instructionTemplate: wholeInstruction(step, before),
-      outputType: stepConfig ? 'PlatformAction' : step.outputType,
+      outputType: stepConfig ? 'PlatformAction' : (kept?.outputType ?? step.outputType),
       nodeType,
       joinMode: alternatives.has(String(index + 1)) ? 'any' : 'all',
-      storeToMemory,
+      storeToMemory: kept?.storeToMemory ?? storeToMemory,
       canvasX: 300,
       canvasY: DOWN * (index + 1),
       stepConfig,
@@ -110,6 +112,17 @@ function addSteps(
     if (toStepId || branchLabel) addStepEdge({ fromStepId, toStepId, branchLabel })
   }
   return { workflowId, stepIds }
+}
+
+/** A step that the model has kept as it was. It hasn't seen where that acts, nor what comes of it. */
+function settingsOf(step: DraftStep, before: readonly WorkflowStep[]): WorkflowStep | undefined {
+  const instruction = fold(wholeInstruction(step, before))
+  return before.find(
+    each =>
+      fold(each.name) === fold(step.name) &&
+      fold(each.instructionTemplate) === instruction &&
+      each.nodeType === step.nodeType,
+  )
 }
 
 function configOf(

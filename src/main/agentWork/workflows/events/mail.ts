@@ -6,7 +6,7 @@ import {
   type EmailEvent,
   getPlatformCredential,
 } from '../../../services/connections/index.ts'
-import { whatLacks } from '../runs/lacks.ts'
+import { whatHinders } from '../runs/lacks.ts'
 import { isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
 import { MARGIN_MS } from './lists.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
@@ -36,7 +36,7 @@ export function mailWatched(): Map<string, Watched> {
       ([id, { accountId, checked }]) =>
         Date.now() - checked < SHORT_BREAK_MS ||
         getPlatformCredential(accountId)?.isValid === false ||
-        whatLacks(id),
+        whatHinders(id),
     ),
   )
   return watched
@@ -61,7 +61,7 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   }
   // Stored first. If this look fails, the next one begins at the same time.
   store()
-  const able = workflows.filter(({ id }) => !whatLacks(id))
+  const able = workflows.filter(({ id }) => !whatHinders(id))
   if (able.length === 0) return
   const since = Math.min(...able.map(({ id }) => known.get(id)?.checked ?? begun)) - MARGIN_MS
   const emails = await checkForNewEmails(accountId, since, mail =>

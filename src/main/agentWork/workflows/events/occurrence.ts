@@ -3,6 +3,7 @@ import type { Workflow } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
+import { whatHinders } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
 import { isEventSeen, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
@@ -32,6 +33,8 @@ export async function startRuns(
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
     if (isEventSeen(id, occurrence.id)) continue
+    const hindrance = whatHinders(id)
+    if (hindrance) throw new ExplainedError(hindrance)
     startRun(workflow, occurrence)
     // Lets the windows be answered in between, since there can be hundreds of runs.
     await setImmediate()

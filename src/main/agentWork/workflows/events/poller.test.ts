@@ -21,6 +21,7 @@ const { db } = await import('../../../frame/storage/index.ts')
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
+const { createAgent } = await import('../../../records/agents/index.ts')
 const { pollOnce } = await import('./poller.ts')
 registerConnectionHandlers()
 registerWorkflowHandlers()
@@ -245,6 +246,27 @@ test('mails wait for a workflow that lacks an agent, and start it once it has on
   await poll()
   expect([contexts(id).length, contexts(other).length]).toEqual([1, 1])
   vi.useRealTimers()
+})
+
+test('mails wait where the steps lead back to themselves, and the workflow says so', async () => {
+  const id = await watch(await toGoogle(), {})
+  const { id: agentId } = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
+  const add = { workflowId: id, agentId, instructionTemplate: 'Write', outputType: 'None' } as const
+  const [write, check] = [
+    await request('workflow:addStep', { ...add, stepOrder: 1, name: 'Write' }),
+    await request('workflow:addStep', { ...add, stepOrder: 2, name: 'Check' }),
+  ]
+  await request('workflow:addEdge', { fromStepId: write?.id ?? '', toStepId: check?.id })
+  const back = await request('workflow:addEdge', { fromStepId: check?.id ?? '', toStepId: write?.id })
+  google.mails.push(arrived('c1', Date.now()))
+  await poll()
+  expect(contexts(id)).toEqual([])
+  expect(await request('workflow:listStopped')).toEqual({
+    [id]: expect.stringMatching(/^Cycle detected in workflow: Write → Check → Write\. .*take away the way/),
+  })
+  await request('workflow:deleteEdge', back.id)
+  await poll()
+  expect(contexts(id)).toHaveLength(1)
 })
 
 test('what a list holds at first starts nothing, nor does an old item that moves up', async () => {

@@ -1,8 +1,9 @@
 import type { Task, WorkflowStep } from '../../../../contract/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { getPlatformCredential } from '../../../services/connections/index.ts'
-import { findStepInNeed } from '../store/steps.ts'
-import { nameOf } from './plan.ts'
+import { listWorkflowEdges } from '../store/edges.ts'
+import { findStepInNeed, getWorkflowSteps } from '../store/steps.ts'
+import { detectCycles, nameOf } from './plan.ts'
 
 export const withoutAgent = (step: WorkflowStep): string =>
   `The step “${nameOf(step)}” has no agent. Choose one in its settings.`
@@ -16,6 +17,14 @@ export function whatLacks(workflowId: string): string | null {
   if (!step) return null
   if (!getAgent(step.agentId)) return withoutAgent(step)
   return withoutConnection(step)
+}
+
+/** As `whatLacks`, for what isn't to start by itself either: nobody is there when each of its runs fails. */
+export function whatHinders(workflowId: string): string | null {
+  const lack = whatLacks(workflowId)
+  if (lack) return lack
+  const circle = detectCycles({ steps: getWorkflowSteps(workflowId), edges: listWorkflowEdges(workflowId) })
+  return circle && `${circle}. No run of it can begin: take away the way that leads back.`
 }
 
 /** What a step of a run under way has lost since that began. */

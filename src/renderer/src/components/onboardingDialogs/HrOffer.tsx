@@ -6,7 +6,7 @@ import { HrOnboarding } from './HrOnboarding.tsx'
 import { Introduction } from './Introduction.tsx'
 
 interface HrOfferProps {
-  surface: 'chief' | 'teach'
+  surface: 'chief' | 'settings' | 'teach'
   className: string | undefined
   /** Says what is missing without the HR agent. */
   children: string

@@ -11,6 +11,9 @@ const SHORTEST_PASSWORD = 6
 /** Says that this workspace is new. The operator of another one could otherwise think that everything is lost. */
 const NEW_WORKSPACE = 'THIS WORKSPACE IS NEW. EACH ONE HAS ITS OWN OPERATOR: REGISTER HERE, TOO'
 
+const CHECK =
+  'CHECK THE NAME AND THE PASSWORD, THEN TRY AGAIN. IF YOU HAVE FORGOTTEN THEM, CLOSE DUVEVOV AND RUN “npm run new-account” IN ITS FOLDER'
+
 type Screen = 'biometric' | 'password' | 'error' | 'register'
 
 /** What the operator has typed. Both forms have the name and the password. */
@@ -104,7 +107,7 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
       setScreen('error')
       const isWrong = answer.error === WRONG_LOGIN
       setErrorMsg(isWrong ? 'AUTHENTICATION FAILED' : 'SIGN-IN NOT POSSIBLE')
-      setAdvice(isWrong ? 'CHECK THE NAME AND THE PASSWORD, THEN TRY AGAIN' : answer.error.toUpperCase())
+      setAdvice(isWrong ? CHECK : answer.error.toUpperCase())
     }
   }
 

@@ -3,11 +3,11 @@ import { Details } from '../../../../shared/details/Details.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 
-/** What a task has sent to services to change something there, as the user would have read it in a question. */
+/** What a task has had services do, be it only a draft, as the user would have read it in a question. */
 export function Sent({ id, meta: { sent = [] } }: Pick<Task, 'id' | 'meta'>) {
   if (sent.length === 0) return null
   return (
-    <Section title="Sent">
+    <Section title="Carried out">
       {sent.map(({ title, fields }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the same can be sent twice, and it never changes
         <div key={index} className={styles.sent}>

@@ -3,10 +3,12 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, toggled, useRequest } from '../../../../../shared/index.ts'
 import { C } from '../../../../palette.ts'
 import { AgentFilesPanel } from '../../../agentFiles/AgentFilesPanel.tsx'
+import { HrOffer } from '../../../onboardingDialogs/HrOffer.tsx'
 import { MemoryManagerEditSection } from '../memory/MemoryManagerEditSection.tsx'
 import { Section } from '../parts.tsx'
 import { AgentIdentityCard, USER_FILE, type Viewed } from './AgentIdentityCard.tsx'
 import { OverlaySettings } from './OverlaySettings.tsx'
+import styles from './SystemAgents.module.css'
 import { VoiceBox } from './VoiceBox.tsx'
 
 const FILE_CONTROLS = {
@@ -50,6 +52,9 @@ export function SystemAgentsTab() {
           agentId={hr.value?.agentId}
           onFiles={setShown}
         />
+        <HrOffer surface="settings" className={styles.hr}>
+          Without an HR agent, nobody looks after the others, and none of them can study.
+        </HrOffer>
         <AgentIdentityCard
           icon="◎"
           jobTitle="MEMORY MANAGER"

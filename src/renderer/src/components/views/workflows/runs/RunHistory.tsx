@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { PastRun, WorkflowRun } from '../../../../../../contract/index.ts'
-import { subjectOf } from '../../../../../../contract/naming.ts'
+import { nameOfOrigin, senderOf, subjectOf } from '../../../../../../contract/naming.ts'
 import { RUN_CANCELLED } from '../../../../../../contract/workflows.ts'
 import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
@@ -99,6 +99,7 @@ interface EntryProps {
 
 function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: EntryProps) {
   const { id, status, startedAt, triggerContext, remark, repeatedBy, sent, mark } = run
+  const context = triggerContext ?? ''
   const state = waits ? 'waiting' : stateOf(run)
   const hasButton = status === 'failed' || state === 'running'
   return (
@@ -114,7 +115,7 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
       >
         <span className={styles.state}>{state}</span>
         <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
-          {subjectOf(triggerContext ?? '')}
+          {nameOfOrigin({ subject: subjectOf(context), sender: senderOf(context) })}
         </span>
         <span className="value">{when(startedAt)}</span>
       </RegClickable>
