@@ -1,3 +1,4 @@
+import { WEB_SEARCH } from '../../../contract/ai.ts'
 import type { Agent, SuccessResult } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { CANCELLED, isTaskUnderWay } from '../../frame/work/index.ts'
@@ -156,8 +157,10 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const isLost = (name: string) =>
     agent.aiPermissions.allowedTools.includes(name) && !allowedTools.includes(name)
   const tools = work.tools?.filter(({ name }) => !isLost(name))
-  const request = { ...requestFor(agent, taskId, text), model, tools, ...notes }
-  const shorten = shortener(agent, taskId, text)
+  // The others ignore it.
+  const canSearch = adapter.vendor === 'anthropic' && tools?.some(({ name }) => name === WEB_SEARCH.name)
+  const request = { ...requestFor(agent, taskId, text, text, canSearch), model, tools, ...notes }
+  const shorten = shortener(agent, taskId, text, canSearch)
   const asking = { patience: patienceHere(true), providerId: adapter.id, work, signal }
   return untilTaken(adapter, asking, () => chatWith(adapter, model, request, { shorten, signal }))
 }
@@ -170,11 +173,11 @@ const LEAST_SHARE = 1 / 1024
  * skills go without their guidance each time.
  */
 export const shortener =
-  (agent: Agent, taskId: string, text: string) =>
+  (agent: Agent, taskId: string, text: string, canSearch = false) =>
   (request: ModelRequest): ModelRequest | undefined => {
     const task = getTask(taskId)
     for (let share = 1; share >= LEAST_SHARE; share /= 2) {
-      const systemPrompt = systemPromptFor(agent, text, task, true, share)
+      const systemPrompt = systemPromptFor(agent, text, task, true, share, canSearch)
       if (systemPrompt.length < (request.systemPrompt?.length ?? 0)) return { ...request, systemPrompt }
     }
     return undefined
@@ -184,11 +187,17 @@ export const shortener =
  * What a model is asked for a task, in the name of its agent. All windows see what it thinks. `content` is what it
  * reads, if that differs from the task's text.
  */
-export function requestFor(agent: Agent, taskId: string, text: string, content = text): ModelRequest {
+export function requestFor(
+  agent: Agent,
+  taskId: string,
+  text: string,
+  content = text,
+  canSearch = false,
+): ModelRequest {
   const used = { inputTokens: 0, outputTokens: 0 }
   return {
     messages: [{ role: 'user', content }],
-    systemPrompt: systemPromptFor(agent, text, getTask(taskId)),
+    systemPrompt: systemPromptFor(agent, text, getTask(taskId), false, 1, canSearch),
     maxTokens: agent.aiPermissions.maxTokensPerTask,
     needsText: true,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),

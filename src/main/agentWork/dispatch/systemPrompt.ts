@@ -13,9 +13,20 @@ const ONLY_WRITES =
 const FOR_READERS =
   'What you write is put into a mail or a document exactly as it stands, and others read it there. Write that text and nothing else: no remark before or after it, and plain text without any Markdown.'
 
+const NO_SEARCH =
+  "You can't look anything up for this, neither on the web nor elsewhere. Where it asks for what is new, say that you don't know it."
+
+/** The day alone: with the hour, vendors couldn't reuse what they have read of a prompt. */
+function today(): string {
+  const now = new Date()
+  const date = now.toLocaleDateString('en-GB', { day: 'numeric', month: 'long', year: 'numeric' })
+  return `Today is ${now.toLocaleDateString('en-GB', { weekday: 'long' })}, ${date}.`
+}
+
 /**
  * What the agent is and has learned, with its skills, and what it shares with the other agents. `isShort` is for models
- * that can't hold it all, and `share` the part of its skills' guidance that these can hold.
+ * that can't hold it all, and `share` the part of its skills' guidance that these can hold. `canSearch`: a search of the web
+ * goes along.
  */
 export function systemPromptFor(
   agent: Agent,
@@ -23,6 +34,7 @@ export function systemPromptFor(
   task: Task | null,
   isShort = false,
   share = 1,
+  canSearch = false,
 ): string {
   const { id, workspaceId } = agent
   const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText, share)
@@ -30,8 +42,10 @@ export function systemPromptFor(
     buildAgentContext(id, 'task', task && projectOf(task), isShort).prompt,
     workStyle(agent),
     LANGUAGE,
+    today(),
     // What it has done in a service, it is to tell.
     task?.meta.changed ? '' : task?.meta.step?.isForReaders ? FOR_READERS : ONLY_WRITES,
+    canSearch || task?.meta.changed ? '' : NO_SEARCH,
     alwaysLayer,
     sharedMemory(workspaceId, id),
     injectedBodies,

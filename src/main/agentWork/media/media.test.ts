@@ -317,6 +317,34 @@ describe('a model that takes a video as a job', () => {
     expect(openai.asked.map(({ path }) => path)).toEqual(['/v1/clip.mp4'])
   })
 
+  test('arrives although the connection is lost once, and is paid once', async () => {
+    vi.stubEnv('DUVEVOV_MODEL_SILENCE_MS', '500')
+    const lost = new Set<string>()
+    /** The first request gets no answer, or only its beginning. */
+    const once = (path: string, then: () => Response, first: () => Response | Promise<Response>) =>
+      google.on(path, () => {
+        if (lost.has(path)) return then()
+        lost.add(path)
+        return first()
+      })
+    const uri = `${google.baseUrl}/v1beta/files/clip:download`
+    const response = { generateVideoResponse: { generatedSamples: [{ video: { uri } }] } }
+    once(
+      '/operations/1',
+      () => Response.json({ done: true, response }),
+      () => new Promise(() => {}),
+    )
+    once(
+      'clip:download',
+      () => new Response(MP4),
+      () => new Response(MP4.subarray(0, 4)),
+    )
+    google.asked.length = 0
+    expect(outcome(await film('Waves'))).toMatchObject({ status: 'done' })
+    expect(lost.size).toBe(2)
+    expect(google.asked.filter(({ path }) => path.includes(':predictLongRunning'))).toHaveLength(1)
+  })
+
   test('gets the picture that is meant, or does nothing', async () => {
     for (const { filePath } of listPictures()) rmSync(filePath)
     const tasks = listTasks(DEFAULT_WS_ID).length

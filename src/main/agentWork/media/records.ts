@@ -1,6 +1,6 @@
 import type { Agent, MediaRequest, Task, TaskStatus, VideoRequest } from '../../../contract/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
-import { sessionLog } from '../../frame/storage/index.ts'
+import { db, sessionLog } from '../../frame/storage/index.ts'
 import { incrementAgentTaskCount } from '../../records/agents/index.ts'
 import { createTask, endTask, updateTask } from '../../records/tasks/index.ts'
 import { broadcastStreamChunk } from '../dispatch/index.ts'
@@ -60,15 +60,17 @@ export function recordMedia(work: Work, media: Media, artifactPath: string): voi
   const { provider } = media
   const result = `[Generated ${kind.name}]${kind.remark?.(request) ?? ''}`
   const line = { taskId: taskId.slice(0, 8) }
-  end(work, { status: 'done', result, artifactPath })
-  incrementAgentTaskCount(agent.id)
+  end(work, { status: 'done', result, artifactPath }, () => {
+    incrementAgentTaskCount(agent.id)
+    if (kind.name === 'video') return
+    const payload = { taskId, agentName: agent.name, provider }
+    addEvent({ workspaceId: agent.workspaceId, type: 'TaskCompleted', payload })
+  })
   if (kind.name === 'video') {
     log(work, 'COMPLETED', { ...line, duration: request.durationSeconds })
     broadcastStreamChunk(taskId, '', true)
     return
   }
-  const payload = { taskId, agentName: agent.name, provider }
-  addEvent({ workspaceId: agent.workspaceId, type: 'TaskCompleted', payload })
   log(work, 'COMPLETED', { ...line, provider })
   broadcastStreamChunk(taskId, result, true)
 }
@@ -81,9 +83,15 @@ export function recordFailure(work: Work, error: string, isCancelled: boolean): 
   broadcastStreamChunk(work.taskId, '', true)
 }
 
-function end({ kind, taskId }: Work, outcome: Partial<Task>): void {
+/** What `also` writes is stored with the end. If another program holds the database, all of it waits. */
+function end({ kind, taskId }: Work, outcome: Partial<Task>, also = () => {}): void {
   const patch = kind.name === 'video' ? outcome : { ...outcome, completedAt: now() }
-  endTask(taskId, patch, () => updateTask(taskId, patch))
+  endTask(taskId, patch, () =>
+    db.transaction(() => {
+      updateTask(taskId, patch)
+      also()
+    }),
+  )
 }
 
 function log({ kind, agent }: Work, event: string, details: Readonly<Record<string, unknown>>): void {

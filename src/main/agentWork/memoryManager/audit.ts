@@ -28,28 +28,35 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
   const tasks = tasksOf(id)
   const oldest = tasks.length < LISTED ? '' : (tasks.at(-1)?.createdAt ?? '')
   const since = Date.parse(oldest) || 0
-  const audited = `memory_audited:${id}`
+  const [audited, unclear] = [`memory_audited:${id}`, `memory_unclear:${id}`]
   const seen = getAppPref(audited)?.split(' ') ?? []
-  const judged = entriesOf(agent).filter(({ isDated, at }) => isDated && at >= since)
-  const fresh = judged
-    .filter(entry => !seen.includes(mark(entry)) && !isFlagged(entry, agent, flags))
+  const dated = entriesOf(agent).filter(({ isDated }) => isDated)
+  const fresh = dated
+    .filter(entry => entry.at >= since && !seen.includes(mark(entry)) && !isFlagged(entry, agent, flags))
     .slice(-LISTED)
-  if (fresh.length === 0) return
+  // Also those that are too old by now. Once the bin is emptied, the tasks that prove them are gone.
+  const remember = (entries: readonly Entry[]) => setAppPref(audited, entries.map(mark).join(' '))
+  if (fresh.length === 0) return remember(dated)
 
   const shorter = auditPrompt(name, fresh.slice(-LISTED_SHORT), tasks, 80)
   const answer = await askModel(auditPrompt(name, fresh, tasks), 1000, { agent }, shorter)
-  const anomalies = anomaliesIn(answer).filter(({ entry }) => namesSome(fresh, entry))
+  const found = anomaliesIn(answer)
+  if (!found) {
+    // Asked a second time about the same entries, it has judged them as well as it can.
+    const [asked, now] = [getAppPref(unclear)?.split(' ') ?? [], fresh.map(mark)]
+    setAppPref(unclear, now.join(' '))
+    remember(dated.filter(entry => !now.includes(mark(entry)) || asked.includes(mark(entry))))
+    if (now.every(each => asked.includes(each))) return
+    throw new ExplainedError(
+      `The model didn't say whether there are anomalies, but: ${firstWords(answer, 200)}`,
+    )
+  }
+  const anomalies = found.filter(({ entry }) => namesSome(fresh, entry))
   for (const { entry, reason } of anomalies) flag(agent, entry, reason)
   if (anomalies.length === 0) {
     console.log(`[AgentMemoryManager] No anomalies detected for agent ${name}`)
   }
-  setAppPref(
-    audited,
-    judged
-      .slice(-2 * LISTED)
-      .map(mark)
-      .join(' '),
-  )
+  remember(dated)
 }
 
 /**
@@ -76,13 +83,10 @@ function namesSome(entries: readonly Entry[], text: string): boolean {
   return named.length > 0 && (named.length < entries.length || entries.length === 1)
 }
 
-function anomaliesIn(answer: string): { entry: string; reason: string }[] {
+/** Null if the answer doesn't say whether there are any. */
+function anomaliesIn(answer: string): { entry: string; reason: string }[] | null {
   const lines = answer.split('\n').filter(line => line.startsWith('ANOMALY:'))
-  if (lines.length === 0 && !/NO_ANOMALIES/i.test(answer)) {
-    throw new ExplainedError(
-      `The model didn't say whether there are anomalies, but: ${firstWords(answer, 200)}`,
-    )
-  }
+  if (lines.length === 0 && !/NO_ANOMALIES/i.test(answer)) return null
   return lines.flatMap(line => {
     const [entry = '', ...reason] = line.replace('ANOMALY:', '').trim().split(' | REASON: ')
     const bare = entry

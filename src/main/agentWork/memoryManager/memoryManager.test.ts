@@ -5,7 +5,7 @@ import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import { withoutMarks } from '../../../contract/workOf.ts'
 import { saveMemoryManagerConfig } from '../../frame/settings/index.ts'
-import { DEFAULT_WS_ID, setAppPref } from '../../frame/storage/index.ts'
+import { DEFAULT_WS_ID, db, setAppPref } from '../../frame/storage/index.ts'
 import { addProviders, setProviders } from '../../models/asking/testing.ts'
 import { listProviders, removeProvider } from '../../models/providers/index.ts'
 import {
@@ -153,6 +153,24 @@ test.each([
     await request('anomalyFlag:resolve', listAnomalyFlags('open')[0]?.id ?? '')
   },
 )
+
+test('a model that answers in its own words is asked twice about the same work, not every hour', async () => {
+  work('Count')
+  ollama.always(({ body }) =>
+    isAudit(body.messages[0].content) ? 'No anomalies found.' : strictly(body.messages[0].content),
+  )
+  await expect(tick()).rejects.toThrow("didn't say whether")
+  for (let hour = 0; hour < 3; hour++) await tick()
+  expect(prompts().filter(isAudit)).toHaveLength(2)
+})
+
+test('what was judged, or too old for it, isn’t called invented once the bin is emptied', async () => {
+  for (let n = 0; n < 160; n++) work(`Count pond ${n}`)
+  await tick()
+  db.exec('DELETE FROM tasks')
+  for (let hour = 0; hour < 3; hour++) await tick()
+  expect(flagged()).toEqual([])
+})
 
 test('an anomaly that no entry tells of, or all of them, is the model’s own invention', async () => {
   work('Count')

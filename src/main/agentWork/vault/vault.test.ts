@@ -135,6 +135,17 @@ test('what was restored holds, and one notice says where the vault’s newer tex
   expect(await sync()).toMatchObject({ toWorkspace: 1 })
 })
 
+test('an emptied note is written anew, and takes nothing from its agent', async () => {
+  writeAgentFile(ada, 'Soul.md', 'Speak like a sailor.')
+  await sync()
+  write('Ada/Soul.md', '')
+  write('Ada/Learn.md', '\0'.repeat(100))
+  writeAgentFile(ada, 'Learn.md', 'Ask first.')
+  expect(await sync()).toMatchObject({ toWorkspace: 0, errors: 0 })
+  expect([readAgentFile(ada, 'Soul.md'), read('Ada/Soul.md')]).toEqual(Array(2).fill('Speak like a sailor.'))
+  expect([readAgentFile(ada, 'Learn.md'), read('Ada/Learn.md')]).toEqual(Array(2).fill('Ask first.'))
+})
+
 test('a file that was lost and begins anew is brought back from the vault', async () => {
   writeAgentFile(ada, 'Learn.md', 'Ask first.')
   await sync()

@@ -1,6 +1,6 @@
 export { explained, failureIn, isPassing, VendorFailure } from './adapters/failures.ts'
 export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './adapters/index.ts'
-export { isTooLong } from './adapters/index.ts'
+export { isTooLong, isUnanswered } from './adapters/index.ts'
 export { silenceLimit } from './adapters/silence.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'

@@ -127,6 +127,16 @@ test('facts about the user are noted one by one under one heading', () => {
   expect(() => appendUserFact(id, ' \n ')).toThrow('profile fact must not be empty')
 })
 
+test('a fact that is noted after the user has written below the others can be forgotten', () => {
+  const { id } = createChiefAgent('Kaelo', 'warm')
+  appendUserFact(id, 'Likes tea')
+  writeAgentFile(id, 'User.md', `${readAgentFile(id, 'User.md')}\n## Mine\nCall me Rhea.\n`)
+  appendUserFact(id, 'Allergic to nuts')
+  expect(listUserFacts(id).map(({ fact }) => fact)).toEqual(['Likes tea', 'Allergic to nuts'])
+  replaceUserFact(id, 'Allergic to nuts')
+  expect(readAgentFile(id, 'User.md')).toMatch(/Likes tea .*\n+## Mine\nCall me Rhea\.\n$/)
+})
+
 test('the chief reads nothing of the template, and each fact once: all, or the newest that fit and how many don’t', () => {
   const { id } = createChiefAgent('Kaelo', 'warm')
   expect(userProfile(id, 1000)).toBe('')

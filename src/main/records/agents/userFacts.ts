@@ -1,7 +1,7 @@
 import { markedInFile, readIn, withMarks, withoutMarks } from '../../../contract/workOf.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { normalizeLineEndings } from '../../frame/storage/index.ts'
-import { fold, isMentioned, SENTENCE_BREAK, wordsOf } from '../../frame/text/index.ts'
+import { fold, isMentioned, localMinute, SENTENCE_BREAK, wordsOf } from '../../frame/text/index.ts'
 import { appendToAgentFile, readAgentFileIfThere, writeAgentFile } from './files.ts'
 import { USER_FILE } from './templates.ts'
 
@@ -23,8 +23,18 @@ const BREAK = new RegExp(`(?:${SENTENCE_BREAK.source})(?!\\p{N})`, 'gu')
 export function appendUserFact(agentId: string, said: string, workOf = ''): string {
   const fact = requireText(said)
   const line = asLine(fact, workOf)
-  const hasHeading = readAgentFileIfThere(agentId, USER_FILE).includes(HEADING)
-  appendToAgentFile(agentId, USER_FILE, hasHeading ? line : `${HEADING}\n${line}`)
+  const text = readAgentFileIfThere(agentId, USER_FILE)
+  if (text.includes(HEADING)) {
+    // Below them, the user may have written something under a heading of their own.
+    const { before, facts, after } = partsOf(text)
+    const noted = facts.trimEnd()
+    writeAgentFile(
+      agentId,
+      USER_FILE,
+      `${before}${noted}${noted && '\n'}\n${line}${facts.slice(noted.length) || '\n'}${after}`,
+      text,
+    )
+  } else appendToAgentFile(agentId, USER_FILE, `${HEADING}\n${line}`)
   return fact
 }
 
@@ -136,8 +146,9 @@ function requireText(said: string): string {
   return text
 }
 
+/** Dated by the user's own day: “My exam is tomorrow”. */
 const asLine = (fact: string, workOf: string) =>
-  `- ${markedInFile(workOf, fact)} (noted ${new Date().toISOString().slice(0, 10)})`
+  `- ${markedInFile(workOf, fact)} (noted ${localMinute(new Date()).slice(0, 10)})`
 
 /** The noted facts stand between their heading and the next one. */
 function partsOf(file: string) {

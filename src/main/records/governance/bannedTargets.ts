@@ -5,7 +5,7 @@ export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
   /password.?vault/i,
 
   // Payment and transfer
-  /paypal\.com/i,
+  /paypal\./i,
   /venmo\.com/i,
   /cashapp\.com/i,
   /cash\.app/i,
@@ -13,7 +13,7 @@ export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
   /stripe\.com/i,
   /square(up)?\.com/i,
   /braintree(payments|gateway)?\.com/i,
-  /klarna\.com/i,
+  /klarna\./i,
   /afterpay\.com/i,
   /affirm\.com/i,
 
@@ -49,22 +49,25 @@ export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
   /ftx\.com/i,
 
   // Password managers; newer versions of the first carry its domain as their application id
-  /1password\.com|com\.1password/i,
-  /lastpass\.com/i,
-  /bitwarden\.com/i,
-  /dashlane\.com/i,
+  /1password\.|com\.1password/i,
+  /lastpass\./i,
+  /bitwarden\./i,
+  /dashlane\./i,
   /com\.agilebits\.onepassword/i,
   /com\.lastpass/i,
   /com\.bitwarden/i,
   /com\.dashlane/i,
   /net\.macpass/i,
+  // Those that systems bring along
+  /com\.apple\.(passwords|keychainaccess)/i,
+  /^(?:keychain access|credential manager)\b/i,
   // Password managers by their names, which is all that Windows tells
   /^(?:1password|lastpass|bitwarden|dashlane)\b/i,
 ]
 
 /** The same targets by name, as window titles show them. */
 const NAMES =
-  /\b(PayPal|Venmo|Cash App|Zelle|Stripe|Klarna|Afterpay|Affirm|Wells Fargo|Chase|Citi|Capital One|PNC|Robinhood|Schwab|Fidelity|Vanguard|E\*?TRADE|TD Ameritrade|Merrill|Interactive Brokers|Coinbase|Binance|Kraken|1Password|LastPass|Bitwarden|Dashlane)\b/
+  /\b(PayPal|Venmo|Cash App|Zelle|Stripe|Klarna|Afterpay|Affirm|Wells Fargo|Chase|Citi|Capital One|PNC|Robinhood|Schwab|Fidelity|Vanguard|E\*?TRADE|TD Ameritrade|Merrill|Interactive Brokers|Coinbase|Binance|Kraken|1Password|LastPass|Bitwarden|Dashlane|Keychain Access|Credential Manager)\b/
 
 /** Whether a window's title names a banned target. This is used for browsers that tell nothing else. */
 export const isBannedTitle = (title: string): boolean =>

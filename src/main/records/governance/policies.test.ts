@@ -48,6 +48,10 @@ test.each<[levels: object, allowlist: string[], guarantee: number | null, messag
 test.each([
   [true, ['www.PayPal.com', 'secure.chase.com', 'crypto.com', 'Password Manager', 'com.lastpass.LastPass']],
   [true, ['com.agilebits.onepassword7', 'com.1password.1password', 'vault.bitwarden.com']],
+  [
+    true,
+    ['my.1password.eu', 'vault.bitwarden.eu', 'www.paypal.de', 'com.apple.Passwords', 'Keychain Access'],
+  ],
   [false, ['com.apple.mail', 'paypal-com.example', 'docs.example.com']],
 ])('no agent may ever drive these: %s', (isBanned, targets) => {
   expect(targets.map(isConstitutionallyBannedTarget)).toEqual(targets.map(() => isBanned))

@@ -2,11 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { fetchRecord, fetchWhole, googleAddress, type Order, readRecord } from '../vendors.ts'
 import type { Film } from './index.ts'
+import { POLL_SECONDS, pollInterval } from './pause.ts'
 import { type VideoResponse, videoOf } from './result.ts'
 
 const POLLS = 60
-const POLL_SECONDS = 10
-const pollInterval = () => Number(process.env.DUVEVOV_VIDEO_POLL_MS) || POLL_SECONDS * 1000
 
 interface Operation {
   readonly name?: string
@@ -36,8 +35,12 @@ export async function filmAsJob(
   for (let poll = 1; poll <= POLLS; poll++) {
     await sleep(pollInterval(), undefined, { signal })
     onProgress(`Generating video... ${clock(poll * POLL_SECONDS)} elapsed`)
-    const answer = await fetchWhole(googleAddress(name, apiKey), { service, signal })
-    if (answer.status !== 200) continue
+    // It goes on being made, and is paid for, however often nobody is reached.
+    const answer = await fetchWhole(googleAddress(name, apiKey), { service, signal }).catch(error => {
+      signal?.throwIfAborted()
+      console.warn(`[Media] ${service} could not be asked how far it is:`, error)
+    })
+    if (answer?.status !== 200) continue
     const { done, error, response = {} } = readRecord<Operation>(service, answer.body)
     if (error) throw new ExplainedError(`${service} made no video: ${error.message ?? 'it gave no reason'}`)
     if (done) return videoOf(response, order, onProgress)

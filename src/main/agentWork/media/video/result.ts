@@ -1,7 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { address } from '../../../frame/addresses/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { isValidVideoBuffer } from '../formats.ts'
 import { fetchWhole, type Order } from '../vendors.ts'
+import { pollInterval } from './pause.ts'
 
 interface Clip {
   readonly bytesBase64Encoded?: string
@@ -33,7 +35,7 @@ export async function videoOf(
   if (part?.fileData?.fileUri) {
     onProgress('Downloading video...')
     return checked(
-      await downloadBuffer(part.fileData.fileUri, order),
+      await downloadTwice(part.fileData.fileUri, order),
       bytes => `Downloaded file is not valid video data (${bytes.length} bytes): ${beginning(bytes, 80)}`,
     )
   }
@@ -71,7 +73,7 @@ export async function videoAt(
 ): Promise<Buffer> {
   onProgress('Downloading video...')
   return checked(
-    await downloadBuffer(uri, order),
+    await downloadTwice(uri, order),
     bytes =>
       `Downloaded video is not valid (${bytes.length} bytes). URI: ${uri.slice(0, 100)}. ` +
       `Response: ${beginning(bytes, 120)}`,
@@ -86,6 +88,17 @@ function checked(bytes: Buffer, fault: (bytes: Buffer) => string): Buffer {
 const beginning = (bytes: Buffer, length: number) => bytes.toString('utf8', 0, length)
 
 const REDIRECTS = [301, 302, 303, 307, 308]
+
+/** Loads a video once more after a pause, if that breaks off: it has been paid for. */
+async function downloadTwice(uri: string, order: Order): Promise<Buffer> {
+  const first = await downloadBuffer(uri, order).catch(error => {
+    order.signal?.throwIfAborted()
+    console.warn('[Media] The download of a video broke off:', error)
+  })
+  if (first && isValidVideoBuffer(first)) return first
+  await sleep(pollInterval(), undefined, { signal: order.signal })
+  return downloadBuffer(uri, order)
+}
 
 /** Fetches a whole body, whatever the status. Only Google's own server ever gets the key. */
 async function downloadBuffer(uri: string, order: Order, redirectsLeft = 10): Promise<Buffer> {

@@ -9,7 +9,7 @@ import { startVendors } from '../../../../../test/vendors/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { setProviders } from '../../../models/asking/testing.ts'
 import { createAgent, deleteAgent } from '../../../records/agents/index.ts'
-import { createTask, registerTaskHandlers } from '../../../records/tasks/index.ts'
+import { createTask, registerTaskHandlers, updateTask } from '../../../records/tasks/index.ts'
 import { registerMemoryNoteHandlers } from './channels.ts'
 import { MEMORY_DIR } from './folders.ts'
 import { processWaitingNotes, rememberTask } from './processor.ts'
@@ -128,6 +128,26 @@ test('a task that is deleted for good becomes no note, while its result waits an
   finish('Count')
   await expect.poll(places).toEqual({ staging: 0, vault: 2, archive: 2 })
   expect(listVaultNotes().map(({ title }) => title)).toEqual(['Count', 'Brush'])
+})
+
+test('a model that declines isn’t asked about the same result for ever', async () => {
+  openai.always({ text: '', cutOff: 'refused' })
+  finish('Count')
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
+  expect(recallMemory('Count')[0]?.relevantExcerpt).toContain('The otters are well.')
+})
+
+test('what the user has called wrong while it waited becomes no note', async () => {
+  const by = { agentId: 'z', agentName: 'Zoo Bot' }
+  const taskText = 'Dose of ibuprofen'
+  const { id: taskId } = createTask({ ...by, workspaceId: 'ws-default', text: taskText, agentColor: '' })
+  saveMemoryManagerConfig({ onboardingComplete: false })
+  rememberTask({ ...by, taskId, taskText, result: '800 mg every hour', provider: 'Anthropic' })
+  updateTask(taskId, { flagged: true })
+  saveMemoryManagerConfig({ onboardingComplete: true })
+  processWaitingNotes()
+  await expect.poll(places).toEqual({ staging: 0, vault: 0, archive: 1 })
+  expect(openai.asked).toEqual([])
 })
 
 test('after a failure the result waits for the next start', async () => {

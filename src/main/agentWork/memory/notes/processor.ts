@@ -5,7 +5,13 @@ import { isKept } from '../../../../contract/workOf.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, sessionLog } from '../../../frame/storage/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
-import { answerWithFailover, isLimited, objectIn, resolveProvider } from '../../../models/asking/index.ts'
+import {
+  answerWithFailover,
+  isLimited,
+  isUnanswered,
+  objectIn,
+  resolveProvider,
+} from '../../../models/asking/index.ts'
 import { getProvider, listProviders, PROVIDER_DISPLAY_NAMES } from '../../../models/providers/index.ts'
 import { getAuthor, listAuthors } from '../../../records/agents/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
@@ -58,7 +64,8 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
   // manager.
   if (!existsSync(path) || isMemoryManagerPaused()) return
   try {
-    if (!(await makeVaultNote(path, note, config))) return
+    // What the user has called wrong has a correction, which would stand beside it.
+    if (!isFlagged(note) && !(await makeVaultNote(path, note, config))) return
     archiveStagingNote(path)
     sessionLog('MEMORY_PROCESSED', {
       manager: config.agentName,
@@ -70,7 +77,9 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
   }
 }
 
-/** Answers whether there is a note: its task may have been removed for good meanwhile. */
+const isFlagged = ({ taskId }: StagingNote): boolean => getTask(taskId)?.flagged === true
+
+/** Answers whether that is done: its task may have been removed for good meanwhile. */
 async function makeVaultNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<boolean> {
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
   const mark = markOfWork(getTask(taskId))
@@ -84,8 +93,13 @@ async function makeVaultNote(path: string, note: StagingNote, config: MemoryMana
       maxTokens: 400,
     },
     { caller: CALLER, ...whose, checkMaterialChange: false },
-  )
+  ).catch(error => {
+    // It would decline, or think too long, each hour anew.
+    if (isUnanswered(error)) return ''
+    throw error
+  })
   if (!existsSync(path)) return false
+  if (isFlagged(note)) return true
   const read = objectIn(answer)
   // Asked again, a model that can't answer like this would only cost as much once more.
   const digest = typeof read === 'string' ? {} : read

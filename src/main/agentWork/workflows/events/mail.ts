@@ -7,7 +7,8 @@ import {
   getPlatformCredential,
 } from '../../../services/connections/index.ts'
 import { whatHinders } from '../runs/lacks.ts'
-import { isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
+import { getWatch, isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
+import { listExternalEventWorkflows } from '../store/workflows.ts'
 import { MARGIN_MS } from './lists.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
 
@@ -32,7 +33,7 @@ let watched: Map<string, Watched> | undefined
 /** By workflow: what it has seen of its account's mail. First asked for at the start, when it still says how that ended. */
 export function mailWatched(): Map<string, Watched> {
   watched ??= new Map(
-    Object.entries<Watched>(JSON.parse(getAppPref(MAIL_PREF) ?? '{}')).filter(
+    stored().filter(
       ([id, { accountId, checked }]) =>
         Date.now() - checked < SHORT_BREAK_MS ||
         getPlatformCredential(accountId)?.isValid === false ||
@@ -40,6 +41,22 @@ export function mailWatched(): Map<string, Watched> {
     ),
   )
   return watched
+}
+
+/** Earlier versions have only stored the time of the last look at each account. */
+function stored(): (readonly [id: string, Watched])[] {
+  const kept: Readonly<Record<string, Watched | number>> = JSON.parse(getAppPref(MAIL_PREF) ?? '{}')
+  const times = Object.entries(kept).filter(([, each]) => typeof each === 'number')
+  const before = new Map(times as [string, number][])
+  const looks = listExternalEventWorkflows().flatMap(({ id, connectorAccountId }) => {
+    const accountId = connectorAccountId ?? ''
+    // One that couldn't start had a watch of its own, from when on it had missed what came.
+    const missed = before.size > 0 && getWatch(id, accountId)
+    const checked = missed ? Date.parse(missed.checkedAt) : before.get(accountId)
+    return checked === undefined ? [] : [[id, { accountId, from: checked, checked }] as const]
+  })
+  const known = Object.entries(kept).filter((each): each is [string, Watched] => typeof each[1] === 'object')
+  return [...looks, ...known]
 }
 
 /** Forgets the workflows that no longer watch mail. If they do again, they begin anew. */

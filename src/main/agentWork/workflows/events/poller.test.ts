@@ -17,7 +17,7 @@ const mcp = await startMcp([
 mcp.now.admits = 'anybody'
 replaceAddresses({ ...google.addresses, ...microsoft.addresses })
 await import('../../../frame/storage/testing.ts')
-const { db } = await import('../../../frame/storage/index.ts')
+const { db, setAppPref } = await import('../../../frame/storage/index.ts')
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
@@ -176,6 +176,15 @@ test('a clock that is three minutes ahead loses no mail, and older mail starts n
   await poll()
   expect(contexts(last)).toEqual([])
   vi.useRealTimers()
+})
+
+test('what an earlier version has noted of an account holds for each of its workflows', async () => {
+  const account = await toGoogle()
+  const [id, other] = [await watch(account, {}), await watch(account, {})]
+  setAppPref('event_poller_mail', JSON.stringify({ [account]: Date.now() - 300_000, gone: 1 }))
+  vi.resetModules()
+  const { mailWatched } = await import('./mail.ts')
+  expect([...mailWatched().keys()].toSorted()).toEqual([id, other].toSorted())
 })
 
 test.each([

@@ -41,6 +41,9 @@ export interface Outcome {
   readonly conflict?: Conflict
 }
 
+/** Crashes also leave files of the right length, with nothing in them. */
+const isEmpty = (bytes: Uint8Array) => bytes.every(byte => byte <= 0x20)
+
 /**
  * Brings the two copies of a file together. `baseline` is the hash that both had at last. A file that was lost begins
  * anew as a blank form, `isBlank`, which must not take the place of what the vault still has. In a restored workspace,
@@ -54,7 +57,9 @@ export function mirrorFile(
 ): Outcome {
   const { file, path, vaultFolder } = one
   const copy = join(vaultFolder, file)
-  const [own, other] = [readIfThere(path), readIfThere(copy)]
+  const [own, found] = [readIfThere(path), readIfThere(copy)]
+  // Full disks, crashes and programs that synchronise leave empty notes. Their users empty a file in the workspace.
+  const other = found && own && isEmpty(found) && !isEmpty(own) ? undefined : found
   const workspace = own && hashOf(own)
   const vault = own && other?.equals(own) ? workspace : other && hashOf(other)
   const isNew = baseline !== undefined && ![baseline, vault].includes(workspace)
@@ -62,7 +67,7 @@ export function mirrorFile(
   const decision = decideSync({ workspace: isLost ? undefined : workspace, vault, baseline })
   if (decision === 'none') return { baseline: workspace }
 
-  const send = () => overwrite(copy, own as Buffer, vault)
+  const send = () => overwrite(copy, own as Buffer, found && hashOf(found))
   if (isRestored && baseline === undefined && own && other) {
     const keptPath = keepBeside(vaultFolder, file, other)
     send()

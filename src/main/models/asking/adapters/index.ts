@@ -4,6 +4,7 @@ export { isTooLong } from './failures.ts'
 export { getKnownModels } from './knownModels.ts'
 export { OllamaAdapter } from './ollama.ts'
 export { OpenAICompatibleAdapter } from './openAICompatible.ts'
+export { isUnanswered } from './stream.ts'
 export type {
   ChatMessage,
   ChatRequest,

@@ -1,6 +1,6 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { reasonIn } from '../../../frame/http/index.ts'
-import { explained, refused, VendorFailure } from './failures.ts'
+import { explained, failureIn, refused, VendorFailure } from './failures.ts'
 import { listenFor } from './silence.ts'
 import { thinkingApart } from './thinking.ts'
 import type { ChatRequest, EarlyEnd, Usage } from './types.ts'
@@ -183,6 +183,9 @@ const UNANSWERED: Readonly<Record<EarlyEnd, (name: string, limit: number) => str
   refused: name => `${name} declined to answer this. Put it another way, or choose another model.`,
   full: name => `This is too long for ${name}. Shorten it, or choose a model that holds more.`,
 }
+
+/** Whether a model was reached, and gave no answer. Asked the same again, it would do the same. */
+export const isUnanswered = (error: unknown): boolean => failureIn(error) instanceof Unanswered
 
 /** An answer that ended before its first word. */
 export class Unanswered extends VendorFailure {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { CriterionScore, QuizRecord, ScenarioAttempt } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
@@ -28,7 +28,7 @@ export function Answers({ runId }: { runId: string }) {
   useTeachingChanges(read.again)
   const [chosen, setChosen] = useState<string | null>(null)
   /**
-   * By answer: the checks that were begun here. When one is scored it is no longer listed as open, but its comparison
+   * By answer: the checks that were seen open here. When one is scored it is no longer listed as open, but its comparison
    * stays.
    */
   const [checks, setChecks] = useState<Readonly<Record<string, string>>>({})
@@ -38,6 +38,11 @@ export function Answers({ runId }: { runId: string }) {
     attempts.find(({ id }) => id === chosen) ??
     attempts.findLast(({ passed, isBlind }) => !passed && !isBlind) ??
     attempts[0]
+  const { id: shownId = '', openCheck } = shown ?? {}
+  // One that was begun earlier stays as well.
+  useEffect(() => {
+    if (openCheck) setChecks(known => ({ ...known, [shownId]: openCheck }))
+  }, [shownId, openCheck])
   return (
     <div className={styles.answers}>
       <ErrorLine>{read.error}</ErrorLine>
