@@ -17,7 +17,11 @@ export interface Tool {
   readonly inputSchema?: object
   /** The scope that the tool needs, if "tools" isn't enough. */
   readonly scope?: string
-  readonly run?: (args: Readonly<Record<string, unknown>>) => object | Promise<object>
+  /** `report` tells the client how far it has come. */
+  readonly run?: (
+    args: Readonly<Record<string, unknown>>,
+    report: (progress: number) => Promise<void>,
+  ) => object | Promise<object>
 }
 
 interface Message {
@@ -105,11 +109,17 @@ export async function startMcp(tools: readonly Tool[]) {
     })
     const server = new Server({ name: 'fake', version: '1' }, { capabilities: { tools: {} } })
     server.setRequestHandler(ListToolsRequestSchema, ({ params }) => page(Number(params?.cursor ?? 0)))
-    server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+    server.setRequestHandler(CallToolRequestSchema, async ({ params }, { sendNotification }) => {
+      const { progressToken = '' } = params._meta ?? {}
+      const report = (progress: number) =>
+        sendNotification({ method: 'notifications/progress', params: { progressToken, progress } })
       const tool = tools.find(({ name }) => name === params.name)
       if (!tool) throw new McpError(ErrorCode.InvalidParams, `Unknown tool: ${params.name}`)
       ran.push(tool.name)
-      return { content: [{ type: 'text', text: 'done' }], ...(await tool.run?.(params.arguments ?? {})) }
+      return {
+        content: [{ type: 'text', text: 'done' }],
+        ...(await tool.run?.(params.arguments ?? {}, report)),
+      }
     })
     await server.connect(transport)
     return transport

@@ -22,10 +22,19 @@ interface Mail {
   readonly id: string
   readonly receivedDateTime: string
   readonly isDraft?: boolean
+  readonly isRead?: boolean
   readonly from?: object
   readonly subject?: string
   readonly parentFolderId?: string
 }
+
+interface File {
+  readonly name: string
+  readonly folder?: string
+  readonly '@microsoft.graph.downloadUrl'?: string
+}
+
+const isOutside = ({ folder }: File) => folder === undefined
 
 /**
  * Microsoft with its sign-in, the user's profile, their mail and their events. It refuses what the real one refuses.
@@ -39,6 +48,8 @@ export async function startMicrosoft() {
   const mails: Mail[] = []
   const sent: object[] = []
   const events: object[] = []
+  /** The files of OneDrive. */
+  const files: File[] = []
   /** The events. Their times are in UTC, as in `{ dateTime: '2026-03-04T09:00:00.0000000', timeZone: 'UTC' }`. */
   const calendar: CalendarEvent[] = []
 
@@ -48,18 +59,38 @@ export async function startMicrosoft() {
     const next = new URL(page)
     next.searchParams.set('$skip', String(to))
     const more = to < all.length && { '@odata.nextLink': next.href }
-    return Response.json({ value: all.slice(from, to), ...more })
+    const wanted = page.searchParams.get('$select')?.split(',')
+    const told = (each: object) =>
+      Object.fromEntries(Object.entries(each).filter(([name]) => !wanted || ['id', ...wanted].includes(name)))
+    return Response.json({ value: all.slice(from, to).map(told), ...more })
   }
 
   /** The mails. Without the header, their ids change when they are moved to another folder. */
   function received({ headers }: Request, page: URL): Response {
     const isLasting = headers.get('prefer')?.includes('IdType="ImmutableId"')
-    const [, since = ''] = /receivedDateTime ge (\S+)/.exec(page.searchParams.get('$filter') ?? '') ?? []
+    const filter = page.searchParams.get('$filter') ?? ''
+    const order = page.searchParams.get('$orderby')
+    const [, since = ''] = /receivedDateTime ge (\S+)/.exec(filter) ?? []
+    const [, from = ''] = /from\/emailAddress\/address eq '(.+?)'/.exec(filter) ?? []
+    const [, wasRead] = /isRead eq (true|false)/.exec(filter) ?? []
+    if (filter && order && !filter.startsWith(order.split(' ')[0] ?? '')) {
+      return refused(400, 'InefficientFilter', 'The restriction or sort order is too complex.')
+    }
     const search = page.searchParams.get('$search') ?? '""'
-    if (!/^".*"$/.test(search)) return refused(400, 'ErrorInvalidSearch', 'Syntax error in $search.')
-    const words = search.toLowerCase().match(/[^\s":]+(?=[\s"]|$)/g) ?? []
+    if (!/^"([^"\\]|\\.)*"$/.test(search))
+      return refused(400, 'ErrorInvalidSearch', 'Syntax error in $search.')
+    const words = search.toLowerCase().match(/[^\s":\\]+(?=[\s"\\]|$)/g) ?? []
     const found = mails
       .filter(({ receivedDateTime, isDraft }) => receivedDateTime >= since && !isDraft)
+      .filter(mail => JSON.stringify(mail.from ?? '').includes(from))
+      .filter(({ isRead = false }) => wasRead === undefined || String(isRead) === wasRead)
+      .sort((a, b) =>
+        filter && !order?.endsWith('desc')
+          ? a.receivedDateTime.localeCompare(b.receivedDateTime)
+          : order
+            ? b.receivedDateTime.localeCompare(a.receivedDateTime)
+            : 0,
+      )
       .filter(mail => words.every(word => JSON.stringify(mail).toLowerCase().includes(word)))
     return list(isLasting ? found : found.map(mail => ({ ...mail, id: `${mail.id}-${Math.random()}` })), page)
   }
@@ -99,7 +130,14 @@ export async function startMicrosoft() {
   /** Adds a draft or an event. */
   function create(kind: string, body: object): Response {
     const all: object[] = kind === 'messages' ? mails : calendar
-    const made = { id: `${kind}-${all.length}`, ...(kind === 'messages' && { isDraft: true }), ...body }
+    const { isOnlineMeeting, onlineMeetingProvider } = body as Readonly<Record<string, unknown>>
+    const hasCall = isOnlineMeeting === true && onlineMeetingProvider === 'teamsForBusiness'
+    const made = {
+      ...(hasCall && { onlineMeeting: { joinUrl: 'https://teams.example/1' } }),
+      id: `${kind}-${all.length}`,
+      ...(kind === 'messages' && { isDraft: true }),
+      ...body,
+    }
     all.push(made)
     return Response.json(made, { status: 201 })
   }
@@ -124,6 +162,14 @@ export async function startMicrosoft() {
     if (grant && isReading && page.pathname === '/v1.0/me/messages') return received(request, page)
     if (grant && isReading && page.pathname === '/v1.0/me/events') return list(events, page)
     if (grant && page.pathname === '/v1.0/me/calendarView') return view(page)
+    if (grant && page.pathname === '/v1.0/me/drive/root/children') return list(files.filter(isOutside), page)
+    const [, wanted] =
+      /^\/v1\.0\/me\/drive\/root\/search\(q='(.+)'\)$/.exec(decodeURIComponent(page.pathname)) ?? []
+    if (grant && wanted)
+      return list(
+        files.filter(file => file.name.toLowerCase().includes(wanted.toLowerCase())),
+        page,
+      )
     if (grant && page.pathname === '/v1.0/me/mailFolders/deleteditems') return Response.json({ id: 'bin' })
     if (grant && page.pathname === '/v1.0/me/mailFolders/junkemail') return Response.json({ id: 'junk' })
     // biome-ignore lint/suspicious/noExplicitAny: each path has a body of its own
@@ -145,6 +191,7 @@ export async function startMicrosoft() {
     mails,
     sent,
     events,
+    files,
     calendar,
     addresses: {
       'microsoft-sign-in': url,

@@ -1008,6 +1008,91 @@ test('whoever asks for free time hears of the calendars that weren’t read', as
   })
 })
 
+test('of many mails in Outlook, the newest of somebody is told, and a file by its name alone', async () => {
+  const [ann, bob] = ['ann@example.org', 'bob@example.org'].map(address => ({ emailAddress: { address } }))
+  const mails = Array.from({ length: 120 }, (_, day) => ({
+    id: `m${day}`,
+    subject: `Mail ${day}`,
+    from: ann,
+    isRead: day !== 7,
+    receivedDateTime: new Date(Date.UTC(2026, 0, day + 1)).toISOString(),
+  }))
+  microsoft.mails.splice(0, Infinity, ...mails, {
+    ...mails[0],
+    id: 'b',
+    from: bob,
+    subject: 'Mail of Bob',
+  } as never)
+  const onOffice = { platformCredentialId: office }
+  const ask = async ($filter: string) => {
+    choosing(['me.messages.list', { $filter, $top: 1 }])
+    return (await task('microsoft_365', 'What came last?', onOffice)).result.match(/Mail \w+/g)
+  }
+  expect(await ask("from/emailAddress/address eq 'ann@example.org'")).toEqual(['Mail 119'])
+  expect(await ask('isRead eq false')).toEqual(['Mail 7'])
+
+  const link = { '@microsoft.graph.downloadUrl': 'https://opens.example/to-anybody' }
+  microsoft.files.push({ name: 'Budget 2027', folder: 'Plans', ...link }, { name: 'Notes', ...link })
+  for (const [input, name] of [
+    [{ $filter: "contains(name,'budget')" }, 'Budget 2027'],
+    [{}, 'Notes'],
+  ] as const) {
+    choosing(['me.drive.root.children.list', input])
+    const { result } = await task('microsoft_365', 'Is there a file?', onOffice)
+    expect(JSON.parse(result).value.map((file: object) => ({ name: '', ...file, folder: '' }))).toEqual([
+      { name, folder: '' },
+    ])
+  }
+})
+
+test('a meeting in Teams has its link, and a changed room and a copy arrive', async () => {
+  const onOffice = { platformCredentialId: office }
+  const start = { dateTime: nine(1).toISOString() }
+  microsoft.calendar.length = 0
+  choosing([
+    'me.events.create',
+    { subject: 'Ann', start, isOnlineMeeting: true, reminderMinutesBeforeStart: 60 },
+  ])
+  await task('microsoft_365', 'Set up a Teams meeting with Ann, and remind me an hour before', onOffice)
+  choosing(['me.events.update', { id: 'Ann', location: { displayName: 'Room 2' } }])
+  await task('microsoft_365', 'It is in room 2', onOffice)
+  expect(microsoft.calendar).toMatchObject([
+    {
+      onlineMeeting: { joinUrl: expect.any(String) },
+      reminderMinutesBeforeStart: 60,
+      location: { displayName: 'Room 2' },
+    },
+  ])
+  const [ann, carl] = ['ann@example.org', 'carl@example.org'].map(address => ({ emailAddress: { address } }))
+  const draft = { subject: 'Hi', body: { content: 'Hello' }, toRecipients: [ann], ccRecipients: [carl] }
+  choosing(['me.messages.create', draft])
+  await task('microsoft_365', 'Draft a mail to Ann, with a copy to Carl', onOffice)
+  expect(microsoft.mails.at(-1)).toMatchObject({ ccRecipients: [carl] })
+})
+
+test('a holiday in Outlook is told for its day, also where a model wants a few fields alone', async () => {
+  process.env.TZ = 'America/Los_Angeles'
+  const midnight = (day: string) => ({ dateTime: `${day}T00:00:00.0000000`, timeZone: 'UTC' })
+  const times = { start: midnight('2027-01-04'), end: midnight('2027-01-05') }
+  const holiday = { id: 'h1', subject: 'Holiday', isAllDay: true, ...times }
+  microsoft.calendar.splice(0, Infinity, holiday)
+  const span = { startDateTime: '2027-01-04', endDateTime: '2027-01-04' }
+  choosing(['me.events.list', { ...span, $select: 'subject,start,end' }])
+  const onOffice = { platformCredentialId: office }
+  const { result } = await task('microsoft_365', 'What is on 4 January?', onOffice)
+  choosing(['me.events.update', { id: 'Holiday 2027-01-04', start: { dateTime: '2027-01-08' } }])
+  await task('microsoft_365', 'Move the holiday on 4 January to the 8th', onOffice)
+  process.env.TZ = 'UTC'
+  expect(result).toContain('"date": "2027-01-04"')
+  expect(microsoft.calendar).toMatchObject([{ isAllDay: true, start: { dateTime: '2027-01-08T00:00:00' } }])
+  expect(lastQuestion()).toMatchObject({
+    message: expect.stringContaining('on “Holiday (Mon 4 Jan → Fri 8 Jan)”'),
+    detail: expect.stringMatching(
+      /start: 2027-01-08 \(now 2027-01-04\)[\s\S]*end: 2027-01-08 \(now 2027-01-04\)/,
+    ),
+  })
+})
+
 test('deleted mail and junk don’t count as mail in Outlook', async () => {
   const mail = (id: string, parentFolderId?: string) => ({
     id,

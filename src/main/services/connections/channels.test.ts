@@ -20,6 +20,7 @@ const others = await serve(({ url, headers }) => {
   if (service === 'github' && !headers.get('user-agent')?.startsWith('DuvevOV'))
     return answer(403, 'No agent')
   if (service === 'notion' && !headers.has('notion-version')) return answer(400, 'No version')
+  if (headers.get('authorization') === `Basic ${btoa('rk-right:')}`) return answer(403, 'Too few rights')
   return headers.get('authorization') === KEYS[service]
     ? Response.json({ login: 'ann', name: 'Reading lamps' })
     : answer(401, 'Bad credentials')
@@ -165,6 +166,18 @@ test('a sign-in with a wrong secret, or refused by the user, adds nothing and ca
   })
 })
 
+test('where the secret of a client has expired, it is said where the new one goes', async () => {
+  await connect('microsoft_365')
+  const [{ id } = { id: '' }] = await list()
+  mergePlatformCredentialData(id, { clientSecret: 'expired' })
+  expect(await request('platform:reauthorizeOAuth', id)).toEqual({
+    success: false,
+    error: expect.stringMatching(/secret .* Enter a new one with “\+ Add platform”.* stay\.$/),
+  })
+  await connect('microsoft_365')
+  expect(await list()).toMatchObject([{ id, isValid: true }])
+})
+
 test('an access token that ends is replaced, by the vendor of its own connection', async () => {
   for (const [suite, vendor] of [
     ['google_workspace', google],
@@ -209,6 +222,7 @@ test.each([
   ['github', 'ghp-right', 'Connected as ann'],
   ['notion', 'ntn-right', 'Connected as Reading lamps'],
   ['stripe', 'sk-right', 'Connected'],
+  ['stripe', 'rk-right', 'Connected'],
 ])('%s is asked whether the key is right', async (platform, key, message) => {
   const added = await request('platform:add', input(platform, 'api_key'), ` ${key} `)
   const { id } = (added as { credential: { id: string } }).credential

@@ -12,6 +12,7 @@ import {
   markCredentialsStored,
   renamePlatformCredential,
 } from './credentials.ts'
+import { TokenRefused } from './oauth/tokens.ts'
 import {
   getPlatformCredentialData,
   mergePlatformCredentialData,
@@ -49,7 +50,14 @@ export async function reauthorizeOAuth(id: string): Promise<{ userEmail: string 
       'The client that this connection was made with can’t be read here. Sign in with “+ Add platform”.',
     )
   }
-  const tokens = await signInToSuite(platformId, clientId, clientSecret, account)
+  const tokens = await signInToSuite(platformId, clientId, clientSecret, account).catch(error => {
+    if (!(error instanceof TokenRefused) || !error.message.startsWith('invalid_client')) throw error
+    throw new ExplainedError(
+      error.message,
+      'The client secret of this connection is no longer accepted: it may have expired. Enter a new one with “+ Add platform” and sign in to the same account. This connection and all that uses it stay.',
+      { cause: error },
+    )
+  })
   const { userEmail } = tokens
   // Agents would otherwise work in another mailbox than the one that the connection names.
   if (account && !isSameAccount(userEmail, account)) {

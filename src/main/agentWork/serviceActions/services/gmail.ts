@@ -145,7 +145,9 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Create a new draft email. It is not sent.',
     effect: 'adds',
     inputSchema: fields(
-      { body: 'The whole text of the mail, as plain text: signs of Markdown would show' },
+      {
+        body: 'The whole text of the mail, as plain text: signs of Markdown would show. No file can go along',
+      },
       {
         replyToMessageId: `Always given when it answers a mail: id of that message, ${FINDS}`,
         to: 'Addresses, separated by commas. Left out in a reply',

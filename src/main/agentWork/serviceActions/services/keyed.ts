@@ -1,3 +1,5 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { fold } from '../../../frame/text/index.ts'
 import { askWithKey, inUtc, readPages, toldAs } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
@@ -17,7 +19,28 @@ const reading = (
 const firstWith = (request: string, rules: readonly (readonly [name: string, ...words: string[]])[]) =>
   rules.find(([, ...words]) => words.some(word => request.toLowerCase().includes(word)))?.[0]
 
-const REPOSITORY = /[\w.-]+\/[\w.-]+/
+const REPOSITORY = /(?:github\.com\/)?([\w.-]+\/[\w.-]+)/
+
+interface Repository {
+  readonly name?: string
+  readonly full_name?: string
+}
+
+/** A repository as owner/name. People leave out the owner. */
+async function repositoryIn(key: string, given: string): Promise<string | undefined> {
+  const [, whole] = REPOSITORY.exec(given) ?? []
+  if (whole || !given) return whole
+  const { entries } = await readPages(Infinity, page =>
+    pageOfGitHub<Repository>(key, '/user/repos?sort=updated', page),
+  )
+  const same = entries.filter(({ name = '' }) => fold(name) === fold(given)).map(each => each.full_name ?? '')
+  if (same.length === 1) return same[0]
+  throw new ExplainedError(
+    same.length > 1
+      ? `“${given}” could be any of these: ${same.join(', ')}. Say which one.`
+      : `There is no repository “${given}” among yours. Name it with its owner, as in owner/${given}.`,
+  )
+}
 
 interface Issue {
   readonly pull_request?: object
@@ -26,15 +49,17 @@ interface Issue {
 /** The largest page at GitHub. Pages are numbered, and only a header says whether there is another one. */
 const GITHUB_PAGE = 100
 
+async function pageOfGitHub<T>(key: string, path: string, page = '1') {
+  const where = `${path}&per_page=${GITHUB_PAGE}&page=${page}`
+  const entries = await askWithKey<readonly T[]>('github', key, where)
+  return { entries, next: entries.length < GITHUB_PAGE ? undefined : String(Number(page) + 1) }
+}
+
 /** Reads a list of GitHub. Issues and pull requests come in the same list. */
 async function listOfGitHub(key: string, path: string, input: Input) {
-  const listed = await readPages(mostIn(input, 'howMany'), async (page = '1') => {
-    const where = `${path}&per_page=${GITHUB_PAGE}&page=${page}`
-    const entries = await askWithKey<readonly Issue[]>('github', key, where)
-    return {
-      entries: entries.filter(issue => !issue.pull_request),
-      next: entries.length < GITHUB_PAGE ? undefined : String(Number(page) + 1),
-    }
+  const listed = await readPages(mostIn(input, 'howMany'), async page => {
+    const { entries, next } = await pageOfGitHub<Issue>(key, path, page)
+    return { entries: entries.filter(issue => !issue.pull_request), next }
   })
   return toldAs('data', listed)
 }
@@ -50,14 +75,14 @@ export const github: Service = {
     reading(
       'list_issues',
       'List open issues: of one repository, or else those assigned to the user',
-      (key, input) => {
-        const repository = REPOSITORY.exec(textIn(input, 'repository'))?.[0]
+      async (key, input) => {
+        const repository = await repositoryIn(key, textIn(input, 'repository'))
         const path = repository
           ? `/repos/${repository}/issues?state=open`
           : '/issues?filter=assigned&state=open'
         return listOfGitHub(key, path, input)
       },
-      fields({}, { repository: 'As owner/name', howMany: HOW_MANY }),
+      fields({}, { repository: 'As owner/name, or its name alone', howMany: HOW_MANY }),
     ),
     reading('get_user', 'Tell who the signed-in user is', key => askWithKey('github', key, '/user')),
   ],
@@ -67,7 +92,7 @@ export const github: Service = {
         ['list_repositories', 'repo'],
         ['list_issues', 'issue'],
       ]) ?? 'get_user',
-    input: { repository: REPOSITORY.exec(request)?.[0] },
+    input: { repository: REPOSITORY.exec(request)?.[1] },
   }),
 }
 
@@ -108,14 +133,17 @@ const DIGITS = {
   0: /^(bif|clp|djf|gnf|jpy|kmf|krw|mga|pyg|rwf|vnd|vuv|xaf|xof|xpf)$/i,
   3: /^(bhd|jod|kwd|omr|tnd)$/i,
 }
-const MONEY = /amount|total|^(balance|tax)$/
+const MONEY = /^(?!.*count$).*(amount|total)|^(balance|tax)$/
 const MOMENT = /^created$|_(at|date|start|end)$/
 
-/** Stripe's entries as people read them. It gives money in the smallest unit, such as cents, and times in seconds. */
-function readable(data: unknown): unknown {
-  if (Array.isArray(data)) return data.map(readable)
+/**
+ * Stripe's entries as people read them. It gives money in the smallest unit, such as cents, and times in seconds. The taxes of an
+ * invoice have its currency.
+ */
+function readable(data: unknown, around = ''): unknown {
+  if (Array.isArray(data)) return data.map(each => readable(each, around))
   if (typeof data !== 'object' || data === null) return data
-  const currency = 'currency' in data && typeof data.currency === 'string' ? data.currency : ''
+  const currency = 'currency' in data && typeof data.currency === 'string' ? data.currency : around
   const digits = DIGITS[0].test(currency) ? 0 : DIGITS[3].test(currency) ? 3 : 2
   return Object.fromEntries(
     Object.entries(data).map(([name, value]) => [
@@ -124,7 +152,7 @@ function readable(data: unknown): unknown {
         ? `${(value / 10 ** digits).toFixed(digits)} ${currency.toUpperCase()}`
         : typeof value === 'number' && MOMENT.test(name)
           ? new Date(value * 1000).toISOString()
-          : readable(value),
+          : readable(value, currency),
     ]),
   )
 }

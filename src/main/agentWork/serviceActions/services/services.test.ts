@@ -35,7 +35,12 @@ const stripe = await serve(({ url }) => {
   return Response.json({ object: 'list', data: found.slice(from, to), has_more: to < found.length })
 })
 const github = await serve(({ url }) => {
-  const { searchParams: query } = new URL(url)
+  const { pathname, searchParams: query } = new URL(url)
+  if (pathname === '/user/repos') {
+    const names = ['ann/lamps', 'ann/chairs', 'firm/chairs']
+    return Response.json(names.map(full_name => ({ full_name, name: full_name.split('/')[1] })))
+  }
+  if (pathname.startsWith('/repos/')) return Response.json([{ title: `An issue of ${pathname}` }])
   const [size, page] = [Number(query.get('per_page') ?? 30), Number(query.get('page') ?? 1)]
   return Response.json(issues.slice((page - 1) * size, page * size))
 })
@@ -68,6 +73,40 @@ test.each([
   const answer = await operations.find(each => each.name === name)?.run(token, input, false)
   const { incomplete, [list]: entries } = answer as Record<string, unknown>
   expect([entries, incomplete === undefined]).toEqual([expect.objectContaining({ length: count }), isWhole])
+})
+
+test.each([
+  ['lamps', /An issue of \/repos\/ann\/lamps\/issues/],
+  ['https://github.com/firm/chairs', /An issue of \/repos\/firm\/chairs\/issues/],
+  ['chairs', /could be any of these: ann\/chairs, firm\/chairs/],
+  ['tables', /There is no repository “tables” among yours/],
+])('the issues of the repository “%s” are those that are meant', async (repository, told) => {
+  const { operations } = await serviceOf('github')
+  const list = operations.find(({ name }) => name === 'list_issues')
+  const answer = list?.run('key', { repository }, false).catch(error => error.sentence)
+  expect(JSON.stringify(await answer)).toMatch(told)
+})
+
+test('taxes have the currency of their invoice, and counts have none', async () => {
+  const lines = { data: [{ amount: 10_000 }], total_count: 1 }
+  const invoice = {
+    id: 'in_x',
+    created: secondsOf(0),
+    currency: 'eur',
+    total: 11_900,
+    total_taxes: [{ amount: 1900 }],
+    lines,
+  }
+  orders.unshift(invoice as never)
+  const { operations } = await serviceOf('stripe')
+  const list = operations.find(({ name }) => name === 'list_invoices')
+  const answer = (await list?.run('key', { howMany: 1 }, false)) as { data: object[] }
+  orders.shift()
+  expect(answer.data[0]).toMatchObject({
+    total: '119.00 EUR',
+    total_taxes: [{ amount: '19.00 EUR' }],
+    lines: { data: [{ amount: '100.00 EUR' }], total_count: 1 },
+  })
 })
 
 test.each([

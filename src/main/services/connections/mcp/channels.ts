@@ -13,7 +13,7 @@ import {
 import { asServerUrl, type ServerOfConnection } from './address.ts'
 import { callTool, listTools } from './client.ts'
 import { asUser } from './connection.ts'
-import { OAuthRequiredError } from './failures.ts'
+import { KeyRefused, OAuthRequiredError } from './failures.ts'
 import { ManualRegistrationRequiredError } from './signIn.ts'
 import { extractText } from './toolResult.ts'
 import { signInToServer, verifyServer } from './verify.ts'
@@ -27,7 +27,7 @@ export function registerMcpHandlers(): void {
         tools: tools.map(({ name, description, annotations }) => ({ name, description, annotations })),
       }
     } catch (error) {
-      if (!(error instanceof OAuthRequiredError)) throw error
+      if (!(error instanceof OAuthRequiredError) || error instanceof KeyRefused) throw error
       const { resourceMetadataUrl } = error
       return { ok: false, needsOAuth: true, resourceMetadataUrl, error: 'OAuth setup required' }
     }

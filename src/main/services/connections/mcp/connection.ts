@@ -1,4 +1,5 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { HttpError } from '../../../frame/http/index.ts'
 import { getValidAccessToken, isExpiring, isRenewable, tokenIn } from '../accessToken.ts'
 import { getPlatformCredential, updateMcpVerified, updatePlatformValidity } from '../credentials.ts'
 import { getMcpEndpoint, setMcpTierConfirmed, upsertMcpEndpoint } from '../endpoints.ts'
@@ -10,7 +11,7 @@ import {
 } from '../secrets.ts'
 import { catalogueAddress, type ServerOfConnection, serverUrl } from './address.ts'
 import type { McpAuth } from './client.ts'
-import { OAuthRequiredError } from './failures.ts'
+import { KeyRefused, OAuthRequiredError } from './failures.ts'
 
 type Request<T> = (url: URL, auth: McpAuth) => Promise<T>
 
@@ -22,9 +23,27 @@ export async function asUser<T>(server: ServerOfConnection, request: Request<T>)
   try {
     return await withToken(server, request)
   } catch (error) {
+    if (isKeyRefused(server, error)) {
+      // The server itself counts as verified: with a new key, errands there go on.
+      updatePlatformValidity(server.credentialId, false)
+      throw new KeyRefused(serverUrl(server), { cause: error })
+    }
     if (error instanceof OAuthRequiredError) noteDemand(server, error)
     throw error
   }
+}
+
+/** Whether a server refuses a key that has worked there. Some ask for a sign-in then, though the user has none. */
+function isKeyRefused(server: ServerOfConnection, error: unknown): boolean {
+  const { credentialId, productId } = server
+  const [{ cause }, secrets] = [Object(error), secretsOf(server)]
+  const isUnknown =
+    error instanceof OAuthRequiredError
+      ? !error.wantsMore
+      : [error, cause].some(each => each instanceof HttpError && each.status === 401)
+  // All sign-ins have an access token.
+  const isKey = !secrets.accessToken && tokenIn(secrets) !== undefined
+  return isUnknown && isKey && Boolean(getMcpEndpoint(credentialId, productId)?.mcpVerifiedAt)
 }
 
 async function withToken<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {

@@ -35,6 +35,16 @@ export class OAuthRequiredError extends ExplainedError {
   }
 }
 
+/** The server no longer knows a key with which it has worked. A sign-in wouldn't help: only the user can enter a new key. */
+export class KeyRefused extends OAuthRequiredError {
+  override readonly sentence: string
+
+  constructor(server: URL, options?: ErrorOptions) {
+    super(server, '', options)
+    this.sentence = `${server.host} no longer accepts the key of this connection. Enter a new one under “Configure” on its card in Settings → Connections.`
+  }
+}
+
 export const wantsMoreScope = (challenge: string): boolean =>
   parameterIn(challenge, 'error') === 'insufficient_scope'
 

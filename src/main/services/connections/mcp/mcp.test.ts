@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { shell } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freePort } from '../../../../../test/process.ts'
@@ -203,9 +204,56 @@ test('a preview runs only what says that it changes nothing, and what hangs runs
   expect(server.ran).toEqual(['stuck', 'read'])
 })
 
+test('a tool that says how far it has come may take longer than two minutes', async () => {
+  const { promise: done, resolve: finish } = Promise.withResolvers<object>()
+  let report = async (_progress: number) => {}
+  const run = (_: object, tell: typeof report) => {
+    report = tell
+    return done
+  }
+  const server = await startMcp([{ name: 'slow', readOnly: true, run }])
+  server.now.admits = 'anybody'
+  const id = await add(server.address)
+  await verify(id)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const answer = call(id, 'slow')
+  await vi.waitFor(() => expect(server.ran).toEqual(['slow']), 20_000)
+  for (const progress of [1, 2]) {
+    vi.advanceTimersByTime(100_000)
+    await report(progress)
+    // It has to arrive before more time passes. This clock is the real one.
+    await sleep(500)
+  }
+  finish({})
+  expect(await answer).toMatchObject(WORKS)
+})
+
+test('a key that a server no longer accepts is asked for anew, and nobody has to sign in', async () => {
+  const server = await start()
+  for (const refusesWith of ['a bare 401', 'an invitation to sign in']) {
+    server.now.admits = { key: 'Key-of-30-days' }
+    const id = await add(server.address)
+    await request('platform:setCredentials', id, { mcpApiKey: 'Key-of-30-days' })
+    expect(await verify(id)).toMatchObject({ ok: true })
+    server.now.admits = refusesWith === 'a bare 401' ? { key: 'The-next-key-of-it' } : 'signed in'
+    const sentence = expect.stringMatching(/no longer accepts the key .* Enter a new one under “Configure”/)
+    expect(await call(id)).toMatchObject({ ok: false, error: sentence })
+    expect(getPlatformCredential(id)?.isValid).toBe(false)
+    expect(await verify(id)).toEqual({ ok: false, error: sentence })
+    server.now.admits = { key: 'The-next-key-of-it' }
+    await request('platform:setCredentials', id, { mcpApiKey: 'The-next-key-of-it' })
+    expect(await call(id)).toMatchObject(WORKS)
+  }
+})
+
 test.each<[string, (server: Fake) => string, RegExp]>([
   ['nobody there', () => callback, /can't be reached \(ECONNREFUSED\)/],
   ['another address of the server', ({ address }) => `${address}s`, /answered 404\. Check the address and/],
+  [
+    'an older server',
+    ({ address }) => address.replace(/mcp$/, 'sse'),
+    /404\. .*older way .* often ends in \/mcp\.$/,
+  ],
   ['a web page', answering(() => new Response('<h1>Hello</h1>')), /doesn't answer as an MCP server does/],
   [
     'a server that fails',

@@ -29,7 +29,7 @@ export async function openServer(address: URL, auth: McpAuth) {
   try {
     await client.connect(transport)
   } catch (error) {
-    throw isLate ? silent(host, CONNECT_LIMIT_MS, error) : refusedAtOnce(explained(error, host))
+    throw isLate ? silent(host, CONNECT_LIMIT_MS, error) : refusedAtOnce(explained(error, host), address)
   } finally {
     clearTimeout(limit)
   }
@@ -43,7 +43,13 @@ export async function openServer(address: URL, auth: McpAuth) {
       signal?: AbortSignal,
     ): Promise<Readonly<Record<string, unknown>>> {
       try {
-        return await client.request({ method, params }, ResultSchema, { timeout, signal })
+        return await client.request({ method, params }, ResultSchema, {
+          timeout,
+          signal,
+          // Whoever says how far it has come is given time anew.
+          onprogress: () => {},
+          resetTimeoutOnProgress: true,
+        })
       } catch (error) {
         signal?.throwIfAborted()
         const isLate = error instanceof McpError && error.code === ErrorCode.RequestTimeout
@@ -120,8 +126,12 @@ function explained(error: unknown, host: string): Error {
 }
 
 /** Adds advice to a refusal, for a user who has just entered an address or a key. */
-function refusedAtOnce(error: Error): Error {
+function refusedAtOnce(error: Error, { pathname }: URL): Error {
   const isTheirs = error instanceof HttpError && error.status !== null && error.status < 500
   if (!isTheirs || error.status === 429) return error
-  return new ExplainedError(`${error.message} Check the address and the key.`, undefined, { cause: error })
+  const isOlder = /\/sse\/?$/.test(pathname) && [400, 404, 405].includes(error.status ?? 0)
+  const advice = isOlder
+    ? 'An address that ends in /sse belongs to an older way of speaking, which isn’t spoken here. The newer one often ends in /mcp.'
+    : 'Check the address and the key.'
+  return new ExplainedError(`${error.message} ${advice}`, undefined, { cause: error })
 }

@@ -83,6 +83,9 @@ function narrowed(id: string, given: Input): Input {
     return { ...input, q: search, ...(/\bfullText\b/.test(words) && { orderBy: [] }) }
   }
   if (input.conferenceData) return withOwnCall(input, id === 'events.insert')
+  if (id === 'me.messages.list') return newestFirst(input)
+  if (id === 'me.drive.root.children.list') return inAllFolders(input)
+  if (id.startsWith('me.') && (input.body || input.message || input.isOnlineMeeting)) return asSent(input)
   const now = new Date().toISOString()
   if (id === 'me.events.list') {
     const isPast = Date.parse(String(input.endDateTime)) <= Date.parse(now)
@@ -111,6 +114,52 @@ function withNeeded(id: string, { $select }: Input): Input {
     .filter(Boolean)
   const needed = wanted.length > 0 ? NEEDED[id] : undefined
   return needed ? { $select: [...new Set([...wanted, ...needed])].join(',') } : {}
+}
+
+/**
+ * Microsoft gives filtered mails from the oldest on, and sorts them only by what the filter begins with. A search can't be
+ * sorted.
+ */
+function newestFirst(input: Input): Input {
+  const { $filter, $search, $orderby = 'receivedDateTime desc' } = input
+  if ($search) return { ...input, $orderby: [] }
+  if (!$filter) return input
+  const isSortable =
+    !/^\s*receivedDateTime\b/.test(String($filter)) && /^receivedDateTime\b/.test(String($orderby))
+  const any = 'receivedDateTime ge 1900-01-01T00:00:00Z'
+  return { ...input, $orderby, ...(isSortable && { $filter: `${any} and (${$filter})` }) }
+}
+
+const BY_NAME =
+  /^\s*(?:(?:contains|startswith)\(\s*(?:name|tolower\(name\))\s*,\s*|name\s+eq\s+)'((?:[^']|'')+)'\s*\)?\s*$/i
+
+/** Microsoft's list has only what lies in no folder, so a file that is wanted by its name is searched for. */
+function inAllFolders(input: Input): Input {
+  const [, named] = BY_NAME.exec(String(input.$filter ?? '')) ?? []
+  return named ? { ...input, $filter: [], named } : input
+}
+
+/** Without a name for who holds the meeting, Microsoft makes no link to it. */
+const TEAMS = { onlineMeetingProvider: 'teamsForBusiness' }
+
+/** A mail or an event whose text has no mark-up: as HTML it would arrive as one block. */
+function asSent(input: Input): Input {
+  const plain = (body: unknown): unknown => {
+    const { contentType, content } = (body ?? {}) as {
+      readonly contentType?: string
+      readonly content?: string
+    }
+    const isPlain = /^html$/i.test(contentType ?? '') && !/<[a-z!/][^>]*>|&#?\w+;/i.test(content ?? '')
+    return isPlain ? { ...(body as object), contentType: 'Text' } : body
+  }
+  const { body, message } = input
+  const ofMessage = message as Input | undefined
+  return {
+    ...input,
+    ...(input.isOnlineMeeting === true && TEAMS),
+    ...(body !== undefined && { body: plain(body) }),
+    ...(ofMessage?.body !== undefined && { message: { ...ofMessage, body: plain(ofMessage.body) } }),
+  }
 }
 
 /**
@@ -203,7 +252,12 @@ export function requestFor(capability: Capability, input: Input): CapabilityRequ
   const { id, platformId, httpMethod: method, baseUrl, headers, queryParams, bodySchema } = capability
   // The usual list has a series only at its first date; the calendar's view has each date.
   const isSpan = id === 'me.events.list' && input.startDateTime
-  const { path, missing } = substitutePath(isSpan ? 'me/calendarView' : capability.path, input)
+  const template = isSpan
+    ? 'me/calendarView'
+    : input.named
+      ? "me/drive/root/search(q='{named}')"
+      : capability.path
+  const { path, missing } = substitutePath(template, input)
   if (missing.length > 0) throw missingFrom('path parameters', missing)
   const query = buildQueryString(queryParams, input, defaultsOf(capability))
   const address = `${baseUrl}/${path.replace(/^\//, '')}${query}`
@@ -238,13 +292,16 @@ export function buildQueryString(queryParams: readonly ParamDef[], input: Input,
   const given = queryParams.map(({ name, default: usual }) => [name, input[name] ?? defaults[name] ?? usual])
   const pairs = Object.entries({ ...defaults, ...Object.fromEntries(given) }).flatMap(([name, value]) =>
     [value ?? []].flat().map(each => {
-      // Microsoft refuses most searches without quotes.
-      const text = name === '$search' ? String(each).replace(/^[^"].*/, '"$&"') : String(each)
+      const text = name === '$search' ? quoted(String(each)) : String(each)
       return `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
     }),
   )
   return pairs.length > 0 ? `?${pairs.join('&')}` : ''
 }
+
+/** Microsoft refuses most searches without quotes around them, and those inside have to be marked. */
+const quoted = (search: string): string =>
+  /^"(?:[^"\\]|\\.)*"$/.test(search) ? search : `"${search.replace(/(?<!\\)"/g, '\\"')}"`
 
 export function buildRequestBody({ id, bodySchema }: Capability, input: Input): Input {
   const { properties = {}, required = [] } = bodySchema ?? {}
@@ -255,13 +312,16 @@ export function buildRequestBody({ id, bodySchema }: Capability, input: Input): 
   return part ? { requests: [{ [part]: fields }] } : fields
 }
 
+/** A link that opens a file of OneDrive without a sign-in. Models' providers would get it with each list. */
+const OPENS_TO_ANYBODY = /^@(microsoft\.graph|content)\.downloadUrl$/
+
 /** Sends a request. Answers the JSON, or the text if it isn't JSON. */
 export async function httpRequest(request: CapabilityRequest, token: string): Promise<unknown> {
   const { service, method, address, headers, body } = request
   const authorized = { ...headers, authorization: `Bearer ${token}` }
   const text = await getText(address, { service, method, headers: authorized, json: body })
   try {
-    return JSON.parse(text)
+    return JSON.parse(text, (name, value) => (OPENS_TO_ANYBODY.test(name) ? undefined : value))
   } catch {
     // A page of HTML comes from something else, such as the network of a hotel. Only an exported file may be one.
     if (!/^\s*<(!doctype )?html/i.test(text) || address.includes('mimeType=')) return text

@@ -40,6 +40,9 @@ const recipients = (description: string): Schema => ({
   ),
 })
 
+/** An agent that is to forward an invoice has to say that it can't. */
+const mail = (description: string) => content(`${description}. No file can go along`)
+
 const content = (description: string) =>
   object(description, { contentType: text('Text or HTML'), content: text('The text itself') }, 'content')
 
@@ -52,6 +55,22 @@ const time = (description: string) =>
     },
     'dateTime',
   )
+
+const copies = {
+  ccRecipients: recipients('Who gets a copy'),
+  bccRecipients: recipients('Who gets a copy that the others don’t see'),
+}
+
+const place = object('Location of the event', { displayName: text('What the place is called') })
+
+const callAndReminder: Schema['properties'] = {
+  isOnlineMeeting: { type: 'boolean', description: 'True for a meeting in Teams, with a link to it' },
+  onlineMeetingProvider: text('Left out'),
+  reminderMinutesBeforeStart: {
+    type: 'integer',
+    description: 'How many minutes before it the user is reminded',
+  },
+}
 
 const wholeDays: Schema = {
   type: 'boolean',
@@ -78,6 +97,7 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
           query('$filter', 'OData filter expression'),
           select,
           query('$search', 'Search query string'),
+          query('$orderby', 'Sort order, such as receivedDateTime asc; the newest first when absent'),
         ],
       },
       post: {
@@ -86,8 +106,9 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         requestBody: body(
           {
             subject: text('Subject of the message'),
-            body: content('Body of the message (content and contentType)'),
+            body: mail('Body of the message (content and contentType)'),
             toRecipients: recipients('Recipient email addresses, an empty list if nobody was named'),
+            ...copies,
           },
           'body',
         ),
@@ -101,7 +122,9 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         parameters: id('Message ID'),
         requestBody: body({
           subject: text('Updated subject'),
-          body: content('Updated body'),
+          body: mail('Updated body'),
+          toRecipients: recipients('All recipients'),
+          ...copies,
         }),
       },
       delete: {
@@ -120,10 +143,9 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
               'The mail message to send',
               {
                 subject: text('Subject of the message'),
-                body: content('Body of the message'),
+                body: mail('Body of the message'),
                 toRecipients: recipients('Recipients'),
-                ccRecipients: recipients('Who gets a copy'),
-                bccRecipients: recipients('Who gets a copy that the others don’t see'),
+                ...copies,
               },
               'subject',
               'body',
@@ -161,8 +183,9 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
             end: time('End date/time with timeZone'),
             isAllDay: wholeDays,
             body: content('Body/description of the event'),
-            location: object('Location of the event', { displayName: text('What the place is called') }),
+            location: place,
             attendees: recipients('Who is invited'),
+            ...callAndReminder,
           },
           'start',
         ),
@@ -183,7 +206,9 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
           start: time('Updated start'),
           end: time('Updated end'),
           isAllDay: wholeDays,
+          location: place,
           attendees: recipients('All who are invited'),
+          ...callAndReminder,
         }),
       },
       delete: {
@@ -196,7 +221,13 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
       get: {
         operationId: 'me.drive.root.children.list',
         summary: "List files and folders in the root of the user's OneDrive",
-        parameters: [top('Maximum items to return'), query('$filter', 'OData filter')],
+        parameters: [
+          top('Maximum items to return'),
+          query(
+            '$filter',
+            "OData filter. By the name alone, it searches all folders: contains(name,'budget')",
+          ),
+        ],
       },
     },
     '/me': {

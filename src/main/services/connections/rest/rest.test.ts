@@ -107,6 +107,12 @@ test.each<[string, string, string, string, string?]>([
     '$filter: receivedDateTime ge 2026-12-29 and receivedDateTime lt 2026-12-29T12:00:00Z',
     '$filter=receivedDateTime ge 2026-12-29T08:00:00.000Z and receivedDateTime lt 2026-12-29T12:00:00Z',
   ],
+  [
+    'microsoft_365',
+    'me.messages.list',
+    '$search: subject:"Offer 299"',
+    'GET /v1.0/me/messages?$top=20&$search="subject:\\"Offer 299\\""',
+  ],
   ['google_meet', 'conferenceRecords.get', 'name: conferenceRecords/a b', 'GET /meet/v2/conferenceRecords/a'],
   [
     'microsoft_365',
@@ -126,7 +132,7 @@ test.each<[string, string, string, string, string?]>([
     'microsoft_365',
     'me.messages.list',
     `$filter: "startsWith(subject,'A b')"`,
-    "GET /v1.0/me/messages?$top=20&$filter=startsWith(subject,'A b')",
+    "GET /v1.0/me/messages?$top=20&$filter=receivedDateTime ge 1900-01-01T00:00:00Z and (startsWith(subject,'A b'))&$orderby=receivedDateTime desc",
   ],
 ])('%s %s, told “%s”, asks for %s', async (service, id, instruction, wanted, target) => {
   const found = await capability(service, id)
@@ -178,6 +184,17 @@ test('a time without an offset is one on the user’s clock', async () => {
   ).toEqual({
     start: time('2026-03-04T09:00'),
     end: time('2026-03-04T09:30'),
+  })
+})
+
+test.each([
+  ['<p>Hello</p>', 'HTML'],
+  ['Hello\n\nBob, 1 < 2', 'Text'],
+])('the text of a mail, such as %j, goes out as %s', async (content, contentType) => {
+  const message = { subject: 'Hi', body: { contentType: 'HTML', content }, toRecipients: [] }
+  const send = await capability('microsoft_365', 'me.sendMail')
+  expect(requestWith(send, { message }).body).toEqual({
+    message: { ...message, body: { contentType, content } },
   })
 })
 

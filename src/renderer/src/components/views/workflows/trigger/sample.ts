@@ -26,7 +26,7 @@ export async function takeSample(credId: string, tool: string): Promise<Sample> 
   const fields = Object.entries(first).flatMap(([name, value]) =>
     typeof value === 'string' || typeof value === 'number' ? name : [],
   )
-  return { text: shown, fields, guess: guessIdField(first as Record<string, unknown>) }
+  return { text: shown, fields, guess: guessIdField(first as Record<string, unknown>, fields) }
 }
 
 /** The list in an answer; null if there is none. */
@@ -42,9 +42,13 @@ function itemsOf(text: string): unknown[] | null {
 
 const IDS = ['id', 'message_id', 'thread_id', 'issue_id', 'pr_id', 'node_id', 'uid', 'uuid', 'key']
 
-/** The field that most likely identifies an entry. */
-function guessIdField(item: Readonly<Record<string, unknown>>): string {
+/** The field that most likely identifies an entry; none if all of them hold something larger, which can't. */
+function guessIdField(
+  item: Readonly<Record<string, unknown>>,
+  fields: readonly string[],
+): string | undefined {
   const isText = (name: string) => typeof item[name] === 'string'
-  const names = Object.keys(item)
-  return IDS.find(isText) ?? names.find(name => isText(name) && /(_id|Id)$/.test(name)) ?? names[0] ?? 'id'
+  return (
+    IDS.find(isText) ?? fields.find(name => isText(name) && /(_id|Id)$/.test(name)) ?? fields[0] ?? undefined
+  )
 }

@@ -51,11 +51,17 @@ test.for([
   ['{"items":[{"id":7,"message_id":"m","at":{}},{"id":8}]}', ['id', 'message_id'], 'message_id'],
   ['[{"title":"t","threadId":"x"}]', ['title', 'threadId'], 'threadId'],
   ['{"name":"only"}', ['name'], 'name'],
+  ['{"at":{},"number":4}', ['number'], 'number'],
   ['["a","b"]', [], undefined],
   ['Nothing new.', [], undefined],
 ] as const)('in %s an item is known by its %s', async ([text, fields, guess]) => {
   serve({ mcpCallTool: async () => ({ ok: true, text }) })
   expect(await takeSample('c', 'list')).toMatchObject({ fields, ...(guess && { guess }) })
+})
+
+test('lists within an entry identify nothing', async () => {
+  serve({ mcpCallTool: async () => ({ ok: true, text: '{"entities":[{"name":"Ann"}],"relations":[]}' }) })
+  expect((await takeSample('c', 'read_graph')).guess).toBeUndefined()
 })
 
 test('a refused sample says why', async () => {
