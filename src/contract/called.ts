@@ -45,6 +45,21 @@ export function calledIn<A extends { readonly name: string }>(
     .toSorted((one, other) => one.at - other.at || other.part.length - one.part.length)[0]?.agent
 }
 
+/** As `calledIn`, if the request names nobody else. */
+export function onlyCalledIn<A extends { readonly name: string }>(
+  request: string,
+  agents: readonly A[],
+): A | undefined {
+  // “Otto” is the one who is called so, and not Otto Müller.
+  const called = calledIn(
+    request,
+    agents.toSorted((one, other) => one.name.length - other.name.length),
+  )
+  const { at = 0, part = '' } = (called && calledAt(called.name, request)) ?? {}
+  const isOther = ({ name }: A) => (calledAt(name, request)?.at ?? -1) >= at + part.length
+  return agents.some(isOther) ? undefined : called
+}
+
 /**
  * Where a request speaks of somebody of this name, and by which part of it. Names such as “Research Lead” and “Will” are
  * ordinary words, too: they count if they are written as names, or stand where the request says to whom it speaks.
@@ -69,7 +84,7 @@ const PAUSE = /^\p{L}{0,3}[,:،、]/u
 
 /**
  * Whether a request begins by speaking to somebody of this name: “Mira, …”, “Hey Mira, …”, “Ask Mira to …”. What only speaks
- * of them doesn't, as “Anna is coming” or “a table for Anna and me”.
+ * of them doesn't, as “Anna is coming”, “Write Anna a letter” or “a table for Anna and me”.
  */
 export function beginsWithCall(name: string, request: string): boolean {
   const text = fold(request)
@@ -77,7 +92,7 @@ export function beginsWithCall(name: string, request: string): boolean {
     const at = placeOf(fold(part), text)
     if (at < 0) return false
     const before = withoutBeside(text.slice(0, at)).trim()
-    if (PAUSE.test(text.slice(at + fold(part).length)) && before === '') return true
-    return part === name && at > 0 && !before.includes(' ')
+    const after = text.slice(at + fold(part).length)
+    return before === '' ? PAUSE.test(after) : part === name && before === 'ask' && after.startsWith(' to ')
   })
 }
