@@ -30,9 +30,10 @@ export function getMostRecentChiefSession(): string | null {
   return db.get<{ id: string }>(sql)?.id ?? null
 }
 
-/** Whether a session is still there. A message that comes later would bring a deleted one back. */
-export const hasChiefSession = (id: string): boolean =>
-  Boolean(db.get('SELECT 1 FROM chief_sessions WHERE id = ?', [id]))
+const deleted = new Set<string>()
+
+/** Whether the user has deleted a session. A message that comes later would bring it back. */
+export const wasDeleted = (sessionId: string): boolean => deleted.has(sessionId)
 
 /** Renames a session. A blank title brings the default one back. */
 export function renameChiefSession(id: string, title: string): void {
@@ -40,6 +41,7 @@ export function renameChiefSession(id: string, title: string): void {
 }
 
 export function deleteChiefSession(id: string): { deletedMessages: number } {
+  deleted.add(id)
   return db.transaction(() => {
     const deletedMessages = db.run('DELETE FROM chief_conversations WHERE session_id = ?', [id])
     db.run('DELETE FROM chief_sessions WHERE id = ?', [id])
@@ -52,6 +54,7 @@ export function deleteChiefSession(id: string): { deletedMessages: number } {
  * message before, whatever the clock says: history is read in the order of these times.
  */
 export function touchChiefSession(id: string): string {
+  deleted.delete(id)
   const last = db.get<{ updated_at: string }>('SELECT updated_at FROM chief_sessions WHERE id = ?', [id])
   const next = last ? Date.parse(last.updated_at) + 1 : 0
   const now = new Date(Math.max(Date.now(), next || 0)).toISOString()

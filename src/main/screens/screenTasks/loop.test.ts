@@ -8,7 +8,11 @@ import type { PlatformAdapter } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { setComputerUseEnabled } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
-import { insertChiefMessage } from '../../records/conversations/index.ts'
+import {
+  deleteChiefSession,
+  insertChiefMessage,
+  listChiefMessages,
+} from '../../records/conversations/index.ts'
 import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuObservation } from './types.ts'
 
 const APP = 'com.stockroom'
@@ -319,12 +323,12 @@ test.each([
 )
 
 test('the report of a task doesn’t bring its conversation back', async () => {
-  const reports = () => db.all('SELECT role FROM chief_conversations')
-  await run(modelThat({ done: true, result: 'Done.' }), { sessionId: 'deleted' })
-  expect(reports()).toEqual([])
-  insertChiefMessage('kept', 'user', 'Add it')
-  await run(modelThat({ done: true, result: 'Done.' }), { sessionId: 'kept' })
-  expect(reports()).toHaveLength(2)
+  for (const id of ['deleted', 'kept']) insertChiefMessage(id, 'user', 'Add it')
+  deleteChiefSession('deleted')
+  for (const sessionId of ['deleted', 'kept']) {
+    await run(modelThat({ done: true, result: 'Done.' }), { sessionId })
+  }
+  expect(['deleted', 'kept'].map(id => listChiefMessages(id).length)).toEqual([0, 2])
 })
 
 test.each([

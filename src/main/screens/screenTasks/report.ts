@@ -1,6 +1,6 @@
 import type { ChiefFact } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
-import { hasChiefSession, insertChiefMessage, tell, workOfGoal } from '../../records/conversations/index.ts'
+import { insertChiefMessage, tell, wasDeleted, workOfGoal } from '../../records/conversations/index.ts'
 
 type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
 
@@ -11,7 +11,7 @@ type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
 export function tellConversation(sessionId: string, ended: Ended): void {
   const { taskId, state } = ended.end
   try {
-    if (!hasChiefSession(sessionId)) return
+    if (wasDeleted(sessionId)) return
     const { content, event } = tell({ type: 'taskEnded', ...ended })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf: workOfGoal(sessionId, ended.goal) })
     broadcastToRenderer('chief:cuResult', { sessionId, taskId, content, event })

@@ -4,10 +4,10 @@ import { forUser } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { clip, envelope } from '../../../frame/text/index.ts'
 import {
-  hasChiefSession,
   insertChiefMessage,
   listChiefMessages,
   tell,
+  wasDeleted,
 } from '../../../records/conversations/index.ts'
 import { recordUnbegun } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
@@ -34,7 +34,7 @@ export async function playOnScreen(
   const captureDir = captureDirFor(id)
   const onUnbegun = (reason: string) => {
     recordUnbegun(chiefAgentId, what, workOf)
-    if (!hasChiefSession(sessionId)) return
+    if (wasDeleted(sessionId)) return
     const { content, event } = tell({ type: 'unbegun', what, reason })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
     broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
