@@ -202,7 +202,13 @@ story(
         if (each.id !== id) await window.tavik.providers.update(each.id, { enabled: false })
       }
     })
+    const [toStep, fromStep] = app.home.query(
+      'SELECT id FROM workflow_steps WHERE workflow_id = ? ORDER BY step_order',
+      doors,
+    )
     const named: Readonly<Record<string, unknown>> = {
+      fromStep: fromStep?.id,
+      toStep: toStep?.id,
       agent: 'Ada',
       file: 'Knowledge.md',
       task: task?.id,

@@ -245,7 +245,16 @@ export const ACTIONS = {
 
     ['workflow.view', {}, { reads: ['Answer enquiries again'] }],
     ['workflow.read', { workflow: 'Weekly report' }, { refused: 'fits more than one workflow' }],
-    ['workflow.read', { workflow: 'report-2' }, { reads: ['Order lamps'] }],
+    [
+      'workflow.read',
+      { workflow: 'report-2' },
+      {
+        reads: [
+          'A run begins with:\n1. Count the lamps\n',
+          'Its whole instruction:\nIs it enough?\nWith “No”, it leads to step\n3. Order lamps\n',
+        ],
+      },
+    ],
     [
       'workflow.select',
       { workflow: 'report-2' },
@@ -261,11 +270,18 @@ export const ACTIONS = {
       { shows: 'workflows.what-should-this-agent-do' },
     ],
     ['workflow.createBlank', {}, { shows: 'workflows.workflow-name' }],
-    ['workflow.addStep', { workflow: 'report-1' }, { changes: ['+ workflow_steps “Action 4”'] }],
+    [
+      'workflow.addStep',
+      { workflow: 'report-1' },
+      {
+        changes: ['+ workflow_steps “Action 4”'],
+        reads: ['A run begins with:\n1. Count the lamps\n4. Action 4\n'],
+      },
+    ],
     [
       'workflow.connectSteps',
       { workflow: 'report-1', fromStep: 'Order lamps', toStep: 'Action 4' },
-      { changes: ['+ workflow_step_edges “”'] },
+      { changes: ['+ workflow_step_edges “”'], reads: ['A run begins with:\n1. Count the lamps\nAll steps'] },
     ],
     [
       'workflow.disconnectSteps',

@@ -34,6 +34,8 @@ test('only what the chief changed is recorded, and what it left to the user says
   expect(log()).toBe(before)
   recordChiefAction(id, getDescriptor('project.delete'), { project: 'Lamps' }, 'done')
   expect(log()).toMatch(/— Delete a project \(the last step was left to the user\): project=Lamps\n$/)
+  recordChiefAction(id, getDescriptor('workflow.addStep'), { workflow: 'Offer' }, 'done')
+  expect(log()).toMatch(/— Add a step: workflow=Offer\n$/)
   const typed = { ref: 1, action: 'type', text: 'hunter2', expect: 'Password' }
   recordChiefAction(id, getDescriptor('browser.interact'), typed, 'done')
   expect(log()).toMatch(/: ref=1; action=type; expect=Password\n$/)

@@ -12,6 +12,7 @@ import {
   type CapabilityDescriptor,
   type CapabilityParams,
   type EmitKind,
+  effectOf,
   getDescriptor,
 } from './catalogue/index.ts'
 import type { DispatchOutcome } from './dispatch/index.ts'
@@ -47,7 +48,8 @@ export function recordChiefAction(
 ): void {
   if (!descriptor || status !== 'done') return
   const { id, title, steps } = descriptor
-  if (descriptor.read || descriptor.readsBack || UNLOGGED.includes(descriptor.emit)) return
+  const isReading = descriptor.read || (descriptor.readsBack && effectOf(descriptor) === 'reads')
+  if (isReading || UNLOGGED.includes(descriptor.emit)) return
   // It isn't known whether the user then did the last step.
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
   try {

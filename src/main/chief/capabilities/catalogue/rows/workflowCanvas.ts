@@ -10,8 +10,11 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'workflow.addStep',
     title: 'Add a step',
-    description: 'Opens the workflow and adds an empty action step to its canvas.',
+    description:
+      'Opens the workflow, adds an empty action step to its end and reads all steps. Where connections are drawn, none leads to the new step: until you connect it, it begins with the run and gets no result of another.',
     gate: 'none',
+    effect: 'changes',
+    readsBack: true,
     params: [workflow],
     steps: [...openWorkflow, press('workflows.action', 'added')],
   },
@@ -28,8 +31,10 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.connectSteps',
     title: 'Connect two steps on the canvas',
     description:
-      'Opens the workflow and connects one step to another. A connection that leaves a decision step needs the label of its branch; any other has none.',
+      'Opens the workflow, connects one step to another and reads all steps. A connection that leaves a decision step needs the label of its branch; any other has none. Once one connection is drawn, every step to which none leads begins with the run.',
     gate: 'none',
+    effect: 'changes',
+    readsBack: true,
     params: [
       workflow,
       fromStep,
@@ -46,8 +51,11 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'workflow.disconnectSteps',
     title: 'Disconnect two steps on the canvas',
-    description: 'Opens the workflow and removes the connection from one step to another.',
+    description:
+      'Opens the workflow, removes the connection from one step to another and reads all steps. A step to which none leads begins with the run.',
     gate: 'none',
+    effect: 'changes',
+    readsBack: true,
     params: [workflow, fromStep, toStep],
     steps: [
       ...openWorkflow,
@@ -71,7 +79,7 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.updateStep',
     title: 'Edit an action step',
     description:
-      'Opens the workflow, replaces the instruction of one of its action steps and saves the step.',
+      'Opens the workflow, replaces the whole instruction of one of its action steps and saves the step. What stood there before is gone: to change a part, first take the whole from workflow.read, and give all that is to hold.',
     gate: 'none',
     params: [workflow, stepId, param('instruction', 'string', "what the step's agent is to do")],
     steps: [

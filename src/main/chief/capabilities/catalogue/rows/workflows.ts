@@ -15,7 +15,8 @@ export const WORKFLOW_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'workflow.read',
     title: 'Read a workflow',
-    description: 'Opens the workflow in the workflows view and reads its steps and runs.',
+    description:
+      'Opens the workflow in the workflows view and reads its steps, with their whole instructions, and its runs.',
     gate: 'none',
     read: true,
     params: [workflow],

@@ -20,6 +20,7 @@ import { StepConfig } from '../steps/StepConfig.tsx'
 import { TriggerConfig } from '../trigger/TriggerConfig.tsx'
 import { DraftBanner } from './DraftBanner.tsx'
 import { Head } from './Head.tsx'
+import { StepsInFull } from './StepsInFull.tsx'
 import { useDrawing } from './useDrawing.ts'
 import styles from './WorkflowDetail.module.css'
 
@@ -104,6 +105,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
       )}
       <Stopped explained workflowId={workflow.id} className={styles.banner} />
       <ErrorLine className={styles.error}>{error}</ErrorLine>
+      <StepsInFull steps={steps} edges={edges} agents={agents} allWorkflows={allWorkflows} />
       <div className={styles.body} data-alone={isAlone || undefined}>
         {drawing ? (
           <Canvas
