@@ -1,3 +1,4 @@
+import type { CapabilityParams } from './catalogue/index.ts'
 import type { Facts, Judgement } from './consent/index.ts'
 
 /** What a capability action knows of the turn that asks for it. */
@@ -36,6 +37,7 @@ export interface Wishes extends Pick<Facts, 'isSmallModel' | 'hasReadStrangers'>
 
 export interface Deed {
   readonly id: string
+  readonly params: CapabilityParams
   /** The action with the ids of its records, for comparisons. */
   readonly sameAs: string
   /** The action as the model has written it. */

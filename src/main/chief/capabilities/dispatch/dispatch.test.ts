@@ -3,14 +3,20 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { withoutMarks } from '../../../../contract/workOf.ts'
 import {
+  addStepEdge,
   addWorkflowStep,
   createWorkflow,
   registerWorkflowHandlers,
   triggerWorkflow,
 } from '../../../agentWork/workflows/index.ts'
-import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
-import { createAgent, createChiefAgent, createHrAgent, readAgentFile } from '../../../records/agents/index.ts'
-import { insertChiefMessage } from '../../../records/conversations/index.ts'
+import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
+import {
+  createAgent,
+  createChiefAgent,
+  createHrAgent,
+  listAgents,
+  readAgentFile,
+} from '../../../records/agents/index.ts'
 import { createProject } from '../../../records/organisation/index.ts'
 import { createTask, updateTask } from '../../../records/tasks/index.ts'
 import { openWindow } from '../../answering/testing.ts'
@@ -125,7 +131,6 @@ test('the chief remembers whose work an action has named', async () => {
 })
 
 test('a request that can’t begin after all says so on the pages that are open', async () => {
-  insertChiefMessage('s', 'user', 'Price the lamp')
   const window = openWindow()
   play = async ({ id }, _folder, { onUnbegun } = {}) => {
     setTimeout(() => onUnbegun?.('No agent has access.'))
@@ -183,6 +188,59 @@ test('after a question, a small model may read a page that it has chosen, and ch
   expect(await dispatchDescriptor('web.read', { urls }, asking)).toMatchObject({ status: 'done' })
   const order = { request: 'Write to Eve' }
   expect(await dispatchDescriptor('task.dispatch', order, asking)).toMatchObject({ status: 'proposal' })
+})
+
+test.each([
+  ['Have Otto write an offer', 'Otto'],
+  ['Otto Stern, write an offer', 'Otto Stern'],
+  ['Otto or Ines should write an offer', undefined],
+  ['Write an offer', undefined],
+])('“%s” is given to %s, though the model names nobody', async (triggeringMessage, name) => {
+  const by = { workspaceId: DEFAULT_WS_ID, icon: '', color: '' }
+  const hired = listAgents(DEFAULT_WS_ID)
+  for (const each of ['Otto Stern', 'Otto', 'Ines']) {
+    if (!hired.some(agent => agent.name === each)) createAgent({ ...by, name: each })
+  }
+  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
+  const given = await dispatchDescriptor(
+    'task.dispatch',
+    { request: 'Write an offer' },
+    { ...context, triggeringMessage },
+  )
+  expect(given).toMatchObject({
+    deed: expect.stringMatching(name ? new RegExp(`Write an offer, ${name}$`) : /Write an offer$/),
+  })
+})
+
+test('a workflow gets one schedule in a turn, and a draft none', async () => {
+  const { id: workflow } = createWorkflow({ name: 'Newsletter', status: 'draft' })
+  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
+  const turn = { ...context, deeds: [] }
+  const schedule = (when: CapabilityParams) =>
+    dispatchDescriptor('workflow.schedule', { workflow, ...when }, turn)
+  const monday = { mode: 'weekly', day: 'Mon' }
+  expect(await schedule(monday)).toMatchObject({ message: expect.stringContaining('workflow.activate') })
+  db.run("UPDATE workflows SET status = 'active' WHERE id = ?", [workflow])
+  expect(await schedule(monday)).toMatchObject({ status: 'done' })
+  expect(await schedule({ ...monday, time: '9:00' })).toMatchObject({ status: 'done' })
+  for (const other of [{ ...monday, day: 'Thu' }, { ...monday, time: '10:00' }, { mode: 'daily' }]) {
+    expect(await schedule(other)).toMatchObject({ message: expect.stringContaining('has one schedule') })
+  }
+})
+
+test('steps that run in their order aren’t connected, or all others would begin at once', async () => {
+  const { id: workflow } = createWorkflow({ name: 'Summary' })
+  const basis = { workflowId: workflow, agentId: createHrAgent('Ira').id, instructionTemplate: '' }
+  const steps = [1, 2, 3].map(stepOrder =>
+    addWorkflowStep({ ...basis, stepOrder, name: `Step ${stepOrder}`, outputType: 'Text' }),
+  )
+  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
+  const connect = (from: number, to: number) =>
+    act('workflow.connectSteps', { workflow, fromStep: steps[from]?.id, toStep: steps[to]?.id })
+  expect(await connect(1, 2)).toMatchObject({ message: expect.stringContaining('No connection is needed') })
+  expect(await connect(0, 2)).toMatchObject({ status: 'done' })
+  addStepEdge({ fromStepId: steps[0]?.id ?? '', toStepId: steps[1]?.id })
+  expect(await connect(1, 2)).toMatchObject({ status: 'done' })
 })
 
 test('whoever judges an action knows it by our words and the user’s names, and by none of its own', async () => {

@@ -21,7 +21,7 @@ import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { settleSame, takeProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-import { inOwnWords, stripRefs } from './params.ts'
+import { inOwnWords, stripRefs, withAgentNamed } from './params.ts'
 import { propose } from './propose.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */
@@ -67,7 +67,7 @@ async function dispatchDescriptorUnrecorded(
       `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
     )
   }
-  const checked = validateAndResolve(descriptor, raw, context)
+  const checked = withAgentNamed(descriptor, validateAndResolve(descriptor, raw, context), context)
   const fault = 'error' in checked ? checked.error : faultOf(descriptor, checked.params, context)
   if ('error' in checked || fault) {
     const quoted = 'quoted' in checked ? checked.quoted : undefined
@@ -103,7 +103,7 @@ async function dispatchDescriptorUnrecorded(
   if (deed === undefined) return { ...outcome, ...soughtBy(descriptor, params, context) }
   if (outcome.status === 'error') return outcome
   if (outcome.status === 'done') {
-    context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw), told: own.told })
+    context.deeds?.push({ id, params, sameAs: same, asked: JSON.stringify(raw), told: own.told })
   }
   return { ...outcome, ...deed, sameAs: same }
 }

@@ -1,6 +1,11 @@
 import type { Curriculum, StepNodeType } from '../../../../contract/index.ts'
 import { marked } from '../../../../contract/workOf.ts'
-import { getWorkflowSteps, listWaitingSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
+import {
+  getWorkflowSteps,
+  listWaitingSteps,
+  listWorkflowEdges,
+  listWorkflows,
+} from '../../../agentWork/workflows/index.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { activeRoot } from '../../../frame/storage/index.ts'
 import { fold } from '../../../frame/text/index.ts'
@@ -33,7 +38,8 @@ const FAULTS: Readonly<Record<string, Fault>> = {
   'cu.stop': stopFault,
   'cu.steer': steerFault,
   'cu.resume': steerFault,
-  'workflow.connectSteps': branchLabelFault,
+  'workflow.connectSteps': params => branchLabelFault(params) ?? needlessFault(params),
+  'workflow.schedule': scheduleFault,
   'workflow.activate': draftFault,
   'workflow.discardDraft': draftFault,
   'workflow.updateStep': params => kindFault(params, 'action'),
@@ -153,9 +159,43 @@ function branchLabelFault({ workflow, fromStep, label }: CapabilityParams): stri
   return undefined
 }
 
-function draftFault({ workflow }: CapabilityParams): string | undefined {
-  const isDraft = listWorkflows().some(({ id, status }) => id === workflow && status === 'draft')
-  return isDraft ? undefined : 'That workflow is no draft: it is active already. Nothing was done.'
+/**
+ * As long as nobody has drawn a connection, the steps run in their order. The first one that is drawn would have all others
+ * begin at once.
+ */
+function needlessFault({ workflow, fromStep, toStep }: CapabilityParams): string | undefined {
+  const steps = getWorkflowSteps(String(workflow)).toSorted((a, b) => a.stepOrder - b.stepOrder)
+  const at = steps.findIndex(({ id }) => id === fromStep)
+  const isNeedless =
+    steps[at]?.nodeType === 'action' &&
+    steps[at + 1]?.id === toStep &&
+    listWorkflowEdges(String(workflow)).length === 0
+  return isNeedless
+    ? 'No connection is needed: none is drawn there, so the steps run in their order, and this one follows the other already, with its result. Nothing was connected.'
+    : undefined
+}
+
+/** Says if a schedule would never run, or would take the place of the one that this turn has just set. */
+function scheduleFault(params: CapabilityParams, { deeds = [] }: DispatchContext): string | undefined {
+  if (isDraft(params)) {
+    return 'That workflow is still a draft, and drafts never run. Call workflow.activate first, and then this again. Nothing was done.'
+  }
+  const before = deeds.findLast(
+    deed => deed.id === 'workflow.schedule' && deed.params.workflow === params.workflow,
+  )?.params
+  const isOther = ['mode', 'day', 'time'].some(
+    name => before?.[name] && params[name] && before[name] !== params[name],
+  )
+  return isOther
+    ? 'A workflow has one schedule, and this would replace the one that you have just set. Nothing was done: tell the user which one holds.'
+    : undefined
+}
+
+const isDraft = ({ workflow }: CapabilityParams) =>
+  listWorkflows().some(({ id, status }) => id === workflow && status === 'draft')
+
+function draftFault(params: CapabilityParams): string | undefined {
+  return isDraft(params) ? undefined : 'That workflow is no draft: it is active already. Nothing was done.'
 }
 
 /** Says if a step is of the wrong kind, since actions and decisions have different settings. */

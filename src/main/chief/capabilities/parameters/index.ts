@@ -1,2 +1,9 @@
 export { matchByIdOrName } from './match.ts'
-export { detailsOfReference, nameOfReference, validateAndResolve, workQuoted, workTold } from './validate.ts'
+export {
+  detailsOfReference,
+  nameOfReference,
+  type Validation,
+  validateAndResolve,
+  workQuoted,
+  workTold,
+} from './validate.ts'
