@@ -8,7 +8,9 @@ export const MODES: Readonly<Record<TrustMode, string>> = {
 
 /** Explains each mode by when the agent asks the user. */
 export const MEANINGS: Readonly<Record<TrustMode, string>> = {
-  supervised: 'Asks you before each step of a workflow; in connected services, before each change.',
-  semi: 'In workflows, asks you only before pictures, speech and videos.',
-  autonomous: 'Asks you before no step of a workflow, and learns from mistakes by itself.',
+  supervised:
+    'In workflows, asks you before each step, or each change in a service. In tasks, before changes that you haven’t allowed.',
+  semi: 'In workflows, asks you before pictures, speech and videos. In services, before changes that you haven’t allowed.',
+  autonomous:
+    'Begins each step of a workflow unasked, and learns from mistakes by itself. In services, asks before changes that you haven’t allowed.',
 }
