@@ -9,7 +9,9 @@ import { sendOverlayEvent } from '../../../speech/voice/index.ts'
 import { CHANGES_FROM } from '../prompt/index.ts'
 import { createScreen, withoutTagFragment } from '../screening/index.ts'
 
-const MAX_TOKENS = 1200
+/** A reply can hand on a text of two pages. */
+const REPLY_TOKENS = 2800
+const JUDGEMENT_TOKENS = 1200
 /**
  * The longest reply that is accepted. No answer within the token limit is nearly as long, but some servers ignore that.
  */
@@ -40,7 +42,7 @@ export async function saysYes(
   messages: readonly ChatMessage[],
   options: Pick<CallOptions, 'providerId' | 'promptFor' | 'signal'>,
 ): Promise<boolean | undefined> {
-  const request = { messages, maxTokens: MAX_TOKENS, changesFrom: CHANGES_FROM }
+  const request = { messages, maxTokens: JUDGEMENT_TOKENS, changesFrom: CHANGES_FROM }
   // Where nobody can judge at once, the user decides, and no other provider is asked for it.
   const asking = { caller: 'chief', agent: null, checkMaterialChange: false, ...options }
   let answer = ''
@@ -79,7 +81,7 @@ export async function callChiefModel(
     onNewAnswer?.()
   }
 
-  const request = { messages, maxTokens: MAX_TOKENS, onCutOff, changesFrom: CHANGES_FROM }
+  const request = { messages, maxTokens: REPLY_TOKENS, onCutOff, changesFrom: CHANGES_FROM }
   const options = {
     caller: 'chief',
     agent: null,

@@ -5,6 +5,7 @@ import { withoutMarks } from '../../../../contract/workOf.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
 import { createHrAgent } from '../../../records/agents/index.ts'
 import { registerWaiting } from '../../../records/approvals/index.ts'
+import { insertChiefMessage } from '../../../records/conversations/index.ts'
 import { createProject } from '../../../records/organisation/index.ts'
 import { registerConnectionHandlers } from '../../../services/connections/index.ts'
 import type { CapabilityDescriptor, DescriptorParam } from '../catalogue/index.ts'
@@ -136,6 +137,17 @@ test('a connection goes by its platform, and by what its card says of it', async
   const bob = await connect('bob@x.org')
   expect(find('Lamp Suite (bob@x.org)')).toMatchObject({ it: bob })
   expect(find('Lamp Suite')).toMatch(/^No connection named/)
+})
+
+test('“this” is the conversation in which the user writes', () => {
+  insertChiefMessage('s', 'user', 'This year’s taxes')
+  insertChiefMessage('other', 'user', 'Lamps')
+  const find = (it: string) => check({ type: 'sessionRef' }, { it })
+  expect([find('this'), find('This year’s taxes'), find('lamps')]).toMatchObject([
+    { it: 's' },
+    { it: 's' },
+    { it: 'other' },
+  ])
 })
 
 test('an approved action never falls on another record than the approved one', () => {

@@ -102,13 +102,13 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   },
   noteRef: { find: value => matchByText(value, notesInView(), 'note'), list: notesInView },
   flagRef: { find: value => matchByText(value, openFlags(), 'flag'), list: openFlags },
-  sessionRef: byName('conversation', () =>
-    listChiefSessions().map(({ id, title, defaultTitle, updatedAt }) => ({
-      id,
-      name: title ?? defaultTitle,
-      about: localMinute(new Date(updatedAt)),
-    })),
-  ),
+  sessionRef: {
+    find: (value, _param, { sessionId }) =>
+      /^(?:this|current)(?: conversation)?$/i.test(value.trim())
+        ? { id: sessionId }
+        : matchByIdOrName(value, conversations(), 'conversation'),
+    list: conversations,
+  },
   connectionRef: { find: findConnection, list: ({ workspaceId }) => listNamedConnections(workspaceId) },
   projectRef: byName('project', () => {
     const clients = new Map(listClients().map(({ id, name }) => [id, name]))
@@ -192,6 +192,14 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
           : [],
       ),
   ),
+}
+
+function conversations() {
+  return listChiefSessions().map(({ id, title, defaultTitle, updatedAt }) => ({
+    id,
+    name: title ?? defaultTitle,
+    about: localMinute(new Date(updatedAt)),
+  }))
 }
 
 /** The subjects that agents learn. They are also found by their agent, as not every model may read what that learns. */

@@ -2,7 +2,7 @@
 import type { CapabilityDescriptor } from '../types.ts'
 import { fill, leaveToUser, param, press } from './parts.ts'
 
-const conversation = param('conversation', 'sessionRef', 'the conversation, by its title or id')
+const conversation = param('conversation', 'sessionRef', 'the conversation, by its title or id, or “this”')
 
 export const CONVERSATION_ROWS: readonly CapabilityDescriptor[] = [
   {
@@ -18,7 +18,7 @@ export const CONVERSATION_ROWS: readonly CapabilityDescriptor[] = [
     id: 'conversation.rename',
     title: 'Rename a conversation',
     description:
-      'Opens the conversation list and gives a conversation a new title. An empty title brings its automatic one back.',
+      'Opens the conversation list and gives a conversation a new title; “this” is the one that you are in. An empty title brings its automatic one back.',
     gate: 'none',
     params: [
       conversation,

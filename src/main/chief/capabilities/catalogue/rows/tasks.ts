@@ -22,7 +22,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     id: 'task.dispatch',
     title: 'Dispatch a task / generate media',
     description:
-      "Opens the telemetry view and sends a request to the agents through the dispatch bar: work for an agent, an image, audio or video, or an action on a connected platform. Without an agent the request is routed automatically. The run is started, not complete: report it as started. Operating another desktop application on the user's screen is computer_use_task, not this.",
+      "Opens the telemetry view and sends a request to the agents through the dispatch bar: work for an agent, an image, audio or video, or an action on a connected platform. Without an agent the request is routed automatically. The run is started, not complete: report it as started. For audio, the request is nothing but the words to be heard. Operating another desktop application on the user's screen is computer_use_task, not this.",
     gate: 'none',
     effect: 'starts',
     params: [

@@ -15,7 +15,8 @@ export const WORKFLOW_RUN_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'workflow.runNow',
     title: 'Run a workflow now',
-    description: 'Opens the workflow and starts a run of it. The run is started, not complete.',
+    description:
+      'Opens the workflow and starts a run of it. The run is started, not complete. A run takes nothing along, such as for whom or about what it is: tell the user if they want that.',
     gate: 'none',
     effect: 'starts',
     params: [workflow],

@@ -1,7 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
 import type { NoteSummary } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
+import {
+  isDriven,
+  onControlWanted,
+  RegButton,
+  RegField,
+  useAction,
+  useLatest,
+} from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
 import { useBegun } from '../../../lib/useBegun.ts'
 import { counted, grouped, listName } from '../../../lib/wording.ts'
@@ -93,7 +100,11 @@ export function MemoryView() {
           className="field"
           placeholder="Search notes"
           value={query}
-          onChange={event => setQuery(event.target.value)}
+          onChange={event => {
+            // The chief looks for an answer, wherever it stands.
+            if (isDriven()) setOnlyProject(false)
+            setQuery(event.target.value)
+          }}
         />
       </div>
       <div className={rows.filters}>
