@@ -89,9 +89,22 @@ export interface PlatformAdapter {
   /** Has to be called before pointer and keys are used, and its counterpart afterwards. */
   startDispatcher(): Promise<void>
   stopDispatcher(): Promise<void>
-  dispatchClick(x: number, y: number, button: PointerButton, count: 1 | 2 | 3): Promise<DispatchReadback>
+  /** Presses nothing once the signal is aborted. Some systems take a second to tell whose window lies there. */
+  dispatchClick(
+    x: number,
+    y: number,
+    button: PointerButton,
+    count: 1 | 2 | 3,
+    signal?: AbortSignal,
+  ): Promise<DispatchReadback>
   dispatchMove(x: number, y: number): Promise<DispatchReadback>
-  dispatchDrag(x1: number, y1: number, x2: number, y2: number): Promise<DispatchReadback>
+  dispatchDrag(
+    x1: number,
+    y1: number,
+    x2: number,
+    y2: number,
+    signal?: AbortSignal,
+  ): Promise<DispatchReadback>
   /** Scrolls by notches of the wheel. Positive numbers mean right and up. */
   dispatchScroll(x: number, y: number, dx: number, dy: number): Promise<void>
   dispatchType(text: string, options?: TypingOptions): Promise<void>

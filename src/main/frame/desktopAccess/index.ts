@@ -33,7 +33,7 @@ export { askFor, listedName, type Permission } from './permissions.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'
 export { powerShell, systemProgram } from './powershell.ts'
 export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
-export { isSameSpot } from './sameSpot.ts'
+export { isSameSpot, isSameWindow } from './sameSpot.ts'
 export { listWindows, locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 export { addressField } from './windows/uia.ts'
 

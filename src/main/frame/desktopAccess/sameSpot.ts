@@ -25,9 +25,14 @@ const MOST_BLURRED = 0.25
 const CURSOR = 3
 const UNDERLINE = 2
 
+/** How many pieces of a window may show other words than before: a clock, or whether somebody is there. */
+const MOST_REPLACED = 2
+
 interface Pixels {
   /** The lightness of a dot, from 0 to 255. Outside of the picture, all is black. */
   readonly lightnessAt: (column: number, row: number) => number
+  /** The dots of a line, as they are. */
+  readonly line: (row: number, from: number, length: number) => Uint8Array
 }
 
 function pixelsIn(b64: string): Pixels {
@@ -41,6 +46,7 @@ function pixelsIn(b64: string): Pixels {
       if (column < 0 || column >= width || at < 0) return 0
       return 0.1 * (pixels[at] ?? 0) + 0.6 * (pixels[at + 1] ?? 0) + 0.3 * (pixels[at + 2] ?? 0)
     },
+    line: (row, from, length) => pixels.subarray(4 * (row * width + from), 4 * (row * width + from + length)),
   }
 }
 
@@ -63,6 +69,39 @@ export function isSameSpot(
   const around = piecesAround(y, window).filter(area => [old, now].some(each => !isEmpty(each, area)))
   return around.filter(isOther).length <= around.length * MOST_CHANGED
 }
+
+/**
+ * Whether a window shows much the same in two pictures. What has only been added doesn't count, such as a note, a message
+ * or what is being written. `meanwhile` is as above.
+ */
+export function isSameWindow(before: string, after: string, window: ScreenRect, meanwhile = after): boolean {
+  if (before === after) return true
+  const [old, now] = [pixelsIn(before), pixelsIn(after)]
+  const between = meanwhile === after ? now : pixelsIn(meanwhile)
+  const replaced = piecesOf(window).filter(
+    area =>
+      !isIdentical(old, now, area) &&
+      !isEmpty(old, area) &&
+      differs(old, now, area) &&
+      !differs(between, now, area),
+  )
+  return replaced.length <= MOST_REPLACED
+}
+
+function piecesOf(window: ScreenRect): ScreenRect[] {
+  const columns = Math.floor(window.width / PIECE.width)
+  return Array.from({ length: columns * Math.floor(window.height / PIECE.height) }, (_, index) => ({
+    ...PIECE,
+    x: Math.round(window.x) + (index % columns) * PIECE.width,
+    y: Math.round(window.y) + Math.floor(index / columns) * PIECE.height,
+  }))
+}
+
+/** Most of a window is. Telling that first spares the long look at its shapes. */
+const isIdentical = (one: Pixels, other: Pixels, { x, y, width, height }: ScreenRect) =>
+  Array.from({ length: height }, (_, row) => y + row).every(
+    row => Buffer.compare(one.line(row, x, width), other.line(row, x, width)) === 0,
+  )
 
 function piecesAround(y: number, window: ScreenRect): ScreenRect[] {
   const columns = Math.floor(window.width / PIECE.width)

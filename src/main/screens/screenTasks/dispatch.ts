@@ -23,7 +23,8 @@ interface Job {
   readonly points: readonly ScreenPoint[]
 }
 
-const LONGEST_WAIT_MS = 5000
+/** How long a task waits at a time, in seconds. */
+export const LONGEST_WAIT = 5
 /** Points between where the pointer was sent and where it is. */
 const MAX_MISS = 2
 const BUTTONS = { right_click: 'right', middle_click: 'middle' } as const
@@ -63,17 +64,17 @@ export async function dispatchNative(job: Job): Promise<CuDispatchResult> {
     }
     case 'left_click_drag':
       if (!to) return { refusedReason: 'incomplete drag' }
-      return { detail: await adapter.dispatchDrag(at.x, at.y, to.x, to.y) }
+      return { detail: await adapter.dispatchDrag(at.x, at.y, to.x, to.y, task.signal) }
     default: {
       const button = BUTTONS[action.type as keyof typeof BUTTONS] ?? 'left'
       const count = COUNTS[action.type as keyof typeof COUNTS] ?? 1
-      return missed(await adapter.dispatchClick(at.x, at.y, button, count), clickMissed)
+      return missed(await adapter.dispatchClick(at.x, at.y, button, count, task.signal), clickMissed)
     }
   }
 }
 
 export const waitFor = (task: ActiveCuTask, { durationSec = 1 }: CuAction): Promise<void> =>
-  rest(task, Math.min(durationSec * 1000, LONGEST_WAIT_MS))
+  rest(task, 1000 * Math.min(durationSec, LONGEST_WAIT))
 
 async function press(combo: string): Promise<CuDispatchResult> {
   const send = () => getPlatformAdapter().dispatchKey(combo)

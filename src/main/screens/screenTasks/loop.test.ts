@@ -95,6 +95,7 @@ vi.mock(import('../../frame/desktopAccess/index.ts'), async original => ({
   captureForModel: async () => ({ screenshotB64: '', transform, latencyMs: 0 }),
   smallPicture: async () => '',
   isSameSpot: () => !desk.isScrolled,
+  isSameWindow: () => !desk.isScrolled,
 }))
 
 vi.mock(import('../../services/browser/index.ts'), async original => ({
@@ -443,16 +444,41 @@ test('nothing lands in what has taken the window’s place', async () => {
   expect(told()[3]).toContain('the rest of your batch was NOT executed')
 })
 
-test('an approved click doesn’t land on what the user has scrolled there meanwhile', async () => {
-  answer = () => {
-    desk.isScrolled = asked.length === 1
-    return 'approve'
-  }
-  expect(await run(modelThat([click(200, 200)], [click(200, 200)]), { mode: 'supervised' })).toMatchObject({
-    state: 'DONE',
-  })
-  expect(desk.done).toEqual(['click 200,200'])
-  expect(told()[1]).toContain('Something else has come to this place')
+test.each([
+  ['the question waits', 'supervised', click(200, 200), 'click 200,200'],
+  ['the question waits', 'supervised', type('See you'), 'See you'],
+  ['the question waits', 'supervised', key('Return'), 'Return'],
+  ['the question waits', 'supervised', { type: 'click_ref', ref: 0 }, 'press 0 Save'],
+  ['the model thinks', 'auto', click(200, 200), 'click 200,200'],
+])(
+  'if something else has come up while %s, nothing is done there: %s, %j',
+  async (_when, mode, act, done) => {
+    const model = modelThat([act], [act])
+    const { nextAction } = model
+    model.nextAction = observation => {
+      desk.isScrolled = mode === 'auto' && seen.length === 0
+      return nextAction(observation)
+    }
+    answer = () => {
+      desk.isScrolled = asked.length === 1
+      return 'approve'
+    }
+    expect(await run(model, { mode })).toMatchObject({ state: 'DONE' })
+    expect(desk.done).toEqual([done])
+    expect(told()[1]).toContain('Something else has come to this place')
+  },
+)
+
+test('a window that never rests doesn’t keep the task from typing there', async () => {
+  desk.isScrolled = true
+  const write = [type('lamps')]
+  await run(modelThat(write, write, write), { mode: 'supervised' })
+  expect(desk.done).toEqual(['lamps'])
+})
+
+test('the model hears that a wait was shorter than it wanted', async () => {
+  await run(modelThat([{ type: 'wait', durationSec: 60 }]))
+  expect(told()[1]).toContain('ended after 5 seconds')
 })
 
 test('a cap asks whether to go on, and a missing file is told once', async () => {

@@ -75,6 +75,8 @@ export interface ActiveCuTask extends CuTaskSpec {
   readonly effectOverrides: Set<string>
   approveAll: boolean
   coordRefusals: number
+  /** How many times in a row nothing was done, since the window had changed after the model's look at it. */
+  changesInARow: number
   typedLine: TypedLine
   lastError: { readonly iteration: number; readonly type: string } | null
 }
@@ -145,6 +147,7 @@ export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
     effectOverrides: new Set(),
     approveAll: false,
     coordRefusals: 0,
+    changesInARow: 0,
     typedLine: '',
     lastError: null,
   }

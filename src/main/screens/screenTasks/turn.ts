@@ -4,11 +4,12 @@ import {
   getPlatformAdapter,
   globalToModel,
   isSameSpot,
+  isSameWindow,
 } from '../../frame/desktopAccess/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { elapsed, note, noteTurn, show, type Turn } from './audit.ts'
-import { dispatchNative, waitFor } from './dispatch.ts'
+import { dispatchNative, LONGEST_WAIT, waitFor } from './dispatch.ts'
 import { countMiss, passGates } from './gates.ts'
 import { hasStandingGrant } from './grants.ts'
 import { CU_LIMITS } from './limits.ts'
@@ -33,6 +34,16 @@ const AFTER_TURN_MS = 250
 const AFTER_ACTION_MS = 120
 
 export async function carryOut(task: ActiveCuTask, turn: Turn): Promise<Told> {
+  const told = await carryOutAll(task, turn)
+  const isShort = ({ type, durationSec = 1 }: CuAction) => type === 'wait' && durationSec > LONGEST_WAIT
+  if (!turn.actions.slice(0, told.executed).some(isShort)) return told
+  const feedback = [told.feedback, SHORTER].filter(Boolean).join(' ')
+  return { ...told, feedback }
+}
+
+const SHORTER = `Each wait ended after ${LONGEST_WAIT} seconds, the longest at a time. What takes longer may still be under way: wait again before you do it anew.`
+
+async function carryOutAll(task: ActiveCuTask, turn: Turn): Promise<Told> {
   const [first] = turn.actions
   if (first?.type === 'screenshot') {
     noteTurn(task, turn, 'observe', first)
@@ -113,7 +124,9 @@ async function makeReady(
     throw new TaskEnd('HALTED', detail)
   }
   const isMoved = !isUnchanged(task, turn.seen.windows, windows, pointsOf(action, turn.seen))
-  if (!isMoved && !(wasAsked && (await hasChanged(task, turn, action)))) return null
+  const isOther = !isMoved && (await hasChanged(task, turn, action, wasAsked))
+  task.changesInARow = isOther ? task.changesInARow + 1 : 0
+  if (!isMoved && !isOther) return null
   turn.events.push(isMoved ? 'window-changed' : 'place-changed')
   noteTurn(task, turn, 'refused', action)
   show(task, turn, 'refused', action)
@@ -123,24 +136,46 @@ async function makeReady(
 
 const PRESSES = /_click$|_drag$/
 
-/** Whether the user has scrolled or gone to another page or field before they approved the action. */
-async function hasChanged(task: ActiveCuTask, { seen }: Turn, action: CuAction): Promise<boolean> {
-  await refuseBannedSite(task)
-  if (action.type === 'type' || action.type === 'key') return hasOtherFocus(seen.ax)
-  const { type, x, y, x2, y2 } = action
+/** The time in which what changes every second does so. */
+const RESTLESS_MS = 1100
+
+/**
+ * Whether something else has come to the place of an action since the model has seen it: a list may have moved, or the
+ * page was still loading. While a question was open, the user may also have gone to another page, mail or chat, so then
+ * the whole window counts for what is typed there.
+ */
+async function hasChanged(
+  task: ActiveCuTask,
+  { seen }: Turn,
+  action: CuAction,
+  wasAsked: boolean,
+): Promise<boolean> {
+  const { type, ref, x, y, x2, y2 } = action
+  const isTyping = type === 'type' || type === 'key'
+  const [, isElsewhere] = await Promise.all([refuseBannedSite(task), isTyping && hasOtherFocus(seen.ax)])
+  if (isElsewhere) return true
   const spots = [
     { x, y },
     { x: x2, y: y2 },
   ].filter((spot): spot is ScreenPoint => spot.x !== undefined && spot.y !== undefined)
-  if (!PRESSES.test(type) || spots.length === 0) return false
+  // Pages tell themselves whether the user has gone on in them.
+  const isInWindow = wasAsked && (isTyping || (ref !== undefined && !seen.page))
+  if (!isInWindow && !(PRESSES.test(type) && spots.length > 0)) return false
+
+  // Pictures that change every few seconds must not keep the task from ever going on, so then only the spot counts.
+  const isRestless = task.changesInARow > (wasAsked ? 1 : 0)
+  if (isRestless && isInWindow) return false
   const window = globalToModel(task.window, seen.transform)
+  const around = isRestless ? { ...window, width: 0 } : window
   const isSame = (now: string, meanwhile?: string) =>
-    spots.every(spot => isSameSpot(seen.screenshotB64, now, spot, window, meanwhile))
+    isInWindow
+      ? isSameWindow(seen.screenshotB64, now, window, meanwhile)
+      : spots.every(spot => isSameSpot(seen.screenshotB64, now, spot, around, meanwhile))
   const look = () => guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(task.window))
   const first = await look()
   if (isSame(first.screenshotB64)) return false
   // The question's own window may still have been closing, or something in that place moves all the time.
-  await rest(task, AFTER_TURN_MS)
+  await rest(task, isInWindow ? RESTLESS_MS : AFTER_TURN_MS)
   const second = await look()
   return !isSame(second.screenshotB64, first.screenshotB64)
 }

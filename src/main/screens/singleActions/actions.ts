@@ -141,6 +141,7 @@ async function runOnDesktop(action: ControlAction, signal: AbortSignal): Promise
     signal.throwIfAborted()
     // Linux doesn't tell which application is in front. There it is only made sure that it isn't ours.
     const appId = process.platform === 'linux' ? null : await bringToFront(target)
+    signal.throwIfAborted()
     return INPUT[actionType as keyof typeof INPUT]({ appId, params, signal })
   })
 }
@@ -231,7 +232,8 @@ export const DIRECTIONS: Readonly<Record<string, readonly [dx: number, dy: numbe
 
 async function click(input: Input, button: 'left' | 'right' | 'middle', count: 1 | 2): Promise<void> {
   const { x, y } = await placeOf(input)
-  await getPlatformAdapter().dispatchClick(x, y, button, count)
+  input.signal.throwIfAborted()
+  await getPlatformAdapter().dispatchClick(x, y, button, count, input.signal)
 }
 
 /** The point that is given, or else that of the pointer. It has to lie in a window of the application. */

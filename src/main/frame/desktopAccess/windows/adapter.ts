@@ -90,20 +90,20 @@ export const windowsAdapter: PlatformAdapter = {
   windowBounds: async (appId, index) => boundsOf(targetsIn(await listWindows()), appId, index),
   startDispatcher: async () => atDesk('load', undefined),
   stopDispatcher: async () => stopUia(),
-  async dispatchClick(x, y, button, count) {
+  async dispatchClick(x, y, button, count, signal) {
     await refuseOwnWindowAt({ x, y }, isOursAt)
-    await atDesk('click', { at: toPixels({ x, y }), button, count })
+    await atDesk('click', { at: toPixels({ x, y }), button, count }, signal)
     return readback({ x, y }, await this.cursorLocation())
   },
   dispatchMove: moveTo,
-  async dispatchDrag(x1, y1, x2, y2) {
+  async dispatchDrag(x1, y1, x2, y2, signal) {
     for (const end of [
       { x: x1, y: y1 },
       { x: x2, y: y2 },
     ]) {
       await refuseOwnWindowAt(end, isOursAt)
     }
-    await atDesk('drag', { from: toPixels({ x: x1, y: y1 }), to: toPixels({ x: x2, y: y2 }) })
+    await atDesk('drag', { from: toPixels({ x: x1, y: y1 }), to: toPixels({ x: x2, y: y2 }) }, signal)
     return readback({ x: x2, y: y2 }, await this.cursorLocation())
   },
   async dispatchScroll(x, y, dx, dy) {

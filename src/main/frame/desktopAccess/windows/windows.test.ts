@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import { BrowserWindow } from '../../../../../test/electron.ts'
 import { getPlatformAdapter, locateWindow, resolveAppTarget } from '../index.ts'
 import { parseAppId } from './adapter.ts'
 
@@ -66,4 +67,15 @@ test('a target id is a name and the number of a process', () => {
     ...[null, null, null],
     { processName: 'my:app', pid: 77 },
   ])
+})
+
+test('a stop also counts while Windows tells whose window lies at the point', async () => {
+  const bounds = { x: 0, y: 0, width: 99, height: 99 }
+  const ours = { isVisible: () => true, isMinimized: () => false, getBounds: () => bounds }
+  vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([ours] as never)
+  answers({ '[TvkWindows]::At': { pid: 41 } })
+  const stop = new AbortController()
+  const click = getPlatformAdapter().dispatchClick(9, 9, 'left', 1, stop.signal)
+  stop.abort(new Error('STOP'))
+  await expect(click).rejects.toThrow('STOP')
 })
