@@ -449,7 +449,8 @@ func axPerform(_ fields: Fields) throws -> Fields {
   let (status, done) = try act(control, text(fields, "action"), text(fields, "text"))
   switch status {
   case .success: return ["performed": "\(done) \(name)"]
-  case .invalidUIElement: throw Refusal("the window changed — that control is gone. Nothing was done.")
+  // Whoever presses "Send" closes its window, and then there is no control that could answer.
+  case .invalidUIElement: throw Refusal("The control was gone afterwards.", mayBeDone: true)
   case .actionUnsupported, .attributeUnsupported: throw Refusal("'\(name)' can’t be used like this. Nothing was done.")
   // It may have opened a question that the user has to answer first.
   case .cannotComplete: throw Refusal("The application hasn’t answered yet.", mayBeDone: true)

@@ -19,6 +19,11 @@ class Refusal : Exception {
   public Refusal(string words) : base(words) { }
 }
 
+/// <summary>An error after the act had begun, so that nobody knows whether it was done.</summary>
+class Doubt : Exception {
+  public Doubt(Exception error) : base("Windows answered with an error: " + error.Message) { }
+}
+
 /// <summary>Decides between acting and giving up: whoever takes it first does so, and the other doesn't.</summary>
 class Turn {
   int taken;
@@ -77,10 +82,7 @@ static class Program {
     Fields reply;
     if (work.Join(PatienceMs)) reply = done;
     else if (turn.Take()) reply = Failed(Silent);
-    else {
-      reply = Failed("The application hasn’t answered yet.");
-      reply["mayBeDone"] = true;
-    }
+    else reply = Doubtful("The application hasn’t answered yet.");
     reply["id"] = asked["id"];
     string written = new JavaScriptSerializer { MaxJsonLength = int.MaxValue }.Serialize(reply);
     lock (Output) { Output.Write(written + "\n"); }
@@ -88,6 +90,12 @@ static class Program {
 
   static Fields Failed(string words) {
     return new Fields { { "ok", false }, { "error", words } };
+  }
+
+  static Fields Doubtful(string words) {
+    Fields reply = Failed(words);
+    reply["mayBeDone"] = true;
+    return reply;
   }
 
   static Fields CarryOut(Fields asked, Turn turn) {
@@ -100,6 +108,7 @@ static class Program {
       return Failed("unknown command " + command);
     }
     catch (Refusal refusal) { return Failed(refusal.Message); }
+    catch (Doubt doubt) { return Doubtful(doubt.Message); }
     catch (ElementNotAvailableException) { return Failed(Gone); }
     catch (ElementNotEnabledException) { return Failed("That control is disabled at the moment. Nothing was done."); }
     catch (Exception error) { return Failed("Windows refused this: " + error.Message); }
@@ -234,7 +243,10 @@ static class Program {
     }
     // An application that hung comes so far once it wakes, when somebody may have tried again.
     if (!turn.Take()) throw new Refusal(Silent);
-    act();
+    try { act(); }
+    catch (ElementNotEnabledException) { throw; }
+    // Whoever presses "Send" closes its window, and Windows then finds no control that could answer.
+    catch (Exception error) { throw new Doubt(error); }
     return done + name;
   }
 

@@ -67,6 +67,8 @@ export function refusalOnScreen(body: Body, headers: IncomingHttpHeaders): Refus
   )
   if (marked.length > 4)
     return invalid(`A maximum of 4 blocks with cache_control may be provided. Found ${marked.length}.`)
+  if (blocksIn(messages).some(({ text }) => text && !text.isWellFormed()))
+    return invalid('The request body is not valid JSON: no low surrogate in string')
   return refusedMessage(messages) ?? refusedPicture(messages)
 }
 

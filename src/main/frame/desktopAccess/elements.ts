@@ -16,8 +16,11 @@ export const roleOf = ({ role }: Pick<Listed, 'role'>): string => role.replace(/
 /** A control's name as people and models read it. */
 export const labelOf = (name: string): string => clipLine(withoutHidden(name), 200)
 
-/** Blanks and signs that nobody sees get lost, or are added, when a name is read and written down again. */
-const legible = (text: string) => text.replace(/[\s\p{Default_Ignorable_Code_Point}]+/gu, '')
+/**
+ * Blanks and signs that nobody sees get lost, or are added, when a name is read and written down again, and letters with
+ * an accent become one sign.
+ */
+const legible = (text: string) => text.normalize().replace(/[\s\p{Default_Ignorable_Code_Point}]+/gu, '')
 
 const isCalled = ({ name }: Listed, read: string) => legible(labelOf(name)) === legible(read)
 

@@ -1,7 +1,7 @@
 import { runAppleScript } from './osascript.ts'
 import { macOnlyGuard } from './platforms.ts'
 import { targetIdOf } from './targets.ts'
-import { listWindows, matchesTarget } from './windowList.ts'
+import { listWindows, windowsCalled } from './windowList.ts'
 
 export type AppTargetResolution =
   | {
@@ -48,6 +48,9 @@ async function resolveOnMac(input: string): Promise<AppTargetResolution> {
     `tell application "System Events" to get bundle identifier of first process whose name is "${name}"`,
   )
   if (looksLikeBundleId(running)) return found(running, 'running-apps')
+  // macOS knows "Microsoft Excel" only.
+  const [window] = windowsCalled(await listWindows(), input)
+  if (window?.bundleId) return found(window.bundleId, 'running-apps')
   return {
     ok: false,
     input,
@@ -66,7 +69,7 @@ async function ask(script: string): Promise<string> {
 }
 
 async function resolveOnWindows(input: string): Promise<AppTargetResolution> {
-  const window = (await listWindows()).find(each => matchesTarget(each, input))
+  const [window] = windowsCalled(await listWindows(), input)
   if (window) return { ok: true, bundleId: targetIdOf(window), method: 'running-apps', input }
   return {
     ok: false,

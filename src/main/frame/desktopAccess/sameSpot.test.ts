@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startDisplay } from '../../../../test/display.ts'
-import { captureForModel, isSameSpot } from './index.ts'
+import { captureForModel, isSameSpot, isSameWindow } from './index.ts'
 
 let display: Awaited<ReturnType<typeof startDisplay>>
 let other: Awaited<ReturnType<typeof display.open>>
@@ -63,4 +63,20 @@ test.each([
   await other.page.evaluate(change)
   const spot = { x: x / 1.5, y: (y + top) / 1.5 }
   expect(isSameSpot(before, await picture(), spot, { x: 0, y: 0, width: 1280, height: 720 })).toBe(isSame)
+})
+
+const chat = (name: string, said: string, more = '') =>
+  `<style>body { margin: 0 0 0 400px; font: 16px sans-serif }</style>
+  <ul style="position: absolute; left: 0">${NAMES.map(each => `<li>${each} wrote about lunch</li>`).join('')}</ul>
+  <h1>${name}</h1><p>${said}</p><p>${more}</p>`
+
+test.each([
+  ['nobody does anything', chat('Ann', 'Hello, how are you?'), true],
+  ['a message comes in', chat('Ann', 'Hello, how are you?', 'Are you there?'), true],
+  ['the user opens another chat', chat('Ben', 'See you on Friday'), false],
+])('a window in which %s', async (_what, then, isSame) => {
+  await other.page.setContent(chat('Ann', 'Hello, how are you?'))
+  const before = await picture()
+  await other.page.setContent(then)
+  expect(isSameWindow(before, await picture(), { x: 0, y: 0, width: 1280, height: 720 })).toBe(isSame)
 })

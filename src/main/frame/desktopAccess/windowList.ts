@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { screen } from 'electron'
 import type { ScreenRect } from '../../../contract/index.ts'
+import { fold } from '../../../contract/words.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { centreOf, displayForPoint, displayIndexForId, getDisplayMap } from './displays.ts'
 import { dWindows } from './mac/dispatch.ts'
@@ -101,10 +102,25 @@ function asWindow(listed: Listed): WindowInfo {
   return { ownerName: ownerName ?? processName, bundleId, pid, title, bounds, isOnscreen, displayId }
 }
 
-const isSame = (a: string | null, b: string) => a?.toLowerCase() === b.toLowerCase()
+/** A name as people say it: for them, it is "Excel". Browsers also write signs into theirs that nobody sees. */
+const nameOf = (text: string) =>
+  fold(text.replace(/\p{Default_Ignorable_Code_Point}/gu, '')).replace(
+    /^(microsoft|google|mozilla|adobe) /,
+    '',
+  )
 
-export const matchesTarget = ({ bundleId, ownerName }: WindowInfo, target: string): boolean =>
-  isSame(bundleId, target) || isSame(ownerName, target)
+const isCalled = ({ bundleId, ownerName }: WindowInfo, target: string) =>
+  bundleId?.toLowerCase() === target.toLowerCase() || nameOf(ownerName) === nameOf(target)
+
+/** On Windows, Word's process is called "WINWORD", and its window "Letter - Word". */
+const endsWith = ({ bundleId, title }: WindowInfo, target: string) =>
+  bundleId === null && nameOf(title.split(/ [-–—|] /).at(-1) ?? '') === nameOf(target)
+
+/** The windows of an application that people or models name loosely. */
+export function windowsCalled(windows: readonly WindowInfo[], target: string): readonly WindowInfo[] {
+  const own = windows.filter(window => isCalled(window, target))
+  return own.length > 0 ? own : windows.filter(window => endsWith(window, target))
+}
 
 export const preferTitled = (windows: readonly WindowInfo[]): WindowInfo[] => [
   ...windows.filter(({ title }) => title),
@@ -115,7 +131,7 @@ export const preferTitled = (windows: readonly WindowInfo[]): WindowInfo[] => [
 const missingPermission = () => (maySeeScreen() ? '' : ` If it is open, ${howToAllow('Screen Recording')}`)
 
 export async function locateWindow(target: string): Promise<WindowLocation> {
-  const windows = preferTitled((await listWindows()).filter(window => matchesTarget(window, target)))
+  const windows = preferTitled(windowsCalled(await listWindows(), target))
   const [first] = windows
   if (!first) {
     const message = `${target} isn't running. Open it and ask me again.${missingPermission()}`

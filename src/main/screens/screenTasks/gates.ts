@@ -125,7 +125,12 @@ async function escalate(task: ActiveCuTask, turn: Turn, planned: Planned, excess
   const [action] = planned
   const { actionClass, reason, kind, exceeds } = excess
   turn.events.push(`effect-escalation:${actionClass}`)
-  const rationale = `This ${kind} task attempted: ${reason}. Approve THIS action only, always allow ${actionClass} in ${task.targetName} (revocable in Governance), or decline to steer.`
+  // Whoever allows one command for good would allow all others with it.
+  const isOnce = isTerminal(task.targetApp)
+  const forGood = isOnce
+    ? ''
+    : ` always allow ${actionClass} in ${task.targetName} (revocable in Governance),`
+  const rationale = `This ${kind} task attempted: ${reason}. Approve THIS action only,${forGood} or decline to steer.`
   const decision = await askAbout(
     task,
     turn.seen,
@@ -136,7 +141,7 @@ async function escalate(task: ActiveCuTask, turn: Turn, planned: Planned, excess
       flags: [`escalation:${actionClass}`],
       escalation: {
         header: `ESCALATION — EXCEEDS ${exceeds.toUpperCase()} CLASS`,
-        allLabel: 'ALWAYS ALLOW HERE',
+        ...(!isOnce && { allLabel: 'ALWAYS ALLOW HERE' }),
       },
     },
     `Stopped while escalation approval #${task.iteration} was pending.`,

@@ -29,6 +29,17 @@ test('what the user allowed for good holds in that application alone, until they
   expect(db.all('SELECT id FROM cu_class_grants')).toHaveLength(2)
 })
 
+test('no command in a terminal is allowed for good, nor was it', () => {
+  const terminal = 'com.apple.Terminal'
+  const [grantedAt, id] = [new Date().toISOString(), 'from-an-earlier-version']
+  db.run(
+    'INSERT INTO cu_class_grants (id, workspace_id, action_class, target_app, granted_at) VALUES (?, ?, ?, ?, ?)',
+    [id, DEFAULT_WS_ID, 'type', terminal, grantedAt],
+  )
+  expect(hasStandingGrant(DEFAULT_WS_ID, 'type', terminal)).toBe(false)
+  expect(grant('type', terminal)).toMatchObject({ granted: false })
+})
+
 test.each([
   ['key:cmd+z', null],
   ['key:cmd+q', 'never remembered'],

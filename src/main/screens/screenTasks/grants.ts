@@ -3,6 +3,7 @@ import type { ClassGrant } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { db, table, value } from '../../frame/storage/index.ts'
 import { isClassifiedAction, leavesWindow } from './rules.ts'
+import { isTerminal } from './terminals.ts'
 
 /** What the user chose not to be asked about any more. A revoked one stays in the table. */
 const grants = table<ClassGrant>('cu_class_grants', {
@@ -17,7 +18,10 @@ const LIVE = 'AND revoked_at IS NULL'
 
 type Grantable = { readonly ok: true } | { readonly ok: false; readonly reason: string }
 
-function isGrantableClass(actionClass: string): Grantable {
+function isGrantableClass(actionClass: string, targetApp: string): Grantable {
+  if (isTerminal(targetApp)) {
+    return { ok: false, reason: 'each command in a terminal can do something else, so none is remembered' }
+  }
   if (actionClass.startsWith('window:')) {
     const reason = 'window-scope approvals are specific to one task and are not remembered'
     return { ok: false, reason }
@@ -38,7 +42,7 @@ export function grantClass(
   targetApp: string,
   grantedTaskId: string,
 ): { readonly granted: true } | { readonly granted: false; readonly reason: string } {
-  const grantable = isGrantableClass(actionClass)
+  const grantable = isGrantableClass(actionClass, targetApp)
   if (!grantable.ok) return { granted: false, reason: grantable.reason }
   if (!hasStandingGrant(workspaceId, actionClass, targetApp)) {
     const grantedAt = new Date().toISOString()
@@ -49,7 +53,7 @@ export function grantClass(
 }
 
 export const hasStandingGrant = (workspaceId: string, actionClass: string, targetApp: string): boolean =>
-  grants.where({ workspaceId, actionClass, targetApp }, LIVE).length > 0
+  !isTerminal(targetApp) && grants.where({ workspaceId, actionClass, targetApp }, LIVE).length > 0
 
 export const listClassGrants = (workspaceId: string): ClassGrant[] =>
   grants.where({ workspaceId }, `${LIVE} ORDER BY granted_at DESC, rowid DESC`)

@@ -25,7 +25,9 @@ export function inWords({
     case 'click_ref':
       return `click ${control}`
     case 'type_ref':
-      return `type "${text}" into ${control}`
+      return role === 'select'
+        ? `choose "${text}" in ${control}`
+        : `type "${text}" into ${control}\nIn place of: all that stands there`
     case 'scroll':
       return `scroll ${scrollDirection ?? 'down'}`
     case 'wait':
@@ -41,9 +43,12 @@ export function inWords({
   }
 }
 
+/** Signs that are typed as Return. */
+export const RETURNS = /\r\n|[\n-\r\u0085\u2028\u2029]/g
+
 /** Line ends and tabs are typed as keys. In many fields, the first sends what stands there. */
 const KEYS_IN_TEXT = [
-  ['Return', /\r\n|[\n-\r\u0085\u2028\u2029]/g],
+  ['Return', RETURNS],
   ['Tab', /\t/g],
 ] as const
 

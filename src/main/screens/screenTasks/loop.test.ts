@@ -17,7 +17,7 @@ import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuO
 
 const APP = 'com.stockroom'
 const MAIN = { title: 'Articles', bounds: { x: 100, y: 100, width: 400, height: 300 }, isOnscreen: true }
-const CONTROLS = ['Save', 'Delete', 'Delete', 'Nom\u00a0\u200e:']
+const CONTROLS = ['Save', 'Delete', 'Delete', 'Nom\u00a0\u200e:', 'U\u0308bung.pdf']
 const OTHER = { ...MAIN, title: 'Invoices' }
 
 /** The user's desktop, as far as a task can see and change it. */
@@ -244,6 +244,13 @@ test.each<[what: string, app: string, action: CuAction, done: string[], feedback
     /^$/,
   ],
   [
+    'a name from a Mac',
+    APP,
+    { type: 'click_ref', ref: 4, expect: 'Übung.pdf' },
+    ['press 4 U\u0308bung.pdf'],
+    /^$/,
+  ],
+  [
     'one of two that look the same',
     APP,
     { type: 'click_ref', ref: 1, expect: 'Delete' },
@@ -349,6 +356,14 @@ test.each([
   },
 )
 
+test('in a terminal, each command is asked about, and none can be allowed with it', async () => {
+  const app = 'com.apple.Terminal'
+  Object.assign(desk, { app, front: app })
+  await run(modelThat([type('ls')], [type(' -l')]), { targetApp: app, effect: 'read-only' })
+  expect(asked.map(({ escalation }) => escalation?.allLabel)).toEqual([undefined, undefined])
+  expect(asked[0]?.rationale).not.toContain('always allow')
+})
+
 test('what is always allowed asks neither again nor in the next task; one window of others asks for itself', async () => {
   answer = () => 'approve-all'
   await run(modelThat([click(200, 200)], [click(210, 200)]), { effect: 'read-only' })
@@ -412,11 +427,12 @@ test('a display that comes or goes has the user say when all is settled', async 
     screen.emit('display-metrics-changed', {}, {}, ['workArea'])
     if (desk.done.length === 2) screen.emit('display-removed')
   }
-  const settled = vi.fn(() => signalPausedTask({ type: 'resume' }))
+  const settled = vi.fn(() => signalPausedTask({ type: 'steer', instruction: 'No, wait' }))
   const resume = setInterval(settled, 20)
   expect(await run(modelThat([type('a')], [type('b')], [type('c')]))).toMatchObject({ state: 'DONE' })
   clearInterval(resume)
   expect(settled.mock.results.filter(({ value }) => value)).toHaveLength(1)
+  expect(told()[2]).toMatch(/Has all settled.* They answer: No, wait$/)
   const steps = db.all('SELECT action_type AS step FROM computer_use_iterations WHERE task_id = ?', [
     `task-${count}`,
   ])

@@ -3,7 +3,7 @@ import type { CuAction, CuTokens } from '../../../contract/index.ts'
 import { findListed, roleOf } from '../../frame/desktopAccess/index.ts'
 import { setOverlayCuActive } from '../../frame/orb/index.ts'
 import { getComputerUseEnabled, getPauseState, onSwitched } from '../../frame/settings/index.ts'
-import { clip } from '../../frame/text/index.ts'
+import { clip, localMinute } from '../../frame/text/index.ts'
 import { doWork } from '../../frame/work/index.ts'
 import { countUse } from '../../models/asking/index.ts'
 import { isBrowser } from '../../services/browser/index.ts'
@@ -64,9 +64,15 @@ async function untilEnd(task: ActiveCuTask): Promise<never> {
   await askAboutSites(task)
   task.model.startTask(
     task.brief,
-    `Target application: ${targetApp}. Operate only within its window. The window is ${window.width}×${window.height} points on its display.`,
+    `Target application: ${targetApp}. Operate only within its window. The window is ${window.width}×${window.height} points on its display. It is ${now()}.`,
   )
   for (let told: Told = { executed: 1 }; ; ) told = await iterate(task, told)
+}
+
+/** Models take the year of their training for this one, and not every screen shows it. */
+function now(): string {
+  const time = new Date()
+  return `${time.toLocaleDateString('en', { weekday: 'long' })}, ${localMinute(time)}`
 }
 
 /**
@@ -89,10 +95,11 @@ async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
   task.iteration += 1
   const began = performance.now()
   const { topologyChanged: event } = task
-  if (event) await awaitSettledDisplays(task, event)
+  const said = event ? await awaitSettledDisplays(task, event) : ''
   const seen = await observe(task)
   if (event) noteSettledDisplays(task, event)
-  const decision = await askModel(task, seen, told)
+  const feedback = [told.feedback, said].filter(Boolean).join(' ')
+  const decision = await askModel(task, seen, { ...told, feedback })
   const turn = await turnOf(task, seen, decision, began)
   if ('actions' in decision) return carryOut(task, turn)
   if ('done' in decision) {
@@ -232,7 +239,8 @@ async function checkpoint(
   broadcast('cu:taskResumed', { taskId, note: `Continued (${granted})` })
 }
 
-async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<void> {
+/** Answers what the model has to know of the user's answer. */
+async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<string> {
   const { taskId, iteration: iterationN } = task
   note(task, {
     outcome: 'paused',
@@ -244,9 +252,11 @@ async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<
   const actionType = 'display configuration changed — resume when settled'
   const question = 'The displays have changed. Has all settled, so that I can go on?'
   broadcast('cu:taskPaused', { taskId, iterationN, actionType, question })
-  await awaitCard(task, task.whenStopped)
+  const answer = await awaitCard(task, task.whenStopped)
   task.topologyChanged = null
   broadcast('cu:taskResumed', { taskId, note: 'Display settled — geometry re-resolved.' })
+  const words = answer.type === 'steer' ? answer.instruction.trim() : ''
+  return words && `You asked the user: “${question}” They answer: ${words}`
 }
 
 function noteSettledDisplays(task: ActiveCuTask, event: string): void {

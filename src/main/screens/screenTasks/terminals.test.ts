@@ -8,6 +8,7 @@ const key = (name: string): CuAction => ({ type: 'key', key: name })
 test.each<[isRefused: boolean, ...actions: CuAction[]]>([
   [true, type('ls\nsudo ls')],
   [true, type('su'), type('do ls')],
+  [true, type('ls\u2028sudo ls')],
   [true, ...'sudo'.split('').map(key), key('space'), type('ls')],
   [false, type('echo su'), key('Return'), type('do ls')],
   [true, type('su\\'), key('Return'), type('do ls')],

@@ -1,6 +1,7 @@
 import type { CuAction } from '../../../contract/index.ts'
 import { whyForbidden } from '../../agentWork/terminal/index.ts'
 import { canonicalCombo } from '../../frame/desktopAccess/index.ts'
+import { RETURNS } from './inWords.ts'
 
 /** Applications that run what is typed into them have such words in their ids. */
 const TERMINAL =
@@ -15,12 +16,12 @@ const LEAVING_ALL = new Set(['ctrl+l', 'cmd+c', 'ctrl+shift+c'])
 /** In a terminal, these paste text, or open a menu that does. */
 const PASTING = ['right_click', 'middle_click', 'left_click_drag']
 
-const RUNS = /[\r\n]/
+const RUNS = /\n/
 /** In some shells, one of these characters at a line's end continues the command in the next line. */
-const COMPLETE = /(?<![\\^`])[\r\n]/
-const CONTINUED = /[\\^`]\r?[\r\n]/g
+const COMPLETE = /(?<![\\^`])\n/
+const CONTINUED = /[\\^`]\n/g
 /** Control characters act like keys when they are typed: a tab, for instance, completes the word before it. */
-const PRESSES = /[^\P{Cc}\r\n]/u
+const PRESSES = /[^\P{Cc}\n]/u
 
 /** What stands in a terminal's line after an action, as far as the task has written it. */
 export function lineAfter(line: TypedLine, action: CuAction): TypedLine {
@@ -41,7 +42,7 @@ export function lineAfter(line: TypedLine, action: CuAction): TypedLine {
 
 /** The text that an action adds at the line's end; a line break runs it. */
 function writtenBy({ type, text = '', key = '' }: CuAction): string | null {
-  if (type === 'type' || type === 'type_ref') return text
+  if (type === 'type' || type === 'type_ref') return text.replace(RETURNS, '\n')
   if (type !== 'key') return null
   const combo = canonicalCombo(key)
   if (/(^|\+)enter$|^ctrl\+[jmo]$/.test(combo)) return '\n'

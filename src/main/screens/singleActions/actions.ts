@@ -18,7 +18,7 @@ import {
 } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { inLine } from '../../frame/work/index.ts'
-import { isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
+import { isBannedTitle, isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
 import { addressInFront, hostOf, isBrowser } from '../../services/browser/index.ts'
 import { withFreeEscape } from './escape.ts'
 
@@ -79,15 +79,25 @@ async function runInBrowser({ actionType, params }: ControlAction, port: number,
 }
 
 export function refuseBanned(target: string | null): void {
-  if (!target || !isConstitutionallyBannedTarget(target)) return
-  throw new ExplainedError(
-    `'${target}' deals with money or passwords, and agents may never look into it or use it. Nothing was done.`,
-  )
+  if (target && isConstitutionallyBannedTarget(target)) throw banned(target)
 }
 
-/** Throws if a browser shows a page that agents may not use. Its controls would be those of that page. */
+const banned = (target: string) =>
+  new ExplainedError(
+    `'${target}' deals with money or passwords, and agents may never look into it or use it. Nothing was done.`,
+  )
+
+/**
+ * Throws if a browser shows a page that agents may not use. Its controls would be those of that page. Where a browser
+ * doesn't tell the address, its window's title has to.
+ */
 export async function refuseBannedPage(appId: string): Promise<void> {
-  if (isBrowser(appId)) refuseBanned(hostOf((await addressInFront(appId)) ?? ''))
+  if (!isBrowser(appId)) return
+  const address = await addressInFront(appId)
+  if (address !== null) return refuseBanned(hostOf(address))
+  const target = (await getPlatformAdapter().listTargets()).find(each => each.appId === appId)
+  const title = target?.windows.find(({ isOnscreen }) => isOnscreen)?.title ?? ''
+  if (isBannedTitle(title)) throw banned(title)
 }
 
 let isTaken = false

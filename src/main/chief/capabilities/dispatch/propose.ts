@@ -87,6 +87,9 @@ export async function propose(
   return proposed(summary, details, { ...params, ...approving(page, element) })
 }
 
+/** What is typed there can't be added to a text, nor can the old one be had back. */
+const REPLACED = { label: 'In place of', value: 'all that stands there' }
+
 const inOneLine = (details: readonly ProposalDetail[]) =>
   details.map(({ label, value }) => `${label}: ${value}`).join('; ')
 
@@ -117,9 +120,15 @@ async function pageQuestion(
   const { element } = found
   const place = `${labelOf(element.name)} (${element.role})`
   if (wanted.action === 'click') return { page, act: [{ label: 'Click', value: place }], element }
-  const [does, where] = element.role === 'select' ? ['Choose', 'In'] : ['Type', 'Into']
-  const text = { label: does, value: wanted.text ?? '' }
-  return { page, act: [text, { label: where, value: place }], element }
+  const value = wanted.text ?? ''
+  const act =
+    element.role === 'select'
+      ? [
+          { label: 'Choose', value },
+          { label: 'In', value: place },
+        ]
+      : [{ label: 'Type', value }, { label: 'Into', value: place }, REPLACED]
+  return { page, act, element }
 }
 
 /** The question about a control in another application: what is to be done there, and to which one. */
@@ -131,10 +140,7 @@ async function appQuestion(params: CapabilityParams) {
   const place = control.name ? `${labelOf(control.name)} (${role})` : `${role} without a name`
   const act =
     action === 'setValue' && text
-      ? [
-          { label: 'Type', value: text },
-          { label: 'Into', value: place },
-        ]
+      ? [{ label: 'Type', value: text }, { label: 'Into', value: place }, REPLACED]
       : [{ label: { press: 'Press', focus: 'Go to', setValue: 'Empty' }[action], value: place }]
   const details: ProposalDetail[] = [...act, { label: 'Application', value: String(params.app) }]
   return { details, approved: approvingControl(appId, control) }

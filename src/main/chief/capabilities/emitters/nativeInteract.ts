@@ -13,6 +13,6 @@ export async function nativeInteract(params: CapabilityParams) {
   if (result.ok) return { performed: result.performed }
   if (!result.mayBeDone) throw new ExplainedError(result.error)
   throw new MaybeDoneError(
-    `${params.app} did not answer in time. It may have been done all the same. Look at its window before doing it again.`,
+    `${params.app} gave no clear answer. It may have been done all the same. Look at its window before doing it again.`,
   )
 }

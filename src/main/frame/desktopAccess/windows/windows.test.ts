@@ -42,6 +42,27 @@ test('an application is found again after it was started anew', async () => {
   expect(await resolveAppTarget('notepad.exe')).toMatchObject({ ok: false, tried: [expect.any(String)] })
 })
 
+test.each([
+  ['Word', 'WINWORD', 'Letter to Ann - Word'],
+  ['Microsoft Excel', 'EXCEL', 'Book1 - Excel'],
+  ['PowerPoint', 'POWERPNT', 'Offer - PowerPoint'],
+  ['Outlook', 'olk', 'Mail - Ada Byron - Outlook'],
+  ['Edge', 'msedge', 'News and 2 more pages - Profile 1 - Microsoft\u200b Edge'],
+  ['Google Chrome', 'chrome', 'Word - Google Chrome'],
+  ['Firefox', 'firefox', 'News — Mozilla Firefox'],
+  ['File Explorer', 'explorer', 'Letters - File Explorer'],
+  ['Teams', 'ms-teams', 'Chat | Ann | Microsoft Teams'],
+  ['Acrobat', 'Acrobat', 'Offer.pdf - Adobe Acrobat Reader (64-bit)'],
+  ['Visual Studio Code', 'Code', 'main.ts - shop - Visual Studio Code'],
+])('“%s” is found as %s, whose window is called “%s”', async (name, processName, title) => {
+  const other = window(7, 'Notes on Word, Excel, Edge')
+  answers({ '$found.Add': [other, { ...window(41, title), processName }] })
+  expect(await resolveAppTarget(name)).toMatchObject({ bundleId: `${processName}:41` })
+  expect(await locateWindow(name)).toMatchObject({ found: true, window: { pid: 41 } })
+  answers({ '$found.Add': [other] })
+  expect(await locateWindow(name)).toMatchObject({ found: false })
+})
+
 test('only what is measured in front counts as brought there', async () => {
   const { activateTarget } = getPlatformAdapter()
   const front = { pid: 41, processName: 'notepad', title: '' }

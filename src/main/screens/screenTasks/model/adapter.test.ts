@@ -131,7 +131,35 @@ test.each<[string, readonly Reply[], unknown]>([
 })
 
 test.each([
+  ['then takes the action', { acts: [click] }, { actions: [{ type: 'left_click' }] }],
+  ['then says how it ends', 'NOT DONE: It is gone.', { ending: 'not done', result: 'It is gone.' }],
+  ['says no more', 'All is well.', { done: true, result: 'I open the mail now.' }],
+  ['then declines', { cutOff: 'refused' }, { done: true, result: 'I open the mail now.' }],
+] as const)(
+  'a model that only announces a step is asked once more, and %s',
+  async (_what, second, wanted) => {
+    const adapter = start()
+    anthropic.nextOnScreen('I open the mail now.', second)
+    const before = anthropic.asked.length
+    expect(await adapter.nextAction(SEEN)).toMatchObject(wanted)
+    expect(anthropic.asked.length - before).toBe(2)
+  },
+)
+
+test('the end of a long text is never half a sign', async () => {
+  const adapter = start()
+  anthropic.nextOnScreen({ acts: [click] })
+  const focusedValue = `${'x'.repeat(198)}${'🙂'.repeat(9)}`
+  expect(await adapter.nextAction({ ...SEEN, ax: { ...AX, focusedValue } })).toMatchObject({ actions: [{}] })
+})
+
+test.each([
   ['DONE: The lamp is added.', 'done', 'The lamp is added.'],
+  [
+    'I have looked everywhere.\nNOT DONE: There is none.',
+    'not done',
+    'I have looked everywhere.\n\nThere is none.',
+  ],
   [
     'I looked at both.\n\n**QUESTION:** Which one? Let me know.',
     'question',

@@ -50,7 +50,8 @@ const ELEMENT_TOOL: Anthropic.Beta.BetaTool = {
       action: {
         type: 'string',
         enum: ['click', 'type'],
-        description: 'click the element, or type into it',
+        description:
+          'click the element, or put a text in place of all that it holds. To add to what stands there, click it and use the computer tool.',
       },
       ref: { type: 'number', description: 'the element number from the observation' },
       expect: { type: 'string', description: 'the element name exactly as listed' },
@@ -113,10 +114,13 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     const { screenshotB64, modelSpaceDims, executedCount } = observation
     this.#conversation.observe(this.#tell(observation), screenshotB64, executedCount)
     const answer = await this.#ask(modelSpaceDims, patience)
-    if (!isEmpty(answer)) return this.#decide(answer)
+    if (isClear(answer)) return this.#decide(answer)
 
-    this.#conversation.remind('Your last answer was empty. Take the next action, or state the result.')
+    // Some models only announce what they are about to do.
+    const said = textOf(answer.content)
+    this.#conversation.remind(said ? unclear(said) : EMPTY)
     const second = await this.#ask(modelSpaceDims, patience)
+    if (said) return this.#decide(isClear(second) && !isRefused(second) ? second : answer)
     if (!isEmpty(second)) return this.#decide(second)
     throw new ExplainedError(`${this.#model.label} gave no answer, twice. Start the task again.`)
   }
@@ -277,7 +281,7 @@ function withPictures(body: object): Uint8Array<ArrayBuffer> {
 
 function measured(ax: MeasuredState): string {
   const { frontmost, keyWindowTitle, modalPresent, focusedRole, focusedValue } = ax
-  const value = focusedValue === null ? '' : `; focused value: ${JSON.stringify(focusedValue).slice(0, 200)}`
+  const value = focusedValue === null ? '' : `; focused value: ${clipLine(JSON.stringify(focusedValue), 200)}`
   // A page gives its window any title that it likes.
   const title = keyWindowTitle === null ? 'unknown' : JSON.stringify(clipLine(keyWindowTitle, 200))
   return `Measured state — frontmost: ${frontmost ?? 'unknown'}; key window: ${title}; modal present: ${modalPresent}; focused element role: ${focusedRole ?? 'n/a'}${value}`
@@ -303,7 +307,7 @@ const textOf = (content: Answer['content']) =>
     .trim()
 
 /** The word with which a model's last answer begins. Some say a sentence first, or set the word in bold. */
-const ENDING = /(?:^|\n\s*\n)[#*_\s]*(DONE|QUESTION|NOT DONE)[*_]*:[*_]*\s*/
+const ENDING = /(?:^|\n)[#*_\s]*(DONE|QUESTION|NOT DONE)[*_]*:[*_]*\s*/
 
 /** How the model calls its end, and what it reports, without that word. */
 function reportIn(text: string): { readonly ending?: CuEnding; readonly report: string } {
@@ -319,6 +323,18 @@ function reportIn(text: string): { readonly ending?: CuEnding; readonly report: 
  */
 const isEmpty = ({ content, stop_reason }: Answer) =>
   stop_reason === 'end_turn' && !textOf(content) && !content.some(({ type }) => type === 'tool_use')
+
+const EMPTY = 'Your last answer was empty. Take the next action, or state the result.'
+const unclear = (said: string) =>
+  `You answered without an action: “${said}” If something is left to be done, take the next action now. If this was your last answer, give it again, beginning with "DONE:", "QUESTION:" or "NOT DONE:".`
+
+const isRefused = ({ stop_reason: ending }: Answer) => ending !== 'end_turn' && ending !== 'tool_use'
+
+/** Whether the model has taken an action or said how it ends. What was cut off or refused is told elsewhere. */
+const isClear = ({ content, stop_reason }: Answer) =>
+  stop_reason !== 'end_turn' ||
+  content.some(({ type }) => type === 'tool_use') ||
+  ENDING.test(textOf(content))
 
 type Mapped =
   | { readonly id: string; readonly action: CuAction; readonly refusal?: undefined }

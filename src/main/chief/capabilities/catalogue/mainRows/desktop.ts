@@ -54,7 +54,7 @@ export const DESKTOP_ROWS: readonly CapabilityDescriptor[] = [
     steps: [],
     promptNotes: notes('native.interact notes:', [
       'Take a snapshot immediately before acting, and pass expect.',
-      'setValue replaces the whole contents of the field.',
+      'setValue replaces the whole contents of the field. To add to a text, use computer_use_task.',
       'Do the smallest thing that was asked.',
     ]),
   },

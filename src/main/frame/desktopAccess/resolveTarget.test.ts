@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest'
+import { resolveAppTarget } from './index.ts'
+
+vi.mock(import('./osascript.ts'), async original => ({
+  ...(await original()),
+  runAppleScript: async () => ({ ok: false, isLate: false, number: -1728, said: '' }),
+}))
+vi.mock(import('./mac/dispatch.ts'), async original => ({
+  ...(await original()),
+  dWindows: async () => [
+    {
+      ...{ ownerName: 'Microsoft Excel', bundleId: 'com.microsoft.Excel', pid: 7, title: 'Costs' },
+      ...{ x: 0, y: 0, width: 900, height: 600, isOnscreen: true, layer: 0 },
+    },
+  ],
+}))
+
+test('on a Mac, an application is found by the name that people use', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  expect(await resolveAppTarget('Excel')).toMatchObject({ ok: true, bundleId: 'com.microsoft.Excel' })
+  expect(await resolveAppTarget('Word')).toMatchObject({ ok: false })
+})
