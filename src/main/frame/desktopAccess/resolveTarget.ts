@@ -48,8 +48,9 @@ async function resolveOnMac(input: string): Promise<AppTargetResolution> {
     `tell application "System Events" to get bundle identifier of first process whose name is "${name}"`,
   )
   if (looksLikeBundleId(running)) return found(running, 'running-apps')
-  // macOS knows "Microsoft Excel" only.
-  const [window] = windowsCalled(await listWindows(), input)
+  // macOS knows "Microsoft Excel" only. If it doesn't tell its windows either, the name stays unknown.
+  const windows = await listWindows().catch(() => [])
+  const [window] = windowsCalled(windows, input)
   if (window?.bundleId) return found(window.bundleId, 'running-apps')
   return {
     ok: false,
