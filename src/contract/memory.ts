@@ -77,6 +77,8 @@ export interface MemoryStats {
   readonly totalBytes: number
   readonly vaultDir: string
   readonly memoryDir: string
+  /** Why the last result couldn't become a note, as a sentence. */
+  readonly failure?: string
 }
 
 export interface MemoryManagerConfig {

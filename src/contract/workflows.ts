@@ -156,8 +156,11 @@ export interface RunOrigin extends Pick<WorkflowRun, 'triggeredBy' | 'startedAt'
 export interface WorkflowNews {
   /** How many steps wait for the user. */
   readonly waiting: number
-  /** How the newest run has ended. Null if it was successful, or if the user has cancelled it. */
-  readonly ended: 'failed' | 'in part' | null
+  /**
+   * How the newest run has ended. Null if it was successful, or if the user has cancelled it. `one failed`: an earlier one,
+   * for something such as a mail, has failed and wasn't run again.
+   */
+  readonly ended: 'failed' | 'one failed' | 'in part' | null
 }
 
 /** A run that has not ended. */

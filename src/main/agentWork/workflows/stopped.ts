@@ -4,6 +4,7 @@ import { addEvent } from '../../frame/events/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getPlatformCredential } from '../../services/connections/index.ts'
 import { whatHinders } from './runs/lacks.ts'
+import { getBlind } from './store/triggers.ts'
 import { listWorkflows } from './store/workflows.ts'
 
 /** Why a workflow that is switched on can't start now, and what its user can do: null while all is well. */
@@ -14,11 +15,19 @@ export function whyStopped(workflow: Workflow): string | null {
   return workflow.triggerType === 'external_event' ? whyNotWatching(workflow) : null
 }
 
-function whyNotWatching({ connectorAccountId }: Workflow): string | null {
+const LONG_MS = 3_600_000
+
+function whyNotWatching({ id, connectorAccountId }: Workflow): string | null {
   const account = getPlatformCredential(connectorAccountId ?? '')
   if (!account) return 'There is no connection for it to watch any more. Choose one in its trigger.'
-  if (account.isValid !== false) return null
-  return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
+  if (account.isValid === false) {
+    return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
+  }
+  const { since = '', why = '' } = getBlind(id) ?? {}
+  if (!since || Date.now() - Date.parse(since) < LONG_MS) return null
+  // Without the name of our own function in front.
+  const reason = why.replace(/^[\w. ]+ failed: /, '').replace(/\.?$/, '.')
+  return `It can’t see any more what is new: ${reason} See to that there, or choose another trigger.`
 }
 
 /** The workflows that can't start, each with the reason. */

@@ -1,5 +1,6 @@
 import { app, Notification } from 'electron'
 import type { NotificationRequest, NotificationTarget } from '../../../contract/index.ts'
+import { NOTICES_PREF } from '../../../contract/notices.ts'
 import { handle, push } from '../messages/index.ts'
 import { getAppPref, setAppPref } from '../storage/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
@@ -47,9 +48,18 @@ export function showNotification(request: NotificationRequest): void {
   notification.show()
 }
 
+/** Notifies the user of what the main window would, if there were one. On macOS and Windows, DuvevOV goes on without it. */
+export function notifyWithoutWindow(request: NotificationRequest): void {
+  if (getMainWindow() || getAppPref(NOTICES_PREF) !== '1') return
+  try {
+    showNotification(request)
+  } catch (error) {
+    console.warn(`[Notifications] “${request.title}” could not be shown:`, error)
+  }
+}
+
 function openTarget(target: NotificationTarget): void {
   const window = getMainWindow()
-  if (!window) return
   openMainWindow()
   push(window, 'app:notifClicked', target)
 }

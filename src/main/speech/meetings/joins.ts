@@ -1,5 +1,7 @@
 import type { JoinCard } from '../../../contract/index.ts'
 import { push } from '../../frame/messages/index.ts'
+import { showNotification } from '../../frame/notifications/index.ts'
+import { clipLine } from '../../frame/text/index.ts'
 import { getMainWindow, openAddress } from '../../frame/window/index.ts'
 import { type ArmedJoin, getArmedJoin, listArmedJoins, updateArmedJoinStatus } from './armedJoins.ts'
 import { classifyUrl } from './calendar/links.ts'
@@ -59,8 +61,16 @@ function tell(due: readonly JoinCard[]): void {
   }
   for (const card of due) {
     if (JSON.stringify(cards.get(card.joinId)) === JSON.stringify(card)) continue
+    const isNew = !cards.has(card.joinId)
     cards.set(card.joinId, card)
     push(getMainWindow(), 'meeting:joinCard', card)
+    // By then the user is in the call's own application, and the chat lies behind that.
+    if (isNew) {
+      showNotification({
+        title: `“${clipLine(card.title, 80)}” begins`,
+        body: 'Open DuvevOV to have it recorded.',
+      })
+    }
   }
 }
 

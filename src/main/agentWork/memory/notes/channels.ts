@@ -8,6 +8,7 @@ import { realPathInside, sessionLog } from '../../../frame/storage/index.ts'
 import { alsoPurge } from '../../../records/tasks/index.ts'
 import { flagTaskIncorrect, writeRevisionNote } from './corrections.ts'
 import { ensureMemoryDirs, MEMORY_DIR, resolveScopeForProject } from './folders.ts'
+import { whyNoNote } from './processor.ts'
 import { recallMemory } from './recall.ts'
 import { removeStagingNotes } from './staging.ts'
 import { getMemoryStats, NO_STATS } from './stats.ts'
@@ -52,7 +53,11 @@ export function registerMemoryNoteHandlers(): void {
     await readNotesAhead()
     return recallMemory(query, max ?? undefined, scope ?? undefined)
   })
-  handleOr('memory:getStats', () => NO_STATS, getMemoryStats)
+  handleOr(
+    'memory:getStats',
+    () => NO_STATS,
+    () => ({ ...getMemoryStats(), failure: whyNoNote() }),
+  )
   handleOk('memory:writeManual', ({ text, agentName = 'Unknown', projectId }) => {
     const { agentName: managerName } = getMemoryManagerConfig()
     const scope = resolveScopeForProject(projectId)

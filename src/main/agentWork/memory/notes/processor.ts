@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../../contract/index.ts'
 import { markOfWork } from '../../../../contract/naming.ts'
 import { isKept } from '../../../../contract/workOf.ts'
+import { forUser } from '../../../frame/errors/index.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, sessionLog } from '../../../frame/storage/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
@@ -21,6 +22,11 @@ import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNot
 import { titlesOf, writeVaultNote } from './vault.ts'
 
 const CALLER = 'memoryManager'
+
+let failure: string | undefined
+
+/** Why the last result couldn't become a note; nothing if it did. */
+export const whyNoNote = (): string | undefined => failure
 
 /**
  * Keeps the result of a finished task. If the memory manager is set up, it makes a note of it at once. This never
@@ -67,6 +73,7 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
     // What the user has called wrong has a correction, which would stand beside it.
     if (!isFlagged(note) && !(await makeVaultNote(path, note, config))) return
     archiveStagingNote(path)
+    failure = undefined
     sessionLog('MEMORY_PROCESSED', {
       manager: config.agentName,
       agent: note.agentName,
@@ -74,6 +81,7 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
     })
   } catch (error) {
     console.warn('[MemoryManager] Failed to process note:', error)
+    failure = forUser(error, 'memory note')
   }
 }
 

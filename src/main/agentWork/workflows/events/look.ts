@@ -1,11 +1,18 @@
-import type { PlatformCredential } from '../../../../contract/index.ts'
+import type { PlatformCredential, Workflow } from '../../../../contract/index.ts'
+import { CONNECTION_CLOSED } from '../../../../contract/notices.ts'
 import { ExplainedError, forUser, messageOf } from '../../../frame/errors/index.ts'
 import { HttpError } from '../../../frame/http/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
+import { notifyWithoutWindow } from '../../../frame/notifications/index.ts'
 import { isAccessRefused, updatePlatformValidity } from '../../../services/connections/index.ts'
+import { noteLook } from '../store/triggers.ts'
 
 /** After this many failures in a row, the rest of the account has to wait for the next look. */
 const PATIENCE = 2
+
+/** Without network, nothing can be said about a service. */
+const isWithoutAnswer = (error: unknown): boolean =>
+  error instanceof HttpError ? error.status === null : error instanceof Error && isWithoutAnswer(error.cause)
 
 export type Look = ReturnType<typeof lookAt>
 
@@ -19,33 +26,50 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
 
   return {
     problems,
-    /** Reads one part. Answers whether that has worked. */
-    async attempt(what: string, read: () => Promise<void>): Promise<boolean> {
+    /** Reads one part for these workflows, or only prepares that. Answers whether it has worked. */
+    async attempt(
+      what: string,
+      watching: readonly Workflow[],
+      read: () => Promise<void>,
+      isWhole = true,
+    ): Promise<boolean> {
       if (inVain >= PATIENCE) return false
       try {
         await read()
         hasAnswered = true
         inVain = 0
+        if (isWhole) noteLook(watching.map(({ id }) => id))
         return true
       } catch (error) {
         console.warn(`[EventPoller] ${what}: ${messageOf(error)}`)
         const reason = error instanceof ExplainedError ? error.sentence : forUser(error, 'event poller')
         problems.push(reason)
         if (isAccessRefused(error)) refusal ??= reason
-        inVain = error instanceof HttpError && error.status === null ? inVain + 1 : 0
+        const isReached = !isWithoutAnswer(error)
+        inVain = isReached ? 0 : inVain + 1
+        if (isReached)
+          noteLook(
+            watching.map(({ id }) => id),
+            reason,
+          )
         return false
       }
     },
     /** Notes why something isn't looked at. */
-    skip(why: string): void {
+    skip(why: string, watching: readonly Workflow[]): void {
       console.log(`[EventPoller] ${why}`)
       problems.push(why)
+      noteLook(
+        watching.map(({ id }) => id),
+        why,
+      )
     },
     /** Ends the look. The connection only counts as invalid if its access was refused. */
     end(): void {
       if (refusal && !hasAnswered) {
         updatePlatformValidity(credId, false)
         broadcastToRenderer('platform:validityChanged', { credId, isValid: false, error: refusal })
+        if (isValid !== false) notifyWithoutWindow({ title: CONNECTION_CLOSED, body: refusal })
       } else if (hasAnswered && !isValid) {
         updatePlatformValidity(credId, true)
         broadcastToRenderer('platform:validityChanged', { credId, isValid: true })

@@ -17,6 +17,7 @@ const mcp = await startMcp([
 mcp.now.admits = 'anybody'
 replaceAddresses({ ...google.addresses, ...microsoft.addresses })
 await import('../../../frame/storage/testing.ts')
+const { registerEventHandlers } = await import('../../../frame/events/index.ts')
 const { db, setAppPref } = await import('../../../frame/storage/index.ts')
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
@@ -24,6 +25,7 @@ const { listWorkflowRuns } = await import('../store/runs.ts')
 const { createAgent } = await import('../../../records/agents/index.ts')
 const { pollOnce } = await import('./poller.ts')
 registerConnectionHandlers()
+registerEventHandlers()
 registerWorkflowHandlers()
 
 const SHEET = { triggerType: 'sheets_row_added', spreadsheetId: 's1' } as const
@@ -231,6 +233,33 @@ test('a row that somebody is typing starts its run when it is whole, or when the
   rows.push(['Dora'])
   await poll()
   expect(typed().slice(3)).toEqual(['Dora'])
+})
+
+test('a sheet that is gone stops its workflow after an hour, which is told once, until the sheet is back', async () => {
+  google.spreadsheets.set('s1', { Orders: [['Name']] })
+  const account = await toGoogle()
+  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.setSystemTime(Date.now() - 3 * 3_700_000)
+  const id = await watch(account, SHEET)
+  const stopped = () => request('workflow:listStopped')
+  const told = async () =>
+    (await request('event:list', 'ws-default')).filter(({ type }) => type === 'workflowStopped').length
+  const before = await told()
+  google.spreadsheets.delete('s1')
+  await poll()
+  expect(await stopped()).toEqual({})
+  for (let look = 0; look < 2; look++) {
+    vi.setSystemTime(Date.now() + 3_700_000)
+    await poll()
+  }
+  expect(await stopped()).toEqual({
+    [id]: 'It can’t see any more what is new: Requested entity was not found. See to that there, or choose another trigger.',
+  })
+  expect((await told()) - before).toBe(1)
+  google.spreadsheets.set('s1', { Orders: [['Name']] })
+  await poll()
+  expect(await stopped()).toEqual({})
+  vi.useRealTimers()
 })
 
 test('mails wait for a workflow that lacks an agent, and start it once it has one', async () => {

@@ -91,19 +91,19 @@ async function lookForAccount(
   const look = lookAt(account)
   const { sheets = [], tools = [], capability = [], mail = [] } = Object.groupBy(workflows, sourceOf)
   for (const workflow of sheets) {
-    await look.attempt(`Sheets poll failed for workflow "${workflow.name}"`, () =>
+    await look.attempt(`Sheets poll failed for workflow "${workflow.name}"`, [workflow], () =>
       watchSheet(workflow, isAsked),
     )
   }
   await watchTools(account, tools, look)
   for (const workflow of capability) {
     const name = workflow.connectorConfig?.capabilityName
-    await look.attempt(`REST poll failed for ${account.alias} cap=${name}`, () =>
+    await look.attempt(`REST poll failed for ${account.alias} cap=${name}`, [workflow], () =>
       watchCapability(account, workflow),
     )
   }
   if (mail.length > 0) {
-    await look.attempt(`Gmail poll failed for ${account.alias}`, () => watchMail(accountId, mail))
+    await look.attempt(`Gmail poll failed for ${account.alias}`, mail, () => watchMail(accountId, mail))
   }
   look.end()
   return look.problems

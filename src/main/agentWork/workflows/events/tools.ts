@@ -22,6 +22,12 @@ export async function watchTools(
   for (const [productId, watching] of Map.groupBy(workflows, workflow => productOf(account, workflow))) {
     const server = productId && { credentialId: account.id, productId }
     if (server) await watchServer(account, server, watching, look)
+    else {
+      look.skip(
+        `The server that tells what is new in ${account.alias} has to be verified again, under Settings → Connections.`,
+        watching,
+      )
+    }
   }
 }
 
@@ -48,21 +54,27 @@ async function watchServer(
   let tools: readonly MCPTool[] = []
   const isListed = await look.attempt(
     `Could not fetch tool annotations for ${alias} — skipping MCP poll`,
+    workflows,
     async () => {
       tools = await asUser(server, listTools)
     },
+    false,
   )
   if (!isListed) return
   const wanted = workflows.flatMap(workflow => toolsFor(workflow, tools).map(name => ({ workflow, name })))
   for (const [name, watching] of Map.groupBy(wanted, each => each.name)) {
-    if (checkDispatch(DEFAULT_WS_ID, name, platformId) === 'block') {
-      look.skip(`Tool "${name}" blocked by policy for ${alias} — skipping`)
+    const concerned = watching.map(({ workflow }) => workflow)
+    if (!tools.some(tool => tool.name === name)) {
+      look.skip(`“${name}” is no longer offered by ${alias}.`, concerned)
+    } else if (checkDispatch(DEFAULT_WS_ID, name, platformId) === 'block') {
+      look.skip(`Tool "${name}" blocked by policy for ${alias} — skipping`, concerned)
     } else if (!changesNothing(tools.find(tool => tool.name === name))) {
       look.skip(
         `Tool "${name}" is not annotated read-only — skipping for safety. Configure a read-only polling tool or use a workflow step for write operations.`,
+        concerned,
       )
     } else {
-      await look.attempt(`MCP poll failed for ${alias} tool=${name}`, async () => {
+      await look.attempt(`MCP poll failed for ${alias} tool=${name}`, concerned, async () => {
         const checkedAt = new Date()
         const result = await asUser(server, (url, auth) => callTool(url, auth, name, {}))
         const items = itemsIn(dataIn(result))

@@ -6,7 +6,9 @@ import type {
   WorkflowRun,
 } from '../../../../contract/index.ts'
 import { senderOf, subjectOf } from '../../../../contract/naming.ts'
+import { noticeOf } from '../../../../contract/notices.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
+import { notifyWithoutWindow } from '../../../frame/notifications/index.ts'
 import { followWaits, waitOf } from '../../../frame/work/index.ts'
 import type { CallOptions } from '../../../models/asking/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
@@ -32,6 +34,8 @@ export interface Run {
   readonly known: ReadonlySet<string>
   /** By step id: the ids of the tasks. */
   readonly tasks: Map<string, string>
+  /** The tasks that have waited since before the start: the user was told of them then. */
+  readonly told: Set<string>
   /** How many jobs are under way. */
   jobs: number
   hasEnded: boolean
@@ -77,6 +81,7 @@ export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Ro
     },
     known: new Set(getWorkflowSteps(workflowId).map(({ id }) => id)),
     tasks: new Map(),
+    told: new Set(),
     jobs: 0,
     hasEnded: false,
   }
@@ -92,8 +97,11 @@ export const runsOf = (workflowId: string): Run[] =>
   [...liveRuns.values()].filter(run => run.workflowId === workflowId)
 
 /** Tells all windows how the run goes. */
-export function tell({ id: runId, workflowId }: Run, moment: WorkflowMoment): void {
-  broadcastToRenderer('workflow:event', { ...moment, runId, workflowId })
+export function tell({ id: runId, workflowId, told }: Run, moment: WorkflowMoment): void {
+  const event = { ...moment, runId, workflowId }
+  broadcastToRenderer('workflow:event', event)
+  const notice = noticeOf(event)
+  if (notice && !told.delete(notice.taskId ?? '')) notifyWithoutWindow(notice)
 }
 
 followWaits(taskId => {

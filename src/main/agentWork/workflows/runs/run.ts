@@ -335,6 +335,7 @@ function restore(stored: WorkflowRun): void {
   if (error) endRun(run, { error })
   else {
     const paused = tasks.filter(({ status }) => status === 'paused_approval' || status === 'paused_decision')
+    for (const { id } of paused) run.told.add(id)
     goOn(run, () => [
       ...paused.map(task => jobAgain(run, task)),
       ...run.plan.steps.flatMap(step => join(run, step)),

@@ -91,6 +91,9 @@ export const whatWasSent = (runId: string): string[] =>
     )
     .map(({ sentence }) => sentence)
 
+/** For how long a mail whose run has failed is told of. Afterwards somebody has seen to it in another way. */
+const REMEMBERED_MS = 3 * 24 * 3_600_000
+
 /** By workflow id: what the user should look at. */
 export function listNews(): Record<string, WorkflowNews> {
   const rows = db.all<WorkflowNews & { readonly id: string }>(
@@ -98,14 +101,16 @@ export function listNews(): Record<string, WorkflowNews> {
        SELECT workflow_id, count(*) AS steps FROM tasks JOIN workflow_runs AS runs ON runs.id = workflow_run_id
        WHERE tasks.status IN ('paused_approval', 'paused_decision') GROUP BY workflow_id)
      SELECT workflows.id, coalesce(steps, 0) AS waiting,
-       CASE WHEN remark IS NULL OR remark = ? THEN NULL
-         WHEN last.status = 'failed' THEN 'failed' ELSE 'in part' END AS ended
+       CASE WHEN last.status = 'failed' AND remark <> ?1 THEN 'failed'
+         WHEN workflows.id IN (SELECT workflow_id FROM workflow_runs WHERE status = 'failed' AND repeated_by IS NULL
+           AND triggered_by = 'external_event' AND remark <> ?1 AND started_at > ?2) THEN 'one failed'
+         WHEN remark <> ?1 THEN 'in part' END AS ended
      FROM workflows
      LEFT JOIN asking ON asking.workflow_id = workflows.id
      LEFT JOIN workflow_runs AS last ON last.id =
        (SELECT id FROM workflow_runs WHERE workflow_id = workflows.id ORDER BY started_at DESC, rowid DESC LIMIT 1)
      WHERE steps > 0 OR ended IS NOT NULL`,
-    [RUN_CANCELLED],
+    [RUN_CANCELLED, new Date(Date.now() - REMEMBERED_MS).toISOString()],
   )
   return Object.fromEntries(rows.map(({ id, waiting, ended }) => [id, { waiting, ended }]))
 }

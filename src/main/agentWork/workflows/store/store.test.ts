@@ -2,6 +2,7 @@ import '../../../frame/storage/testing.ts'
 
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
+import { RUN_CANCELLED } from '../../../../contract/workflows.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
 import { createTask, getWorkflowRunTasks } from '../../../records/tasks/index.ts'
 import { registerWorkflowHandlers } from '../channels.ts'
@@ -9,6 +10,7 @@ import { addStepEdge, listWorkflowEdges } from './edges.ts'
 import {
   createWorkflowRun,
   getWorkflowRun,
+  listNews,
   listWorkflowRuns,
   loadJoinState,
   persistJoinParent,
@@ -117,6 +119,25 @@ test('runs are listed newest first by the workflow’s present name, and go with
   expect(getWorkflowRun(runId)).toBeNull()
   expect(loadJoinState(runId, 'join')).toEqual([])
   expect(getWorkflowRunTasks(runId)).toHaveLength(1)
+})
+
+test('a mail whose run has failed is news until that was run again, however well the next ones went', () => {
+  const { id } = createWorkflow({ name: 'Answers' })
+  const run = (status: 'completed' | 'failed', remark: string | null = null) => {
+    const made = createWorkflowRun(id, 'external_event')
+    updateWorkflowRun(made.id, { status, remark })
+    return made.id
+  }
+  const ended = () => listNews()[id]?.ended
+  const ann = run('failed', 'The credit is used up.')
+  expect(ended()).toBe('failed')
+  run('completed')
+  expect(ended()).toBe('one failed')
+  updateWorkflowRun(ann, { repeatedBy: run('completed') })
+  run('failed', RUN_CANCELLED)
+  expect(ended()).toBeUndefined()
+  run('completed')
+  expect(ended()).toBeUndefined()
 })
 
 test('an event counts once, and a watched sheet keeps its last state', () => {

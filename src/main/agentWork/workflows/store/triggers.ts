@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { db, setAppPref, table, value } from '../../../frame/storage/index.ts'
+import { db, getAppPref, setAppPref, table, value } from '../../../frame/storage/index.ts'
 
 /** What a watched spreadsheet held when it was last looked at. */
 export interface SheetsTriggerSnapshot {
@@ -43,6 +43,30 @@ export function forgetSeenEvents(): void {
     DELETE FROM connector_watches;
     DELETE FROM sheets_trigger_snapshots;
   `)
+}
+
+/** Since when a workflow couldn't be told what is new, though the service can be reached, and why not. */
+interface Blind {
+  readonly since: string
+  readonly why: string
+}
+
+/** Preference with these workflows. */
+const BLIND_PREF = 'blind_workflows'
+
+const blind = (): Record<string, Blind> => JSON.parse(getAppPref(BLIND_PREF) ?? '{}')
+
+export const getBlind = (workflowId: string): Blind | undefined => blind()[workflowId]
+
+/** Notes how a look has gone for these workflows: what it has failed of, or nothing. */
+export function noteLook(workflowIds: readonly string[], why?: string): void {
+  const before = blind()
+  const now = { ...before }
+  for (const id of workflowIds) {
+    if (why) now[id] = { since: before[id]?.since ?? new Date().toISOString(), why }
+    else delete now[id]
+  }
+  if (JSON.stringify(now) !== JSON.stringify(before)) setAppPref(BLIND_PREF, JSON.stringify(now))
 }
 
 /** Says that a workflow watches a source. It is deleted when that ends. */
@@ -89,8 +113,10 @@ export function noteChecked({ workflowId, source }: Watch, at: Date): void {
 
 /** Ends the watches of a workflow or, if none is given, all that are no longer needed. */
 export function endWatches(workflowId?: string): void {
-  if (workflowId) db.run('DELETE FROM connector_watches WHERE workflow_id = ?', [workflowId])
-  else {
+  if (workflowId) {
+    db.run('DELETE FROM connector_watches WHERE workflow_id = ?', [workflowId])
+    noteLook([workflowId])
+  } else {
     db.run(
       `DELETE FROM connector_watches WHERE workflow_id NOT IN
          (SELECT id FROM workflows WHERE status = 'active' AND trigger_type = 'external_event')`,

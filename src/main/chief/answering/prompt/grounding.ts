@@ -3,7 +3,7 @@ import { workOfSkill } from '../../../../contract/skills.ts'
 import { requestOf, type Task } from '../../../../contract/tasks.ts'
 import { ANYBODY, marked, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
-import { getWorkflowRun, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
+import { getWorkflowRun, listNews, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
 import { learnersOf } from '../../../frame/events/index.ts'
 import {
   getChiefConfig,
@@ -136,14 +136,20 @@ function providers(): readonly string[] {
 
 /** Workflows that look the same are listed without their ids. If the model had these, it would just take any of them. */
 function workflows(): readonly string[] {
-  const all = listWorkflows().filter(({ study }) => !study)
+  const news = listNews()
+  const hasFailed = (id: string) => /failed/.test(news[id]?.ended ?? '')
+  const listed = listWorkflows().filter(({ study }) => !study)
+  const all = [...listed.filter(({ id }) => hasFailed(id)), ...listed.filter(({ id }) => !hasFailed(id))]
   const named = Map.groupBy(all, ({ name }) => fold(name))
   const lines = firstOf(all, SHOWN_WORKFLOWS, workflow => {
     const { name, status, triggerType, id, createdAt } = workflow
     const stopped = withQuotesMarked(whyStopped(workflow) ?? '')
     const isAlone = named.get(fold(name))?.length === 1
     const which = isAlone ? `id ${shortId(id)}` : `made ${localMinute(new Date(createdAt))}`
-    return `- "${name}" — ${status}${stopped ? `, but can't start: ${stopped}` : ''}, trigger ${triggerType}, ${which}`
+    const failed = hasFailed(id)
+      ? `, ${news[id]?.ended === 'failed' ? 'its last run' : 'one of its runs'} has FAILED`
+      : ''
+    return `- "${name}" — ${status}${failed}${stopped ? `, but can't start: ${stopped}` : ''}, trigger ${triggerType}, ${which}`
   })
   return ['### Workflows', ...orElse(lines, '(none)')]
 }
@@ -216,12 +222,22 @@ function waitingTasks({ workspaceId }: Reader): readonly string[] {
 const BY_SUBJECT =
   'Those without an id wait at the same step, each for a mail or event of its own. Name one by nothing but the user’s words for its subject or its sender, such as “Carl”.'
 
-/** The tasks that have ended last, since users ask about a result as soon as it is there. */
+/**
+ * The tasks that have ended last, since users ask about a result as soon as it is there. Before them stand those that have
+ * failed since yesterday: “Did everything work last night?”
+ */
 function endedTasks({ workspaceId }: Reader): readonly string[] {
-  const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
+  const yesterday = new Date()
+  yesterday.setDate(yesterday.getDate() - 1)
+  yesterday.setHours(0, 0, 0, 0)
+  const failed = listTasks(workspaceId, { status: 'error', limit: SHOWN_TASKS, brief: true }).filter(
+    task => new Date(task.completedAt ?? task.createdAt) >= yesterday,
+  )
+  const latest = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
+  const lines = [...failed, ...latest.filter(task => !failed.some(({ id }) => id === task.id))]
     // Studies are left out. They are listed while they last, and their end is an event.
     .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
-    .slice(0, SHOWN_TASKS)
+    .slice(0, SHOWN_TASKS + failed.length)
     .map(task => {
       const ending = task.status === 'done' ? ['done', markOfWork(task)] : ['failed']
       const at = localMinute(new Date(task.completedAt ?? task.createdAt))

@@ -5,16 +5,19 @@ import { usableProviders } from '../telemetry/dispatch/send.ts'
 interface EmptyMemoryProps {
   /** The number of results that will still become notes. */
   waiting: number
+  /** Why the last one couldn't. */
+  failure: string | undefined
   project: string | null
 }
 
 /** Says how the first note will come about. */
-export function EmptyMemory({ waiting, project }: EmptyMemoryProps) {
+export function EmptyMemory({ waiting, failure, project }: EmptyMemoryProps) {
   const { value: missing } = useRequest(whatIsMissing)
   if (waiting > 0) {
     const results = `${counted(waiting, 'result waits', 'results wait')} to become notes.`
-    return missing
-      ? `${results} ${missing} first.`
+    if (missing) return `${results} ${missing} first.`
+    return failure
+      ? `${results} ${failure}`
       : `${results} A model sums them up; what fails is tried again within the hour.`
   }
   if (project) return `What your agents find out for ${project} is noted here; New note adds one of your own.`

@@ -144,8 +144,17 @@ export function MemoryView() {
           {wanted ? (
             `No note matches “${wanted}”.`
           ) : (
-            <EmptyMemory waiting={value.stats.stagingCount} project={narrowed ? project.name : null} />
+            <EmptyMemory
+              waiting={value.stats.stagingCount}
+              failure={value.stats.failure}
+              project={narrowed ? project.name : null}
+            />
           )}
+        </p>
+      )}
+      {value?.stats.failure && value.stats.stagingCount > 0 && found.length > 0 && (
+        <p className={`second ${rows.near}`}>
+          {`${counted(value.stats.stagingCount, 'result waits', 'results wait')} to become notes. ${value.stats.failure}`}
         </p>
       )}
       {isNear && found.length > 0 && (

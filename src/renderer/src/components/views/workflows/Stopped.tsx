@@ -70,7 +70,11 @@ export function Stopped({ workflowId, explained, className = '' }: StoppedProps)
   )
 }
 
-const ENDED = { failed: 'Last run failed', 'in part': 'Last run done in part' } as const
+const ENDED = {
+  failed: 'Last run failed',
+  'one failed': 'A run has failed',
+  'in part': 'Last run done in part',
+} as const
 
 /** Says what the user should look at in the runs of a workflow, if there is anything. */
 export function RunNews({ workflowId }: { workflowId: string }) {
@@ -78,7 +82,7 @@ export function RunNews({ workflowId }: { workflowId: string }) {
   if (waiting === 0 && !ended) return null
   return (
     <span className={`second ${styles.news}`}>
-      <StateGlyph state={waiting === 0 && ended === 'failed' ? 'failed' : 'waiting'} />
+      <StateGlyph state={waiting === 0 && ended !== 'in part' ? 'failed' : 'waiting'} />
       {waiting > 0 ? `${counted(waiting, 'step waits', 'steps wait')} for you` : ended && ENDED[ended]}
     </span>
   )
