@@ -1,9 +1,11 @@
 import type { MCPTool } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { asOutsideText, clip, firstPart } from '../../frame/text/index.ts'
+import { asOutsideText, clip, firstPart, hasOutsideText } from '../../frame/text/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
+import { withoutScope } from '../skills/index.ts'
 import type { Input, Offer } from './action.ts'
 import { hasChanged, type Job, type JobSoFar } from './job.ts'
+import { knowledgeFor, withKnowledge, writesText } from './knowledge.ts'
 import { CONTENT } from './parameters.ts'
 import { ownWords, withAnswers } from './reading.ts'
 import { canChoose, NothingFits, takeTool, unchosen } from './takeTool.ts'
@@ -151,10 +153,12 @@ async function chooseAny<T extends Offer>(
  * Chooses a tool by the user's own words. If nothing else has to be read for that, its fields are filled in at once.
  */
 async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal: AbortSignal) {
-  const ask = async (offered: readonly MCPTool[]) => {
+  const ask = async (offered: readonly MCPTool[], isWriting = false) => {
     const hasLooked = job.done.length > 0
     const tools = [...offered, ...(hasLooked ? [ANSWER] : []), NOTHING]
-    const taken = await takeTool(tools, ownWords(job), job, signal)
+    const taken = await withKnowledge(job, isWriting, (knowledge, canShorten) =>
+      takeTool(tools, ownWords(job) + knowledge, job, signal, canShorten),
+    )
     if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
     return taken.toolName === ANSWER.name ? null : taken
   }
@@ -171,14 +175,21 @@ async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal
   }
 
   const few = offers.length > MOST ? await shortlist() : offers
-  const isWhole = !job.input && !job.origin && job.done.length === 0 && JSON.stringify(few).length < SHORT
-  const taken = await ask(few.map(offer => withGoesOn(isWhole ? offer : byName(offer), offer)))
+  const isAlone = !job.input && !job.origin && job.done.length === 0
+  const isWriting = few.some(writesText)
+  // What an agent has learnt can be a page's words, which may not choose what is done.
+  const isWhole =
+    isAlone && JSON.stringify(few).length < SHORT && !(isWriting && hasOutsideText(knowledgeFor(job)))
+  const taken = await ask(
+    few.map(offer => withGoesOn(isWhole ? offer : byName(offer), offer)),
+    isWhole && isWriting,
+  )
   if (!taken) return null
   const offer = few.find(({ name }) => name === taken.toolName)
   if (!offer) throw nothingChosen(job)
   const { [GOES_ON]: goesOn, ...input } = taken.toolInput
   const choice = { offer, goesOn: goesOn === true }
-  return isWhole ? { ...choice, input, provider: taken.provider } : choice
+  return isWhole ? { ...choice, input: withInput(input, offer, job), provider: taken.provider } : choice
 }
 
 function noneFits(error: unknown): null {
@@ -207,13 +218,23 @@ async function fillIn<T extends Offer>(
   const mayEnd = hasChanged(job) && [undefined, DONE_ALREADY].includes(job.misfilled?.why)
   const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), ...(mayEnd ? [ANSWER] : []), NOTHING]
   const isShown = offer.effect !== 'overwrites'
+  const isTold = writesText(offer) && (isShown || !hasOutsideText(knowledgeFor(job)))
   const ask = (answers: string, canShorten: boolean) =>
-    takeTool(
-      tools,
-      ownWords(job) + howToHandOn(job, isShown) + (isShown ? originOf(job) : '') + answers + whyRefused(job),
-      job,
-      signal,
-      canShorten,
+    withKnowledge(job, isTold, (knowledge, hasShorter) =>
+      takeTool(
+        tools,
+        [
+          ownWords(job),
+          knowledge,
+          howToHandOn(job, isShown),
+          isShown ? originOf(job) : '',
+          answers,
+          whyRefused(job),
+        ].join(''),
+        job,
+        signal,
+        canShorten || hasShorter,
+      ),
     )
   const taken = await withAnswers(job, ask, isShown ? job.input : '')
   if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
@@ -278,10 +299,10 @@ const whyRefused = ({ misfilled }: JobSoFar): string =>
 
 function withInput(given: Input, { name, effect }: Offer, { input, plain = input }: Job): Input {
   function filled(value: unknown, field: string): unknown {
-    if (typeof value === 'string' && value.includes(WHOLE)) {
+    if (typeof value === 'string') {
       // If the action could delete or overwrite something, what was handed over may only be used as text.
-      if (effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
-      return value.replaceAll(WHOLE, () => plain)
+      if (value.includes(WHOLE) && effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
+      return withoutScope(value.replaceAll(WHOLE, () => plain))
     }
     if (Array.isArray(value)) return value.map(each => filled(each, field))
     if (typeof value !== 'object' || value === null) return value

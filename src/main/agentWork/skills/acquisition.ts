@@ -137,7 +137,9 @@ function candidatesOf(reviewed: readonly Reviewed[]): AcquisitionCandidate[] {
   return reviewed.map(({ sourceName, result, detail, audits }, index) => {
     const { id, slug } = result
     const { files, hash, missing, pinnedCommit, catalogHashComparison } = detail
-    const has = installed.filter(({ skillId }) => skillId === id).length
+    const having = installed.filter(({ skillId }) => skillId === id)
+    const has = having.filter(skill => skill.hash === hash).length
+    const hasOther = having.length - has
     const marker = files.find(({ path }) => path === 'SKILL.md')?.contents
     return {
       ...result,
@@ -149,11 +151,14 @@ function candidatesOf(reviewed: readonly Reviewed[]): AcquisitionCandidate[] {
       catalogHashComparison,
       fileCount: files.length,
       missing,
-      duplicate: has > 0 || reviewed.slice(0, index).some(earlier => earlier.result.slug === slug),
+      duplicate:
+        (has > 0 && hasOther === 0) || reviewed.slice(0, index).some(earlier => earlier.result.slug === slug),
       enables:
-        has > 0
-          ? `Already installed for ${has} agent(s) — adds nothing new there.`
-          : `No installed skill covers this; adds '${slug}' guidance the agent lacks today.`,
+        hasOther > 0
+          ? `Installed for ${hasOther} agent(s) in another version, which they follow until this one is installed.`
+          : has > 0
+            ? `Already installed for ${has} agent(s) — adds nothing new there.`
+            : `No installed skill covers this; adds '${slug}' guidance the agent lacks today.`,
     }
   })
 }

@@ -64,3 +64,10 @@ export function deriveInstructionSummary(markdown: string): string {
   const excerpt = plain.length > EXCERPT ? `${firstPart(plain, EXCERPT)}…` : plain
   return headings.length > 0 ? `${excerpt} [sections: ${headings.join(' · ')}]` : excerpt
 }
+
+/** The line with which a graduate ends what it writes, for its user alone. */
+const SCOPE_LINE = /\n*^[^\S\n]*[>*_`-]*[^\S\n]*◆ SCOPE:.*$/gm
+
+/** A text without what its agent says of its own learning. Others would read that as a part of it. */
+export const withoutScope = (text: string): string =>
+  text.includes('◆ SCOPE:') ? text.replace(SCOPE_LINE, '').trim() : text

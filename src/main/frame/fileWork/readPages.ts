@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
+import { characterEntities } from 'character-entities'
 
 /** A stored page, with the hash that it had when it was stored. */
 export interface StoredPage {
@@ -11,7 +12,9 @@ export interface ReadPage {
   readonly bytes: number
   /** Null where the page has been changed since. */
   readonly text: string | null
-  /** Where its own text begins, behind its menus. */
+  /** The text as a reader of the page sees it, with its signs: “< 25,000 €”. */
+  readonly seen: string
+  /** Where the page's own text begins in that, behind its menus. */
   readonly begin: number
 }
 
@@ -21,7 +24,10 @@ export async function readPages(pages: readonly StoredPage[]): Promise<ReadPage[
   for (const { path, hash } of pages) {
     const content = await readFile(path)
     const isWhole = createHash('sha256').update(content).digest('hex') === hash
-    read.push({ bytes: content.length, ...(isWhole ? textOf(content.toString()) : { text: null, begin: 0 }) })
+    read.push({
+      bytes: content.length,
+      ...(isWhole ? textOf(content.toString()) : { text: null, seen: '', begin: 0 }),
+    })
   }
   return read
 }
@@ -31,12 +37,12 @@ const LEAST_LEFT = 200
 
 function textOf(html: string) {
   const marked = withoutCode(html)
-  const text = textBetweenTags(marked)
+  const seen = textBetweenTags(marked, true)
   const mark = [/<main[\s>]/i, /<[a-z]+\s[^<>]{0,500}role=["']?main\b/i, /<article[\s>]/i]
     .map(sign => marked.search(sign))
     .find(at => at >= 0)
-  const before = textBetweenTags(marked.slice(0, mark ?? 0)).length
-  return { text, begin: text.length - before < LEAST_LEFT ? 0 : before }
+  const before = textBetweenTags(marked.slice(0, mark ?? 0), true).length
+  return { text: textBetweenTags(marked), seen, begin: seen.length - before < LEAST_LEFT ? 0 : before }
 }
 
 /** The text of a page without code, tags and named signs, its blanks made one. Passages are found by their place in it. */
@@ -57,6 +63,25 @@ function withoutCode(html: string): string {
 }
 
 const NAMED_SIGN = /&[a-z]+;/y
+const ANY_SIGN = /&(?:([a-z][a-z\d]*)|#(\d{1,7})|#x([\da-f]{1,6}));/iy
+/** What pages write as numbers in an older way, such as &#150;. */
+const OLDER = new TextDecoder('windows-1252')
+
+/** The sign that is written in code here, such as &lt; or &#8217;. */
+function signAt(html: string, at: number): { readonly sign: string; readonly end: number } | undefined {
+  ANY_SIGN.lastIndex = at
+  const [written, name, number, hex] = ANY_SIGN.exec(html) ?? []
+  if (!written) return undefined
+  const code = number ? Number(number) : Number.parseInt(hex ?? '', 16)
+  const sign = name
+    ? characterEntities[name]
+    : code >= 0x80 && code < 0xa0
+      ? OLDER.decode(Uint8Array.of(code))
+      : code <= 0x10ffff && (code < 0xd800 || code > 0xdfff)
+        ? String.fromCodePoint(code)
+        : undefined
+  return sign === undefined ? undefined : { sign, end: at + written.length }
+}
 const [BLANK, AMPERSAND, TAG_START, TAG_END] = [0x20, 0x26, 0x3c, 0x3e]
 /** For each character whether it is a blank. */
 const BLANKS = Uint8Array.from({ length: 2 ** 16 }, (_, code) => Number(/\s/.test(String.fromCharCode(code))))
@@ -64,13 +89,21 @@ const BLANKS = Uint8Array.from({ length: 2 ** 16 }, (_, code) => Number(/\s/.tes
 /**
  * Goes character by character. In a page that consists of nothing but signs, replacing them takes many times as long.
  */
-function textBetweenTags(html: string): string {
+function textBetweenTags(html: string, hasSigns = false): string {
   const text = new Uint16Array(html.length)
   const lastEnd = html.lastIndexOf('>')
   let length = 0
   let isGap = false
   for (let at = 0; at < html.length; at++) {
-    const end = endOfSign(html, at, lastEnd)
+    const written = hasSigns && html.charCodeAt(at) === AMPERSAND ? signAt(html, at) : undefined
+    if (written && !/\s|\p{C}/u.test(written.sign)) {
+      if (isGap && length > 0) text[length++] = BLANK
+      isGap = false
+      for (let unit = 0; unit < written.sign.length; unit++) text[length++] = written.sign.charCodeAt(unit)
+      at = written.end - 1
+      continue
+    }
+    const end = written?.end ?? endOfSign(html, at, lastEnd)
     if (end > at) {
       isGap = true
       at = end - 1

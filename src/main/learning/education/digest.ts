@@ -10,7 +10,9 @@ import { asStudyMaterial, llmObject } from './model.ts'
  * Names the way in which a page is turned into text. The places of passages are counted in that text, so they hold only
  * for the same way.
  */
-export const NORMALIZATION_VERSION = 'htmlToText-v1'
+const NORMALIZATION_VERSION = 'htmlToText-v1'
+/** The same, with the signs that pages write in code. Whoever studies reads this text. */
+const WITH_SIGNS = 'htmlToText-v2'
 
 const SHORTEST_QUOTE = 20
 /**
@@ -20,8 +22,10 @@ const SHORTEST_QUOTE = 20
 const [MOST_READ, LEAST_READ] = [12_000, 1500]
 
 export interface StudyPage extends Pick<CurriculumSource, 'url' | 'local_path'> {
+  /** Without signs such as “<” and “€”, where they are written in code. Passages have had their places in this. */
   readonly text: string
-  /** Where its own text begins, behind its menus. */
+  readonly seen: string
+  /** Where its own text begins in what is seen, behind its menus. */
   readonly begin: number
 }
 
@@ -45,8 +49,8 @@ export async function readStudyPages(
     throw new ExplainedError(messageOf(error), sentence, { cause: error })
   })
   const pages = sources.map(({ url, local_path }, index) => {
-    const { text = null, begin = 0 } = read[index] ?? {}
-    if (text !== null) return { url, local_path, text, begin }
+    const { text = null, seen = '', begin = 0 } = read[index] ?? {}
+    if (text !== null) return { url, local_path, text, seen, begin }
     throw new ExplainedError(
       `INGESTION HASH MISMATCH for ${local_path} — stored material has been altered since retrieval.`,
     )
@@ -112,13 +116,15 @@ function findSpan(pages: readonly StudyPage[], index: unknown, given: unknown): 
   const page = pages[Number(index ?? 1) - 1]
   const quote = typeof given === 'string' ? given.trim() : ''
   if (!page || quote.length < SHORTEST_QUOTE) return null
-  const { url, local_path: localPath, text } = page
-  const start = text.indexOf(quote)
+  const { url, local_path: localPath, text, seen } = page
+  const before = text.indexOf(quote)
+  const [start, normalization] =
+    before >= 0 ? [before, NORMALIZATION_VERSION] : [seen.indexOf(quote), WITH_SIGNS]
   if (start < 0) {
     console.log(`[Edu:digest] span DROPPED (not verbatim in ${url}): "${firstPart(quote, 60)}…"`)
     return null
   }
-  return { url, localPath, start, end: start + quote.length, quote, normalization: NORMALIZATION_VERSION }
+  return { url, localPath, start, end: start + quote.length, quote, normalization }
 }
 
 const textOf = (spans: readonly DigestSpan[]): string =>
@@ -150,8 +156,8 @@ Sources (numbered, normalized text):
 ${asStudyMaterial(
   pages
     .map(
-      ({ url, text, begin }, index) =>
-        `SOURCE ${index + 1} (${url}):\n${firstPart(text.slice(begin).trimStart(), length)}`,
+      ({ url, seen, begin }, index) =>
+        `SOURCE ${index + 1} (${url}):\n${firstPart(seen.slice(begin).trimStart(), length)}`,
     )
     .join('\n\n'),
 )}

@@ -186,4 +186,5 @@ test('no two subjects share a skill', () => {
   const subjects = ['SQL', 'C', 'C++', 'C#', '会計', 'Buchführung', 'Energy labels']
   expect(new Set(subjects.map(slugOf)).size).toBe(subjects.length)
   expect(slugOf('Energy labels')).toBe('energy-labels-graduated')
+  expect(slugOf('our returns '.repeat(40)).length).toBeLessThan(130)
 })

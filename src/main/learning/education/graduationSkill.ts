@@ -30,6 +30,9 @@ import { teach } from './work.ts'
 
 const SPANS_PER_MODULE = 6
 
+/** Subjects can be whole sentences, and file systems take no longer names than 255 bytes. */
+const LONGEST_SLUG = 100
+
 /**
  * The name of the skill's folder. Letters beyond a to z are left out of it, so that two subjects could get the same.
  * Theirs ends with a few characters of a hash.
@@ -39,9 +42,9 @@ export function slugOf(domain: string): string {
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
-  if (/^[a-z0-9 -]+$/i.test(domain) && plain) return `${plain}-graduated`
+  if (/^[a-z0-9 -]+$/i.test(domain) && plain && plain.length <= LONGEST_SLUG) return `${plain}-graduated`
   const told = createHash('sha256').update(domain.toLowerCase()).digest('hex').slice(0, 6)
-  return `${[plain, told].filter(Boolean).join('-')}-graduated`
+  return `${[plain.slice(0, LONGEST_SLUG), told].filter(Boolean).join('-')}-graduated`
 }
 
 const sourceOf = (curriculumId: string) => `graduation:${curriculumId.slice(0, 8)}`

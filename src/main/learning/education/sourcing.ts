@@ -37,11 +37,12 @@ export class CurriculumSourcingError extends ExplainedError {
  */
 export async function generateCurriculum(
   agentId: string,
-  named: string,
+  subject: string,
   pages: readonly string[] = [],
 ): Promise<Curriculum> {
   const learner = requireLearner(agentId)
-  const domain = named.trim()
+  const domain = subject.trim()
+  const named = [...pages.map(asAddress), ...pagesIn(domain)]
   if (!domain) throw new ExplainedError(`Say what ${learner.name} is to learn.`)
   // Before there is an HR agent, anybody's model will do.
   const hr = getAgent(getHrConfig().agentId ?? '')
@@ -49,9 +50,15 @@ export async function generateCurriculum(
   return teach(
     `Finding study material on “${clip(domain, LONGEST_NAME)}” (${learner.name})`,
     { kind: 'sourcing', agentId, domain, curriculumId: null, moduleOrder: null },
-    progress => source({ learner, domain, hr, pages: pages.map(asAddress) }, progress),
+    progress => source({ learner, domain, hr, pages: [...new Set(named)] }, progress),
   )
 }
+
+/** The pages that a subject names, as in “our returns, from https://shop.example/returns”. */
+const pagesIn = (subject: string): string[] =>
+  (subject.match(/(?:https?:\/\/|www\.)[^\s<>"“”«»]+/gi) ?? [])
+    .map(written => written.replace(written.includes('(') ? /[.,;:!?'’]+$/ : /[.,;:!?'’)\]]+$/, ''))
+    .map(asAddress)
 
 /** Refuses the system's own agents. They have a fixed job, and no tasks for which they could learn. */
 export function requireLearner(agentId: string): Agent {

@@ -15,7 +15,7 @@ export const configuredSources = (): readonly SkillSource[] =>
 /** Tells the user where to put skills, as long as there is no public catalogue. */
 export function whereSkillsLie(): string | null {
   if (hasAddress('skill-catalogue')) return null
-  const place = `There is no public skill catalogue yet: skills come from a folder that you make yourself, ${LOCAL_SKILLS_DIR}. In it, make a folder for each skill, named after its subject, with the guidance as a text file called SKILL.md. Then ask for the skill in the conversation.`
+  const place = `There is no public skill catalogue yet: skills come from a folder that you make yourself, ${LOCAL_SKILLS_DIR}. In it, make a folder for each skill, named after its subject, with the guidance as a text file called SKILL.md. Then ask for the skill in the conversation. Agents follow a copy: if you change a skill, ask for it again.`
   return [place, misplacedSkills()].filter(Boolean).join(' ')
 }
 

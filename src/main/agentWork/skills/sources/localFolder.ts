@@ -20,9 +20,15 @@ export const localFolderSource: SkillSource = {
       const text = fold(`${id}\n${readFileSync(markerOf(id), 'utf8')}`)
       return words.length === 0 || words.some(word => text.includes(word))
     }
+    /** How much of a skill's name the query names. */
+    const share = (id: string) => {
+      const own = wordsOf(fold(id.replace(/[-_]/g, ' ')))
+      return own.filter(word => words.includes(word)).length / (own.length || 1)
+    }
     const source = `local:${LOCAL_SKILLS_DIR}`
     return slugs()
       .filter(isMeant)
+      .toSorted((one, other) => share(other) - share(one))
       .slice(0, limit)
       .map(id => ({ id, slug: id, name: id, source, installs: null }))
   },

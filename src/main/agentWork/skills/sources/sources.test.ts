@@ -86,6 +86,16 @@ test('skills that the user has put into the workspace are found, and nothing bes
   }
 })
 
+test('of skills that mention the words, the one that is called so comes first', async () => {
+  const folder = join(WORKSPACE_DIR, 'config/local-skills')
+  for (const name of ['accounts', 'bills', 'cards', 'pdf']) {
+    mkdirSync(join(folder, name), { recursive: true })
+    writeFileSync(join(folder, name, 'SKILL.md'), 'Filling in forms, for example PDF ones')
+  }
+  const [first] = await local.search('a skill for filling in PDF forms', 20)
+  expect(first).toMatchObject({ id: 'pdf' })
+})
+
 test.each<readonly [what: string, guidance: string | Uint8Array, reason: RegExp]>([
   ['is empty', '---\nname: letters\n---\n \n', /SKILL\.md is empty/],
   ['is no text', Buffer.from('\ufeffBe short.', 'utf16le'), /SKILL\.md isn’t text/],

@@ -18,6 +18,7 @@ import { getTask, updateTask } from '../../../records/tasks/index.ts'
 import { recordTaskOutcome } from '../../../records/trust/index.ts'
 import { atWork } from '../../dispatch/index.ts'
 import { writeVaultNote } from '../../memory/index.ts'
+import { withoutScope } from '../../skills/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
 import { confirmed, decided, handedOn } from './decision.ts'
@@ -68,7 +69,7 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   if (run.hasEnded) return { patch, output: result, edges: [] }
   maybeWriteVaultNote(step, task, result, mark)
   if (step.nodeType === 'decision') return decided(run, step, task, patch)
-  const output = task.meta.step?.passesOn ? handedOn(step, task, result) : result
+  const output = task.meta.step?.passesOn ? handedOn(step, task, result) : withoutScope(result)
   return { patch, output, edges: edgesFrom(run.plan, step) }
 }
 

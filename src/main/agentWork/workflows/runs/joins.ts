@@ -1,6 +1,7 @@
 import type { Task, WorkflowStep } from '../../../../contract/index.ts'
 import { plainInputOf } from '../../../../contract/tasks.ts'
 import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
+import { withoutScope } from '../../skills/index.ts'
 import { loadJoinState } from '../store/runs.ts'
 import { type Handoff, outputFrom } from './instruction.ts'
 import { type Run, tell } from './live.ts'
@@ -59,7 +60,7 @@ export function handedBy({ id }: Run, stepIds: readonly string[]): Omit<Handoff,
 
 function textFrom(task: Task): string {
   if (task.status === 'cancelled') return ''
-  return (task.meta.step?.passesOn && plainInputOf(task)) || task.result
+  return (task.meta.step?.passesOn && plainInputOf(task)) || withoutScope(task.result)
 }
 
 /** What has acted in a service was agreed to as it was. */

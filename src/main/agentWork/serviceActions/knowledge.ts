@@ -1,0 +1,35 @@
+import { isTooLong } from '../../models/asking/index.ts'
+import { getTask } from '../../records/tasks/index.ts'
+import { systemPromptFor } from '../dispatch/index.ts'
+import type { Offer } from './action.ts'
+import type { Job } from './job.ts'
+import { CONTENT } from './parameters.ts'
+
+/** Whether an action writes something that people read, such as a mail. */
+export const writesText = ({ effect, inputSchema: { properties } }: Offer): boolean =>
+  effect !== 'reads' && Object.keys(properties ?? {}).some(name => CONTENT.test(name))
+
+/** What the agent is, knows and has been corrected in, as for its other tasks. */
+export function knowledgeFor({ agent, taskId, request }: Job, isShort = false): string {
+  const task = getTask(taskId)
+  // With this, it isn't told that it can do nothing but write.
+  const acting = task && { ...task, meta: { ...task.meta, changed: [] } }
+  return systemPromptFor(agent, request, acting, isShort)
+}
+
+/** Asks with what the agent knows, where it writes something: all of it, or as much as the model can hold. */
+export async function withKnowledge<T>(
+  job: Job,
+  isWanted: boolean,
+  ask: (knowledge: string, hasShorter: boolean) => Promise<T>,
+): Promise<T> {
+  const forms = isWanted ? [...new Set([knowledgeFor(job), knowledgeFor(job, true)])] : []
+  for (const form of forms) {
+    try {
+      return await ask(`\n\n(This is who you are and what you know. Write accordingly.)\n\n${form}`, true)
+    } catch (error) {
+      if (!isTooLong(error)) throw error
+    }
+  }
+  return ask('', false)
+}
