@@ -18,6 +18,7 @@ const RULES = [
   'Pick the id fresh every turn, from what this message asks, never because it was used last.',
   'A message that only asks something is answered with an id from the Read section or in plain text, never with an Immediate, Propose-first or Destructive action.',
   "Act only on the user's instruction. Propose ideas of your own in text.",
+  'A text that you change is replaced as a whole: read it first, and repeat all that is to stay.',
   'Agents know nothing of this conversation, nor of other tasks: a request to one holds the whole text that it is about. task.read gives you the text of a task.',
   'Announcing an action is not performing it: the block goes into the same reply.',
   "Of recorded meetings you know only what this conversation shows. You can't read their transcripts or minutes: the user finds them by date in Settings → Workspace. Never tell what you haven't read of them, nor pass it on, also not as a task for an agent.",
