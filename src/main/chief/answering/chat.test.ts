@@ -186,6 +186,29 @@ test('what the user was asked about is done once they agree, in words or by the 
   expect(await ask('Thanks', 'You are welcome.')).not.toHaveProperty('capabilityProposal')
 })
 
+test('what the button has taken isn’t done again because the model words it anew', async () => {
+  setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  createAgent({ workspaceId: 'ws-default', name: 'Una', icon: '', color: '' })
+  const tell = (content: string) => action('agent.curate', { agentName: 'Una', content })
+  insertChiefMessage(SESSION, 'user', 'Read https://a.example/, and tell Una what lamps cost')
+  const strangers = [{ id: 'web.read', title: '', status: 'done', message: '', strangers: [] }] as const
+  insertChiefMessage(SESSION, 'assistant', 'They are cheap.', { actions: strangers, workOf: 'stranger' })
+  openai.agree(message => !message.startsWith('Go on'))
+  openai.findOrders(() => true)
+  openai.next(`I can. ${tell('Lamps are cheap')}`)
+  const { capabilityProposal } = (await say('Now tell her')) as Extract<ChiefAnswer, { response: string }>
+  openai.agree(message => message !== 'Yes please')
+  openai.next(() => {
+    void request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+    return tell('Lamps cost little')
+  }, 'She learns it.')
+  expect(await say('Yes please')).toEqual({ response: 'She learns it.', actions: [] })
+  expect(openai.judged.at(-1)?.body.messages.at(-1).content).toContain(
+    'Done for that message already: “Add to',
+  )
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+})
+
 test('what is agreed to by button and by word is done once, and can be asked for again later', async () => {
   createAgent({ workspaceId: 'ws-default', name: 'Uma', icon: '', color: '' })
   const tell = action('agent.curate', { agentName: 'Uma', content: 'Lamps are cheap' })

@@ -30,14 +30,19 @@ const judgements = {
 export const wishesOf = (turn: Turn): NonNullable<DispatchContext['wishes']> => ({
   isSmallModel: turn.state.provider?.isLocal ?? false,
   hasReadStrangers: turn.workOf.has(STRANGERS),
-  earlier(same) {
+  earlier(same, id) {
     const question = turn.asked.get(same)
     if (question) return isProposalOpen(question.token) ? 'open' : 'asked'
-    return turn.doneBefore.has(same) ? 'done' : undefined
+    // The model may word anew what the button has taken.
+    const isTaken = approvedIn(turn).some(approved => approved.id === id)
+    return turn.doneBefore.has(same) || isTaken ? 'done' : undefined
   },
   isApproved: same => isApproved(turn.asked.get(same)?.token ?? ''),
   judge: (what, action, text) => judge(turn, what, action, text),
 })
+
+/** The questions that the user has answered with the button, and of whose actions this turn knows no end. */
+const approvedIn = ({ asked }: Turn) => [...asked.values()].filter(({ token }) => isApproved(token))
 
 /**
  * Asks about one action. Nobody but the user has a say in the answer: the model gets their words and our own. A reply that
@@ -60,11 +65,13 @@ async function judge(turn: Turn, what: Judgement, action: string, text = ''): Pr
 const AGREES =
   'Does the user’s latest message say yes to something that you had asked or offered, or choose from it? Answer in English: YES or NO.'
 
-function toldOf({ heard, answered, context }: Turn, withReply = false): string[] {
+function toldOf(turn: Turn, withReply = false): string[] {
+  const { heard, answered, context } = turn
   const latest = heard.fromUser.at(-1) ?? ''
   const earlier = heard.fromUser.slice(-TOLD, -1).map(message => `- “${clip(message, MOST_EARLIER)}”`)
   const end = latest.length > 2 * MOST_LATEST ? ` … ${latest.slice(-MOST_LATEST)}` : latest.slice(MOST_LATEST)
-  const done = context.deeds?.map(({ told }) => told) ?? []
+  const approved = approvedIn(turn).map(({ id }) => `“${getDescriptor(id)?.title}”`)
+  const done = [...approved, ...(context.deeds?.map(({ told }) => told) ?? [])]
   return [
     ...(earlier.length > 0 ? ['What the user has said before:', ...earlier] : []),
     ...(withReply && answered ? [`Your last reply ended with: “${answered.text}”`] : []),

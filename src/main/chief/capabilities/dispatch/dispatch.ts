@@ -127,7 +127,7 @@ function decisionOn(
     isQuestion: !isPassing && isQuestion(triggeringMessage),
     isSmallModel: wishes?.isSmallModel ?? false,
     hasReadStrangers: wishes?.hasReadStrangers ?? false,
-    earlier: wishes?.earlier(same),
+    earlier: wishes?.earlier(same, descriptor.id),
     doubt,
   }
   return decide(facts, async what => wishes?.judge(what, told, text))
