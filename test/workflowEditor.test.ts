@@ -159,6 +159,36 @@ story('runs that report disturb neither what the user does nor another workflow'
   await page.getByText('Completed.').waitFor()
 })
 
+story('a second press answers no other run that waits at the same step', async ({ app }) => {
+  await hire(await app.window(), { Juno: 'supervised' })
+  const main = await app.window()
+  const { page } = main
+  const id = await draw(main, 'Mails', [{ name: 'Mail', agent: 'Juno' }])
+  for (let runs = 0; runs < 4; runs++) await run(main, id)
+  await main.show('workflows')
+  await page.getByText('Mails').click()
+  const waiting = () =>
+    app.home.query("SELECT count(*) AS steps FROM tasks WHERE status = 'paused_approval'")[0]?.steps
+  await expect.poll(waiting).toBe(4)
+
+  const inNode = node(main, 'Mail').getByText('Approve')
+  const inPanel = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve').first()
+  for (const [button, left] of [
+    [inNode, 3],
+    [inPanel, 2],
+  ] as const) {
+    await button.click()
+    await expect.poll(waiting).toBe(left)
+    for (const pause of [0, 400]) {
+      await page.waitForTimeout(pause)
+      await page.mouse.down()
+      await page.mouse.up()
+    }
+    await page.waitForTimeout(300)
+    expect(waiting()).toBe(left)
+  }
+})
+
 story(
   'what was corrected while it waits is what gets approved, after a crash too',
   async ({ home, start }) => {

@@ -65,6 +65,11 @@ document.addEventListener(
 export const hasSlippedUnder = ({ detail, timeStamp }: MouseEvent): boolean =>
   detail > 0 && below.cameAt !== undefined && (!pointer.hasMoved || timeStamp - below.cameAt < NOTICED_MS)
 
+/** For `onClickCapture` of a part whose buttons can take the place of others like them. */
+export function stopSlipped(event: MouseEvent): void {
+  if (hasSlippedUnder(event)) event.stopPropagation()
+}
+
 /**
  * Ignores Enter while it is held down. It would go on pressing whatever has the focus by then, and nobody has read
  * that.

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ActionQuestion } from '../../../../../../contract/index.ts'
-import { RegButton, RegClickable, RegField } from '../../../../../shared/index.ts'
+import { RegButton, RegClickable, RegField, stopSlipped } from '../../../../../shared/index.ts'
 import type { PendingItem } from '../runs/live.ts'
 import { Origin } from '../runs/Origin.tsx'
 import { useNodeTools } from './context.ts'
@@ -24,6 +24,7 @@ export function Answers({ item, end, agentId }: { item: PendingItem; end: string
       data-tvk-work-of={agentId}
       aria-label={`${item.agentName} waits for you`}
       className={`nodrag nopan ${styles.answers}`}
+      onClickCapture={stopSlipped}
       onClick={event => event.stopPropagation?.()}
     >
       {decides && (

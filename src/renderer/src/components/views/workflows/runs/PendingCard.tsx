@@ -1,7 +1,7 @@
 import { memo, useRef, useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../../shared/icons.tsx'
-import { accepted, RegClickable, RegField, useControl } from '../../../../../shared/index.ts'
+import { accepted, RegClickable, RegField, stopSlipped, useControl } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
 import { openTask } from '../../../task/openTask.ts'
 import { StepQuestion } from '../../../work/StepQuestion.tsx'
@@ -62,7 +62,7 @@ const PendingCard = memo(function PendingCard({ item, end, answer, team }: Pendi
     },
   )
   return (
-    <div ref={card} className={styles.card} data-answered={answered}>
+    <div ref={card} className={styles.card} data-answered={answered} onClickCapture={stopSlipped}>
       {answered ? (
         `✓ ${ANSWERED[answered]} — running ${agentName} Step ${stepOrder}… ⟳`
       ) : (
