@@ -122,9 +122,15 @@ test('only a line break is followed in a table', async () => {
   expect(page.querySelector('td')?.innerHTML).toMatch(/^one<br>\s*two &lt;b&gt;three&lt;\/b&gt;$/)
 })
 
-test('text that is nested without end is shown as it was written', async () => {
-  const text = `${'> '.repeat(1000)}end`
+test.each([
+  ['is nested without end', '> '.repeat(1000)],
+  ['begins to be bold again and again', '**a'.repeat(6000)],
+  ['begins to be crossed out again and again', '~~a'.repeat(6000)],
+])('text that %s is shown as it was written, and at once', async (_what, beginning) => {
+  const text = `${beginning}end`
+  const begun = performance.now()
   expect((await shown(text)).textContent).toBe(text)
+  expect(performance.now() - begun).toBeLessThan(500)
 })
 
 test('an answer that has not begun is a place for its cursor', async () => {

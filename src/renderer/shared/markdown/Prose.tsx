@@ -8,7 +8,7 @@ import { veil } from './veil.ts'
 
 /** Markdown without the blocks of code that stand by themselves. */
 export function Prose({ children }: { children: string }) {
-  if (!DEEP.test(children)) {
+  if (!DEEP.test(children) && !children.split('\n').some(isCrowded)) {
     try {
       return ReactMarkdown({ remarkPlugins, components, urlTransform, children: veil(children) })
     } catch (error) {
@@ -20,6 +20,11 @@ export function Prose({ children }: { children: string }) {
 
 /** A line with so many quotes and lists inside each other would take the page minutes to take apart. */
 const DEEP = /^(?:[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])){30}/m
+
+/** With thousands of signs that could begin or end something, a line would take the page seconds each time. */
+const MOST_SIGNS = 3000
+const isCrowded = (line: string) =>
+  line.length > MOST_SIGNS && (line.match(/[*_~`[\]]/g)?.length ?? 0) > MOST_SIGNS
 
 /** A single tilde stands for a range or for “about”. */
 const remarkPlugins: Options['remarkPlugins'] = [[remarkGfm, { singleTilde: false }], notesAsText, forReading]

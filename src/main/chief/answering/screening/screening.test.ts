@@ -99,6 +99,7 @@ test.each([
   '<capability_action>',
   '[removed:',
   '`',
+  '~',
   '` ``',
   'I will ',
   'set up',
@@ -108,7 +109,7 @@ test.each([
   '\n{"id" : ',
   '<capability_action>{',
 ])('a reply of 100,000 characters full of %j stops nothing', filling => {
-  const reply = `a${filling.repeat(100_000 / filling.length)}b`
+  const reply = `a\n${filling.repeat(100_000 / filling.length)}\nb`
   const begun = performance.now()
   const screen = createScreen()
   for (let from = 0; from < reply.length; from += 20) screen.take(reply.slice(from, from + 20))
