@@ -139,17 +139,57 @@ story(
   },
 )
 
-story('what is sent while another request is still being handed over follows it, once', async ({ start }) => {
-  const app = await start({ addresses })
-  await signInAtSuite(app, 'google_workspace')
-  await hire(await app.window(), 'Mira')
-  const main = await app.window()
+/** Has a busy model find out that requests need no service, once `route` is called. */
+function holdRouting() {
   const { promise: isRouted, resolve: route } = Promise.withResolvers<void>()
   const toNoService = JSON.stringify({ route: 'ai', confidence: 'high', reason: 'It needs none.' })
   vendors.openai.always(({ body }) =>
     JSON.stringify(body).includes('task router') ? { text: toNoService, until: isRouted } : 'Said.',
   )
-  const field = 'app.dispatch-a-task-to-your-agents-shi'
+  return route
+}
+
+const field = 'app.dispatch-a-task-to-your-agents-shi'
+
+story(
+  'what was sent isn’t sent again after a look elsewhere, nor after a request of Kaelo’s',
+  async ({ start }) => {
+    const app = await start({ addresses })
+    await signInAtSuite(app, 'google_workspace')
+    await hire(await app.window(), 'Mira')
+    const main = await app.window()
+    const route = holdRouting()
+    await dispatch(main, 'Praise the lamp')
+    await main.show('approvals')
+    await main.show('telemetry')
+    expect(await main.control('app.play-click-2').isDisabled()).toBe(true)
+    await main.control(field).press('Enter')
+    await main.page.getByText('“Praise the lamp” is being handed over').waitFor()
+    const byKaelo = main.page.evaluate(
+      id =>
+        window.__tvkPlayer.run({
+          id: 'task.dispatch',
+          steps: [{ controlId: id, input: 'Price the lamp' }, { controlId: 'app.play-click-2' }],
+        }),
+      field,
+    )
+    await main.page.getByText('“Price the lamp” is being handed over').waitFor()
+    route()
+    expect(await byKaelo).toMatchObject({ status: 'completed' })
+    const tasks = () => app.home.query('SELECT text FROM tasks ORDER BY text')
+    await expect.poll(tasks).toEqual([{ text: 'Praise the lamp' }, { text: 'Price the lamp' }])
+    await main.page.waitForTimeout(500)
+    expect(await main.read(field)).toBe('')
+    expect(tasks()).toHaveLength(2)
+  },
+)
+
+story('what is sent while another request is still being handed over follows it, once', async ({ start }) => {
+  const app = await start({ addresses })
+  await signInAtSuite(app, 'google_workspace')
+  await hire(await app.window(), 'Mira')
+  const main = await app.window()
+  const route = holdRouting()
   await dispatch(main, 'Praise the lamp')
   await main.page.getByText('“Praise the lamp” is being handed over').waitFor()
   await main.type(field, 'Price the lamp')

@@ -17,11 +17,18 @@ document.addEventListener(
   true,
 )
 
+/** The fields of forms that the user has sent. */
+const sent = new WeakSet<Element>()
+
 // After the user has sent a form its texts are finished, even if it shows them again.
 document.addEventListener(
   'submit',
   ({ target }) => {
-    if (target instanceof HTMLFormElement) for (const field of target.elements) byUser.delete(idOf(field))
+    if (!(target instanceof HTMLFormElement)) return
+    for (const field of target.elements) {
+      byUser.delete(idOf(field))
+      sent.add(field)
+    }
   },
   true,
 )
@@ -38,6 +45,14 @@ export const holdsBegun = (part: Element): boolean =>
 export const wouldLoseBegun = (part: Element): boolean =>
   [...part.querySelectorAll('input, textarea')].some(
     field => begunIn(field) !== '' && !field.closest('[data-keeps-texts]'),
+  )
+
+/** As `wouldLoseBegun`, also for the texts of a form that was sent in vain: they are still needed. */
+export const wouldLoseTexts = (part: Element): boolean =>
+  wouldLoseBegun(part) ||
+  [...part.querySelectorAll('input, textarea')].some(
+    field =>
+      sent.has(field) && takesText(field) && field.value !== '' && !field.closest('[data-keeps-texts]'),
   )
 
 /** Says whose the text of a field is that was just filled in by the chief. */

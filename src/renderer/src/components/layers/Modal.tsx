@@ -2,6 +2,7 @@ import { AnimatePresence, domAnimation, LazyMotion, useIsPresent, useReducedMoti
 import * as m from 'motion/react-m'
 import { type ReactNode, useRef } from 'react'
 import { isStrayClick, RegClickable, shouldShowWindowControls } from '../../../shared/index.ts'
+import { wouldLoseTexts } from '../../lib/begun.ts'
 import { currentPlatform } from '../../lib/platform.ts'
 import styles from './Modal.module.css'
 import { useLayer } from './useLayer.ts'
@@ -21,7 +22,7 @@ interface ModalProps {
   keepsTexts?: boolean
   /** The control id of the darkened page, where that closes the layer for the chief too. */
   backdropId?: string
-  /** What a press beside a dialog does; without it, nothing. */
+  /** What a press beside a dialog does, unless it would lose texts; without it, nothing. */
   onPressBeside?(): void
   onClose(): void
   children: ReactNode
@@ -54,7 +55,11 @@ function OpenModal({
   const still = useReducedMotion()
   useLayer(panel, { onClose, open: present })
 
-  const pressBeside = layer === 'dialog' ? onPressBeside : backdropId ? undefined : onClose
+  // A press beside a dialog may only have been meant to bring the window to the front.
+  const pressBesideDialog = () => {
+    if (isDecision || !panel.current || !wouldLoseTexts(panel.current)) onPressBeside?.()
+  }
+  const pressBeside = layer === 'dialog' ? pressBesideDialog : backdropId ? undefined : onClose
   const { away, here, transition } = layer === 'dialog' ? appearing : slidingFrom(width)
   return (
     <div

@@ -2,7 +2,8 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from
 import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
-import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { isDriven, messageOf, RegButton, RegField } from '../../../../../shared/index.ts'
+import { noteText } from '../../../../lib/begun.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
 import { useBegun } from '../../../../lib/useBegun.ts'
 import { wandShown } from '../../../../lib/wand.ts'
@@ -22,6 +23,7 @@ import {
   whileSending,
 } from './order.ts'
 import { allowedTo, NOTHING_WRITTEN, send } from './send.ts'
+import { changeSending, sending, whileOnItsWay } from './sending.ts'
 import { useWand } from './useWand.ts'
 
 const USERS_OWN = {
@@ -29,6 +31,9 @@ const USERS_OWN = {
   error: 'The user has written that request. It is theirs to send; write one of your own with task.dispatch.',
 } as const
 const NO_FIELD = { current: null }
+const REQUEST = 'app.dispatch-a-task-to-your-agents-shi'
+
+const failed = (error: unknown) => ({ ok: false, error: messageOf(error) }) as const
 
 /** The bar in which the user gives the agents work. The chief can use it for them. */
 export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
@@ -40,18 +45,21 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const change = (part: Partial<Order>) =>
     bar.set((isDriven() ? changedByChief : changedByUser)(bar.get(), part))
 
-  const [handedOver, setHandedOver] = useState('')
-  const [next, setNext] = useState<string | null>(null)
-  const sending = useAction(async (asDraft: boolean) => {
+  const { texts, next, error: refusal } = sending.useValue()
+  const isSending = texts.length > 0
+  const handOver = async (asDraft: boolean) => {
     const sent = bar.get()
-    setHandedOver(shownIn(sent).text)
+    const isUsers = sent.chiefs.text === undefined
     const during = whileSending(sent)
     bar.set(during)
-    const started = await send(order, projectId, asDraft)
+    // The chief gives back what the user has only begun, and this is sent.
+    if (isUsers) noteText(REQUEST)
+    const started = await send(order, projectId, asDraft).catch(failed)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
+    if (isUsers && !started.ok) noteText(REQUEST, sent.own.text)
     bar.set(afterSending(bar.get(), sent, during, started.ok))
     return started
-  })
+  }
   const isChiefs = bar.useValue().chiefs.text !== undefined
   const wand = useWand(order, isChiefs ? NO_FIELD : field, text =>
     bar.set((isChiefs ? changedByChief : changedByUser)(bar.get(), { text })),
@@ -59,7 +67,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const wandWanted = wandShown.useValue()
   const [newest, setNewest] = useState<'sending' | 'wand'>('sending')
   const [excess, setExcess] = useState<string | null>(null)
-  const failure = (newest === 'wand' ? wand : sending).error
+  const failure = newest === 'wand' ? wand.error : refusal
   const isMended = failure === NOTHING_WRITTEN.error && order.text.trim() !== ''
   const error = excess ?? (isMended ? null : failure)
   const begin = (what: typeof newest) => {
@@ -75,17 +83,17 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
 
   const dispatch = (asDraft = false) => {
     begin('sending')
-    return sending.run(asDraft)
+    return whileOnItsWay(order.text, () => handOver(asDraft))
   }
 
   // While a request is handed over, the user can already write and send the next one, which then waits here. A model
   // may first have to find out whether a service is needed, and that takes a while.
-  const isReady = !sending.underWay && next !== null
+  const isReady = !isSending && next !== null
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the last one is handed over
   useEffect(() => {
     if (!isReady) return
-    setNext(null)
-    if (!sending.error && next === order.text) void dispatch()
+    changeSending({ next: null })
+    if (!refusal && next === order.text) void dispatch()
   }, [isReady])
 
   /** Whether the chief is about to send or change what the user has written. It may only use its own text. */
@@ -103,8 +111,8 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
     if (event.repeat) return
-    if (!sending.underWay) void dispatch()
-    else if (order.text !== handedOver) setNext(order.text)
+    if (!isSending) void dispatch()
+    else if (!texts.includes(order.text)) changeSending({ next: order.text })
   }
 
   return (
@@ -117,7 +125,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           multiline
           rows={1}
           ref={field}
-          regId="app.dispatch-a-task-to-your-agents-shi"
+          regId={REQUEST}
           surface="telemetry"
           dir="auto"
           placeholder="Dispatch a task to your agents"
@@ -133,7 +141,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
             label="Have the prompt drafted first"
             title="Have the prompt drafted first"
             className="icon-button"
-            disabled={sending.underWay}
+            disabled={isSending}
             onClick={event => {
               returnToField(event)
               return dispatch(true)
@@ -165,8 +173,8 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           surface="telemetry"
           label="Dispatch"
           title="Dispatch"
-          className={`icon-button ${sending.underWay ? 'pulse' : ''}`}
-          disabled={sending.underWay}
+          className={`icon-button ${isSending ? 'pulse' : ''}`}
+          disabled={isSending}
           onClick={event => {
             if (isUsersOwn(event)) return USERS_OWN
             returnToField(event)
@@ -177,7 +185,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
         </RegButton>
       </div>
       <Choices order={order} onChange={change} />
-      {sending.underWay && <OnItsWay request={handedOver} isNextSent={next === order.text} />}
+      {isSending && <OnItsWay request={texts.at(-1) ?? ''} isNextSent={next === order.text} />}
       <ErrorLine>{error}</ErrorLine>
     </div>
   )
@@ -205,7 +213,13 @@ function OnItsWay({ request, isNextSent }: { request: string; isNextSent: boolea
  * use. An agent or provider that no longer exists stays chosen, or the request would go to somebody else unasked.
  */
 function useOrder(): Order {
-  useEffect(() => () => bar.set({ ...EMPTY, own: bar.get().own }), [])
+  useEffect(
+    () => () => {
+      bar.set({ ...EMPTY, own: bar.get().own })
+      changeSending({ error: null })
+    },
+    [],
+  )
   const { agents, providers } = useRecords()
   const order = shownIn(bar.useValue())
   const agent = agents.value?.find(({ id }) => id === order.agentId)

@@ -57,6 +57,12 @@ test.each<[string, Step[], Partial<Order>]>([
     [user(mira), user(lamps), chief(otto), chief(bills), sent],
     { ...mira, ...lamps },
   ],
+  [
+    'what the user has sent isn’t back after a request of the chief',
+    [user(lamps), answered(true, chief(bills)), sent],
+    { text: '' },
+  ],
+  ['unless it was refused', [user(lamps), answered(false, chief(bills)), sent], lamps],
   ['the chief helps with the user’s request', [user(lamps), chief(otto)], { ...lamps, ...otto }],
   ['and its choice ends with that', [user(lamps), chief(otto), sent], { agentId: '', text: '' }],
   ['a refused request can be mended', [chief(bills), refused, chief(otto)], { ...bills, ...otto }],

@@ -65,7 +65,9 @@ export const whileSending = (now: Bar): Bar =>
 export function afterSending(now: Bar, sent: Bar, during: Bar, isAccepted: boolean): Bar {
   if (!isAccepted) return { ...(now === during ? sent : now), recent: {} }
   const isChiefs = now.chiefs.text !== undefined
-  const wroteOn = shownIn(now).text !== shownIn(sent).text
-  if (isChiefs && wroteOn) return { ...now, recent: {} }
-  return { ...EMPTY, own: isChiefs || wroteOn ? now.own : { ...now.own, text: '' } }
+  const { text } = shownIn(sent)
+  // What the user has sent can be below a request of the chief by now.
+  const isSent = now.own.text === text && (!isChiefs || sent.chiefs.text === undefined)
+  const own = isSent ? { ...now.own, text: '' } : now.own
+  return isChiefs && shownIn(now).text !== text ? { ...now, own, recent: {} } : { ...EMPTY, own }
 }

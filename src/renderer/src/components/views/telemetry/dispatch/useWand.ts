@@ -1,9 +1,9 @@
 import type { RefObject } from 'react'
 import type { EnhanceRequest } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
-import { useAction, useLatest } from '../../../../../shared/index.ts'
+import { useAction } from '../../../../../shared/index.ts'
 import { typeOver } from '../../../../lib/typeOver.ts'
-import type { Order, OutputType } from './order.ts'
+import { bar, type Order, type OutputType, shownIn } from './order.ts'
 import { agentFor, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
 
 const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
@@ -15,7 +15,6 @@ const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
 
 /** Has a model write a more detailed request, suited to the model that will read it. */
 export function useWand(order: Order, field: RefObject<HTMLElement | null>, onText: (text: string) => void) {
-  const latest = useLatest(order)
   return useAction(async () => {
     const { text: content, outputType } = order
     if (!content.trim()) return NOTHING_WRITTEN
@@ -38,7 +37,7 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
         error: 'No model answered, so your request is as it was. Look at Settings → Providers.',
       }
     }
-    if (latest.current.text !== content) {
+    if (shownIn(bar.get()).text !== content) {
       return { ok: false, error: 'You went on writing, so your request is as you left it.' }
     }
     if (!typeOver(field.current, answer.optimized)) onText(answer.optimized)
