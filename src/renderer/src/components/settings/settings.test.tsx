@@ -138,6 +138,24 @@ test('a request for a tab is followed once, and an unresolved doubt comes back',
   await expect.poll(() => page.textContent).toContain('Master Volume')
 })
 
+test('rules for the memory manager that are half written outlive a look at another tab', async () => {
+  const config = { agentName: 'Sage', personality: 'concise', memoryPolicy: 'Old', onboardingComplete: true }
+  const memoryManager = { getConfig: async () => config, saveConfig: async () => config }
+  vi.stubGlobal('tavik', { ...window.tavik, memoryManager })
+  await render(<Page navigateTo="settings:memory" />)
+  await press('settings.edit-2')
+  await press('memoryManager.next')
+  await press('memoryManager.next-2')
+  const rules = () => getControl('memoryManager.memory-policy')
+  await act(async () => rules()?.invoke('New'))
+  await press('settings.sound')
+  await press('settings.memory')
+  expect(rules()?.readState()).toBe('New')
+  await press('memoryManager.handle-complete')
+  await press('settings.edit-2')
+  expect(getControl('memoryManager.memory-manager-name')?.readState()).toBe('Sage')
+})
+
 test('a resolved flag leaves the focus to the next one; each names its agent, and its button the flag', async () => {
   const agents = { list: async () => [{ id: 'otto', name: 'Otto', profile: {}, privilegedRoles: [] }] }
   const anomalyFlags = { list: async () => [flag('a', 1), flag('b', 1)], resolve: async () => true }

@@ -39,8 +39,9 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
       passFocus('app.note-body', composer.current)
       return answer
     }
-    await onSaved()
+    // First of all, or a second press would save it once more while the notes are read again.
     close()
+    await onSaved()
   }
   const saveByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.repeat) return

@@ -106,6 +106,51 @@ test('a connection that fails in the background says why, and when it last did',
   expect(card()).not.toContain('last failed at')
 })
 
+test('after another sign-in has worked, the earlier failure is gone', async () => {
+  const failed = { isValid: false, lastTestedAt: '2020-03-04T09:05:00.000Z' }
+  stored = [connection('suite', { authType: 'oauth2', ...failed })]
+  const reauthorizeOAuth = async () => {
+    stored = [connection('suite', { authType: 'oauth2', isValid: true })]
+    return { success: true, userEmail: 'ann@example.com' }
+  }
+  const list = async () => {
+    const now = stored
+    await new Promise(resolve => setTimeout(resolve, 20))
+    return now
+  }
+  Object.assign(window.tavik, { platforms: { ...platforms, list, reauthorizeOAuth } })
+  const { page } = await open()
+  await expect.poll(() => page.textContent).toContain('last failed at')
+  await press('settings.sign-in-again.suite')
+  expect(page.textContent).toContain('Signed in as ann@example.com')
+  expect(page.textContent).not.toContain('last failed at')
+})
+
+test('a press beside the dialog closes it only if nothing was typed there', async () => {
+  stored = []
+  await open()
+  const pressBeside = () =>
+    act(async () => document.querySelector<HTMLElement>('[data-layer=dialog] > *')?.click())
+  const isOpen = () =>
+    getControl('settings.selected') !== undefined || getControl('settings.alias') !== undefined
+  await press('settings.add-platform')
+  await pressBeside()
+  expect(isOpen()).toBe(false)
+
+  await press('settings.add-platform')
+  await press('settings.selected')
+  const secret = getControl('settings.toggle-cred-fields-3')?.getEl() as HTMLInputElement
+  await act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(secret, 'shown once')
+    secret.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  await pressBeside()
+  await act(async () => secret.form?.requestSubmit())
+  await pressBeside()
+  expect(isOpen()).toBe(true)
+  expect(secret.value).toBe('shown once')
+})
+
 test('a connection goes only once its user has read what goes with it', async () => {
   stored = [connection('github')]
   const remove = vi.fn(async () => true)

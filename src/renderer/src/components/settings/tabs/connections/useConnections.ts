@@ -74,7 +74,8 @@ export function useConnections() {
     note(id, { underWay: 'signing in', answer: undefined })
     const answer = await window.tavik.platforms.reauthorizeOAuth(id).catch(failed)
     const text = answer.success ? `Signed in as ${answer.userEmail}` : answer.error
-    notifyConnectionsChanged()
+    // The old list still has the failure, which would be noted again.
+    await again()
     note(id, {
       underWay: undefined,
       answer: { works: answer.success, text },

@@ -1,9 +1,9 @@
-import { useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { Introduction } from '../../../onboardingDialogs/Introduction.tsx'
+import { useKept } from '../../kept.tsx'
 import parts from '../parts.module.css'
 import styles from './MemoryManager.module.css'
 import { MemoryManagerSetup, type MemoryManagerValues } from './MemoryManagerSetup.tsx'
@@ -11,7 +11,7 @@ import { MemoryManagerSetup, type MemoryManagerValues } from './MemoryManagerSet
 /** The settings of the memory manager. If it was skipped in the first run, it can be set up here. */
 export function MemoryManagerEditSection() {
   const config = useRequest(() => window.tavik.memoryManager.getConfig())
-  const [isEditing, setEditing] = useState(false)
+  const [isEditing, setEditing] = useKept('memory.editing', false)
   const complete = (values: MemoryManagerValues) => {
     config.replace({ ...values, onboardingComplete: true })
     setEditing(false)

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useRef } from 'react'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { inHome } from '../../../../lib/platform.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { useKept } from '../../kept.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
 import styles from './MemoryManager.module.css'
 
@@ -49,30 +50,43 @@ interface MemoryManagerSetupProps {
 
 /** Asks for the memory manager's name, its way of writing and its rules, one after the other. */
 export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false }: MemoryManagerSetupProps) {
-  const [step, setStep] = useState<Step>(editMode ? 'name' : 'intro')
-  const [values, setValues] = useState<MemoryManagerValues>({
+  const [{ step, changed }, setBegun] = useKept<Begun>('memory.setup', {
+    step: editMode ? 'name' : 'intro',
+    changed: {},
+  })
+  const values: MemoryManagerValues = {
     agentName: initialConfig?.agentName ?? 'Dadoz',
     personality: initialConfig?.personality ?? 'concise',
     memoryPolicy: initialConfig?.memoryPolicy ?? DEFAULT_POLICY,
-  })
+    ...changed,
+  }
   const body = useRef<HTMLDivElement>(null)
   useLostFocus(body, step)
+  const complete = (stored: MemoryManagerValues) => {
+    setBegun({ step: 'name', changed: {} })
+    onComplete(stored)
+  }
   const props: StepProps = {
     values,
-    change: part => setValues(last => ({ ...last, ...part })),
-    go: setStep,
+    change: part => setBegun(last => ({ ...last, changed: { ...last.changed, ...part } })),
+    go: next => setBegun(last => ({ ...last, step: next })),
   }
   return (
     <div ref={body} className={styles.setup} tabIndex={-1} data-whole={!editMode || undefined}>
       {step === 'intro' && <Introduction {...props} />}
       {step === 'name' && <Name {...props} />}
       {step === 'personality' && <Personality {...props} />}
-      {step === 'policy' && <Policy {...props} editMode={editMode} onComplete={onComplete} />}
+      {step === 'policy' && <Policy {...props} editMode={editMode} onComplete={complete} />}
     </div>
   )
 }
 
 type Step = 'intro' | 'name' | 'personality' | 'policy'
+
+interface Begun {
+  readonly step: Step
+  readonly changed: Partial<MemoryManagerValues>
+}
 
 interface StepProps {
   values: MemoryManagerValues

@@ -4,6 +4,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { settingsPalette } from '../../../../palette.ts'
 import { BootCascadeToggle } from '../../../boot/BootCascadeToggle.tsx'
+import { isRecorded, meeting } from '../../../meeting/meeting.ts'
 import { useKept } from '../../kept.tsx'
 import { DestroyFiles, type Doomed } from './DestroyFiles.tsx'
 import { Meetings } from './Meetings.tsx'
@@ -11,6 +12,8 @@ import { Stats } from './Stats.tsx'
 import { useQuestion } from './useQuestion.tsx'
 import styles from './Workspace.module.css'
 import { WorkspaceEntry } from './WorkspaceEntry.tsx'
+
+const IN_MEETING = 'A meeting is being recorded, and the wizard would interrupt that. Stop the meeting first.'
 
 /** What this workspace has in it, and the others that the user can switch to. */
 export function WorkspaceTab() {
@@ -65,6 +68,7 @@ export function WorkspaceTab() {
               text: 'Your data is untouched — this only replays the guided setup on next check.',
               action: 'Re-run',
               carryOut: async () => {
+                if (isRecorded(meeting.get().phase)) return { ok: false, error: IN_MEETING }
                 await window.tavik.onboarding.reset()
                 window.location.reload()
               },
