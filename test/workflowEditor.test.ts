@@ -286,6 +286,47 @@ story(
   },
 )
 
+story('Kaelo saves nothing that the user has only begun in a step', async ({ app }) => {
+  await hire(await app.window(), { Juno: 'supervised' })
+  const main = await app.window()
+  const steps = ['Check', 'Send'].map(name => ({ name, agent: 'Juno' }))
+  const workflow = await draw(main, 'Letters', steps, 'Check > Send')
+  await main.show('workflows')
+  await main.click(`workflows.selected.${workflow}`)
+  const stored = () =>
+    main.page.evaluate(async id => {
+      const { listEdges, listSteps } = window.tavik.workflows
+      const [all, edges] = await Promise.all([listSteps(id), listEdges(id)])
+      return [all.map(({ name, instructionTemplate }) => `${name}: ${instructionTemplate}`), edges.length]
+    }, workflow)
+  const rewrite = (name: string) =>
+    main.page.evaluate(
+      async ([id, wanted]) => {
+        const step = (await window.tavik.workflows.listSteps(id)).find(each => each.name === wanted)
+        const run = await window.__tvkPlayer.run({
+          id: 'workflow.updateStep',
+          steps: [
+            { controlId: `canvas.node.${step?.id}`, input: { select: true } },
+            { controlId: 'workflows.what-should-this-agent-do', input: 'Be brief' },
+            { controlId: 'workflows.btn-4' },
+          ],
+        })
+        return [run.status, run.steps.at(-1)?.note]
+      },
+      [workflow, name] as const,
+    )
+  await node(main, 'Check').click()
+  await main.click('workflows.target-mode.none')
+  await main.type('workflows.e-g-route-email-summarise-report', 'Che')
+  expect(await rewrite('Check')).toEqual([
+    'failed',
+    expect.stringContaining('The user is changing that step'),
+  ])
+  expect(await stored()).toEqual([['Check: Check', 'Send: Send'], 1])
+  expect(await rewrite('Send')).toEqual(['completed', undefined])
+  expect(await stored()).toEqual([['Check: Check', 'Send: Be brief'], 1])
+})
+
 story('a branch that is drawn while a decision’s panel has unsaved changes stays', async ({ app }) => {
   await hire(await app.window(), { Otto: 'autonomous' })
   const main = await app.window()

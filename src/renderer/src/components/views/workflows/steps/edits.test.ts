@@ -1,7 +1,18 @@
 import { act } from 'react'
 import { expect, test } from 'vitest'
+import { asDriver } from '../../../../../shared/index.ts'
 import { renderHook } from '../../../../../shared/testing.tsx'
-import { useEdits } from './edits.ts'
+import { refusalFor, useEdits } from './edits.ts'
+
+test('the chief changes only steps that the user is not changing', async () => {
+  const edits = await renderHook(useEdits<{ name: string }>, 'two')
+  const byChief = (name: string) => act(async () => asDriver(() => edits.now().edit({ name })))
+  await byChief('Sort')
+  expect([edits.now().edits, refusalFor('two')]).toEqual([{ name: 'Sort' }, undefined])
+  await act(async () => void edits.now().edit({ name: 'Sort b' }))
+  expect(await byChief('File')).toMatchObject({ ok: false })
+  expect([edits.now().edits, refusalFor('two')]).toMatchObject([{ name: 'Sort b' }, { ok: false }])
+})
 
 test('what the user writes while a step is being saved is not lost with what was saved', async () => {
   const { now } = await renderHook(useEdits<{ name: string; instruction: string }>, 'one')

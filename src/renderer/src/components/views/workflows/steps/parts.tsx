@@ -6,7 +6,7 @@ import { grouped } from '../../../../lib/wording.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Btn } from '../form/Btn.tsx'
 import { Sel } from '../form/fields.tsx'
-import { useEdits } from './edits.ts'
+import { refusalFor, useEdits } from './edits.ts'
 import type { StepConfigProps } from './StepConfig.tsx'
 import styles from './steps.module.css'
 
@@ -71,7 +71,11 @@ export function SaveRow(props: SaveRowProps) {
         <Btn
           regId={regIds[0]}
           aria-disabled={saving.underWay}
-          onClick={event => (saving.underWay ? undefined : saving.run(event.nativeEvent !== undefined))}
+          onClick={event => {
+            const isUser = event.nativeEvent !== undefined
+            const refusal = isUser ? undefined : refusalFor(step.id)
+            return refusal ?? (saving.underWay ? undefined : saving.run(isUser))
+          }}
         >
           {saving.underWay ? 'Saving…' : 'Save'}
         </Btn>
