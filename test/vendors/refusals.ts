@@ -16,6 +16,9 @@ const ANTHROPIC_CODES: Readonly<Record<number, string>> = {
   529: 'overloaded_error',
 }
 
+/** Marks what another vendor has refused, to which the request was only passed on. */
+const PASSED_ON = 'passed_on'
+
 /** The body of a refusal, in this vendor's form. */
 export function errorBody(vendor: string, [status, code, message]: Refusal): unknown {
   switch (vendor) {
@@ -36,7 +39,9 @@ export function errorBody(vendor: string, [status, code, message]: Refusal): unk
     case 'xai':
       return { code, error: message }
     case 'openrouter':
-      return { error: { code: status, message, metadata: {} } }
+      return code === PASSED_ON
+        ? { error: { code: status, message: 'Provider returned error', metadata: { raw: message } } }
+        : { error: { code: status, message, metadata: {} } }
     default:
       return { error: { message, type: 'invalid_request_error', param: null, code } }
   }
@@ -207,7 +212,7 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
   /** What thinks unasked there can't be told not to. */
   openrouter: ({ model, tool_choice }) =>
     /claude-\w+-5/.test(model) && tool_choice === 'required'
-      ? invalid('Provider returned error: tool_choice: any is not supported by this model')
+      ? [400, PASSED_ON, 'tool_choice: any is not supported by this model']
       : null,
 
   perplexity({ messages }) {

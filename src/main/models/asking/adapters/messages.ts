@@ -1,4 +1,5 @@
-import { VendorFailure } from './failures.ts'
+import { type HttpError, rootOf } from '../../../frame/http/index.ts'
+import { failureIn, VendorFailure } from './failures.ts'
 import type { ChatMessage, ChatRequest } from './types.ts'
 
 /** The messages without blank ones, which some vendors refuse. */
@@ -39,8 +40,10 @@ export async function inSomeWay<Way, T>(
   try {
     return await ask(way as Way)
   } catch (error) {
-    if (others.length === 0 || !/^4\d\d .*(tool.?choice|thinking)/is.test((error as Error).message))
-      throw error
+    // Whoever only passes requests on has the vendor's reason deep inside the answer.
+    const { message, body = '' } = rootOf(error as Error) as Partial<HttpError>
+    const isRefused = failureIn(error)?.fault === 'other' && /tool.?choice|thinking/i.test(message + body)
+    if (others.length === 0 || !isRefused) throw error
     return inSomeWay(others, ask)
   }
 }
