@@ -64,8 +64,13 @@ let learning: ReturnType<typeof setTimeout> | undefined
 /** Whether the chief says nothing for the moment, in the middle of its reply. */
 let pauses = false
 
-/** Whether the user began to speak while the microphone still heard the chief. Its words can be among theirs then. */
-let hearsReply = false
+/** If the microphone hears the chief, it notices that within this time. */
+const NOTICED_MS = 1000
+/**
+ * What of the chief's reply can be among the user's words, since they began before its echo was known; null if nothing.
+ * After a silence, the microphone didn't hear the chief, or at most its end.
+ */
+let echo: 'reply' | 'end' | null = null
 
 let followers: readonly (() => void)[] = []
 
@@ -94,19 +99,21 @@ export const conversationPhase = (): ConversationPhase => state.phase
 export function registerConversationIpc(): void {
   handle('conversation:phase', conversationPhase)
   onReport('conversation:listens', () => {
+    forgetEcho()
+    tellDeaf()
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
-    hearsReply ||= isDeaf() && !knowsEcho
+    if (isDeaf() && !knowsEcho) echo ??= heardMs() < NOTICED_MS ? 'reply' : 'end'
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {
     dispatch({ type: 'speechEnd', durationMs })
-    hearsReply &&= isHeld(state)
+    if (!isHeld(state)) echo = null
   })
   onReport('conversation:transcript', text => {
-    dispatch({ type: 'transcript', text: hearsReply ? ownWords(text, recentlySpoken()) : text })
-    hearsReply &&= isHeld(state)
+    dispatch({ type: 'transcript', text: echo ? ownWords(text, recentlySpoken()) : text })
+    if (!isHeld(state)) echo = null
   })
   onReport('conversation:aside', text => {
     const call = callIn(text, recentlySpoken())
@@ -136,7 +143,7 @@ export function registerConversationIpc(): void {
 }
 
 const ownWords = (text: string, spoken: readonly string[]) =>
-  callIn(text, spoken) ?? withoutEcho(text, spoken)
+  callIn(text, spoken) ?? withoutEcho(text, spoken, echo === 'end')
 
 export function dispatch(event: ConversationEvent): void {
   if (event.type === 'doorOpen') {
@@ -183,12 +190,8 @@ function enter(phase: ConversationPhase): void {
   broadcastChiefState(PRESENCE[phase], { context: 'conversation' })
   if (phase === 'open') push(getMainWindow(), 'conversation:opened')
   if (phase === 'closed') push(getMainWindow(), 'conversation:closed')
-  learnEcho()
-  if (phase === 'closed') {
-    knowsEcho = false
-    hearsReply = false
-    learnedMs = 0
-  }
+  if (phase === 'closed') forgetEcho()
+  else learnEcho()
   tellDeaf()
   for (const follow of followers) follow()
 }
@@ -199,12 +202,24 @@ function enter(phase: ConversationPhase): void {
  */
 const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEnabled && knowsEcho)
 
+/** A microphone that has just been opened knows nothing of the chief's voice. */
+function forgetEcho(): void {
+  clearTimeout(learning)
+  learnsSince = null
+  learnedMs = 0
+  knowsEcho = false
+  echo = null
+  learnEcho()
+}
+
+const heardMs = () => learnedMs + (learnsSince === null ? 0 : Date.now() - learnsSince)
+
 /** The chief's voice is learned while it sounds. Short replies add up. */
 function learnEcho(): void {
   const learns = state.phase === 'speaking' && !pauses && !knowsEcho
   if (learns === (learnsSince !== null)) return
   clearTimeout(learning)
-  if (learnsSince !== null) learnedMs += Date.now() - learnsSince
+  learnedMs = heardMs()
   learnsSince = learns ? Date.now() : null
   if (!learns) return
   learning = setTimeout(() => {

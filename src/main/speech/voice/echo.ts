@@ -26,10 +26,13 @@ const placed = (text: string): Word[] =>
 
 const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
 
-/** What the microphone has heard, without what mostly repeats the chief's own words. */
-export function withoutEcho(heard: string, spoken: readonly string[]): string {
+/**
+ * What the microphone has heard, without what mostly repeats the chief's own words. With `isOnlyEnd`, a few words are
+ * only left out if they are its last ones.
+ */
+export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
   const replies = spoken.map(wordsOf)
-  const own = splitSentences(heard).map(sentence => withoutReplies(sentence, replies))
+  const own = splitSentences(heard).map(sentence => withoutReplies(sentence, replies, isOnlyEnd))
   return own.filter(Boolean).join(' ') || callAmong(heard, replies)
 }
 
@@ -47,16 +50,21 @@ function callAmong(heard: string, replies: readonly (readonly string[])[]): stri
 }
 
 /** Whether a few words are only a piece of the chief's, as the microphone has heard it. */
-function isPiece(heard: string, replies: readonly (readonly string[])[]): boolean {
+function isPiece(heard: string, replies: readonly (readonly string[])[], isOnlyEnd: boolean): boolean {
   const words = wordsOf(heard)
   const piece = ` ${words.join(' ')} `
   if (words.length > FEW_WORDS || isOnlyStop(heard) || NEVER_ECHO.includes(piece.trim())) return false
+  if (isOnlyEnd) return ` ${replies.at(-1)?.join(' ')} `.endsWith(piece)
   return replies.some(reply => ` ${reply.join(' ')} `.includes(piece))
 }
 
-function withoutReplies(sentence: string, replies: readonly (readonly string[])[]): string {
+function withoutReplies(
+  sentence: string,
+  replies: readonly (readonly string[])[],
+  isOnlyEnd: boolean,
+): string {
   const words = placed(sentence)
-  if (words.length <= FEW_WORDS) return isPiece(sentence, replies) ? '' : sentence
+  if (words.length <= FEW_WORDS) return isPiece(sentence, replies, isOnlyEnd) ? '' : sentence
   const { from, to, score } = replies
     .map(reply => longestRepeated(words, reply))
     .reduce((best, next) => (next.score > best.score ? next : best), NOTHING)

@@ -206,7 +206,21 @@ test('who interrupts a reply may use its words, and who began before its echo wa
   dispatch({ type: 'doorClose' })
 })
 
-test('an answer in Kaelo’s own words arrives once the microphone knows its voice, however short its questions', async () => {
+test.each<
+  readonly [what: string, said: readonly (readonly [heardMs: number, words: string])[], told: string[]]
+>([
+  ['its last word can be its own', [[1500, 'Tuesday?']], []],
+  ['another one isn’t, where the microphone didn’t hear it before', [[1500, 'Monday.']], ['Monday.']],
+  [
+    'once its voice is known, all are the user’s',
+    [
+      [700, 'Monday'],
+      [1400, 'Tuesday.'],
+      [0, 'Monday.'],
+    ],
+    ['Tuesday.', 'Monday.'],
+  ],
+])('an answer in the words of Kaelo’s question: %s', async (_what, said, expected) => {
   const told: unknown[] = []
   Object.assign(page, {
     send: (channel: string, details: { text?: string }) =>
@@ -214,11 +228,7 @@ test('an answer in Kaelo’s own words arrives once the microphone knows its voi
   })
   await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: false })
   dispatch({ type: 'doorOpen' })
-  for (const [heardMs, words] of [
-    [700, 'Tuesday?'],
-    [ECHO_LEARNED_MS - 600, 'Monday.'],
-    [0, 'Monday or Tuesday.'],
-  ] as const) {
+  for (const [heardMs, words] of said) {
     const id = await start()
     await request('voice:speakStreamText', id, 'Shall it be Monday or Tuesday? ')
     await vi.waitFor(() => expect(conversationPhase()).toBe('speaking'))
@@ -233,7 +243,7 @@ test('an answer in Kaelo’s own words arrives once the microphone knows its voi
     report('conversation:speechEnd', 500)
     report('conversation:transcript', words)
   }
-  expect(told).toEqual(['Monday.', 'Monday or Tuesday.'])
+  expect(told).toEqual(expected)
   dispatch({ type: 'doorClose' })
 })
 
