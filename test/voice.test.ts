@@ -332,6 +332,7 @@ story('“Stop!” silences Kaelo, also where nothing else interrupts it', async
   const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
   serveTranscripts(openai, 'Tell me of all lamps.', 'And the first one?', 'Stop!', ...Array(20).fill(''))
   ollama.next(sentences.join(' '))
+  elevenlabs.asked.length = 0
   await main.click('chief.talk')
   const stop = main.control('chief.stop')
   await expect.poll(() => spoken().length, { timeout: 60_000 }).toBeGreaterThan(3)
