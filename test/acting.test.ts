@@ -380,14 +380,14 @@ story('what an agent would delete is shown first, and stays when the user says n
 })
 
 story('whoever closes the window below a question is asked again over another', async ({ app }) => {
-  const { main, server } = await connectWiki(app, 'Otis', { name: 'delete_page', readOnly: false })
+  const { main } = await connectWiki(app, 'Otis', { name: 'delete_page', readOnly: false })
   const opened = Promise.withResolvers<void>()
   const decide = taking('delete_page', { title: 'Old prices' })
   vendors.openai.next(routedTo('custom_mcp'), asked => {
     const reply = decide(asked)
     return typeof reply === 'string' ? reply : { ...reply, until: opened.promise }
   })
-  await dispatch(main, 'Delete the page about the old prices')
+  await dispatch(main, 'Remove the old prices')
   await app.orb('overlayBridge.cockpitToggle()')
   const inFront = async () => (await app.person.look()).find(({ isFocused }) => isFocused)
   await expect.poll(inFront).toMatchObject({ title: expect.stringContaining('Cockpit') })
@@ -399,7 +399,9 @@ story('whoever closes the window below a question is asked again over another', 
   const again = await app.box()
   await again.getByText('Old prices', { exact: true }).waitFor()
   await again.getByRole('button', { name: 'Proceed' }).click()
-  await expect.poll(() => server.ran).toEqual(['delete_page'])
+  await expect
+    .poll(() => app.home.query("SELECT status FROM tasks WHERE text LIKE 'Remove the old%'"))
+    .toEqual([{ status: 'done' }])
 })
 
 story(
