@@ -1,6 +1,6 @@
 import '../../frame/storage/testing.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import { type Reply, startVendors } from '../../../../test/vendors/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
@@ -153,16 +153,21 @@ test('where both want a longer pause than a person waits, both reasons come at o
   expect(performance.now() - began).toBeLessThan(MINUTE / 12)
 })
 
-test('an answer that ends three times before its first word is paid no fourth time', async () => {
+test.each<[string, Reply, RegExp]>([
+  ['whose connection ends', { text: '', ending: 'break' }, /broke off/],
+  ['that never comes', { ending: 'silence' }, /stopped answering/],
+])('an answer %s three times before its first word is paid no fourth time', async (_case, reply, why) => {
+  vi.stubEnv('DUVEVOV_MODEL_SILENCE_MS', '300')
   for (const others of [[], [at('groq')]]) {
     setProviders(at('openai'), ...others)
     for (const vendor of [openai, groq]) {
       vendor.asked.length = 0
-      vendor.always({ text: '', ending: 'break' })
+      vendor.always(reply)
     }
-    expect(forUser(await task('thinks for long').catch(error => error), '')).toMatch(/broke off/)
+    expect(forUser(await task('thinks for long').catch(error => error), '')).toMatch(why)
     expect([...openai.asked, ...groq.asked].filter(({ body }) => body)).toHaveLength(3)
   }
+  vi.unstubAllEnvs()
 })
 
 test('a busy local model is waited for where nobody agrees to a paid one', async () => {
