@@ -4,6 +4,7 @@ import { RegButton, toggled, useRequest } from '../../../../../shared/index.ts'
 import { C } from '../../../../palette.ts'
 import { AgentFilesPanel } from '../../../agentFiles/AgentFilesPanel.tsx'
 import { HrOffer } from '../../../onboardingDialogs/HrOffer.tsx'
+import { useRecords } from '../../../records/useRecords.ts'
 import { MemoryManagerEditSection } from '../memory/MemoryManagerEditSection.tsx'
 import { Section } from '../parts.tsx'
 import { AgentIdentityCard, USER_FILE, type Viewed } from './AgentIdentityCard.tsx'
@@ -22,7 +23,9 @@ const FILE_CONTROLS = {
 /** The system's own agents with their private files. */
 export function SystemAgentsTab() {
   const chief = useRequest(() => window.tavik.chief.getConfig())
-  const hr = useRequest(() => window.tavik.hr.getConfig())
+  // It can be set up from here.
+  const { agents } = useRecords()
+  const hr = useRequest(() => window.tavik.hr.getConfig(), [agents.value?.length])
   const memoryManager = useRequest(() => window.tavik.memoryManager.getConfig())
   const { value: paused, error } = useRequest(() => window.tavik.system.getPauseState())
   const [shown, setShown] = useState<Viewed | 'config' | null>(null)
