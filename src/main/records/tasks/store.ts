@@ -103,7 +103,12 @@ export function listTasks(
 /** A task without the long texts that only its own sheet shows, and its agent. */
 const inBrief = (task: Task): Task => ({
   ...task,
-  meta: { ...task.meta, sent: undefined, paused: undefined },
+  meta: {
+    ...task.meta,
+    sent: undefined,
+    paused: undefined,
+    step: task.meta.step && { ...task.meta.step, plain: undefined, original: undefined },
+  },
 })
 
 export function countTasks(workspaceId: string): Partial<Record<TaskStatus, number>> {

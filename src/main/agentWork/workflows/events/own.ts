@@ -5,7 +5,7 @@ import type { Change } from '../../serviceActions/index.ts'
 import type { Run } from '../runs/live.ts'
 import { getSheetsTriggerSnapshot, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
-import { idOfRow, newRows, placeOf, readSheet } from './rows.ts'
+import { addedTo, idOfRow, placeOf, readSheet } from './rows.ts'
 
 export const idFieldOf = ({ connectorConfig }: Workflow): string => connectorConfig?.idField || 'id'
 
@@ -97,7 +97,7 @@ async function ownRows(workflow: Workflow, id: string, { input, answer }: Change
     const number = watched.from + at
     return (!watched.title || title === watched.title) && number >= from && number <= to
   }
-  return newRows(rows, JSON.parse(last.lastRowsJson))
-    .filter(at => isOwn(rows[at] ?? [], at))
+  return addedTo(rows, last.lastRowsJson)
+    .added.filter(at => isOwn(rows[at] ?? [], at))
     .map(at => idOfRow(id, at, rows[at] ?? []))
 }

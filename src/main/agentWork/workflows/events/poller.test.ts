@@ -233,6 +233,16 @@ test('a row that somebody is typing starts its run when it is whole, or when the
   rows.push(['Dora'])
   await poll()
   expect(typed().slice(3)).toEqual(['Dora'])
+
+  // However much else changes meanwhile, none is lost.
+  rows.push(['Emil'], ['Fay', 'fay@example.org'])
+  await pollOnce()
+  rows[1]?.splice(0, 1, 'Anna')
+  rows.push(['Gus'])
+  await pollOnce()
+  rows.splice(2, 1)
+  await pollOnce()
+  expect(typed().slice(4).toSorted()).toEqual(['Emil', 'Fay | fay@example.org', 'Gus'])
 })
 
 test('a sheet that is gone stops its workflow after an hour, which is told once, until the sheet is back', async () => {

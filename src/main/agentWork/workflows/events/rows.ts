@@ -28,17 +28,44 @@ export async function readSheet(token: string, id: string, named: string, known?
   return { range, rows: await getSheetValues(token, id, range) }
 }
 
-/** The positions of new rows: those that were inserted, or else the last ones. */
-export function newRows(rows: readonly Row[], last: readonly Row[]): number[] {
+/** What a sheet held at the last look. A row that somebody may still have been typing is kept as `{ typed }`. */
+type Kept = Row | { readonly typed: Row }
+
+export const keptRows = (rows: readonly Row[], typed: readonly number[]): string =>
+  JSON.stringify(rows.map((row, at): Kept => (typed.includes(at) ? { typed: row } : row)))
+
+interface Change {
+  /** The positions of new rows: those that were inserted, or else the last ones. */
+  readonly added: readonly number[]
+  /** Where the rows stand now that weren't finished, and what they held. */
+  readonly typed: ReadonlyMap<number, Row>
+}
+
+/** What has been added to a sheet since it was kept. */
+export function addedTo(rows: readonly Row[], kept: string): Change {
+  const before: readonly Kept[] = JSON.parse(kept)
+  const last = before.map(row => ('typed' in row ? row.typed : row))
   const more = Math.max(rows.length - last.length, 0)
-  const isSame = (row: Row | undefined, other: Row | undefined) =>
-    JSON.stringify(row) === JSON.stringify(other)
   const changed = last.findIndex((row, at) => !isSame(row, rows[at]))
   const isPutIn =
     changed >= 0 && last.slice(changed).every((row, at) => isSame(row, rows[changed + more + at]))
   const first = isPutIn ? changed : last.length
-  return Array.from({ length: more }, (_, at) => first + at)
+  const typed = before.flatMap((row, at) => {
+    if (!('typed' in row)) return []
+    const place = at >= first ? at + more : at
+    // If rows were taken out as well, it can only be found by what it held.
+    const now = isBegun(row.typed, rows[place]) ? place : rows.findIndex(each => isSame(each, row.typed))
+    return now < 0 ? [] : [[now, row.typed] as const]
+  })
+  return { added: Array.from({ length: more }, (_, at) => first + at), typed: new Map(typed) }
 }
+
+const isSame = (row: Row | undefined, other: Row | undefined): boolean =>
+  JSON.stringify(row) === JSON.stringify(other)
+
+/** Whether a row can be what has become of one that was begun. */
+const isBegun = (begun: Row, row: Row = []): boolean =>
+  begun.some((cell, at) => cell !== '' && String(row[at] ?? '').startsWith(String(cell)))
 
 /** Tells a row by its place and what it holds: the same words typed once more are another row. */
 export const idOfRow = (spreadsheetId: string, at: number, row: Row): string =>

@@ -7,10 +7,9 @@ import {
   saveSheetsTriggerSnapshot,
 } from '../store/triggers.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
-import { idOfRow, newRows, readSheet } from './rows.ts'
+import { addedTo, idOfRow, keptRows, readSheet } from './rows.ts'
 
-/** By workflow: the rows that somebody may still have been typing at the last look. */
-const unfinished = new Map<string, readonly string[]>()
+const NOTHING = { added: [], typed: new Map<number, Row>() }
 
 /**
  * Starts a run for each row that a sheet has gained since the workflow began to watch it. A row with fewer cells than the
@@ -28,24 +27,23 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
   )
   if (last?.lastRowsJson === JSON.stringify(rows)) return
   const [first = []] = rows
-  const isShort = (at: number) => (rows[at]?.length ?? 0) < first.length
-  const idOf = (at: number) => idOfRow(spreadsheetId, at, rows[at] ?? [])
-  const found = last ? newRows(rows, JSON.parse(last.lastRowsJson)) : []
-  const before = unfinished.get(workflow.id) ?? []
-  const typed = isAsked ? [] : found.filter(at => isShort(at) && !before.includes(idOf(at)))
-  unfinished.set(workflow.id, typed.map(idOf))
-  const whole = found.filter(at => !typed.includes(at))
+  const { added, typed: begun } = last ? addedTo(rows, last.lastRowsJson) : NOTHING
+  const isWhole = (at: number) =>
+    isAsked ||
+    (rows[at]?.length ?? 0) >= first.length ||
+    JSON.stringify(rows[at]) === JSON.stringify(begun.get(at))
+  const found = [...new Set([...begun.keys(), ...added])].toSorted((one, other) => one - other)
   await startRuns(
     workflow,
-    whole.map(at => occurrenceOf(spreadsheetId, range, rows[at] ?? [], at)),
+    found.filter(isWhole).map(at => occurrenceOf(spreadsheetId, range, rows[at] ?? [], at)),
   )
-  const known = rows.filter((_, at) => !typed.includes(at))
+  const typed = found.filter(at => !isWhole(at))
   const now = new Date().toISOString()
   const snapshot = { workflowId: workflow.id, spreadsheetId, sheetRange: range }
   saveSheetsTriggerSnapshot({
     ...snapshot,
-    lastRowCount: known.length,
-    lastRowsJson: JSON.stringify(known),
+    lastRowCount: rows.length,
+    lastRowsJson: keptRows(rows, typed),
     lastCheckedAt: now,
   })
   if (!last) beginWatch({ workflowId: workflow.id, source, checkedAt: now }, [])
