@@ -107,6 +107,24 @@ story(
   },
 )
 
+story('what the wand has written late takes the place of no newer text', async ({ start }) => {
+  const main = await (await start({ addresses })).window()
+  await prepare(main)
+  await main.show('telemetry')
+  const { promise: isWritten, resolve: write } = Promise.withResolvers<void>()
+  vendors.ollama.next({ text: 'Write a poem about green tea, in four lines.', until: isWritten })
+  const before = vendors.ollama.asked.length
+  await main.type(REQUEST, 'poem about tea')
+  await main.click('app.optimize-prompt-with-ai-magic-wand')
+  await expect.poll(() => vendors.ollama.asked.length).toBeGreaterThan(before)
+  await main.show('approvals')
+  await main.show('telemetry')
+  await main.type(REQUEST, 'Sort the bills')
+  write()
+  await main.page.waitForTimeout(1000)
+  expect(await main.read(REQUEST)).toBe('Sort the bills')
+})
+
 story('a deleted task comes back as what it was', async ({ app }) => {
   const main = await app.window()
   await main.show('telemetry')
