@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { ProviderFault } from '../../../../contract/index.ts'
 import { asText } from '../../../frame/errors/index.ts'
 import { doWork } from '../../../frame/work/index.ts'
-import { explained, isPassing, refused } from './failures.ts'
+import { endedUnsaid, explained, isPassing, refused } from './failures.ts'
 
 const CLOUD = { type: 'cloud' } as const
 const LOCAL = { type: 'local' } as const
@@ -58,6 +58,19 @@ it.each([
   const failure = explained('Ollama', new TypeError('fetch failed', { cause: { code } }))
   expect(failure).toMatchObject({ fault })
   expect([isPassing(failure, LOCAL), isPassing(failure, CLOUD)]).toEqual([passes, true])
+})
+
+const failed = (code: string, message = '') => Object.assign(new Error(message), { code })
+it.each([
+  ['the computer is offline', failed('ENOTFOUND'), false],
+  [
+    'nobody but the proxy answered',
+    failed('UND_ERR_ABORTED', 'Proxy response (502) !== 200 when HTTP Tunneling'),
+    false,
+  ],
+  ['the connection broke', failed('UND_ERR_SOCKET', 'other side closed'), true],
+])('it is known whether a vendor may have worked for nothing where %s', (_case, cause, mayHave) => {
+  expect(endedUnsaid(explained('OpenAI', new TypeError('fetch failed', { cause })))).toBe(mayHave)
 })
 
 it.each([

@@ -53,17 +53,20 @@ export function isPassing(error: unknown, { type }: { readonly type: ProviderTyp
   return type === 'cloud' && (fault === 'absent' || refusal?.status === 500)
 }
 
-/** What is known before a request has left. */
-const NO_CONNECTION =
-  /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|EHOSTDOWN|ENETUNREACH|ENETDOWN|ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT)$/
+/** Why a request never left: nobody was reached, or only the proxy, or the encryption didn't come about. */
+const UNSENT =
+  /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOST|ENETUN|ENETDOWN|ETIMEDOUT|CONNECT_TIMEOUT|UND_ERR_PRX|HTTP Tunneling|before secure TLS/
 
 /** Whether the vendor may have worked on an answer of which nothing came, since something ended the connection first. */
 export function endedUnsaid(error: unknown): boolean {
   const failure = failureIn(error)
   const { status } = failure?.refusal ?? {}
   if (!failure || status) return status === 504 || status === 524
-  return !NO_CONNECTION.test(String(rootOf(failure).code))
+  return !encryptionAdvice(failure) && !UNSENT.test(trailOf(failure))
 }
+
+const trailOf = ({ code, message, cause }: NodeJS.ErrnoException): string =>
+  `${code} ${message}\n${cause instanceof Error ? trailOf(cause) : ''}`
 
 /**
  * A `fetch` for the vendors' clients. They lose the reason of a refusal that isn't worded as they expect, so it is read
