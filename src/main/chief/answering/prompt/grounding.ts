@@ -143,7 +143,9 @@ function workflows(): readonly string[] {
   const named = Map.groupBy(all, ({ name }) => fold(name))
   const lines = firstOf(all, SHOWN_WORKFLOWS, workflow => {
     const { name, status, triggerType, id, createdAt } = workflow
-    const stopped = withQuotesMarked(whyStopped(workflow) ?? '')
+    const reason = whyStopped(workflow) ?? ''
+    // A circle is told by the names of its steps, one after another.
+    const stopped = reason.includes(' → ') ? marked(ANYBODY, reason) : withQuotesMarked(reason)
     const isAlone = named.get(fold(name))?.length === 1
     const which = isAlone ? `id ${shortId(id)}` : `made ${localMinute(new Date(createdAt))}`
     const failed = hasFailed(id)
