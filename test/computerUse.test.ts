@@ -213,15 +213,15 @@ for (const system of ['darwin', 'win32'] as const) {
     },
   )
 
-  story(`as if on ${system}, an approved click lands only where it was meant`, async ({ app }) => {
+  story(`as if on ${system}, what was approved lands only where it was meant`, async ({ app }) => {
     const main = await enter(app)
     await page.setContent(`<style>button { display: block; height: 40px }</style>
 <button onclick="document.title = 'turned'">Next page</button>
 <button onclick="document.title = 'deleted'">Delete account</button><p style="height: 3000px">`)
-    const click = { acts: [computer('left_click', await placeOf('Next page'))] }
-    const turn = async (meanwhile: string) => {
+    const click = computer('left_click', await placeOf('Next page'))
+    const turn = async (meanwhile: string, act = click) => {
       const before = ends().length
-      anthropic.nextOnScreen(click, 'That is all.')
+      anthropic.nextOnScreen({ acts: [act] }, 'DONE: That is all.')
       expect(await start(main, 'Turn the page', 'read-only')).toMatchObject({ ok: true })
       const asked = await question(app, 'EXCEEDS READ-ONLY')
       await page.evaluate(meanwhile)
@@ -233,6 +233,22 @@ for (const system of ['darwin', 'win32'] as const) {
     expect(JSON.stringify(anthropic.asked.at(-1)?.body)).toContain('Something else has come')
     await page.evaluate('scrollTo(0, 0)')
     expect(await turn('document.body.append("An advertisement")')).toBe('turned')
+
+    const chat = (name: string, said: string) => `<h1>${name}</h1><p>${said}</p>`
+    await page.setContent(
+      `<textarea aria-label="Message"></textarea><main>${chat('Ann Berg', 'Where shall we meet?')}</main>`,
+    )
+    // There is no window system here that would take the focus from our window.
+    await main.page.evaluate(() => window.tavik.window.minimize())
+    await turn('0', computer('left_click', await placeOf('Message')))
+    const write = computer('type', { text: 'At noon' })
+    await turn(
+      `document.querySelector('main').innerHTML = ${JSON.stringify(chat('Ben Stone', 'The papers are lost'))}`,
+      write,
+    )
+    expect(await page.inputValue('textarea')).toBe('')
+    await turn('document.querySelector("main").append("Are you there?")', write)
+    expect(await page.inputValue('textarea')).toBe('At noon')
     await page.setContent(FORM)
   })
 

@@ -58,6 +58,8 @@ export default {
           await look()
           await request()
           await lookForWindows()
+          // Something else may have come to the place by now.
+          await app.call('desktopAccess', 'captureForModel', WINDOW)
           await sleep(PAUSE_MS)
         }),
       async end() {

@@ -62,6 +62,7 @@ export function isSameSpot(
   window: ScreenRect,
   meanwhile = after,
 ): boolean {
+  if (before === after) return true
   const [old, now] = [pixelsIn(before), pixelsIn(after)]
   const between = meanwhile === after ? now : pixelsIn(meanwhile)
   const isOther = (area: ScreenRect) => differs(old, now, area) && !differs(between, now, area)
