@@ -73,7 +73,8 @@ export async function startMicrosoft() {
     const [, since = ''] = /receivedDateTime ge (\S+)/.exec(filter) ?? []
     const [, from = ''] = /from\/emailAddress\/address eq '(.+?)'/.exec(filter) ?? []
     const [, wasRead] = /isRead eq (true|false)/.exec(filter) ?? []
-    if (filter && order && !filter.startsWith(order.split(' ')[0] ?? '')) {
+    const isUnsortable = !filter.startsWith(order?.split(' ')[0] ?? '') || filter.includes('contains(')
+    if (filter && order && isUnsortable) {
       return refused(400, 'InefficientFilter', 'The restriction or sort order is too complex.')
     }
     const search = page.searchParams.get('$search') ?? '""'

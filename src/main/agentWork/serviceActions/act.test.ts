@@ -1031,6 +1031,8 @@ test('of many mails in Outlook, the newest of somebody is told, and a file by it
   }
   expect(await ask("from/emailAddress/address eq 'ann@example.org'")).toEqual(['Mail 119'])
   expect(await ask('isRead eq false')).toEqual(['Mail 7'])
+  // Nobody knows which filters Microsoft refuses to sort.
+  expect(await ask("contains(subject,'Mail')")).toEqual(['Mail 0'])
 
   const link = { '@microsoft.graph.downloadUrl': 'https://opens.example/to-anybody' }
   microsoft.files.push({ name: 'Budget 2027', folder: 'Plans', ...link }, { name: 'Notes', ...link })

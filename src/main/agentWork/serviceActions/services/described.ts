@@ -131,9 +131,10 @@ const REPEATS = /recur|repeat|rrule/i
 
 /**
  * Fails where a text or a repetition would be lost, since the service has no field for it: an empty file would be made, or a
- * single date. A model that tried again would only leave it out.
+ * single date. A model gets a second try only where the text belongs into another field, or into another step, such as that of a
+ * slide. Elsewhere it would just leave it out.
  */
-function requireWhole(input: Input, taken: Input, { platformId }: Capability): void {
+function requireWhole(input: Input, taken: Input, { id, platformId, bodySchema }: Capability): void {
   const sent = JSON.stringify(taken)
   const [lost] = Object.entries(input).filter(
     ([name, value]) =>
@@ -145,7 +146,8 @@ function requireWhole(input: Input, taken: Input, { platformId }: Capability): v
   if (!lost) return
   const [name, value] = lost
   const text = typeof value === 'string' ? value : JSON.stringify(value)
-  throw new Unclear(
+  const hasPlace = !REPEATS.test(name) && (id.includes('/') || bodySchema?.properties?.body !== undefined)
+  throw new (hasPlace ? ExplainedError : Unclear)(
     `${nameOfService(platformId)} takes no “${name}” here, so this would be missing: “${clipLine(text, 200)}”. Nothing was done. Ask for it without that, or in another service.`,
   )
 }

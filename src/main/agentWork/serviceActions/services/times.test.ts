@@ -104,6 +104,22 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     })
   })
 
+  test.each([
+    [
+      { subject: 'Trip', isAllDay: false },
+      { isAllDay: undefined, start: undefined },
+    ],
+    [{ ...from('2027-01-04T15:00'), isAllDay: true }, { isAllDay: false }],
+  ])('what a small model says of whole days by habit changes nothing: %j', (input, wanted) => {
+    expect(withTimes(input, HOLIDAY.microsoft, true)).toMatchObject(wanted)
+  })
+
+  test('a meeting becomes a whole day, the one on which it is', () => {
+    const [start, end] = ['T17:00', 'T18:00'].map(hour => utc(new Date(`2027-01-04${hour}`).toISOString()))
+    const whole = { isAllDay: true, start: midnight('2027-01-04'), end: midnight('2027-01-05') }
+    expect(withTimes({ isAllDay: true }, { start, end }, true)).toEqual(whole)
+  })
+
   test('a holiday that gets an hour is no whole day any more', () => {
     const hour = { dateTime: new Date('2027-01-04T15:00').toISOString() }
     const at = from('2027-01-04T15:00')

@@ -41,12 +41,20 @@ export function inDays({ start, end, isAllDay }: Timed): Timed {
  * Google gets the zone as well, by which it repeats a series. Microsoft gets the times of Greenwich, and a sign for whole days.
  */
 export function withTimes(input: Input, present: Timed = {}, isMicrosoft = false): Input {
-  if (!input.start && !input.end) return input
+  const { isAllDay, ...others } = input
+  // Small models say “false” to whatever they are offered, and a holiday would get an hour.
+  if (!input.start && !input.end) {
+    if (!isAllDay || !present.start || present.isAllDay) return others
+    const date = localMinute(momentOf(present.start)).slice(0, 10)
+    return withTimes({ ...input, start: { date } }, present, isMicrosoft)
+  }
+  // An hour says more than the sign for whole days.
+  const isMarked = isAllDay === true && ![input.start, input.end].some(hasHour)
   const zone = isMicrosoft ? undefined : Intl.DateTimeFormat().resolvedOptions().timeZone
   const own = inDays(present)
   const wasWhole = Boolean(own.start?.date)
-  const given = inDays(input as Timed)
-  const kept = input.isAllDay === true ? {} : own
+  const given = inDays({ ...(input as Timed), isAllDay: isMarked })
+  const kept = isMarked ? {} : own
   const begins = settled(given.start || (wasWhole && own.start), kept.start, zone)
   const ends = settled(given.end, kept.end, zone)
   const isWhole = !(begins?.dateTime || ends?.dateTime)
@@ -63,12 +71,18 @@ export function withTimes(input: Input, present: Timed = {}, isMicrosoft = false
     // The old day has to be removed, since Google refuses an event with both.
     return { ...input, start: { ...start, date: null }, end: { ...end, date: null } }
   }
-  if (zone || (!isWhole && !wasWhole)) return { ...input, ...times }
+  if (zone || (!isWhole && !wasWhole)) return { ...others, ...times }
   return {
     ...input,
     ...(isWhole ? { start: midnightOf(start), end: midnightOf(end) } : times),
     isAllDay: isWhole,
   }
+}
+
+function hasHour(written: unknown): boolean {
+  const { dateTime = '' }: Time =
+    typeof written === 'string' ? { dateTime: written } : ((written || {}) as Time)
+  return /T\d/.test(dateTime) && !MIDNIGHT.test(dateTime)
 }
 
 const midnightOf = (day: Time = {}): Time => ({ dateTime: `${day.date}T00:00:00`, timeZone: 'UTC' })

@@ -194,7 +194,7 @@ export async function findGmailMessage(token: string, q: string): Promise<string
 /** Gmail begins the days in a search at midnight in California, unless it gets the seconds of the user's own. */
 const onOwnDays = (q: string): string =>
   q.replace(
-    /\b(after|newer|before|older):(\d{4})[/-](\d\d?)[/-](\d\d?)(?!\S)/g,
+    /\b(after|newer|before|older):(\d{4})[/-](\d\d?)[/-](\d\d?)(?![\d/-])/g,
     (_, when: string, ...[year, month, day]: string[]) => {
       const midnight = new Date(Number(year), Number(month) - 1, Number(day))
       return `${/after|newer/.test(when) ? 'after' : 'before'}:${midnight.getTime() / 1000}`

@@ -81,15 +81,16 @@ export function withRefusal(result: McpToolResult): McpToolResult {
   return { content: [{ type: 'text', text: String(message) }], isError: true }
 }
 
-const MORE =
-  /^(has_?(more|next(_?page)?)|next(_?(cursor|page|page_?token|token|link|url))?|remaining_?count)$/i
+const MORE = /^(has_?(more|next(_?page)?)|next_?(cursor|page|page_?token|token|link|url)|remaining_?count)$/i
 
 /** Whether a result is the first page of a list. Each server says so in its own way, beside the list or around it. */
 export function hasMorePages(result: McpToolResult): boolean {
   const goesOn = (value: unknown): boolean =>
     isRecord(value) &&
     Object.entries(value).some(([name, each]) =>
-      isRecord(each) ? goesOn(each) : MORE.test(name) && Boolean(each),
+      isRecord(each)
+        ? goesOn(each)
+        : (MORE.test(name) && Boolean(each)) || (name === 'next' && /^https?:/.test(String(each))),
     )
   return goesOn(knownIn(result))
 }

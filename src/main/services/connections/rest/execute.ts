@@ -167,6 +167,8 @@ function asSent(input: Input): Input {
  * models write the same one each time.
  */
 function withOwnCall({ conferenceData, ...input }: Input, isNew: boolean): Input {
+  // Small models send the empty form of whatever they are offered.
+  if (!/:("[^"]|true|\d)/.test(JSON.stringify({ conferenceData }))) return input
   const { createRequest, conferenceId } = conferenceData as {
     readonly createRequest?: object
     readonly conferenceId?: string

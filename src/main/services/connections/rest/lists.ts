@@ -1,3 +1,4 @@
+import { HttpError } from '../../../frame/http/index.ts'
 import { type Item, listNameIn } from '../items.ts'
 import { readPages, toldAs } from '../pagedLists.ts'
 import { carryOut } from '../refusals.ts'
@@ -42,13 +43,20 @@ export async function readList(
   token: string,
 ): Promise<unknown> {
   const size = sizeFieldOf(capability)
-  let request = requestWith(capability, { ...input, ...(size && { [size]: Math.min(most, LARGEST_PAGE) }) })
+  const asked = { ...input, ...(size && { [size]: Math.min(most, LARGEST_PAGE) }) }
+  let request = requestWith(capability, asked)
   const isHidden = await hiddenIn(capability, input, token)
   let first: unknown
   let name: string | undefined
+  let order: string | undefined
   const listed = await readPages(most, async address => {
     if (address) request = { ...request, address }
-    const answer = await carryOut(capability.id, httpRequest(request, token))
+    const answer = await carryOut(capability.id, httpRequest(request, token)).catch(error => {
+      if (address || !isTooComplex(error)) throw error
+      request = requestWith(capability, { ...asked, $orderby: [] })
+      order = 'the oldest first'
+      return carryOut(capability.id, httpRequest(request, token))
+    })
     first ??= answer
     name ??= listNameIn(answer)
     const entries = name ? ((answer as Item)[name] as unknown[] | undefined) : undefined
@@ -59,5 +67,9 @@ export async function readList(
   })
   if (!name) return first
   const { nextPageToken, '@odata.nextLink': link, [name]: entries, ...about } = first as Page & Item
-  return { ...about, ...toldAs(name, listed) }
+  return { ...about, ...(order && { order }), ...toldAs(name, listed) }
 }
+
+/** Microsoft sorts what some filters find, and refuses others. */
+const isTooComplex = (error: unknown): boolean =>
+  error instanceof HttpError && error.body.includes('InefficientFilter')
