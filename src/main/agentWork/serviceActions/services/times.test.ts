@@ -104,14 +104,11 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     })
   })
 
-  test.each([
-    [
-      { subject: 'Trip', isAllDay: false },
-      { isAllDay: undefined, start: undefined },
-    ],
-    [{ ...from('2027-01-04T15:00'), isAllDay: true }, { isAllDay: false }],
-  ])('what a small model says of whole days by habit changes nothing: %j', (input, wanted) => {
-    expect(withTimes(input, HOLIDAY.microsoft, true)).toMatchObject(wanted)
+  test('what a small model says of whole days by habit changes nothing', () => {
+    const holiday = HOLIDAY.microsoft
+    expect(withTimes({ subject: 'Trip', isAllDay: false }, holiday, true)).toEqual({ subject: 'Trip' })
+    const at = { ...from('2027-01-04T15:00'), isAllDay: true }
+    expect(withTimes(at, holiday, true)).toMatchObject({ isAllDay: false })
   })
 
   test('a meeting becomes a whole day, the one on which it is', () => {
