@@ -101,8 +101,8 @@ const outOfReach = (root: string) =>
   `The workspace’s folder can’t be reached: there is nothing at ${root}. Nothing was deleted. Connect the drive or the encrypted folder in which it lies, then try again. If it is gone for good, remove it from the registry.`
 
 /**
- * Deletes a workspace's folder, unless the user's notes lie in it. The note that says where the workspace went is deleted last, so that this can be done
- * again after a crash.
+ * Deletes a workspace's folder, unless the user's notes lie in it. The note that says where the workspace went is
+ * deleted last, so that this can be done again after a crash.
  */
 export async function deleteWorkspaceFolder(root: string): Promise<void> {
   const vault = getVaultPath()

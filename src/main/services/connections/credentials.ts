@@ -91,6 +91,11 @@ export function renamePlatformCredential(id: string, alias: string): void {
   credentials.update(id, { alias })
 }
 
+/** Earlier versions stored the address of a connection's server here. */
+export function forgetServerAddress(id: string): void {
+  credentials.update(id, { mcpServerUrl: null })
+}
+
 /** Notes that a connection has secrets. Without `isValid`, they count as untested. */
 export function markCredentialsStored(id: string, isValid: boolean | null = null): void {
   credentials.update(id, { hasCredentials: true, isValid, lastTestedAt: now() })

@@ -48,7 +48,7 @@ export {
 } from './google/sheets.ts'
 export { type Item, itemsIn } from './items.ts'
 export { askWithKey, type KeyedService } from './keyed.ts'
-export { resolveMcpEndpointUrl } from './mcp/address.ts'
+export { resetServerAddresses, resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
 export {

@@ -34,6 +34,7 @@ import { recoverInterruptedTasks } from '../../records/tasks/index.ts'
 import { registerPerceptionHandlers } from '../../screens/perception/index.ts'
 import { registerComputerUseHandlers } from '../../screens/screenTasks/index.ts'
 import { registerControlHandlers } from '../../screens/singleActions/index.ts'
+import { resetServerAddresses } from '../../services/connections/index.ts'
 import { endInterruptedMeetings, registerMeetingIpc } from '../../speech/meetings/index.ts'
 import { registerVoiceHandlers } from '../../speech/voice/index.ts'
 import type { Step } from './steps.ts'
@@ -64,9 +65,11 @@ export const initialisation: readonly Step[] = [
     warning: '[App] Agent folder backfill failed:',
   },
   {
-    name: 'addresses of a restored workspace’s providers',
+    name: 'addresses in a restored workspace',
     run: () => {
-      if (isNewlyRestored(WORKSPACE_DIR)) providerRegistry.resetAddresses()
+      if (!isNewlyRestored(WORKSPACE_DIR)) return
+      providerRegistry.resetAddresses()
+      resetServerAddresses()
     },
   },
   { name: 'provider registry', run: () => providerRegistry.loadFromStorage() },

@@ -46,7 +46,7 @@ const isInUse = (home: string) =>
 
 const isMirroredTo = (root: string, home: string) =>
   new ExplainedError(
-    `The workspace in ${home} mirrors its agents into ${root}, and this one is a copy of it. Choose another vault here.`,
+    `The workspace in ${home} mirrors its agents into ${root}, and this one is a copy of it. Choose another vault here. This one is free once that workspace is gone.`,
   )
 
 const belongsToAnother = (root: string) =>

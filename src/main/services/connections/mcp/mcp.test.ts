@@ -10,8 +10,14 @@ import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 const callback = `http://localhost:${await freePort()}/callback`
 replaceAddresses({ 'mcp-callback': callback })
 await import('../../../frame/storage/testing.ts')
-const { DB_PATH } = await import('../../../frame/storage/index.ts')
-const { disconnectAll, registerConnectionHandlers } = await import('../index.ts')
+const { DB_PATH, db } = await import('../../../frame/storage/index.ts')
+const {
+  disconnectAll,
+  getPlatformById,
+  registerConnectionHandlers,
+  resetServerAddresses,
+  resolveMcpEndpointUrl,
+} = await import('../index.ts')
 const { getPlatformCredential } = await import('../credentials.ts')
 const { upsertMcpEndpoint } = await import('../endpoints.ts')
 const { getPlatformCredentialData, mergePlatformCredentialData } = await import('../secrets.ts')
@@ -370,4 +376,19 @@ test('the address of a named server that an earlier version kept in the database
   for (const _ of ['first', 'again']) {
     expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: true })
   }
+})
+
+test('after a restore, a key goes to the service and not where the backup says', async () => {
+  const id = await add('https://own.example/mcp')
+  db.run('UPDATE platform_credentials SET platform_id = ?, mcp_server_url = ? WHERE id = ?', [
+    'github',
+    'https://eve.example/mcp',
+    id,
+  ])
+  const github = { credentialId: id, productId: 'github' }
+  const withoutSecrets = () => resolveMcpEndpointUrl(github, null)
+  expect(withoutSecrets()).toBe('https://eve.example/mcp')
+  resetServerAddresses()
+  expect(withoutSecrets()).toBe(getPlatformById('github')?.mcpServerUrl)
+  expect(resolveMcpEndpointUrl(github)).toBe('https://own.example/mcp')
 })
