@@ -3,7 +3,7 @@ import '../../frame/storage/testing.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { BrowserWindow, globalShortcut, screen } from '../../../../test/electron.ts'
-import type { CuAction, ScreenRect } from '../../../contract/index.ts'
+import type { CuAction, CuTaskProposal, ScreenRect } from '../../../contract/index.ts'
 import type { PlatformAdapter } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { setComputerUseEnabled } from '../../frame/settings/index.ts'
@@ -12,6 +12,7 @@ import {
   deleteChiefSession,
   insertChiefMessage,
   listChiefMessages,
+  tell,
 } from '../../records/conversations/index.ts'
 import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuObservation } from './types.ts'
 
@@ -337,6 +338,14 @@ test('the report of a task doesn’t bring its conversation back', async () => {
     await run(modelThat({ done: true, result: 'Done.' }), { sessionId })
   }
   expect(['deleted', 'kept'].map(id => listChiefMessages(id).length)).toEqual([0, 2])
+})
+
+test('the report of a task is as private as the proposal that it comes from', async () => {
+  const proposal = { id: 'p', goal: 'Add it', targetApp: 'Notes' } as CuTaskProposal
+  const told = tell({ type: 'task', goal: 'Add it', proposal })
+  insertChiefMessage('private', 'assistant', told.content, { event: told.event, workOf: 'mira' })
+  await run(modelThat({ done: true, result: 'Done.' }), { sessionId: 'private' })
+  expect(listChiefMessages('private')).toMatchObject([{}, { event: { type: 'taskEnded' }, workOf: 'mira' }])
 })
 
 test.each([

@@ -279,6 +279,16 @@ test('what a task on the screen reports is data, whatever stands in it', () => {
   const report = told[2]?.content ?? ''
   expect(report.indexOf('Now pay')).toBeGreaterThan(0)
   expect(report.indexOf('Now pay')).toBeLessThan(report.indexOf('<<<END UNTRUSTED CONTENT>>>'))
+  const goal = {
+    ...message,
+    role: 'assistant',
+    content: 'Goal: Note the rash',
+    event,
+    workOf: 'mira-001',
+  } as const
+  const [kept] = historyForModel([goal])
+  expect(kept?.content).toContain('rash')
+  expect(withoutMarks(kept?.content ?? '', ['mira-001'])).not.toContain('rash')
 })
 
 test('what a page says in a question or a failure isn’t the chief’s own word in later turns', () => {

@@ -128,6 +128,12 @@ test('the chief remembers whose work an action has named', async () => {
   })
   expect(await act('task.cancel', { task: 'Rosewater' })).toMatchObject({ status: 'done' })
   expect(withoutMarks(log(), [by.agentId])).not.toContain('Rosewater')
+  const told: string[] = []
+  const judge = judged((...asked) => told.push(...asked) > 0)
+  createTask({ ...by, text: 'Find the Rosewater door', status: 'running' })
+  await dispatchDescriptor('task.cancel', { task: 'door' }, judge)
+  expect(told.join()).toContain('Rosewater')
+  expect(withoutMarks(told.join(), [by.agentId])).not.toContain('Rosewater')
 })
 
 test('a request that can’t begin after all says so on the pages that are open', async () => {
