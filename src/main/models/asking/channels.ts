@@ -5,6 +5,7 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { handle, handleOk, handleOr } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
+import { onAgentChanged } from '../../records/agents/index.ts'
 import {
   callOff,
   deleteApiKey,
@@ -29,10 +30,11 @@ import {
 import { getKnownModels, PROVIDER_BASE_URLS, type ProviderAdapter } from './adapters/index.ts'
 import { providerRegistry } from './registry.ts'
 import { fetchAllUsage } from './usage.ts'
-import { tryAgain } from './waiting.ts'
+import { leaveGone, tryAgain } from './waiting.ts'
 
 /** A change of a provider's record is one of its adapter, too, so both are made here. */
 export function registerProviderHandlers(): void {
+  onAgentChanged(leaveGone)
   handle('provider:add', add)
   handle('provider:remove', remove)
   handle('provider:list', () => listProviders().map(each => ({ ...each, refusal: refusalOf(each.id) })))

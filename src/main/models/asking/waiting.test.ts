@@ -193,10 +193,12 @@ test.each([
   expect(performance.now() - began).toBeLessThan(MINUTE / 6)
 })
 
-test('a step’s agent may no longer use the provider that is waited for: it gets nothing more, and the next does it', async () => {
+test('a step’s agent may no longer use the provider that is waited for: it gets nothing more, and the next does it at once', async () => {
   setProviders(at('openai'))
   const agent = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
-  openai.always({ status: 429 })
+  // The vendor asks for a pause of several minutes.
+  openai.allow(1, 10 * MINUTE)
+  await ask('Hello')
   const options = { agent, checkMaterialChange: false }
   const step = doWork({ name: 'step', taskId: 'step' }, signal =>
     answerWithFailover('text', { messages: [{ role: 'user', content: 'Hello' }] }, { ...options, signal }),

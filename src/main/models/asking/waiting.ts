@@ -63,6 +63,7 @@ interface Waiter {
   readonly isFirst: boolean
   /** Which of the user's providers it waits for. */
   readonly providerId: string | undefined
+  readonly work: Involved | undefined
   readonly go: () => void
 }
 
@@ -186,7 +187,7 @@ export async function* untilTaken<T>(
       if (refusal) {
         if (!patience || hasOther()) throw refusal
         patience.tell(whyWaiting(provider, refusal))
-        await turn(line, refusal, { ...patience, providerId }, signal)
+        await turn(line, refusal, { ...patience, providerId, work }, signal)
         if (providerId) requireThere(provider, providerId, work)
       }
       const sentAt = send(line)
@@ -315,14 +316,14 @@ function letNextGo(line: Line): void {
 function turn(
   line: Line,
   refusal: unknown,
-  patience: Patience & Pick<Waiter, 'providerId'>,
+  patience: Patience & Pick<Waiter, 'providerId' | 'work'>,
   signal: AbortSignal | undefined,
 ): Promise<void> {
-  const { isFirst, until, providerId } = patience
+  const { isFirst, until, providerId, work } = patience
   const now = performance.now()
   line.opensAt = opensFor(line, patience, now)
   return new Promise((resolve, reject) => {
-    const waiter = { isFirst, providerId, go: () => settle(resolve) }
+    const waiter = { isFirst, providerId, work, go: () => settle(resolve) }
     const settle = (end: () => void) => {
       clearTimeout(late)
       signal?.removeEventListener('abort', abort)
@@ -339,15 +340,18 @@ function turn(
   })
 }
 
+/** What waits for a provider that is gone looks for another one at once. */
+export function leaveGone(): void {
+  const all = [...lines.values()].flatMap(({ waiters }) => waiters)
+  for (const { providerId, work, go } of all) if (providerId && isGone(providerId, work)) go()
+}
+
 /**
  * The user has changed something about the provider, such as its key. What waits for it is sent again, or looks for
  * another one.
  */
 export function tryAgain(providerId: string): void {
-  if (isGone(providerId)) {
-    const all = [...lines.values()].flatMap(({ waiters }) => waiters)
-    for (const waiter of all) if (waiter.providerId === providerId) waiter.go()
-  }
+  leaveGone()
   const line = lines.get(providerId)
   if (!line) return
   line.opensAt = performance.now()

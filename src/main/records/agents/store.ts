@@ -86,6 +86,13 @@ export function addAgent(fields: Omit<Agent, 'id' | 'status' | 'meta'>): Agent {
   })
 }
 
+let whenChanged = () => {}
+
+/** Hands in what follows from an agent's new rights. */
+export function onAgentChanged(follow: typeof whenChanged): void {
+  whenChanged = follow
+}
+
 /** Changes an agent. If the patch has no prompt, it is made anew from role and profile. */
 export function updateAgent(id: string, patch: AgentPatch): Agent | null {
   refuseSystemAgent(id, 'update')
@@ -93,11 +100,13 @@ export function updateAgent(id: string, patch: AgentPatch): Agent | null {
   if (!agent) return null
   const role = patch.role ?? agent.role
   const profile = patch.profile ?? agent.profile
-  return agents.update(id, {
+  const changed = agents.update(id, {
     ...patch,
     systemPrompt: patch.systemPrompt || buildSystemPrompt(role, profile),
     meta: { ...agent.meta, updatedAt: new Date().toISOString() },
   })
+  whenChanged()
+  return changed
 }
 
 /** Sets the status of any agent, system agents included. */
