@@ -88,6 +88,23 @@ story(
       await chief.saveConfig({ onboardingComplete: true })
       await chief.chat(await chief.newSession(), 'Good morning')
     })
+    // Kaelo names her records only to the user, whatever it does with them.
+    const [task] = app.home.query("SELECT id FROM tasks WHERE text LIKE 'Mira, where%'")
+    const does: Readonly<Record<string, string>> = {
+      Flag: action('task.flag', { task: task?.id }),
+      Delete: action('memory.delete', { note: `${new Date().toISOString().slice(0, 10)}_mira_` }),
+    }
+    const usage = { input: 100, output: 10 }
+    openai.always(({ body }) => ({ text: does[body.messages.at(-1).content] ?? 'Fine.', usage }))
+    const told = await main.page.evaluate(async () => {
+      const { chief } = window.tavik
+      const session = await chief.newSession()
+      const flagged = await chief.chat(session, 'Flag')
+      const asked = await chief.chat(session, 'Delete')
+      await chief.chat(session, 'Thanks')
+      return JSON.stringify([flagged, asked])
+    })
+    expect(told).toMatch(/Flag a task: .*Rosewater.*Delete a memory note.*rosewater/)
     for (const work of [
       'task router',
       'Memory Manager',
@@ -100,8 +117,10 @@ story(
     }
     expect(read(openai)).toContain('the Chief agent')
     expect(read(openai)).toContain('count the sheep')
-    expect(read(openai)).not.toContain('Rosewater')
+    expect(read(openai)).not.toMatch(/rosewater/i)
 
+    // The flagged task is still open.
+    await main.page.keyboard.press('Escape')
     await main.show('dashboard')
     const counted = async () => {
       const lines = await main.page.getByText(/^[\d,]+ tokens · /).allTextContents()
