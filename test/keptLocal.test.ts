@@ -99,12 +99,13 @@ story(
     const told = await main.page.evaluate(async () => {
       const { chief } = window.tavik
       const session = await chief.newSession()
-      const flagged = await chief.chat(session, 'Flag')
       const asked = await chief.chat(session, 'Delete')
-      await chief.chat(session, 'Thanks')
-      return JSON.stringify([flagged, asked])
+      const { token = '' } = ('capabilityProposal' in asked && asked.capabilityProposal) || {}
+      await chief.declineCapability(token, session)
+      const flagged = await chief.chat(session, 'Flag')
+      return JSON.stringify([asked, flagged])
     })
-    expect(told).toMatch(/Flag a task: .*Rosewater.*Delete a memory note.*rosewater/)
+    expect(told).toMatch(/Delete a memory note.*rosewater.*Flag a task: .*Rosewater/)
     for (const work of [
       'task router',
       'Memory Manager',
