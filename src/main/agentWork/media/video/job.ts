@@ -1,11 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { silenceLimit } from '../../../models/asking/index.ts'
 import { fetchRecord, fetchWhole, googleAddress, type Order, readRecord } from '../vendors.ts'
 import type { Film } from './index.ts'
 import { POLL_SECONDS, pollInterval } from './pause.ts'
 import { type VideoResponse, videoOf } from './result.ts'
 
 const POLLS = 60
+const LONGEST_QUESTION_MS = 30_000
 
 interface Operation {
   readonly name?: string
@@ -32,11 +34,12 @@ export async function filmAsJob(
   if (!name) throw new ExplainedError(`${service} took the job and gave it no name. Try again.`)
 
   onProgress('Video generation in progress...')
+  const asking = { service, signal, timeoutMs: Math.min(silenceLimit(), LONGEST_QUESTION_MS) }
   for (let poll = 1; poll <= POLLS; poll++) {
     await sleep(pollInterval(), undefined, { signal })
     onProgress(`Generating video... ${clock(poll * POLL_SECONDS)} elapsed`)
     // It goes on being made, and is paid for, however often nobody is reached.
-    const answer = await fetchWhole(googleAddress(name, apiKey), { service, signal }).catch(error => {
+    const answer = await fetchWhole(googleAddress(name, apiKey), asking).catch(error => {
       signal?.throwIfAborted()
       console.warn(`[Media] ${service} could not be asked how far it is:`, error)
     })

@@ -20,6 +20,8 @@ export interface Occurrence {
   /** For the log: what has started the run. */
   readonly fired: string
   readonly by: string
+  /** As what it was noted by the run that has made it, if that isn't its id. */
+  readonly place?: string
 }
 
 /** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
@@ -43,7 +45,7 @@ export async function startRuns(
 
 function startRun(
   { id, name }: Workflow,
-  { id: eventId, context, source, subject, fired, by }: Occurrence,
+  { id: eventId, context, source, subject, fired, by, place = eventId }: Occurrence,
 ): void {
   // Stored with the run, so that neither a crash nor another look at the service starts a second one.
   const answer = triggerWorkflow(
@@ -52,7 +54,7 @@ function startRun(
     context,
     () => markEventSeen(id, eventId),
     null,
-    makersOf(eventId),
+    makersOf(place),
   )
   if (!answer.ok) throw new ExplainedError(answer.error)
   const { runId } = answer

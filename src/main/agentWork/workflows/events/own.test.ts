@@ -122,6 +122,23 @@ test('a row that a workflow adds to its own sheet starts nothing; the same one t
   expect([runs().length, rows().length]).toEqual([2, 5])
 })
 
+test('two workflows that write into each other’s sheets end after a round', async () => {
+  const [orders, bills] = [SHEET, `${SHEET}-bills`]
+  for (const id of [orders, bills]) {
+    google.files.set(id, { name: id })
+    google.spreadsheets.set(id, { First: [['What']] })
+  }
+  const adding = { platformId: 'google_sheets', capabilityId: 'spreadsheets.values.append' }
+  const from = (spreadsheetId: string, targetResourceId: string) =>
+    watch(atGoogle, { triggerType: 'sheets_row_added', spreadsheetId }, { ...adding, targetResourceId })
+  const [billing, ordering] = [await from(orders, bills), await from(bills, orders)]
+  vendors.ollama.always(taking('spreadsheets.values.append', { spreadsheetId: orders, values: [['Lamp']] }))
+  google.spreadsheets.get(orders)?.First?.push(['Lamp'])
+  await look()
+  await look()
+  expect([billing(), ordering()]).toEqual([['completed'], ['completed']])
+})
+
 test('a summary that a workflow mails to its user isn’t summed up in turn', async () => {
   const runs = await watch(
     atMicrosoft,

@@ -30,8 +30,28 @@ export async function noteMade({ workflowId, rounds }: Run, change: Change): Pro
     }
   }
   if (makers.size > MOST) makers.clear()
-  for (const id of idsIn(change, 'id')) makers.set(id, led)
+  for (const id of [...idsIn(change, 'id'), ...rowsIn(change)]) makers.set(id, led)
 }
+
+/** Stands for a row of a sheet, whatever it holds. */
+export const placeOfRow = (spreadsheetId: string, title: string, number: number): string =>
+  `${spreadsheetId} ${title} ${number}`
+
+const MOST_ROWS = 1000
+
+/** The rows into which a change has written, by their places. */
+function rowsIn({ input, answer }: Change): string[] {
+  const written = writtenIn(answer)
+  if (!written || typeof input.spreadsheetId !== 'string') return []
+  const { spreadsheetId } = input
+  const { title, from, to } = placeOf(written)
+  const count = Math.min(to - from + 1, MOST_ROWS)
+  return Array.from({ length: count }, (_, at) => placeOfRow(spreadsheetId, title, from + at))
+}
+
+/** Where Google's answer says that something was written. */
+const writtenIn = (answer: unknown): string | undefined =>
+  /"updatedRange\\*":\s*\\*"(.+?)\\*"/.exec(JSON.stringify(answer))?.[1]
 
 async function eventsOf(workflow: Workflow, change: Change): Promise<string[]> {
   const ids = idsIn(change, idFieldOf(workflow))
@@ -76,7 +96,7 @@ function dataIn(text: string): unknown {
   }
 }
 
-const MADE = /^(id|(document|event|file|message|presentation|spreadsheet)_?id)$/i
+const MADE = /^(id|key|number|(document|event|file|message|presentation|spreadsheet)_?id)$/i
 /** An id in a sentence, such as “Created event with ID: 4f1b”. */
 const NAMED = /(?:\bid\b\W{1,4}|#)([\w-]+)/gi
 
@@ -88,7 +108,7 @@ async function ownRows(workflow: Workflow, id: string, { input, answer }: Change
   const { range, rows } = await withServiceToken(connectorAccountId ?? '', token =>
     readSheet(token, id, connectorConfig?.sheetRange ?? '', last.sheetRange),
   )
-  const [, written] = /"updatedRange\\*":\s*\\*"(.+?)\\*"/.exec(JSON.stringify(answer)) ?? []
+  const written = writtenIn(answer)
   const watched = placeOf(range)
   const isOwn = (row: Row, at: number) => {
     // Some servers don't say where they have written.

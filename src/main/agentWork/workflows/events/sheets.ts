@@ -7,7 +7,8 @@ import {
   saveSheetsTriggerSnapshot,
 } from '../store/triggers.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
-import { addedTo, idOfRow, keptRows, readSheet } from './rows.ts'
+import { placeOfRow } from './own.ts'
+import { addedTo, idOfRow, keptRows, placeOf, readSheet } from './rows.ts'
 
 const NOTHING = { added: [], typed: new Map<number, Row>() }
 
@@ -61,6 +62,7 @@ function occurrenceOf(spreadsheetId: string, range: string, row: Row, at: number
     source: 'google_sheets',
     subject: `New row: ${row.slice(0, 3).join(', ')}`,
     fired: 'Sheets trigger fired',
+    place: placeOfRow(spreadsheetId, placeOf(range).title, placeOf(range).from + at),
     by: `for row ${at + 1}`,
   }
 }

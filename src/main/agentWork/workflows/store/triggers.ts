@@ -37,7 +37,7 @@ export const MAIL_PREF = 'event_poller_mail'
 
 /** Lets all workflows begin to watch anew. What exists by then starts nothing. */
 export function forgetSeenEvents(): void {
-  setAppPref(MAIL_PREF, '{}')
+  for (const name of [MAIL_PREF, BLIND_PREF]) setAppPref(name, '{}')
   db.exec(`
     DELETE FROM connector_seen_events;
     DELETE FROM connector_watches;
