@@ -26,6 +26,7 @@ import {
   beginMeeting,
   dispatchMeeting,
   hearSegment,
+  hearSpeech,
   letCutIn,
   meetingPhase,
   snapshot,
@@ -60,7 +61,7 @@ export function registerMeetingIpc(answer: Answer): void {
   onReport('meeting:hush', () => dispatchMeeting({ type: 'hushed', at: Date.now() }))
   onReport('meeting:microphone', isThere => dispatchMeeting({ type: 'microphone', at: Date.now(), isThere }))
   onReport('meeting:called', () => dispatchMeeting({ type: 'called', at: Date.now() }))
-  onReport('meeting:speechStart', () => dispatchMeeting({ type: 'speechStart', at: Date.now() }))
+  onReport('meeting:speechStart', hearSpeech)
   onReport('meeting:speechEnd', () => dispatchMeeting({ type: 'speechEnd', at: Date.now() }))
   handleOr('meeting:getConfig', () => ({ replyMode: 'speak' }), getMeetingConfig)
   handle('meeting:setConfig', patch => {

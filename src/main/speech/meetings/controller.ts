@@ -4,7 +4,7 @@ import { push } from '../../frame/messages/index.ts'
 import { showNotification } from '../../frame/notifications/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { doWork, followWaits, waitOf } from '../../frame/work/index.ts'
-import { hearMeeting, silence, wasAudible } from '../voice/index.ts'
+import { ECHO_LEARNED_MS, ECHO_NOTICED_MS, hearMeeting, silence, wasAudible } from '../voice/index.ts'
 import { followWindow, hearCall } from './call/index.ts'
 import { CUT_OFF, isSpeechLeft, record, tellEnd, writeDownRest, writeMinutes } from './endings.ts'
 import { formatOffset } from './files.ts'
@@ -38,6 +38,8 @@ interface Meeting extends Pick<MeetingRow, 'id' | 'title' | 'startedAt' | 'mode'
   isWindowClosed: boolean
   /** The microphone runs without echo cancellation, so it hears Kaelo's replies as well. */
   hearsEcho: boolean
+  /** The last answer at whose beginning the microphone has heard something, which may be its echo. */
+  heardReply: number | null
   /** Stops recording what the call's application plays; null while nobody does. */
   leaveCall: (() => void) | null
 }
@@ -77,6 +79,7 @@ export function beginMeeting(row: MeetingRow, withOthers: boolean): void {
     over: new AbortController(),
     leaveCall: null,
     isWindowClosed: false,
+    heardReply: null,
     // Only the microphone can hear the others, from the loudspeaker. Echo cancellation would remove them.
     hearsEcho: isCall && !withOthers,
     scribe: openScribe(row, {
@@ -124,7 +127,12 @@ export function hearSegment(
   const { speech, lastReply } = current.scribe
   const start = Date.parse(current.startedAt)
   const [from, to] = [start + startOffsetMs, start + endOffsetMs]
-  const echoOf = wasAudible(from, to, !current.hearsEcho) ? lastReply() : undefined
+  // Who was speaking already doesn't begin to.
+  if (wasAudible(from, to, 0)) current.heardReply = lastReply()
+  const hasEcho = current.hearsEcho
+    ? wasAudible(from, to)
+    : current.heardReply === lastReply() && wasAudible(from, to, ECHO_LEARNED_MS)
+  const echoOf = hasEcho ? lastReply() : undefined
   speech.enqueueSegment(
     { lane: 'you', isForKaelo, isOverReply: wasAudible(from, to), echoOf },
     startOffsetMs,
@@ -134,6 +142,13 @@ export function hearSegment(
   speech.inTurn(() => {
     if (meeting === current) dispatchMeeting({ type: 'questionOver', at: Date.now() })
   })
+}
+
+/** Somebody begins to speak, or the microphone hears Kaelo itself. */
+export function hearSpeech(): void {
+  const at = Date.now()
+  if (meeting && wasAudible(at, at + 1, ECHO_NOTICED_MS)) meeting.heardReply = meeting.scribe.lastReply()
+  dispatchMeeting({ type: 'speechStart', at })
 }
 
 /** From now on, whoever speaks interrupts Kaelo's reply, unless the microphone still hears the reply itself. */

@@ -183,10 +183,14 @@ test('what is said over a reply is kept, its echo is not, and people silence it'
 test('who corrects Kaelo in its own words is written down', async () => {
   await connectVoice()
   await ask('You move on the 4th of May.')
-  await new Promise(done => setTimeout(done, 2500))
+  await new Promise(done => setTimeout(done, 1300))
+  // The microphone hears something for the first time, so this isn't the answer.
+  report('meeting:speechStart')
   say('Not on the 4th of May, on the 5th.', 'meeting:segment', 300)
+  report('meeting:speechEnd')
   report('meeting:hush')
   await ask('In Bergen.')
+  report('meeting:speechStart')
   // The microphone can still hear this answer, but not the one before.
   say('We move on the 5th of May.', 'meeting:segment', 300)
   say('In Bergen.', 'meeting:segment', 300)

@@ -19,6 +19,7 @@ import {
 import { callIn, withoutEcho } from './echo.ts'
 import {
   ECHO_LEARNED_MS,
+  ECHO_NOTICED_MS,
   followSound,
   giveWay,
   holdSound,
@@ -64,8 +65,6 @@ let learning: ReturnType<typeof setTimeout> | undefined
 /** Whether the chief says nothing for the moment, in the middle of its reply. */
 let pauses = false
 
-/** If the microphone hears the chief, it notices that within this time. */
-const NOTICED_MS = 1000
 /**
  * What of the chief's reply can be among the user's words, since they began before its echo was known; null if nothing.
  * After a silence, the microphone didn't hear the chief, or at most its end.
@@ -104,7 +103,7 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
-    if (isDeaf() && !knowsEcho) echo ??= heardMs() < NOTICED_MS ? 'reply' : 'end'
+    if (isDeaf() && !knowsEcho) echo ??= heardMs() < ECHO_NOTICED_MS ? 'reply' : 'end'
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {

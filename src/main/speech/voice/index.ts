@@ -9,7 +9,15 @@ export { shownSession } from './activeSession.ts'
 export { registerVoiceHandlers } from './channels.ts'
 export { hearMeeting } from './conversation.ts'
 export { withoutEcho } from './echo.ts'
-export { ECHO_LEARNED_MS, followSound, isSpeaking, silence, speakWhole, wasAudible } from './replies.ts'
+export {
+  ECHO_LEARNED_MS,
+  ECHO_NOTICED_MS,
+  followSound,
+  isSpeaking,
+  silence,
+  speakWhole,
+  wasAudible,
+} from './replies.ts'
 export { registerTalkShortcut, talkKeys } from './talkShortcut.ts'
 
 /** Whether the chief can speak to the user. */

@@ -15,6 +15,8 @@ const SPEECH_DEDUPE_MS = 3000
 const ECHO_CORPUS_WINDOW_MS = 15_000
 /** So long it takes the microphone's echo cancellation to learn a new voice. Until then it lets some of it through. */
 export const ECHO_LEARNED_MS = 2000
+/** A microphone that hears a reply at all notices that within this time. */
+export const ECHO_NOTICED_MS = 1000
 const WATCHDOG = { perCharacter: 70, least: 4000, most: 600_000, slack: 3000 }
 
 type Refusal = 'VOICE_DISABLED' | 'NO_TTS_PROVIDER'
@@ -32,6 +34,8 @@ interface Reply {
   work: Promise<void>
   characters: number
   isAudible: boolean
+  /** Whether the player has reported its sound. */
+  isHeard: boolean
   /** Whether the player has all of its sound. */
   isWhole: boolean
   isRefused: boolean
@@ -70,13 +74,9 @@ export const isSpeaking = () => current !== null
 /** Whether the reply that is being spoken has begun to sound. */
 export const isAudible = () => current?.isAudible ?? false
 
-/**
- * Whether a reply could be heard at some time between these two. With `isEcho`, it is only that beginning which the
- * microphone hears, too.
- */
-export const wasAudible = (from: number, to: number, isEcho = false): boolean =>
-  from < Math.min(audible.to, audible.from + (isEcho ? ECHO_LEARNED_MS : Number.POSITIVE_INFINITY)) &&
-  to > audible.from
+/** Whether a reply, or its first `ms`, could be heard at some time between these two. */
+export const wasAudible = (from: number, to: number, ms = Number.POSITIVE_INFINITY): boolean =>
+  from < Math.min(audible.to, audible.from + ms) && to > audible.from
 
 export const recentlySpoken = (): string[] =>
   echoes.filter(({ at }) => Date.now() - at <= ECHO_CORPUS_WINDOW_MS).map(({ words }) => words)
@@ -163,6 +163,7 @@ function begin(): Reply {
     work: Promise.resolve(),
     characters: 0,
     isAudible: false,
+    isHeard: false,
     isWhole: false,
     isRefused: false,
     hidden: keptFrom(getVoiceConfig().voiceApiKeyId),
@@ -239,7 +240,10 @@ function armWatchdog({ seq, characters }: Reply): void {
 
 /** The player has reported that the reply is heard. So it is there, however long that takes. */
 export function playbackGoesOn(): void {
-  if (current?.isWhole) armWatchdog(current)
+  if (!current) return
+  if (!current.isHeard) audible.from = Date.now()
+  current.isHeard = true
+  if (current.isWhole) armWatchdog(current)
 }
 
 /** Speaks a finished text. */
