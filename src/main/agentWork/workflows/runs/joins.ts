@@ -6,7 +6,7 @@ import { loadJoinState } from '../store/runs.ts'
 import { type Handoff, outputFrom } from './instruction.ts'
 import { type Run, tell } from './live.ts'
 import { agentOf, type Job, newJob, newTask } from './newJob.ts'
-import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { nameOf, type Plan, parentsOf, stepOf, stepOfTask } from './plan.ts'
 
 /**
  * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
@@ -47,10 +47,10 @@ function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff 
 }
 
 /** What is known of a text that these steps hand on, and the text alone. */
-export function handedBy({ id }: Run, stepIds: readonly string[]): Omit<Handoff, 'text'> {
+export function handedBy({ id, plan }: Run, stepIds: readonly string[]): Omit<Handoff, 'text'> {
   const tasks = getWorkflowRunTasks(id).filter(({ meta }) => stepIds.includes(meta.step?.id ?? ''))
   // What was written once can come by several ways.
-  const texts = new Set(tasks.map(textFrom).filter(Boolean))
+  const texts = new Set(tasks.map(task => textFrom(plan, task)).filter(Boolean))
   return {
     isFromOutside: tasks.some(isFromOutside),
     plain: [...texts].join('\n\n'),
@@ -58,9 +58,11 @@ export function handedBy({ id }: Run, stepIds: readonly string[]): Omit<Handoff,
   }
 }
 
-function textFrom(task: Task): string {
+function textFrom(plan: Plan, task: Task): string {
   if (task.status === 'cancelled') return ''
-  return (task.meta.step?.passesOn && plainInputOf(task)) || withoutScope(task.result)
+  // Decisions that have waited since an earlier version don't say that they pass on what they were about.
+  const passesOn = task.meta.step?.passesOn || stepOfTask(plan, task)?.nodeType === 'decision'
+  return (passesOn && plainInputOf(task)) || withoutScope(task.result)
 }
 
 /** What has acted in a service was agreed to as it was. */
@@ -96,11 +98,12 @@ export function whyNeverBegun(run: Run, task: Task): string {
 
 /**
  * The steps that were left out, since their user has connected them in another way while the run stood before them. Where only
- * a decision leads to a step, it is none of them.
+ * a decision leads to a step, it is none of them, nor is one behind a step that never began.
  */
 export function leftOut({ id, plan, known, tasks }: Run): string[] {
   const left = new Set<string>()
-  const ended = new Set(getWorkflowRunTasks(id).map(({ meta }) => meta.step?.id))
+  const begun = getWorkflowRunTasks(id).filter(({ status }) => status !== 'waiting_join')
+  const ended = new Set(begun.map(({ meta }) => meta.step?.id))
   const leadsOn = (from: string) =>
     stepOf(plan, from)?.nodeType !== 'decision' && (ended.has(from) || left.has(from))
   for (let before = -1; before < left.size; ) {

@@ -24,7 +24,7 @@ const { setTrustMode } = await import('../../../records/trust/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { addStepEdge } = await import('../store/edges.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
-const { addWorkflowStep } = await import('../store/steps.ts')
+const { addWorkflowStep, getWorkflowSteps } = await import('../store/steps.ts')
 const { createWorkflow } = await import('../store/workflows.ts')
 const { liveRuns } = await import('./live.ts')
 const { rehydrateActiveRuns, triggerWorkflow } = await import('./run.ts')
@@ -230,6 +230,32 @@ test('of two customers with the same subject, each gets the answer, and nothing 
   // Whoever writes for a mail is told so.
   const [asked] = vendors.ollama.asked.slice(-3)
   expect(JSON.stringify(asked?.body)).toContain('plain text without any Markdown')
+})
+
+test('a decision that has waited since an earlier version hands on the letter, and not its answer', async () => {
+  google.written.length = 0
+  const workflowId = await answering(true)
+  const agentId = getWorkflowSteps(workflowId)[0]?.agentId ?? ''
+  setTrustMode(agentId, 'supervised')
+  vendors.ollama.next(
+    'Finn, it comes today.',
+    'Yes',
+    taking('create_draft', { body: '{{INPUT}}', to: 'finn@x.org', subject: 'Order' }),
+  )
+  const started = triggerWorkflow(workflowId, 'manual')
+  const waiting = async (status: string) => {
+    const last = () => getWorkflowRunTasks(started.ok ? started.runId : '').at(-1)
+    await vi.waitFor(() => expect(last()?.status).toBe(status), 20_000)
+    return last()?.id ?? ''
+  }
+  await request('workflow:approve', await waiting('paused_approval'))
+  const taskId = await waiting('paused_decision')
+  db.run("UPDATE tasks SET meta = json_remove(meta, '$.step.passesOn') WHERE id = ?", [taskId])
+  setTrustMode(agentId, 'autonomous')
+  liveRuns.clear()
+  rehydrateActiveRuns()
+  await request('workflow:approve', taskId)
+  await vi.waitFor(() => expect(google.written[0]?.raw).toMatch(/\r\n\r\nFinn, it comes today\.$/), 20_000)
 })
 
 test('an answer that broke off leaves in no mail unasked, whatever was ticked', async () => {

@@ -216,8 +216,9 @@ test('decisions wait beside each other, each for its own answer, and go no way t
         { name: 'Send' },
         { name: 'Drop' },
         { name: 'Ring' },
+        { name: 'Tell' },
       ],
-      ...['Mail > Send: Yes', 'Mail > Drop: No', 'Call > Ring: Now', 'Call > Drop: Never'],
+      ...['Mail > Send: Yes', 'Mail > Drop: No', 'Call > Ring: Now', 'Call > Drop: Never', 'Drop > Tell'],
     ),
   )
   vendor.always(({ body }) => (body.messages.at(-1).content.includes('Do Mail') ? 'Yes' : 'Now'))
@@ -238,6 +239,7 @@ test('decisions wait beside each other, each for its own answer, and go no way t
   await ended(run)
   expect(statuses(run)).toEqual(['done', 'done', 'cancelled', 'done'])
   expect(taskOf(run, 4)?.error).toMatch(/“Call” did not run.*“Wait for Any”/)
+  expect(getWorkflowRun(run)?.remark).toBe(taskOf(run, 4)?.error)
   const { error } = taskOf(run, 4) ?? {}
   expect(told.at(-1)).toMatchObject({ type: 'runCompleted', unreached: error })
   expect(getWorkflowRun(run)).toMatchObject({ status: 'completed', remark: error })
