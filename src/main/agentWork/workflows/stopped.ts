@@ -7,17 +7,20 @@ import { whatHinders } from './runs/lacks.ts'
 import { getBlind } from './store/triggers.ts'
 import { listWorkflows } from './store/workflows.ts'
 
-/** Why a workflow that is switched on can't start now, and what its user can do: null while all is well. */
-export function whyStopped(workflow: Workflow): string | null {
+/**
+ * Why a workflow that is switched on can't start now, and what its user can do: null while all is well. What a service says
+ * of it are a stranger's words, and only there if they are asked for.
+ */
+export function whyStopped(workflow: Workflow, quotesService = false): string | null {
   if (workflow.status !== 'active') return null
   const lack = whatHinders(workflow.id)
   if (lack) return lack
-  return workflow.triggerType === 'external_event' ? whyNotWatching(workflow) : null
+  return workflow.triggerType === 'external_event' ? whyNotWatching(workflow, quotesService) : null
 }
 
 const LONG_MS = 3_600_000
 
-function whyNotWatching({ id, connectorAccountId }: Workflow): string | null {
+function whyNotWatching({ id, connectorAccountId }: Workflow, quotesService: boolean): string | null {
   const account = getPlatformCredential(connectorAccountId ?? '')
   if (!account) return 'There is no connection for it to watch any more. Choose one in its trigger.'
   if (account.isValid === false) {
@@ -26,15 +29,15 @@ function whyNotWatching({ id, connectorAccountId }: Workflow): string | null {
   const { since = '', why = '' } = getBlind(id) ?? {}
   if (!since || Date.now() - Date.parse(since) < LONG_MS) return null
   // Without the name of our own function in front.
-  const reason = why.replace(/^[\w. ]+ failed: /, '').replace(/\.?$/, '.')
-  return `It can’t see any more what is new: ${reason} See to that there, or choose another trigger.`
+  const reason = quotesService ? `: ${why.replace(/^[\w. ]+ failed: /, '').replace(/\.?$/, '.')}` : '.'
+  return `It can’t see any more what is new${reason} See to that there, or choose another trigger.`
 }
 
 /** The workflows that can't start, each with the reason. */
 export const listStopped = (): Record<string, string> =>
   Object.fromEntries(
     listWorkflows().flatMap(workflow => {
-      const reason = whyStopped(workflow)
+      const reason = whyStopped(workflow, true)
       return reason ? [[workflow.id, reason]] : []
     }),
   )

@@ -73,7 +73,9 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   const begun = Date.now()
   const known = mailWatched()
   for (const { id } of workflows) {
-    if (known.get(id)?.accountId === accountId) continue
+    const { accountId: before, from = 0 } = known.get(id) ?? {}
+    // If it begins in the future, the clock was wrong then.
+    if (before === accountId && from <= begun) continue
     known.set(id, { accountId, from: begun - FIRST_MS, checked: begun - FIRST_MS })
   }
   // Stored first. If this look fails, the next one begins at the same time.

@@ -23,6 +23,7 @@ const { registerConnectionHandlers } = await import('../../../services/connectio
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
 const { createAgent } = await import('../../../records/agents/index.ts')
+const { whyStopped } = await import('../stopped.ts')
 const { pollOnce } = await import('./poller.ts')
 registerConnectionHandlers()
 registerEventHandlers()
@@ -52,7 +53,7 @@ async function connect(platformId: string, secrets: Record<string, string>, mcpS
 
 const signedIn = (accessToken: string) => ({
   accessToken,
-  expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+  expiresAt: new Date(Date.now() + 30 * 86_400_000).toISOString(),
   clientId: CLIENT.id,
   userEmail: 'ann@example.org',
 })
@@ -177,6 +178,13 @@ test('a clock that is three minutes ahead loses no mail, and older mail starts n
   await poll()
   await poll()
   expect(contexts(last)).toEqual([])
+
+  // A clock that was two hours ahead until it was set right.
+  vi.setSystemTime(Date.now() - 7_200_000)
+  await poll()
+  arrive('c1')
+  await poll()
+  expect(contexts(last)).toHaveLength(1)
   vi.useRealTimers()
 })
 
@@ -243,6 +251,13 @@ test('a row that somebody is typing starts its run when it is whole, or when the
   rows.splice(2, 1)
   await pollOnce()
   expect(typed().slice(4).toSorted()).toEqual(['Emil', 'Fay | fay@example.org', 'Gus'])
+
+  // Nor one whose first word was corrected.
+  rows.push(['jhon'])
+  await pollOnce()
+  rows.splice(-1, 1, ['John', 'john@example.org'])
+  await pollOnce()
+  expect(typed().slice(7)).toEqual(['John | john@example.org'])
 })
 
 test('a sheet that is gone stops its workflow after an hour, which is told once, until the sheet is back', async () => {
@@ -266,6 +281,9 @@ test('a sheet that is gone stops its workflow after an hour, which is told once,
     [id]: 'It can’t see any more what is new: Requested entity was not found. See to that there, or choose another trigger.',
   })
   expect((await told()) - before).toBe(1)
+  // Kaelo reads it among what it takes for ours, so a service has no say there.
+  const [workflow] = await request('workflow:list')
+  expect(workflow && whyStopped(workflow)).toMatch(/^It can’t see any more what is new\. See/)
   google.spreadsheets.set('s1', { Orders: [['Name']] })
   await poll()
   expect(await stopped()).toEqual({})

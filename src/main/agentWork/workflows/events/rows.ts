@@ -50,11 +50,15 @@ export function addedTo(rows: readonly Row[], kept: string): Change {
   const isPutIn =
     changed >= 0 && last.slice(changed).every((row, at) => isSame(row, rows[changed + more + at]))
   const first = isPutIn ? changed : last.length
+  const isUnknown = (row: Row = []) => row.length > 0 && !last.some(each => isSame(each, row))
   const typed = before.flatMap((row, at) => {
     if (!('typed' in row)) return []
     const place = at >= first ? at + more : at
     // If rows were taken out as well, it can only be found by what it held.
-    const now = isBegun(row.typed, rows[place]) ? place : rows.findIndex(each => isSame(each, row.typed))
+    const moved = rows.findIndex(each => isSame(each, row.typed))
+    // What was typed first may have been corrected since.
+    const isCorrected = moved < 0 && isUnknown(rows[place])
+    const now = isCorrected || isBegun(row.typed, rows[place]) ? place : moved
     return now < 0 ? [] : [[now, row.typed] as const]
   })
   return { added: Array.from({ length: more }, (_, at) => first + at), typed: new Map(typed) }

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import type { WorkflowNews } from '../../../../../contract/index.ts'
-import { ANYBODY } from '../../../../../contract/workOf.ts'
+import { ANYBODY, STRANGERS } from '../../../../../contract/workOf.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { createValue } from '../../../lib/value.ts'
@@ -62,7 +62,7 @@ export function Stopped({ workflowId, explained, className = '' }: StoppedProps)
         Stopped
       </span>
       {explained && (
-        <span className="second" data-tvk-work-of={ANYBODY}>
+        <span className="second" data-tvk-work-of={`${ANYBODY} ${STRANGERS}`}>
           {reason}
         </span>
       )}
