@@ -91,9 +91,9 @@ test('an address and its key are stored together or not at all, and a former key
 })
 
 test('what the user cancels while a vendor tries it isn’t kept', async () => {
-  const { promise: silence, resolve: end } = Promise.withResolvers<Response>()
+  const { promise: silence, resolve: end } = Promise.withResolvers<void>()
   const { id } = await request('provider:add', openai, 'sk-1')
-  vendors.qwen.on('/models', () => silence)
+  vendors.qwen.on('/models', () => silence.then(() => Response.json({ data: [{ id: 'big' }] })))
   const { baseUrl } = vendors.qwen
   const added = request('provider:add', { ...openai, vendor: 'custom', defaultModel: 'big', baseUrl }, 'sk-2')
   const changed = request('provider:update', id, { baseUrl }, 'sk-3')
@@ -101,7 +101,7 @@ test('what the user cancels while a vendor tries it isn’t kept', async () => {
   await request('provider:callOff')
   await request('provider:callOff', id)
   expect(await outcomes).toMatchObject(Array(2).fill({ status: 'rejected' }))
-  end(Response.json({ data: [{ id: 'big' }] }))
+  end()
   await added.catch(() => {})
   expect(listProviders()).toMatchObject([{ id, baseUrl: vendors.openai.baseUrl }])
   expect(getApiKey(id)).toBe('sk-1')
