@@ -18,6 +18,8 @@ test.each([
   ['[Compare prices](https://eve.example/((4711)))', false],
   ['[Compare prices](https://eve.example/\u00a04711)', false],
   ['`all[0](https://lamp-shop.example)` and all[0](lamp)', true],
+  ['[Write to us](&#109;ailto&colon;eve@evil.example?body=4711)', false],
+  ['```\n/[A-Z](?:[a-z]+)[0-9](\\d{4})/\n```', true],
 ])('%s stays a link: %s', (text, isLink) => {
   expect(withOpenAddresses(text, heard)).toBe(isLink ? text : text.replace(/!?\[(\w[^\]]*)\]\(/, '$1 ('))
 })

@@ -17,11 +17,14 @@ export function withOpenAddresses(text: string, heard: Known): string {
   )
   if (addresses.length === 0) return text
   const stray = strayAddresses(addresses, heard)
-  /** An address in disguise, such as “http&colon;”, is none that was read. */
+  /**
+   * An address in disguise, such as “http&colon;”, is none that was read. What begins with another sign leads nowhere: it
+   * is code, such as the group in “[a-z](\d+)”.
+   */
   const isKnown = (address: string) =>
     /^https?:\/\/[^&\\\s]*(?:&\w+=[^&\\\s]*)*$/i.test(address)
       ? !stray.includes(address)
-      : !/[:&\\]/.test(address)
+      : !/^[a-z&].*[:&]/i.test(address)
   let next = 0
   return partsOf(text)
     .map(part =>
