@@ -1371,6 +1371,22 @@ test.each([
   expect(await task(platform, 'Save this', onIt)).toMatchObject({ success: true })
 })
 
+test('an event is changed though a model passes along what stays, and leaves its time blank', async () => {
+  const recurrence = { pattern: { type: 'weekly', daysOfWeek: ['monday'] }, range: { type: 'noEnd' } }
+  const body = { contentType: 'html', content: '<p>Daily</p>' }
+  const [id, when] = ['series0001abcdef', { dateTime: nine(3).toISOString() }]
+  microsoft.calendar.splice(0, Infinity, event(id, 'Standup', 1, { type: 'seriesMaster', recurrence, body }))
+  const onOffice = { platformCredentialId: office }
+  choosing(['me.events.update', { id, start: when, recurrence, body }])
+  expect(await task('microsoft_365', 'Move the standup', onOffice)).toMatchObject({ success: true })
+  const blank = { dateTime: '', timeZone: '' }
+  choosing(['me.events.update', { id, subject: 'Daily', start: blank, end: blank }])
+  expect(await task('microsoft_365', 'Call it “Daily”', onOffice)).toMatchObject({ success: true })
+  expect(microsoft.calendar).toMatchObject([{ subject: 'Daily', start: when, recurrence }])
+  choosing(['me.events.update', { id, recurrence: { pattern: { type: 'daily' } } }])
+  expect(await task('microsoft_365', 'Make it daily', onOffice)).toMatchObject({ success: false })
+})
+
 test('what a small model leaves blank is left out', async () => {
   choosing(['events.list', { calendarId: '', q: '', timeMin: '', timeMax: null }], ['answer_user'])
   expect(await task('google_calendar', 'What is on?')).toMatchObject({ success: true })

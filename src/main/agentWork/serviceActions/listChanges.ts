@@ -90,7 +90,8 @@ async function fillIn(tool: MCPTool, lists: string, job: JobSoFar, signal: Abort
 const newIn = (wanted: readonly unknown[], present: readonly unknown[]): readonly unknown[] =>
   wanted.filter(entry => !present.some(known => keyOf(known) === keyOf(entry) && holds(known, entry)))
 
-const holds = (whole: unknown, part: unknown): boolean =>
+/** Whether a record says all that another one does. */
+export const holds = (whole: unknown, part: unknown): boolean =>
   isRecord(whole) && isRecord(part)
     ? Object.entries(part).every(([name, value]) => holds(whole[name], value))
     : String(whole).toLowerCase() === String(part).toLowerCase()

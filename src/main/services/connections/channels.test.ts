@@ -21,6 +21,7 @@ const others = await serve(({ url, headers }) => {
     return answer(403, 'No agent')
   if (service === 'notion' && !headers.has('notion-version')) return answer(400, 'No version')
   if (headers.get('authorization') === `Basic ${btoa('rk-right:')}`) return answer(403, 'Too few rights')
+  if (headers.get('authorization') === 'Bearer ghp-often') return answer(403, 'Too many login attempts')
   return headers.get('authorization') === KEYS[service]
     ? Response.json({ login: 'ann', name: 'Reading lamps' })
     : answer(401, 'Bad credentials')
@@ -216,6 +217,13 @@ test('an access token that ends is replaced, by the vendor of its own connection
     expect(await request('platform:reauthorizeOAuth', id)).toMatchObject({ success: true })
     expect(await request('platform:refreshOAuth', id)).toEqual({ success: true })
   }
+})
+
+test('a key that GitHub doesn’t look at any more doesn’t count as right', async () => {
+  const added = await request('platform:add', input('github', 'api_key'), 'ghp-often')
+  const { id } = (added as { credential: { id: string } }).credential
+  expect(await request('platform:test', id)).toMatchObject({ success: false })
+  expect((await list())[0]).toMatchObject({ isValid: false })
 })
 
 test.each([

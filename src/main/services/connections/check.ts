@@ -88,9 +88,10 @@ async function askOwner(platformId: KeyedService, key: string): Promise<string> 
     const name = owner && answer[owner]
     return typeof name === 'string' ? `Connected as ${name}` : 'Connected'
   } catch (error) {
-    // Only a key that is known can have too few rights for this.
-    if (error instanceof HttpError && error.status === 403) return 'Connected'
-    if (!(error instanceof HttpError) || error.status !== 401) throw error
+    if (!(error instanceof HttpError)) throw error
+    // Stripe has keys for a part of what it offers. GitHub says the same to whoever tries too many wrong ones.
+    if (platformId === 'stripe' && error.status === 403) return 'Connected'
+    if (error.status !== 401) throw error
     throw new ExplainedError(
       `${nameOfService(platformId)} refused the key. Enter a valid one under “Configure”.`,
     )

@@ -13,8 +13,8 @@ import {
   sizeFieldOf,
 } from '../../../services/connections/index.ts'
 import { effectOf, type Input } from '../action.ts'
-import { hasListChanges, withWholeLists } from '../listChanges.ts'
-import { CONTENT } from '../parameters.ts'
+import { hasListChanges, holds, withWholeLists } from '../listChanges.ts'
+import { CONTENT, fieldsIn } from '../parameters.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Looked, lookAround, readerOf } from './called.ts'
 import { hintFor, labelOf, withFoundId } from './found.ts'
@@ -51,7 +51,6 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     targetField: pathParams.at(-1)?.name,
     replacesLists: true,
     async prepare(token, input) {
-      if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability)
       const found = await withFoundId(capability, all, await withFileIds(token, known(input)), token)
       const { properties = {} } = bodySchema ?? {}
       const settled = inputFor(
@@ -62,9 +61,12 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       )
       const { present, called, target, entered }: Partial<Looked> =
         safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
-      const timed = properties.start
-        ? withTimes(settled, present, capability.platformId === 'microsoft_365')
-        : settled
+      if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
+      // Of cells, only the place of the first is called `start`.
+      const timed =
+        properties.start && properties.end
+          ? withTimes(settled, present, capability.platformId === 'microsoft_365')
+          : settled
       // The guests have the link of a call that is there, and models pass it along.
       const { conferenceData, ...others } = timed
       const settledNow = present?.conferenceData && conferenceData ? others : timed
@@ -131,16 +133,22 @@ const REPEATS = /recur|repeat|rrule/i
 
 /**
  * Fails where a text or a repetition would be lost, since the service has no field for it: an empty file would be made, or a
- * single date. A model gets a second try only where the text belongs into another field, or into another step, such as that of a
- * slide. Elsewhere it would just leave it out.
+ * single date. What stands there already stays, and models pass it along. A model gets a second try only where the text belongs
+ * into another field, or into another step, such as that of a slide. Elsewhere it would just leave it out.
  */
-function requireWhole(input: Input, taken: Input, { id, platformId, bodySchema }: Capability): void {
+function requireWhole(
+  input: Input,
+  taken: Input,
+  { id, platformId, bodySchema }: Capability,
+  present: object = {},
+): void {
   const sent = JSON.stringify(taken)
   const [lost] = Object.entries(input).filter(
     ([name, value]) =>
       !(name in taken) &&
       (CONTENT.test(name) || REPEATS.test(name)) &&
-      [value ?? []].flat().some(Boolean) &&
+      fieldsIn(value).some(field => [field.value].flat().some(Boolean)) &&
+      !holds(present, { [name]: value }) &&
       !sent.includes(JSON.stringify(value)),
   )
   if (!lost) return

@@ -40,7 +40,8 @@ export function inDays({ start, end, isAllDay }: Timed): Timed {
  * days stay whole. If no end is given, it stays as long as it was; a new event lasts an hour, or the day that was named.
  * Google gets the zone as well, by which it repeats a series. Microsoft gets the times of Greenwich, and a sign for whole days.
  */
-export function withTimes(input: Input, present: Timed = {}, isMicrosoft = false): Input {
+export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false): Input {
+  const input = Object.fromEntries(Object.entries(given).filter(([name, value]) => !isBlankTime(name, value)))
   const { isAllDay, ...others } = input
   // Small models say “false” to whatever they are offered, and a holiday would get an hour.
   if (!input.start && !input.end) {
@@ -53,10 +54,10 @@ export function withTimes(input: Input, present: Timed = {}, isMicrosoft = false
   const zone = isMicrosoft ? undefined : Intl.DateTimeFormat().resolvedOptions().timeZone
   const own = inDays(present)
   const wasWhole = Boolean(own.start?.date)
-  const given = inDays({ ...(input as Timed), isAllDay: isMarked })
+  const wanted = inDays({ ...(input as Timed), isAllDay: isMarked })
   const kept = isMarked ? {} : own
-  const begins = settled(given.start || (wasWhole && own.start), kept.start, zone)
-  const ends = settled(given.end, kept.end, zone)
+  const begins = settled(wanted.start || (wasWhole && own.start), kept.start, zone)
+  const ends = settled(wanted.end, kept.end, zone)
   const isWhole = !(begins?.dateTime || ends?.dateTime)
   // Nothing lasts from a day to an hour.
   const alike = (time?: Time) =>
@@ -77,6 +78,12 @@ export function withTimes(input: Input, present: Timed = {}, isMicrosoft = false
     ...(isWhole ? { start: midnightOf(start), end: midnightOf(end) } : times),
     isAllDay: isWhole,
   }
+}
+
+/** Small models send the empty form of a time that doesn't change. */
+function isBlankTime(name: string, value: unknown): boolean {
+  const { dateTime, date }: Time = typeof value === 'string' ? { dateTime: value } : Object(value)
+  return ['start', 'end'].includes(name) && !dateTime && !date
 }
 
 function hasHour(written: unknown): boolean {

@@ -8,8 +8,8 @@ import { hiddenIn } from './folders.ts'
 
 /** Parameters that say how many entries a list has at once. */
 const SIZES = ['maxResults', 'pageSize', '$top']
-/** The most entries that all services accept. */
-const LARGEST_PAGE = 100
+/** The most entries that all services accept, and the fewest: of some pages, most is left out, such as deleted mail. */
+const [LARGEST_PAGE, SMALLEST_PAGE] = [100, 20]
 
 /** The parameter for the number of entries; undefined if this isn't a list. */
 export const sizeFieldOf = ({ httpMethod, queryParams }: Capability): string | undefined =>
@@ -43,7 +43,8 @@ export async function readList(
   token: string,
 ): Promise<unknown> {
   const size = sizeFieldOf(capability)
-  const asked = { ...input, ...(size && { [size]: Math.min(most, LARGEST_PAGE) }) }
+  const atOnce = Math.min(Math.max(most, SMALLEST_PAGE), LARGEST_PAGE)
+  const asked = { ...input, ...(size && { [size]: atOnce }) }
   let request = requestWith(capability, asked)
   const isHidden = await hiddenIn(capability, input, token)
   let first: unknown
