@@ -14,6 +14,7 @@ import {
   renameChiefSession,
   settleMeeting,
   tellMeeting,
+  workOfGoal,
 } from './index.ts'
 
 afterEach(() => {
@@ -69,12 +70,14 @@ test('the latest news of a meeting stands alone, and keeps what the user has cho
   expect(listChiefMessages('s')[0]?.content).not.toMatch(/Lamps|Ready|Send/)
 })
 
-test('one damaged message hides neither the list of conversations nor a decision', () => {
+test('one damaged message hides neither the list of conversations, nor a decision, nor whose work a goal quotes', () => {
   insertChiefMessage('s', 'assistant', 'Hello')
   db.exec("UPDATE chief_conversations SET event_json = '{'")
   tellMeeting('s', { meetingId: 'm', status: 'error', title: 'Plan', error: 'Gone.' })
   noteDecision('s', 'token')
   expect(listChiefSessions()).toMatchObject([{ defaultTitle: 'Plan', messageCount: 2 }])
+  // A task's report asks for it, and would be lost.
+  expect(workOfGoal('s', 'Read')).toBeUndefined()
 })
 
 test('a message carries its actions only when there are some that can be read', () => {

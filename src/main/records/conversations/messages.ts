@@ -110,8 +110,7 @@ export function noteDecision(sessionId: string, token: string, isBegun = false):
 /** The agents whose work the goal of a task on the screen may quote: those of whom its proposal tells. */
 export const workOfGoal = (sessionId: string, goal: string): string | undefined =>
   messages.first(
-    `WHERE session_id = ? AND json_extract(event_json, '$.type') = 'task'
-       AND json_extract(event_json, '$.goal') = ? ${LATEST}`,
+    `WHERE session_id = ? AND ${EVENT} ->> '$.type' = 'task' AND ${EVENT} ->> '$.goal' = ? ${LATEST}`,
     [sessionId, goal, 1],
   )?.workOf
 
