@@ -27,8 +27,11 @@ export interface DispatchContext {
 
 /** What a turn knows of the user's wishes, and how their words are judged. */
 export interface Wishes extends Pick<Facts, 'isSmallModel' | 'hasReadStrangers'> {
-  /** What became of the same action earlier in the conversation. */
-  readonly earlier: (sameAs: string, id: string) => Facts['earlier']
+  /**
+   * What became of the same action earlier in the conversation. With an `id`, what the user has just approved counts, too,
+   * however it is worded.
+   */
+  readonly earlier: (sameAs: string, id?: string) => Facts['earlier']
   /** Whether the user has pressed APPROVE for the same action while this answer was under way. */
   readonly isApproved: (sameAs: string) => boolean
   /** Asks a model about an action, which it knows by our own words. `text` is what the action says itself. */

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
+import { onlyCalledIn } from '../../../../contract/called.ts'
 import type { ChiefActionRecord } from '../../../../contract/index.ts'
 import { clip, fold } from '../../../frame/text/index.ts'
+import { listAgents } from '../../../records/agents/index.ts'
 import {
   type CapabilityDescriptor,
   type CapabilityEffect,
@@ -9,7 +11,7 @@ import {
   effectOf,
 } from '../catalogue/index.ts'
 import type { Deed, DispatchContext } from '../context.ts'
-import { workTold } from '../parameters/index.ts'
+import { type Validation, workTold } from '../parameters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, stripRefs } from './params.ts'
 
@@ -82,6 +84,28 @@ export function sameAs(descriptor: CapabilityDescriptor, params: CapabilityParam
     .update(JSON.stringify([id, all]))
     .digest('base64url')
     .slice(0, 16)
+}
+
+/**
+ * A task that the model gives to nobody is for the agent whom the user's message names, if it is one alone. “Yes” and
+ * “Thanks” name nobody: then it is still the one to whom the same task was given, or was to be given, before.
+ */
+export function withAgentNamed(
+  descriptor: CapabilityDescriptor,
+  checked: Validation,
+  { workspaceId, triggeringMessage, approved, wishes }: DispatchContext,
+): Validation {
+  if (descriptor.id !== 'task.dispatch' || approved || 'error' in checked || checked.params.agent) {
+    return checked
+  }
+  const givenTo = (agent: string) => ({ ...checked.params, agent })
+  const hired = listAgents(workspaceId).filter(({ privilegedRoles }) => privilegedRoles.length === 0)
+  const earlier = hired.map(({ id }) => ({ id, state: wishes?.earlier(sameAs(descriptor, givenTo(id))) }))
+  const agent =
+    onlyCalledIn(triggeringMessage, hired) ??
+    earlier.find(({ state }) => state === 'open') ??
+    earlier.find(({ state }) => state)
+  return agent ? { params: givenTo(agent.id) } : checked
 }
 
 const alreadyDone = (id: string): DispatchOutcome => ({

@@ -218,6 +218,24 @@ test.each([
   })
 })
 
+test('a task that was given to an agent stays theirs while the user names nobody, and isn’t done again for “Thanks”', async () => {
+  createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Nils', icon: '', color: '' })
+  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
+  let known: Awaited<ReturnType<typeof dispatchDescriptor>> | undefined
+  const say = async (triggeringMessage: string, state?: 'open' | 'done') => {
+    const before = known && 'sameAs' in known ? known.sameAs : undefined
+    const earlier = (same: string) => (same === before ? state : undefined)
+    const { wishes } = judged(what => (what === 'isWanted') !== (triggeringMessage === 'Thanks'))
+    const turn = { ...context, triggeringMessage, ...(wishes && { wishes: { ...wishes, earlier } }) }
+    known = await dispatchDescriptor('task.dispatch', { request: 'Paint the lamp' }, turn)
+    return known
+  }
+  const details = expect.arrayContaining([{ label: 'Agent', value: 'Nils' }])
+  expect(await say('Could Nils paint the lamp?')).toMatchObject({ details })
+  expect(await say('Yes', 'open')).toMatchObject({ deed: 'Dispatch a task: Paint the lamp, Nils' })
+  expect(await say('Thanks', 'done')).toMatchObject({ left: 'not wanted' })
+})
+
 test('a workflow gets one schedule in a turn, and a draft none', async () => {
   const { id: workflow } = createWorkflow({ name: 'Newsletter', status: 'draft' })
   play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })

@@ -15,13 +15,22 @@ import { decide, doubtOfAddresses, mayCarryAway } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { approvedMeanwhile, deedOf, refuseDone, refuseRepeated, sameAs, soughtBy, unwanted } from './deeds.ts'
+import {
+  approvedMeanwhile,
+  deedOf,
+  refuseDone,
+  refuseRepeated,
+  sameAs,
+  soughtBy,
+  unwanted,
+  withAgentNamed,
+} from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { settleSame, takeProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-import { inOwnWords, stripRefs, withAgentNamed } from './params.ts'
+import { inOwnWords, stripRefs } from './params.ts'
 import { propose } from './propose.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */

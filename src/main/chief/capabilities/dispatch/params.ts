@@ -1,28 +1,15 @@
-import { onlyCalledIn } from '../../../../contract/called.ts'
 import type { ProposalDetail } from '../../../../contract/index.ts'
 import { marked } from '../../../../contract/workOf.ts'
-import { getAgent, listAgents } from '../../../records/agents/index.ts'
+import { getAgent } from '../../../records/agents/index.ts'
 import { asAddress } from '../../../services/browser/index.ts'
 import { agentGiven } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams, DescriptorParam } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { nameOfReference, type Validation, workQuoted } from '../parameters/index.ts'
+import { nameOfReference, workQuoted } from '../parameters/index.ts'
 
 /** The parameters without the words from which references were resolved. */
 export const stripRefs = (params: CapabilityParams): CapabilityParams =>
   Object.fromEntries(Object.entries(params).filter(([name]) => !name.endsWith('__ref')))
-
-/** A task that the model gives to nobody is for the agent whom the user's message names, if it is one alone. */
-export function withAgentNamed(
-  { id }: CapabilityDescriptor,
-  checked: Validation,
-  { workspaceId, triggeringMessage, approved }: DispatchContext,
-): Validation {
-  if (id !== 'task.dispatch' || approved || 'error' in checked || checked.params.agent) return checked
-  const hired = listAgents(workspaceId).filter(({ privilegedRoles }) => privilegedRoles.length === 0)
-  const agent = onlyCalledIn(triggeringMessage, hired)
-  return agent ? { params: { ...checked.params, agent: agent.id } } : checked
-}
 
 /** Everything that the user is asked to approve, in one line. */
 export function summarize(params: CapabilityParams): string {
