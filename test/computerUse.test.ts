@@ -234,6 +234,17 @@ for (const system of ['darwin', 'win32'] as const) {
     await page.evaluate('scrollTo(0, 0)')
     expect(await turn('document.body.append("An advertisement")')).toBe('turned')
 
+    await page.evaluate("scrollTo(0, 0); document.title = ''")
+    const before = ends().length
+    const whileItThinks = () => {
+      void page.evaluate('scrollTo(0, 40)')
+      return { acts: [click] }
+    }
+    anthropic.nextOnScreen(whileItThinks, 'DONE: That is all.')
+    expect(await start(main, 'Turn the page')).toMatchObject({ ok: true })
+    await expect.poll(() => ends().slice(before), { timeout: 30_000 }).toEqual(['DONE'])
+    expect(await page.title()).toBe('')
+
     const chat = (name: string, said: string) => `<h1>${name}</h1><p>${said}</p>`
     await page.setContent(
       `<textarea aria-label="Message"></textarea><main>${chat('Ann Berg', 'Where shall we meet?')}</main>`,

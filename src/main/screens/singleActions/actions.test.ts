@@ -6,6 +6,8 @@ import { runAction } from './actions.ts'
 
 let front: string
 let typed: string
+/** The title of the browser's window, which doesn't tell its address. */
+let site: string
 const pressed = vi.fn()
 
 const adapter = {
@@ -13,6 +15,7 @@ const adapter = {
   stopDispatcher: async () => {},
   activateTarget: async appId => {
     front = appId
+    await new Promise(resolve => setTimeout(resolve, 20))
     return { ok: true, measuredFrontmost: appId }
   },
   getDisplays: () => [
@@ -20,6 +23,12 @@ const adapter = {
   ],
   getFrontmost: async () => ({ appId: front, appName: front }),
   listTargets: async () => [
+    {
+      appId: 'org.mozilla.firefox',
+      name: 'Firefox',
+      pid: 2,
+      windows: [{ title: site, bounds: { x: 0, y: 0, width: 100, height: 100 }, isOnscreen: true }],
+    },
     {
       appId: 'com.notes',
       name: 'Notes',
@@ -47,7 +56,7 @@ vi.mock('../../frame/desktopAccess/index.ts', async original => ({
   getPlatformAdapter: () => adapter,
   resolveAppTarget: async (name: string) => ({
     ok: true,
-    bundleId: name === 'Vault' ? 'com.1password' : 'com.notes',
+    bundleId: { Vault: 'com.1password', Firefox: 'org.mozilla.firefox' }[name] ?? 'com.notes',
   }),
 }))
 
@@ -59,6 +68,7 @@ vi.mock('../../frame/debugging/index.ts', async original => ({
 beforeEach(() => {
   front = 'com.chat'
   typed = ''
+  site = 'News — Mozilla Firefox'
   vi.stubGlobal('process', { ...process, platform: 'darwin' })
 })
 afterEach(() => vi.unstubAllGlobals())
@@ -79,6 +89,25 @@ test('a click reaches only the windows of the application that was allowed', asy
   await expect(run('click', { x: 10 })).rejects.toThrow('At 500, 500')
   await expect(run('click', { x: 10, y: 10 }, 'Vault')).rejects.toThrow('money or passwords')
   expect(pressed.mock.calls).toEqual([[10, 10]])
+})
+
+test('a browser that doesn’t tell its address is known by its title', async () => {
+  expect(await run('click', { x: 10, y: 10 }, 'Firefox')).toEqual({ clicked: 'left' })
+  site = 'PayPal: Summary — Mozilla Firefox'
+  await expect(run('click', { x: 10, y: 10 }, 'Firefox')).rejects.toThrow('money or passwords')
+})
+
+test('Escape also counts while the application comes to the front', async () => {
+  pressed.mockClear()
+  const halt = new AbortController()
+  const click = runAction(
+    { actionType: 'click', target: 'Notes', params: { x: 10, y: 10 } },
+    9222,
+    halt.signal,
+  )
+  setTimeout(() => halt.abort(new Error('Escape')))
+  await expect(click).rejects.toThrow('Escape')
+  expect(pressed).not.toHaveBeenCalled()
 })
 
 test('in a tab with a file of this computer, an agent only opens a web page', async () => {
