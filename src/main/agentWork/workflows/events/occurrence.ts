@@ -5,7 +5,7 @@ import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
-import { isEventSeen, markEventSeen } from '../store/triggers.ts'
+import { isEventSeen, isJustMade, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { makersOf } from './own.ts'
 
@@ -35,6 +35,10 @@ export async function startRuns(
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
     if (isEventSeen(id, occurrence.id)) continue
+    if (isJustMade(id, occurrence.id)) {
+      markEventSeen(id, occurrence.id)
+      continue
+    }
     const hindrance = whatHinders(id)
     if (hindrance) throw new ExplainedError(hindrance)
     startRun(workflow, occurrence)

@@ -2,10 +2,18 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
+import { startMcp } from '../../../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
 import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
 import type { ConnectorTriggerConfig, PlatformStepConfig } from '../../../../contract/index.ts'
 
+const orders: object[] = []
+let last = 204
+const shop = await startMcp([
+  { name: 'list_orders', readOnly: true, run: () => ({ structuredContent: { items: orders } }) },
+  { name: 'add_order', run: () => ({ structuredContent: { id: orders.push({ id: orders.length + 1 }) } }) },
+])
+const books = await startMcp([{ name: 'add_bill', run: () => ({ structuredContent: { id: ++last } }) }])
 const vendors = await startVendors()
 const google = await startGoogle()
 const microsoft = await startMicrosoft()
@@ -25,13 +33,25 @@ registerConnectionHandlers()
 registerWorkflowHandlers()
 afterAll(vendors.stop)
 
-async function connect(platformId: string, accessToken: string) {
+async function connect(platformId: string, accessToken: string, mcpServerUrl?: string) {
   const names = { platformId, platformName: platformId, platformIcon: '', alias: 'Mine' }
   const added = await request(
     'platform:add',
-    { workspaceId, category: 'productivity', authType: 'oauth2', ...names },
+    {
+      workspaceId,
+      category: 'productivity',
+      authType: mcpServerUrl ? 'mcp' : 'oauth2',
+      mcpServerUrl,
+      ...names,
+    },
     undefined,
-    { accessToken, userEmail: 'ann@example.org', expiresAt: new Date(Date.now() + 3_600_000).toISOString() },
+    mcpServerUrl
+      ? {}
+      : {
+          accessToken,
+          userEmail: 'ann@example.org',
+          expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+        },
   )
   return added.success ? added.credential.id : ''
 }
@@ -51,12 +71,12 @@ async function watch(
   addWorkflowStep({
     ...step,
     outputType: 'PlatformAction',
-    stepConfig: { ...stepConfig, platformCredentialId: accountId },
+    stepConfig: { platformCredentialId: accountId, ...stepConfig },
   })
-  const { platformId, capabilityId: name } = stepConfig
+  const { platformId, capabilityId: name, platformCredentialId = accountId } = stepConfig
   db.run(
     'INSERT OR IGNORE INTO spared_actions (id, credential_id, platform_id, action, called, spared_at, in_workflows) VALUES (?, ?, ?, ?, ?, ?, 1)',
-    [...[randomUUID(), accountId, platformId, name, name, new Date().toISOString()]],
+    [...[randomUUID(), platformCredentialId, platformId, name, name, new Date().toISOString()]],
   )
   expect(await request('workflow:setExternalTrigger', workflowId, accountId, config)).toMatchObject({
     ok: true,
@@ -155,4 +175,29 @@ test('a summary that a workflow mails to its user isn’t summed up in turn', as
   microsoft.mails.push({ id: 'order', subject: 'Order', receivedDateTime: new Date().toISOString() })
   await look()
   expect(runs()).toEqual(['completed'])
+})
+
+test('an order that a workflow adds starts nothing; one whose number a bill has elsewhere does', async () => {
+  for (const server of [shop, books]) server.now.admits = 'anybody'
+  const [atShop, atBooks] = [
+    await connect('custom_mcp', '', shop.address),
+    await connect('custom_mcp', '', books.address),
+  ]
+  const listing = { capabilitySource: 'mcp', capabilityName: 'list_orders' } as const
+  const acting = { platformId: 'custom_mcp', platformCredentialId: atBooks, capabilityId: 'add_bill' }
+  const billing = await watch(atShop, listing, acting)
+  vendors.ollama.always(taking('add_bill', { customer: 'Ann' }))
+  for (const id of [204, 205, 206]) {
+    orders.push({ id })
+    await look()
+  }
+  expect(billing()).toHaveLength(3)
+
+  db.exec('DELETE FROM workflows')
+  orders.length = 0
+  const adding = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: 'add_order' })
+  vendors.ollama.always(taking('add_order', { customer: 'Ann' }))
+  orders.push({ id: 1 })
+  await look()
+  expect([adding().length, orders.length]).toEqual([1, 2])
 })

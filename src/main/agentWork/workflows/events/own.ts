@@ -3,7 +3,7 @@ import { messageOf } from '../../../frame/errors/index.ts'
 import { type Item, type Row, withServiceToken } from '../../../services/connections/index.ts'
 import type { Change } from '../../serviceActions/index.ts'
 import type { Run } from '../runs/live.ts'
-import { getSheetsTriggerSnapshot, markEventSeen } from '../store/triggers.ts'
+import { getSheetsTriggerSnapshot, madeAs, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { addedTo, idOfRow, placeOf, readSheet } from './rows.ts'
 
@@ -19,12 +19,19 @@ export const makersOf = (eventId: string): readonly string[] => makers.get(event
  * Notes what a run has made in a service. Other workflows may start with it. Its own, and those that have led to this run,
  * have seen it already, or they would start themselves again for ever.
  */
-export async function noteMade({ workflowId, rounds }: Run, change: Change): Promise<void> {
+export async function noteMade(
+  { workflowId, rounds }: Run,
+  accountId: string,
+  change: Change,
+): Promise<void> {
   const led = [...new Set([workflowId, ...rounds.keys()])]
   for (const workflow of led.flatMap(id => getWorkflow(id) ?? [])) {
     if (workflow.triggerType !== 'external_event') continue
     try {
-      for (const id of await eventsOf(workflow, change)) markEventSeen(workflow.id, id)
+      for (const id of await eventsOf(workflow, change)) {
+        if (!NUMBER.test(id)) markEventSeen(workflow.id, id)
+        else if (workflow.connectorAccountId === accountId) markEventSeen(workflow.id, madeAs(id))
+      }
     } catch (error) {
       console.warn(`[EventPoller] What “${workflow.name}” has made may start it again: ${messageOf(error)}`)
     }
@@ -32,6 +39,9 @@ export async function noteMade({ workflowId, rounds }: Run, change: Change): Pro
   if (makers.size > MOST) makers.clear()
   for (const id of [...idsIn(change, 'id'), ...rowsIn(change)]) makers.set(id, led)
 }
+
+/** Such an id is given to an order and to an invoice alike, so it is one of ours only if it comes at once. */
+const NUMBER = /^\d{1,12}$/
 
 /** Stands for a row of a sheet, whatever it holds. */
 export const placeOfRow = (spreadsheetId: string, title: string, number: number): string =>

@@ -43,7 +43,7 @@ export async function executePlatformActionStep(
       whyAgain,
       isStep: true,
     }
-    const onChange = (change: Change) => noteMade(run, change)
+    const onChange = (change: Change) => noteMade(run, credentialId, change)
     const { result, createdId, refusal, isWaiting } = await act(
       {
         ...job,

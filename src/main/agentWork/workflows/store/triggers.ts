@@ -150,3 +150,14 @@ export const isEventSeen = (workflowId: string, eventId: string): boolean =>
     workflowId,
     eventId,
   ]) !== null
+
+/** Stands for something that a run has made, and of which only a number is known. */
+export const madeAs = (number: string): string => `made: ${number}`
+
+/** Whether a run of the workflow has made this since the last look, or so shortly before that it may be listed only now. */
+export const isJustMade = (workflowId: string, eventId: string): boolean =>
+  db.get(
+    `SELECT 1 FROM connector_seen_events AS made JOIN connector_watches AS watches USING (workflow_id)
+     WHERE workflow_id = ? AND event_id = ? AND datetime(seen_at, '+10 minutes') > datetime(checked_at)`,
+    [workflowId, madeAs(eventId)],
+  ) !== null
