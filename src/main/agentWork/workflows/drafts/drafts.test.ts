@@ -308,13 +308,17 @@ test('a step that the model has kept goes on acting where it did', async () => {
   const { id } = createWorkflow({ name: 'Orders', status: 'draft' })
   const stepConfig = { platformId: 'google_sheets', platformCredentialId: 'google' }
   const kept = { outputType: 'PlatformAction', stepConfig, storeToMemory: true, agentId: otto.id } as const
-  addWorkflowStep({ workflowId: id, name: 'Log', stepOrder: 1, instructionTemplate: 'Add a row', ...kept })
+  const elsewhere = { ...kept, stepConfig: { ...stepConfig, targetResourceId: 'other' } }
+  const log = { workflowId: id, name: 'Log', instructionTemplate: 'Add a row' }
+  addWorkflowStep({ ...log, stepOrder: 1, ...kept })
+  addWorkflowStep({ ...log, stepOrder: 2, ...elsewhere })
   const steps = [
+    act('Log', { instructionTemplate: 'Add a row', agentId: otto.id }),
     act('Log', { instructionTemplate: 'Add a row', agentId: otto.id }),
     act('Translate', { instructionTemplate: 'Translate it' }),
   ]
   await request('workflow:persistEnhancedDraft', id, 'Orders', '', draftOf(...steps), await contextNow())
-  expect(getWorkflowSteps(id)).toMatchObject([kept, { outputType: 'Text', stepConfig: null }])
+  expect(getWorkflowSteps(id)).toMatchObject([kept, elsewhere, { outputType: 'Text', stepConfig: null }])
 })
 
 test('a draft is enhanced whole or stays as it was, with its long instructions', async () => {

@@ -84,9 +84,12 @@ function addSteps(
 ): PersistedDraft {
   const ways = waysOf(steps)
   const alternatives = alternativeJoins(edgesOf(ways))
+  const left = new Set(before)
   const stepIds = steps.map((step, index) => {
     const { name, nodeType, storeToMemory, platformCapabilityName, _suiteProductMissing } = step
-    const kept = settingsOf(step, before)
+    const kept = [...left].find(each => isKept(step, each, before))
+    // Of two that read the same, each goes on acting where it did.
+    if (kept) left.delete(kept)
     const stepConfig = configOf(step, context) ?? kept?.stepConfig ?? null
     const { id } = addWorkflowStep({
       workflowId,
@@ -114,16 +117,11 @@ function addSteps(
   return { workflowId, stepIds }
 }
 
-/** A step that the model has kept as it was. It hasn't seen where that acts, nor what comes of it. */
-function settingsOf(step: DraftStep, before: readonly WorkflowStep[]): WorkflowStep | undefined {
-  const instruction = fold(wholeInstruction(step, before))
-  return before.find(
-    each =>
-      fold(each.name) === fold(step.name) &&
-      fold(each.instructionTemplate) === instruction &&
-      each.nodeType === step.nodeType,
-  )
-}
+/** Whether the model has kept a step as it was. It hasn't seen where that acts, nor what comes of it. */
+const isKept = (step: DraftStep, each: WorkflowStep, before: readonly WorkflowStep[]): boolean =>
+  fold(each.name) === fold(step.name) &&
+  fold(each.instructionTemplate) === fold(wholeInstruction(step, before)) &&
+  each.nodeType === step.nodeType
 
 function configOf(
   { platformCredentialId, platformCapabilityName, platformProductName }: DraftStep,
