@@ -109,10 +109,10 @@ function filesIn(folder: string, limit: number, isWanted: (name: string) => bool
     .map(({ name }) => name)
   const dated = names.filter(isStamped).sort()
   const others = names.filter(name => !isStamped(name))
-  return [...dated.reverse().slice(0, limit), ...others].map(name => {
+  return [...dated.reverse().slice(0, limit), ...others].flatMap(name => {
     const path = join(folder, name)
-    const { size, mtime } = statSync(path)
-    return { name, path, size, mtime }
+    const stats = statSync(path, { throwIfNoEntry: false })
+    return stats ? { name, path, size: stats.size, mtime: stats.mtime } : []
   })
 }
 

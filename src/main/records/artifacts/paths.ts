@@ -42,18 +42,28 @@ export function artifactFile(path: string): string | null {
 /** The longest time between two changes that some file systems store as one. */
 const SAME_TIME_MS = 2000
 
-const listed = new Map<string, { readonly time: number; readonly entries: readonly Dirent[] }>()
+/** Drives such as USB sticks may keep a folder's time as it is, so it is read again after this long in any case. */
+const KEPT_MS = 60_000
+
+interface Listed {
+  readonly time: number
+  readonly readAt: number
+  readonly entries: readonly Dirent[]
+}
+
+const listed = new Map<string, Listed>()
 
 /**
  * What lies in a folder; nothing if it is missing. A folder's own time changes when something comes or goes, so one with
- * years of results isn't read each time. As long as it is unchanged, the answer is the same array.
+ * years of results isn't read each time. Until it is read again, the answer is the same array.
  */
 export function entriesIn(folder: string): readonly Dirent[] {
   const time = statSync(folder, { throwIfNoEntry: false })?.mtimeMs
   if (time === undefined) return []
+  const now = Date.now()
   const last = listed.get(folder)
-  if (last?.time === time) return last.entries
+  if (last?.time === time && Math.abs(now - last.readAt) < KEPT_MS) return last.entries
   const entries = readdirSync(folder, { withFileTypes: true })
-  if (Date.now() - time > SAME_TIME_MS) listed.set(folder, { time, entries })
+  if (now - time > SAME_TIME_MS) listed.set(folder, { time, readAt: now, entries })
   return entries
 }

@@ -3,7 +3,7 @@ import '../../frame/storage/testing.ts'
 import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { load } from 'js-yaml'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { listEvents } from '../../frame/events/index.ts'
 import { DB_PATH, DEFAULT_WS_ID, db, followWorkspace } from '../../frame/storage/index.ts'
@@ -187,4 +187,22 @@ test('what users save beside results stays, and so do results that an older copy
   createTask(TASK)
   tidyArtifacts()
   expect([older, newer, ...saved].map(existsSync)).toEqual([false, true, true, true, true])
+})
+
+test('results come and go in the list also where a folder keeps its time, as on some USB sticks', async () => {
+  const at = (minute: number) => writeArtifact({ ...META, createdAt: `2026-03-05T14:0${minute}:00.000Z` }, '')
+  const count = async () => {
+    utimesSync(ARTIFACTS_DIR, 1000, 1000)
+    return (await request('workspace:listAllArtifacts')).length
+  }
+  const first = at(1)
+  at(2)
+  expect(await count()).toBe(2)
+  rmSync(first)
+  expect(await count()).toBe(1)
+  at(3)
+  at(4)
+  vi.setSystemTime(Date.now() + 61_000)
+  expect(await count()).toBe(3)
+  vi.useRealTimers()
 })
