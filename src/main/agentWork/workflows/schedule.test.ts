@@ -165,19 +165,23 @@ test('after sleep, the network has a minute before a missed run is made', () => 
   vi.useRealTimers()
 })
 
-test('a journey takes the schedules along', () => {
+test('a journey takes the schedules along, and what has run in the morning doesn’t run again that day', () => {
   vi.useFakeTimers()
-  vi.setSystemTime('2026-03-05T12:00:00Z')
-  const { id } = createWorkflow({ name: 'Report' })
-  updateWorkflow(id, {
-    triggerType: 'scheduled',
-    scheduleCron: 'daily 08:00',
-    nextRunAt: '2026-03-06T07:00:00.000Z',
+  vi.setSystemTime('2026-03-05T06:59:00Z')
+  const [id, sent] = ['2026-03-06T07:00:00.000Z', '2026-03-05T07:00:00.000Z'].map(nextRunAt => {
+    const workflow = createWorkflow({ name: 'Report' })
+    updateWorkflow(workflow.id, { triggerType: 'scheduled', scheduleCron: 'daily 08:00', nextRunAt })
+    return workflow.id
   })
   tick()
+  vi.setSystemTime('2026-03-05T07:00:30Z')
+  tick()
+  expect(listWorkflowRuns(sent ?? '')).toHaveLength(1)
+  vi.setSystemTime('2026-03-05T12:00:00Z')
   process.env.TZ = 'America/New_York'
   tick()
-  expect(getWorkflow(id)?.nextRunAt).toBe('2026-03-05T13:00:00.000Z')
+  expect(getWorkflow(id ?? '')?.nextRunAt).toBe('2026-03-05T13:00:00.000Z')
+  expect(getWorkflow(sent ?? '')?.nextRunAt).toBe('2026-03-06T13:00:00.000Z')
   process.env.TZ = 'Europe/Berlin'
   tick()
   vi.useRealTimers()

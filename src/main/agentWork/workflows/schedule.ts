@@ -2,6 +2,7 @@ import type { Workflow } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { whatHinders } from './runs/lacks.ts'
 import { triggerWorkflow } from './runs/run.ts'
+import { lastScheduledStart } from './store/runs.ts'
 import { getWorkflow, listDueWorkflows, listWorkflows, updateWorkflow } from './store/workflows.ts'
 
 const TICK_MS = 60_000
@@ -102,10 +103,12 @@ function followZone(): void {
 /** Computes the next times again, since the computer may be in another time zone now. Missed runs stay due. */
 function renewTimes(): void {
   const now = new Date()
-  for (const { id, stored, next } of scheduled()) {
-    if (stored > now && stored.getTime() !== next.getTime()) {
-      updateWorkflow(id, { nextRunAt: next.toISOString() })
-    }
+  for (const { id, scheduleCron, stored, next } of scheduled()) {
+    if (stored <= now || stored.getTime() === next.getTime()) continue
+    // Further west, the hour of a run that was made this morning comes once more.
+    const hasRun = lastScheduledStart(id)?.toDateString() === next.toDateString()
+    const due = hasRun ? computeNextRunAt(scheduleCron, next) : next
+    updateWorkflow(id, { nextRunAt: due?.toISOString() })
   }
 }
 

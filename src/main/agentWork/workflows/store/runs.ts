@@ -67,6 +67,11 @@ export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
     .where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit])
     .map(run => ({ ...named(run), sent: whatWasSent(run.id), mark: markOfRun(run.id) }))
 
+export function lastScheduledStart(workflowId: string): Date | null {
+  const [last] = runs.where({ workflowId, triggeredBy: 'scheduled' }, 'ORDER BY started_at DESC LIMIT 1')
+  return last ? new Date(last.startedAt) : null
+}
+
 const META = soundJson('meta')
 
 /** Reads no results, since they can be long. */
