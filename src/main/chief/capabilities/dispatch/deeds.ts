@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { onlyCalledIn } from '../../../../contract/called.ts'
+import { calledIn, onlyCalledIn } from '../../../../contract/called.ts'
 import type { ChiefActionRecord } from '../../../../contract/index.ts'
 import { clip, fold } from '../../../frame/text/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
@@ -88,7 +88,8 @@ export function sameAs(descriptor: CapabilityDescriptor, params: CapabilityParam
 
 /**
  * A task that the model gives to nobody is for the agent whom the user's message names, if it is one alone. “Yes” and
- * “Thanks” name nobody: then it is still the one to whom the same task was given, or was to be given, before.
+ * “Thanks” name nobody: then it is still the one to whom the same task was given, or was to be given, before. What the
+ * request still names is what it is about: “a mail with this Text” isn't for the “Text Assistant”, who may have no access.
  */
 export function withAgentNamed(
   descriptor: CapabilityDescriptor,
@@ -101,8 +102,9 @@ export function withAgentNamed(
   const givenTo = (agent: string) => ({ ...checked.params, agent })
   const hired = listAgents(workspaceId).filter(({ privilegedRoles }) => privilegedRoles.length === 0)
   const earlier = hired.map(({ id }) => ({ id, state: wishes?.earlier(sameAs(descriptor, givenTo(id))) }))
+  const named = onlyCalledIn(triggeringMessage, hired)
   const agent =
-    onlyCalledIn(triggeringMessage, hired) ??
+    (named && !calledIn(String(checked.params.request), [named]) ? named : undefined) ??
     earlier.find(({ state }) => state === 'open') ??
     earlier.find(({ state }) => state)
   return agent ? { params: givenTo(agent.id) } : checked

@@ -201,22 +201,20 @@ test.each([
   ['Otto Stern, write an offer', 'Otto Stern'],
   ['Otto or Ines should write an offer', undefined],
   ['Write an offer', undefined],
-])('“%s” is given to %s, though the model names nobody', async (triggeringMessage, name) => {
-  const by = { workspaceId: DEFAULT_WS_ID, icon: '', color: '' }
-  const hired = listAgents(DEFAULT_WS_ID)
-  for (const each of ['Otto Stern', 'Otto', 'Ines']) {
-    if (!hired.some(agent => agent.name === each)) createAgent({ ...by, name: each })
-  }
-  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
-  const given = await dispatchDescriptor(
-    'task.dispatch',
-    { request: 'Write an offer' },
-    { ...context, triggeringMessage },
-  )
-  expect(given).toMatchObject({
-    deed: expect.stringMatching(name ? new RegExp(`Write an offer, ${name}$`) : /Write an offer$/),
-  })
-})
+  ['Mail Ann our Marketing figures', undefined, 'Mail Ann our Marketing figures'],
+])(
+  '“%s” is given to %s, though the model names nobody',
+  async (triggeringMessage, name, request = 'Write an offer') => {
+    const by = { workspaceId: DEFAULT_WS_ID, icon: '', color: '' }
+    const hired = listAgents(DEFAULT_WS_ID)
+    for (const each of ['Otto Stern', 'Otto', 'Ines', 'Marketing Lead']) {
+      if (!hired.some(agent => agent.name === each)) createAgent({ ...by, name: each })
+    }
+    play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
+    const given = await dispatchDescriptor('task.dispatch', { request }, { ...context, triggeringMessage })
+    expect(given).toMatchObject({ deed: `Dispatch a task: ${[request, name].filter(Boolean).join(', ')}` })
+  },
+)
 
 test('a task that was given to an agent stays theirs while the user names nobody, and isn’t done again for “Thanks”', async () => {
   createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Nils', icon: '', color: '' })
