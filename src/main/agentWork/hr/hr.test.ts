@@ -291,6 +291,8 @@ test('what others learn goes from the log of the HR agent, and its own work stay
   const [study, own] = ['Ask Mira about the Rosewater rash', 'Write the weekly report']
   const step = { request: study, study: { learner: 'Mira', part: 'Quiz' } } as unknown as Task['meta']['step']
   createTask({ ...by, text: `${study}\n\nAll that she has read`, meta: { step } })
+  const damaged = createTask({ ...by, text: own })
+  db.run("UPDATE tasks SET meta = '{' WHERE id = ?", [damaged.id])
   for (const done of [study, own, study]) logWork(by.agentId, done)
   forgetStudies()
   const log = readAgentFile(by.agentId, 'Memory.md')

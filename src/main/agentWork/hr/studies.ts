@@ -1,8 +1,9 @@
 import { getHrConfig } from '../../frame/settings/index.ts'
-import { db, getAppPref, setAppPref } from '../../frame/storage/index.ts'
+import { db, getAppPref, setAppPref, soundJson } from '../../frame/storage/index.ts'
 import { readAgentFileIfThere, taskInLog, writeAgentFile } from '../../records/agents/index.ts'
 
 const DONE = 'hr_log_without_studies'
+const META = soundJson('meta')
 
 /**
  * Removes from the HR agent's log what earlier versions noted there of others' studies. Models read the log that may know
@@ -13,8 +14,8 @@ export function forgetStudies(): void {
   if (!agentId || getAppPref(DONE)) return
   const studies = db
     .all<{ readonly request: string }>(
-      `SELECT COALESCE(json_extract(meta, '$.step.request'), text) AS request FROM tasks
-       WHERE agent_id = ? AND json_extract(meta, '$.step.study.learner') <> agent_name`,
+      `SELECT COALESCE(${META} ->> '$.step.request', text) AS request FROM tasks
+       WHERE agent_id = ? AND ${META} ->> '$.step.study.learner' <> agent_name`,
       [agentId],
     )
     .map(({ request }) => taskInLog(request))

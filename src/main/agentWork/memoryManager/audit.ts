@@ -29,10 +29,10 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
   const oldest = tasks.length < LISTED ? '' : (tasks.at(-1)?.createdAt ?? '')
   const since = Date.parse(oldest) || 0
   const [audited, unclear] = [`memory_audited:${id}`, `memory_unclear:${id}`]
-  const seen = getAppPref(audited)?.split(' ') ?? []
+  const seen = new Set(getAppPref(audited)?.split(' '))
   const dated = entriesOf(agent).filter(({ isDated }) => isDated)
   const fresh = dated
-    .filter(entry => entry.at >= since && !seen.includes(mark(entry)) && !isFlagged(entry, agent, flags))
+    .filter(entry => entry.at >= since && !seen.has(mark(entry)) && !isFlagged(entry, agent, flags))
     .slice(-LISTED)
   // Also those that are too old by now. Once the bin is emptied, the tasks that prove them are gone.
   const remember = (entries: readonly Entry[]) => setAppPref(audited, entries.map(mark).join(' '))
@@ -68,7 +68,7 @@ const tasksOf = (agentId: string) =>
     `SELECT COALESCE(${soundJson('meta')} ->> '$.step.request', text) AS request, created_at AS createdAt,
        COALESCE(completed_at, started_at) AS endedAt
      FROM tasks WHERE agent_id = ? AND started_at IS NOT NULL
-       AND COALESCE(json_extract(meta, '$.step.study.learner'), agent_name) = agent_name
+       AND COALESCE(${soundJson('meta')} ->> '$.step.study.learner', agent_name) = agent_name
      ORDER BY created_at DESC, rowid DESC LIMIT ${LISTED}`,
     [agentId],
   )

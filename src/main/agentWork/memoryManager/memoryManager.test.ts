@@ -65,6 +65,7 @@ const flagged = () => listAnomalyFlags('open').map(({ flaggedEntry }) => flagged
 
 test('of many entries only the invented one is flagged, and kept from the summary until the user resolves it', async () => {
   for (let n = 0; n < 60; n++) work(`Count\nthe otters of pond ${n}, ${'carefully '.repeat(30)}`)
+  db.run("UPDATE tasks SET meta = '{' WHERE text LIKE '%pond 59,%'")
   logWork(ada, 'Fly to Mars')
   await tick()
   expect(flagged()).toEqual(['Task: "Fly to Mars"'])

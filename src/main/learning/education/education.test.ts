@@ -162,11 +162,13 @@ test('where no proposed page can be read, that is said, and the user can name pa
   expect(found.modules.map(({ sources }) => sources.map(({ url }) => url))).toEqual(
     Array(6).fill([page('/1'), page('/2')]),
   )
-  const told = await request('education:generate', ada, `Our lamps, from ${page('/1')}.`)
-  if ('ok' in told) throw new Error(told.reason)
-  expect(told.modules.flatMap(({ sources }) => sources.map(({ url }) => url))).toEqual(
-    Array(6).fill(page('/1')),
-  )
+  for (const subject of [`Our lamps, from ${page('/1')}.`, `${page('/1')}から、ランプについて`]) {
+    const told = await request('education:generate', ada, subject)
+    if ('ok' in told) throw new Error(told.reason)
+    expect(told.modules.flatMap(({ sources }) => sources.map(({ url }) => url))).toEqual(
+      Array(6).fill(page('/1')),
+    )
+  }
   expect(await request('education:listWork')).toEqual([])
 })
 

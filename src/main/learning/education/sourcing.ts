@@ -54,10 +54,17 @@ export async function generateCurriculum(
   )
 }
 
+/**
+ * An address up to the first sign that no address has. Words of languages without blanks can follow it at once, and
+ * endings of Turkish: “https://shop.example/returnsから”, “www.shop.example'dan”.
+ */
+const PAGE =
+  /(?:https?:\/\/|www\.)(?:[!#-&(-;=?-~]|\p{Script=Latin})+(?:(?<![a-z\d])(?:[!#-&(-;=?-~]|[\p{L}\p{M}\p{N}])+)?/giu
+
 /** The pages that a subject names, as in “our returns, from https://shop.example/returns”. */
 const pagesIn = (subject: string): string[] =>
-  (subject.match(/(?:https?:\/\/|www\.)[^\s<>"“”«»]+/gi) ?? [])
-    .map(written => written.replace(written.includes('(') ? /[.,;:!?'’]+$/ : /[.,;:!?'’)\]]+$/, ''))
+  (subject.match(PAGE) ?? [])
+    .map(written => written.replace(written.includes('(') ? /[.,;:!?]+$/ : /[.,;:!?)\]]+$/, ''))
     .map(asAddress)
 
 /** Refuses the system's own agents. They have a fixed job, and no tasks for which they could learn. */

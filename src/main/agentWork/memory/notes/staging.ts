@@ -23,6 +23,9 @@ export interface StagingNote {
   readonly scope: MemoryScope
 }
 
+/** Stands in the names of a task's files. */
+const shortId = (taskId: string) => taskId.slice(0, 8)
+
 export function writeStagingNote(note: StagingNote): string {
   ensureMemoryDirs()
   const { taskId, agentName, agentId, taskText, result, provider, createdAt, scope } = note
@@ -30,16 +33,21 @@ export function writeStagingNote(note: StagingNote): string {
   const fields = { taskId, agentName, agentId, taskText, result, provider, providerId, isLocal }
   return writeNewFile(
     STAGING_DIR,
-    `${stampOf(createdAt)}_${taskId.slice(0, 8)}`,
+    `${stampOf(createdAt)}_${shortId(taskId)}`,
     '.json',
     JSON.stringify({ ...fields, createdAt, scope }, null, 2),
   )
 }
 
-/** The results that wait for the memory manager. Files that can't be read are left where they are. */
-export function listStagingNotes(): { path: string; note: StagingNote }[] {
+/**
+ * The results that wait for the memory manager, of these tasks or of all. Files that can't be read are left where they
+ * are.
+ */
+export function listStagingNotes(taskIds?: readonly string[]): { path: string; note: StagingNote }[] {
   ensureMemoryDirs()
-  const names = readdirSync(STAGING_DIR).filter(name => name.endsWith('.json'))
+  const wanted = taskIds && new Set(taskIds.map(shortId))
+  const isWanted = (name: string) => !wanted || wanted.has(shortId(name.split(/[_.]/)[1] ?? ''))
+  const names = readdirSync(STAGING_DIR).filter(name => name.endsWith('.json') && isWanted(name))
   return names.flatMap(name => {
     const path = join(STAGING_DIR, name)
     try {
@@ -53,8 +61,9 @@ export function listStagingNotes(): { path: string; note: StagingNote }[] {
 /** Removes the results of these tasks that still wait. The tasks are gone already, so this never fails. */
 export function removeStagingNotes(taskIds: readonly string[]): void {
   try {
-    for (const { path, note } of listStagingNotes()) {
-      if (taskIds.includes(note.taskId)) patiently(() => rmSync(path, { force: true }))
+    const removed = new Set(taskIds)
+    for (const { path, note } of listStagingNotes(taskIds)) {
+      if (removed.has(note.taskId)) patiently(() => rmSync(path, { force: true }))
     }
   } catch (error) {
     console.warn('[Memory] The result of a deleted task still waits:', error)
