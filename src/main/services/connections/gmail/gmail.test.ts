@@ -106,6 +106,11 @@ test.each([
     },
     'We meet\n\nUnsubscribe',
   ],
+  [
+    'nothing but a text that a device has given a name',
+    { mimeType: 'TEXT/PLAIN', filename: 'report.txt', body: data('Toner is low.') },
+    'Toner is low.',
+  ],
   ['nothing but an attachment', { parts: [{ mimeType: 'application/pdf', filename: 'a.pdf' }] }, 'It’s'],
   [
     'a question far down',

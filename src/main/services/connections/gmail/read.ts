@@ -28,7 +28,7 @@ const LONGEST_BODY = 100_000
 export function eventOf(message: GmailMessage): EmailEvent {
   const header = headersOf(message)
   const snippet = plain(message.snippet ?? '')
-  const body = bodyOf(message.payload)
+  const body = bodyOf(message.payload, true)
   const attachments = partsOf(message.payload).flatMap(({ filename }) => filename || [])
   return {
     id: message.id,
@@ -55,18 +55,23 @@ function withoutRest(body: string): string {
  * A mail's text, whole: a new part can begin below each picture, or with a mailing list's footer. Only alternatives say the same
  * twice. Attached files and mails stay out.
  */
-function bodyOf({ mimeType = '', filename, body, parts = [] }: MessagePart = {}): string {
-  if (filename || mimeType.startsWith('message/')) return ''
-  const texts = parts.map(part => ({ part, text: bodyOf(part) })).filter(({ text }) => text.trim())
-  if (mimeType === 'multipart/alternative') {
-    const best = texts.find(({ part }) => part.mimeType === 'text/plain') ?? texts[0]
+function bodyOf(part: MessagePart = {}, isWhole = false): string {
+  const { filename, body, parts = [] } = part
+  const type = typeOf(part)
+  // What is all that there is of a mail is its text, whatever a device calls it.
+  if (!isWhole && (filename || type.startsWith('message/'))) return ''
+  const texts = parts.map(each => ({ each, text: bodyOf(each) })).filter(({ text }) => text.trim())
+  if (type === 'multipart/alternative') {
+    const best = texts.find(({ each }) => typeOf(each) === 'text/plain') ?? texts[0]
     return best?.text ?? ''
   }
   if (parts.length > 0) return texts.map(({ text }) => text.trimEnd()).join('\n\n')
-  if (!['', 'text/plain', 'text/html'].includes(mimeType)) return ''
+  if (!['', 'text/plain', 'text/html'].includes(type) && !(isWhole && type.startsWith('text/'))) return ''
   const text = Buffer.from(body?.data ?? '', 'base64url').toString('utf8')
-  return mimeType === 'text/html' ? plain(text) : text
+  return type === 'text/html' ? plain(text) : text
 }
+
+const typeOf = ({ mimeType = '' }: MessagePart): string => mimeType.toLowerCase()
 
 /** The parts of a mail itself, without those of attached mails. */
 const partsOf = (part: MessagePart = {}): MessagePart[] =>
