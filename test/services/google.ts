@@ -148,9 +148,13 @@ export async function startGoogle() {
 
   function write({ raw, threadId }: { raw: string; threadId?: string }, isSent: boolean): Response {
     const text = Buffer.from(raw, 'base64url').toString()
-    const to = /^To: *(.*)$/m.exec(text)?.[1]
+    const [to, ...copies] = ['To', 'Cc', 'Bcc'].map(
+      name => new RegExp(`^${name}: *(.*)$`, 'm').exec(text)?.[1],
+    )
     if (to === '' || (isSent && to === undefined)) return refused(400, 'Recipient address required')
     if (to !== undefined && !/@[^\s@]+\.[^\s@]+/.test(to)) return refused(400, 'Invalid To header')
+    if (copies.some(copy => copy !== undefined && !copy.includes('@')))
+      return refused(400, 'Invalid Cc header')
     written.push({ raw: text, threadId })
     const message = { id: 'f1', threadId: threadId ?? 'f10', labelIds: [isSent ? 'SENT' : 'DRAFT'] }
     return Response.json(isSent ? message : { id: 'r1', message })

@@ -216,6 +216,9 @@ test('whoever is to get a copy of a draft gets one', async () => {
   choosing(['create_draft', { to: 'bob@example.org', cc: ['carl@example.org'], body: 'Hello' }])
   await task('gmail', 'Draft a mail to Bob, with a copy to Carl')
   expect(google.written.at(-1)?.raw).toMatch(/^Cc: carl@example\.org$/m)
+  const toBob = { to: 'bob@example.org', body: 'Hello' }
+  choosing(['create_draft', { ...toBob, cc: 'none' }], ['create_draft', toBob])
+  expect(await task('gmail', 'Draft a mail to Bob')).toMatchObject({ success: true })
 })
 
 test('a reply by an id says whom it goes to, and on what', async () => {

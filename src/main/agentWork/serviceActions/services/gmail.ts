@@ -60,8 +60,16 @@ const NOBODY = 'nobody yet'
 
 const addressesIn = (who = ''): string[] => who.toLowerCase().match(/[^\s<,;]+@[^\s>,;]+/g) ?? []
 
+/** Gmail refuses a name, or the “none” of small models, and that only after the user has agreed. */
+function requireAddress(input: Input, field: string): void {
+  const given = textIn(input, field)
+  if (!given || addressesIn(given).length > 0) return
+  throw new ExplainedError(`“${given}” in “${field}” is no address. Give one, or leave it out.`)
+}
+
 /** Adds recipient and subject to a reply, since users don't know a message by its id. */
 async function withReply(token: string, input: Input) {
+  for (const field of ['cc', 'bcc']) requireAddress(input, field)
   const [words, wanted] = [textIn(input, 'replyToMessageId'), textIn(input, 'to')]
   const replyToMessageId = isId(words) || !words ? words : await findMessage(token, words)
   const reply = replyToMessageId ? await readReply(token, replyToMessageId) : undefined
