@@ -224,6 +224,18 @@ test('of dates, only new ones start runs', async () => {
   expect(contexts(id)).toEqual([expect.stringContaining('"new"')])
 })
 
+test('what colleagues put into a company’s shared drives starts nothing', async () => {
+  google.files.clear()
+  const files = { capabilitySource: 'rest', productId: 'google_drive', capabilityName: 'files.list' } as const
+  const id = await watch(await toGoogle(), files)
+  await poll()
+  const createdTime = new Date(Date.now() + 1000).toISOString()
+  google.files.set('f1', { name: 'Offer', createdTime })
+  google.files.set('f2', { name: 'Minutes of the board', createdTime, isShared: true })
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('Offer')])
+})
+
 test('a row that somebody is typing starts its run when it is whole, or when the user asks', async () => {
   const rows = [['Name', 'Address']]
   google.spreadsheets.set('s1', { Orders: rows })

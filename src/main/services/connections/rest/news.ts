@@ -12,6 +12,8 @@ const SINCE: Readonly<Record<string, (since: string) => Input>> = {
   'files.list': since => ({
     q: `createdTime > '${since}' and trashed=false`,
     orderBy: 'createdTime desc',
+    // Each file of a colleague would start a run.
+    includeItemsFromAllDrives: 'false',
   }),
   'events.list': since => ({ updatedMin: since }),
   'me.messages.list': since => ({ $filter: `receivedDateTime ge ${since} and isDraft eq false` }),
