@@ -212,10 +212,10 @@ test('a mail is read and answered by what the user says of it', async () => {
   ])
 })
 
-test('whoever is to get a copy of a draft gets one', async () => {
-  choosing(['create_draft', { to: 'bob@example.org', cc: ['carl@example.org'], body: 'Hello' }])
-  await task('gmail', 'Draft a mail to Bob, with a copy to Carl')
-  expect(google.written.at(-1)?.raw).toMatch(/^Cc: carl@example\.org$/m)
+test('whoever is to get a copy of a draft gets one, and a placeholder of the user stays', async () => {
+  choosing(['create_draft', { to: 'bob@example.org', cc: ['carl@example.org'], body: 'Dear {{INPUT}}' }])
+  await task('gmail', 'Draft a mail to Bob, with a copy to Carl, as a template with {{INPUT}} for the name')
+  expect(google.written.at(-1)?.raw).toMatch(/^Cc: carl@example\.org$[\s\S]*Dear {{INPUT}}/m)
   const toBob = { to: 'bob@example.org', body: 'Hello' }
   choosing(['create_draft', { ...toBob, cc: 'none' }], ['create_draft', toBob])
   expect(await task('gmail', 'Draft a mail to Bob')).toMatchObject({ success: true })

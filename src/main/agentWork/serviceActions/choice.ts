@@ -297,11 +297,13 @@ const whyRefused = ({ misfilled }: JobSoFar): string =>
       )}`
     : ''
 
-function withInput(given: Input, { name, effect }: Offer, { input, plain = input }: Job): Input {
+function withInput(given: Input, { name, effect }: Offer, { isStep, input, plain = input }: Job): Input {
   function filled(value: unknown, field: string): unknown {
     if (typeof value === 'string') {
+      // A task is handed over nothing: its user wants these very signs, such as in a template.
+      if (!isStep || !value.includes(WHOLE)) return withoutScope(value)
       // If the action could delete or overwrite something, what was handed over may only be used as text.
-      if (value.includes(WHOLE) && effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
+      if (effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
       return withoutScope(value.replaceAll(WHOLE, () => plain))
     }
     if (Array.isArray(value)) return value.map(each => filled(each, field))
