@@ -66,7 +66,7 @@ export function deriveInstructionSummary(markdown: string): string {
 }
 
 /** The line with which a graduate ends what it writes, for its user alone. */
-const SCOPE_LINE = /\n*^[^\S\n]*[>*_`-]*[^\S\n]*◆ SCOPE:.*$/gm
+const SCOPE_LINE = /\n*(?:^[ \t>*_`-]*)?◆ SCOPE:[^<\n]*/gm
 
 /** A text without what its agent says of its own learning. Others would read that as a part of it. */
 export const withoutScope = (text: string): string =>

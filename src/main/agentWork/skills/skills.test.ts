@@ -17,7 +17,7 @@ const { db, WORKSPACE_DIR } = await import('../../frame/storage/index.ts')
 const { runSkillAcquisition, shorterQueries } = await import('./acquisition.ts')
 const { buildSkillPromptLayers, registerSkillHandlers } = await import('./index.ts')
 const { installSkill, listInstalledSkills } = await import('./installed.ts')
-const { deriveInstructionSummary, parseFrontmatter } = await import('./skillText.ts')
+const { deriveInstructionSummary, parseFrontmatter, withoutScope } = await import('./skillText.ts')
 registerSkillHandlers()
 registerApprovalHandlers()
 
@@ -97,6 +97,13 @@ test('a model without room for all guidance gets that which has the most in comm
   expect(guidance(0).match(/(?<=By )[\w-]+/g)).toEqual(['invoice-sales-report'])
   expect(guidance(0)).toMatch(/no room for the guidance of: .*email-sales/)
 })
+
+test.each([
+  ['<p>45 days.</p><p>◆ SCOPE: within graduated scope</p><p>Ada</p>', '<p>45 days.</p><p></p><p>Ada</p>'],
+  ['45 days.\n\n> **◆ SCOPE: within graduated scope**\n', '45 days.'],
+])('“%s” goes out without what its agent says of its learning', (text, told) =>
+  expect(withoutScope(text)).toBe(told),
+)
 
 test('a changed skill counts from the next task on', () => {
   const { installDir } = installSkill(mira, 'local-folder', skill('pdf', { 'SKILL.md': 'Be short.' }), [])

@@ -130,10 +130,12 @@ test('facts about the user are noted one by one under one heading', () => {
 test('a fact that is noted after the user has written below the others can be forgotten', () => {
   const { id } = createChiefAgent('Kaelo', 'warm')
   appendUserFact(id, 'Likes tea')
-  writeAgentFile(id, 'User.md', `${readAgentFile(id, 'User.md')}\n## Mine\nCall me Rhea.\n`)
+  // Earlier versions noted it below that.
+  const mine = '## Mine\nCall me Rhea.\n\n- Has a dog (noted 2026-01-02)\n'
+  writeAgentFile(id, 'User.md', `${readAgentFile(id, 'User.md')}\n${mine}`)
   appendUserFact(id, 'Allergic to nuts')
-  expect(listUserFacts(id).map(({ fact }) => fact)).toEqual(['Likes tea', 'Allergic to nuts'])
-  replaceUserFact(id, 'Allergic to nuts')
+  expect(listUserFacts(id).map(({ fact }) => fact)).toEqual(['Likes tea', 'Allergic to nuts', 'Has a dog'])
+  for (const fact of ['Allergic to nuts', 'Has a dog']) replaceUserFact(id, fact)
   expect(readAgentFile(id, 'User.md')).toMatch(/Likes tea .*\n+## Mine\nCall me Rhea\.\n$/)
 })
 

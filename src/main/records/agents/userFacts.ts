@@ -8,6 +8,8 @@ import { USER_FILE } from './templates.ts'
 const HEADING = '## Recorded facts (stated by the user, via profile.update)'
 /** A noted fact, with the blank lines above it. */
 const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
+/** Earlier versions noted facts at the file's end, below the user's own headings. A blank line was always above them. */
+const BELOW_OTHERS = new RegExp(`\\n${RECORDED.source}`, 'g')
 /** For a model that can't hold them all. It would otherwise take those that it sees for everything. */
 const LEFT_OUT = (count: number) =>
   `(${count} more recorded ${count === 1 ? 'fact is' : 'facts are'} left out here. Before you do anything that they may matter for, read them with profile.view.)`
@@ -39,11 +41,13 @@ export function appendUserFact(agentId: string, said: string, workOf = ''): stri
 }
 
 /** The facts that `appendUserFact` has noted. The rest of the file is the user's and the chief's own. */
-export const listUserFacts = (agentId: string): { readonly fact: string; readonly workOf: string }[] =>
-  [...partsOf(readAgentFileIfThere(agentId, USER_FILE)).facts.matchAll(RECORDED)].map(([, noted = '']) => ({
+export function listUserFacts(agentId: string): { readonly fact: string; readonly workOf: string }[] {
+  const { facts, after } = partsOf(readAgentFileIfThere(agentId, USER_FILE))
+  return [...facts.matchAll(RECORDED), ...after.matchAll(BELOW_OTHERS)].map(([, noted = '']) => ({
     fact: withoutMarks(noted),
     workOf: readIn(noted, []).join(' '),
   }))
+}
 
 /**
  * What the chief reads of the file: nothing of its template, and of the noted facts the newest that fit in so many bytes,
@@ -103,7 +107,7 @@ export function replaceUserFact(
   const isWhole = listUserFacts(agentId).some(noted => noted.fact === old)
   let next = kept === undefined ? '' : asLine(kept, workOf)
   let isFound = false
-  const changed = facts.replace(RECORDED, (entry: string, noted: string) => {
+  const change = (entry: string, noted: string) => {
     const said = withoutMarks(noted)
     if (isWhole ? said !== old : !said.includes(old)) return entry
     isFound = true
@@ -117,11 +121,12 @@ export function replaceUserFact(
     const added = next && gap + next
     next = ''
     return left + added
-  })
+  }
+  const changed = facts.replace(RECORDED, change) + after.replace(BELOW_OTHERS, change)
   if (!isFound && kept !== old) {
     throw new ExplainedError('That fact is no longer recorded. Nothing was changed.')
   }
-  writeAgentFile(agentId, USER_FILE, before + changed + after, text)
+  writeAgentFile(agentId, USER_FILE, before + changed, text)
   return kept
 }
 
