@@ -232,6 +232,23 @@ test('what is agreed to by button and by word is done once, and can be asked for
   expect(await say('Tell her again')).toMatchObject({ actions: [{ status: 'done' }] })
 })
 
+test('what a word has ordered in other words isn’t done again by the button, which is pressed while the chief still answers', async () => {
+  createAgent({ workspaceId: 'ws-default', name: 'Ute', icon: '', color: '' })
+  const tell = (content: string) => action('agent.curate', { agentName: 'Ute', content })
+  ollama.next(`I can. ${tell('Lamps are cheap')}`)
+  const { capabilityProposal } = (await say('Should Ute know that?')) as Extract<
+    ChiefAnswer,
+    { response: string }
+  >
+  let pressed: Promise<unknown> | undefined
+  ollama.next(tell('Lamps cost little'), () => {
+    pressed = request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+    return 'She learns it.'
+  })
+  expect(await say('Yes please')).toMatchObject({ actions: [{ status: 'done' }] })
+  expect(await pressed).toMatchObject({ status: 'error', message: expect.stringContaining('resolved') })
+})
+
 test('a question that was turned down in words can’t be approved any more, whatever the model makes of them', async () => {
   const order = (request: string, agentName = 'Ida') =>
     action('agent.curate', { agentName, content: request })

@@ -46,6 +46,7 @@ export async function chiefChatFull(
   broadcastChiefState('thinking', { intensity: 0.6, context: 'conversation' })
   setOverlayState('thinking')
   let turn: Turn
+  const { promise: over, resolve: end } = Promise.withResolvers<void>()
   try {
     const { messages, ...prepared } = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk, isUnheard)
     turn = {
@@ -65,6 +66,7 @@ export async function chiefChatFull(
         triggeringMessage: userMessage,
         heard: prepared.heard,
         deeds: [],
+        over,
       },
       doneBefore: new Set(
         listChiefMessages(sessionId, REMEMBERED).flatMap(({ actions = [] }) => actions.flatMap(deedIn)),
@@ -108,6 +110,8 @@ export async function chiefChatFull(
     }
     const failure = { reason: forUser(error, 'chief:chat'), isTooLong: isTooLong(error) }
     return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions, undone, workOf }
+  } finally {
+    end()
   }
 }
 

@@ -28,7 +28,7 @@ import {
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
-import { settleSame, takeProposal } from './openProposals.ts'
+import { doubtAlike, settleSame, takeProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { inOwnWords, stripRefs } from './params.ts'
 import { propose } from './propose.ts'
@@ -104,7 +104,10 @@ async function dispatchDescriptorUnrecorded(
   }
   // Before it runs, or the user could approve it a second time meanwhile.
   const deed = deedOf(descriptor, params, context)
-  if (deed) settleSame(same, context.sessionId)
+  if (deed) {
+    settleSame(same, context.sessionId)
+    if (!context.approved) doubtAlike(id, context)
+  }
   if (id === 'task.dispatch' && context.workOf?.includes(STRANGERS)) noteOutsideWords(String(params.request))
   const outcome = emit
     ? await runInMain(descriptor, emit, params, { ...context, isOwnWish: decision === 'do' })
@@ -147,7 +150,7 @@ export async function executeApprovedDescriptor(
   token: string,
   signal?: AbortSignal,
 ): Promise<DispatchOutcome> {
-  const proposal = takeProposal(token)
+  const proposal = await takeProposal(token)
   if (!proposal) {
     return refused('unknown', 'This proposal has expired or was already resolved. Ask again to recreate it.')
   }

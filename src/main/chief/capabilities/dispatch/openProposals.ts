@@ -11,6 +11,8 @@ interface PendingProposal {
   readonly createdAt: number
   /** Equal for all questions about exactly the same action. */
   readonly sameAs: string
+  /** Set while it isn't known yet whether something that a turn has done was this, in other words. */
+  doubtful?: Promise<void>
 }
 
 const TTL_MS = 15 * 60_000
@@ -51,8 +53,16 @@ export function settleSame(sameAs: string, sessionId: string, token?: string): v
   }
 }
 
+/** An answer has done something of this kind. Whether that settles a question about the like, it only tells at its end. */
+export function doubtAlike(id: string, { sessionId, over }: DispatchContext): void {
+  for (const proposal of pending.values()) {
+    if (proposal.id === id && proposal.context.sessionId === sessionId) proposal.doubtful = over
+  }
+}
+
 /** Answers a waiting action, but only once. */
-export function takeProposal(token: string): PendingProposal | undefined {
+export async function takeProposal(token: string): Promise<PendingProposal | undefined> {
+  await pending.get(token)?.doubtful
   prune()
   const proposal = pending.get(token)
   pending.delete(token)
