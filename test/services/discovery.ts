@@ -132,6 +132,10 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           end: { $ref: 'EventDateTime', description: 'The exclusive end time of the event.' },
           start: { $ref: 'EventDateTime' },
           summary: { type: 'string' },
+          description: {
+            type: 'string',
+            description: 'Description of the event. Can contain HTML. Optional.',
+          },
           created: { type: 'string', description: 'Creation time of the event. Read-only.' },
           status: {
             type: 'string',

@@ -1374,18 +1374,31 @@ test.each([
   expect(await task(platform, 'Save this', onIt)).toMatchObject({ success: true })
 })
 
-test('an event is changed though a model passes along what stays, and leaves its time blank', async () => {
+test('a text that a model puts into the wrong field of an event comes into the right one', async () => {
+  google.events.clear()
+  const lunch = { summary: 'Lunch', start: { dateTime: nine(2).toISOString() } }
+  const notes = 'Bring the contract'
+  choosing(['events.insert', { ...lunch, notes }], ['events.insert', { ...lunch, description: notes }])
+  expect(await task('google_calendar', 'Lunch, and bring the contract')).toMatchObject({ success: true })
+  expect([...google.events.values()]).toMatchObject([{ description: notes }])
+})
+
+test('an event is changed though a model passes along what stays, and fills in blanks', async () => {
   const recurrence = { pattern: { type: 'weekly', daysOfWeek: ['monday'] }, range: { type: 'noEnd' } }
   const body = { contentType: 'html', content: '<p>Daily</p>' }
   const [id, when] = ['series0001abcdef', { dateTime: nine(3).toISOString() }]
-  microsoft.calendar.splice(0, Infinity, event(id, 'Standup', 1, { type: 'seriesMaster', recurrence, body }))
+  const location = { displayName: 'Room 1' }
+  const more = { type: 'seriesMaster', recurrence, body, location }
+  microsoft.calendar.splice(0, Infinity, event(id, 'Standup', 1, more))
   const onOffice = { platformCredentialId: office }
   choosing(['me.events.update', { id, start: when, recurrence, body }])
   expect(await task('microsoft_365', 'Move the standup', onOffice)).toMatchObject({ success: true })
-  const blank = { dateTime: '', timeZone: '' }
-  choosing(['me.events.update', { id, subject: 'Daily', start: blank, end: blank }])
+  const time = { dateTime: '', timeZone: '' }
+  const blank = { start: time, end: time, location: { displayName: '' }, onlineMeetingProvider: '' }
+  choosing(['me.events.update', { id, subject: 'Daily', ...blank }])
   expect(await task('microsoft_365', 'Call it “Daily”', onOffice)).toMatchObject({ success: true })
-  expect(microsoft.calendar).toMatchObject([{ subject: 'Daily', start: when, recurrence }])
+  expect(microsoft.calendar).toMatchObject([{ subject: 'Daily', start: when, recurrence, location }])
+  expect(microsoft.calendar[0]).not.toHaveProperty('onlineMeetingProvider')
   choosing(['me.events.update', { id, recurrence: { pattern: { type: 'daily' } } }])
   expect(await task('microsoft_365', 'Make it daily', onOffice)).toMatchObject({ success: false })
 })

@@ -53,20 +53,14 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     async prepare(token, input) {
       const found = await withFoundId(capability, all, await withFileIds(token, known(input)), token)
       const { properties = {} } = bodySchema ?? {}
-      const settled = inputFor(
-        capability,
-        '',
-        undefined,
-        shaped(found, { type: 'object', properties }) as Input,
-      )
+      const isMicrosoft = capability.platformId === 'microsoft_365'
+      const wanted = shaped(found, { type: 'object', properties }) as Input
+      const settled = inputFor(capability, '', undefined, isMicrosoft ? withoutBlanks(wanted) : wanted)
       const { present, called, target, entered }: Partial<Looked> =
         safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
       // Of cells, only the place of the first is called `start`.
-      const timed =
-        properties.start && properties.end
-          ? withTimes(settled, present, capability.platformId === 'microsoft_365')
-          : settled
+      const timed = properties.start && properties.end ? withTimes(settled, present, isMicrosoft) : settled
       // The guests have the link of a call that is there, and models pass it along.
       const { conferenceData, ...others } = timed
       const settledNow = present?.conferenceData && conferenceData ? others : timed
@@ -102,6 +96,15 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     },
   }
 }
+
+/**
+ * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
+ * its room, and Microsoft refuses the rest.
+ */
+const withoutBlanks = (input: Input): Input =>
+  Object.fromEntries(
+    Object.entries(input).filter(([, given]) => !fieldsIn(given).every(({ value }) => value === '')),
+  )
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */
 async function leftBy(input: Input, read: ReturnType<typeof readerOf>): Promise<Input> {
@@ -154,7 +157,9 @@ function requireWhole(
   if (!lost) return
   const [name, value] = lost
   const text = typeof value === 'string' ? value : JSON.stringify(value)
-  const hasPlace = !REPEATS.test(name) && (id.includes('/') || bodySchema?.properties?.body !== undefined)
+  const { body, start, description } = bodySchema?.properties ?? {}
+  // What describes a file isn't in it, but what describes an event is all that it can say.
+  const hasPlace = !REPEATS.test(name) && (id.includes('/') || Boolean(body ?? (start && description)))
   throw new (hasPlace ? ExplainedError : Unclear)(
     `${nameOfService(platformId)} takes no “${name}” here, so this would be missing: “${clipLine(text, 200)}”. Nothing was done. Ask for it without that, or in another service.`,
   )
