@@ -143,6 +143,29 @@ test.each([
   expect(await page.title()).toBe(pressed)
 })
 
+test('of two questions about a page, the second holds after the first only while the same is open', async () => {
+  const mail = (from: string) =>
+    `<h1>${from}</h1><button id="star">Star</button><button id="del">Delete</button>`
+  await page.setContent(`<nav>Mum</nav><main>${mail('Carl')}</main>`)
+  await page.evaluate(`document.title = ''; document.onclick = ({ target }) => {
+    if (target.id === 'star') target.after('Starred')
+    if (target.id === 'del') document.title += document.querySelector('h1').innerText
+    if (target.localName === 'nav') document.querySelector('main').innerHTML = '${mail('Mum')}'
+  }`)
+  const press = (from: readonly ListedElement[], name: string) =>
+    act(from.find(each => each.name === name) as ListedElement, { action: 'click' })
+  const first = await listed()
+  await press(first, 'Star')
+  await page.click('h1')
+  await press(first, 'Delete')
+  expect(await page.title()).toBe('Carl')
+  await page.click('nav')
+  expect(await press(first, 'Delete')).toEqual({ problem: 'goneOn' })
+  await press(await listed(), 'Star')
+  expect(await press(first, 'Delete')).toEqual({ problem: 'goneOn' })
+  expect(await page.title()).toBe('Carl')
+})
+
 test('no number of a card and no code is part of a name', async () => {
   const names =
     await list(`<form><label>Card Number <input autocomplete="billing cc-number" value="4111 1111 1111 1111"></label>

@@ -97,16 +97,20 @@ const LIST = `() => {
 
 /**
  * What the page remembers between these scripts, as long as it isn't loaded anew: what has had which name, and when the
- * user has last clicked or pressed a key there.
+ * user has last clicked or pressed a key there. "words" stood there when they first did so after Kaelo's last act, and
+ * at "leftAt" they had opened something else before it.
  */
 const MEMORY = `
   const memory = globalThis.tvkMemory ??= {
     named: new Map(),
     usedAt: 0,
     actedAt: 0,
+    leftAt: 0,
     note: ({ isTrusted, key }) => {
       // Who changes to another application presses these first.
-      if (isTrusted && !/^(Meta|Control|Alt|Shift)$/.test(key)) memory.usedAt = Date.now();
+      if (!isTrusted || /^(Meta|Control|Alt|Shift)$/.test(key)) return;
+      if (memory.usedAt <= memory.actedAt) memory.words = wordsNow();
+      memory.usedAt = Date.now();
     },
   };
   const keyOf = ({ role, name }) => role + ' ' + name;
@@ -125,9 +129,11 @@ const MEMORY = `
     const [at, words] = [Date.now(), wordsNow()];
     return found.map(({ role, name }, ref) => ({ ref, role, name, at, words }));
   };
-  /** Whether the user has opened something else there since this was listed. */
-  const hasGoneOn = ({ at, words }) =>
-    memory.usedAt > at && memory.actedAt <= at && wordsNow() !== words;
+  /** Whether the user has opened something else there since this was listed. What Kaelo has changed doesn't count. */
+  const hasGoneOn = ({ at, words }) => {
+    const [since, before] = memory.actedAt > at ? [memory.actedAt, memory.words] : [at, words];
+    return memory.leftAt > at || (memory.usedAt > since && wordsNow() !== before);
+  };
   /**
    * What bears a name, or did so when it was listed, if only figures have changed beside it. Lists may show another line
    * in the same element: its name was that of another one before.
@@ -197,6 +203,7 @@ export const actionScript = (listed: ListedElement, { action, text }: PageAction
   const same = findSame((${LIST})(), listed);
   if (!same) return { problem: 'gone' };
   const { element } = same;
+  if (memory.usedAt > memory.actedAt && wordsNow() !== memory.words) memory.leftAt = memory.usedAt;
   memory.actedAt = Date.now();
   element.scrollIntoView({ block: 'center' });
   if (action === 'click') {
