@@ -494,11 +494,13 @@ test.each([
   },
 )
 
-test('a window that never rests doesn’t keep the task from typing there', async () => {
+test.each([
+  ['supervised', type('lamps'), 'lamps'],
+  ['auto', click(200, 200), 'click 200,200'],
+])('what never rests doesn’t keep a task from going on: %s, %j', async (mode, act, done) => {
   desk.isScrolled = true
-  const write = [type('lamps')]
-  await run(modelThat(write, write, write), { mode: 'supervised' })
-  expect(desk.done).toEqual(['lamps'])
+  await run(modelThat([act], [act], [act]), { mode })
+  expect(desk.done).toEqual([done])
 })
 
 test('the model hears that a wait was shorter than it wanted', async () => {
