@@ -50,15 +50,18 @@ export function addedTo(rows: readonly Row[], kept: string): Change {
   const isPutIn =
     changed >= 0 && last.slice(changed).every((row, at) => isSame(row, rows[changed + more + at]))
   const first = isPutIn ? changed : last.length
+  const held = rows.map(row => JSON.stringify(row))
   const isUnknown = (row: Row = []) => row.length > 0 && !last.some(each => isSame(each, row))
+  const placeNow = (begun: Row, place: number) => {
+    if (isBegun(begun, rows[place])) return place
+    // If rows were taken out as well, it can only be found by what it held.
+    const moved = held.indexOf(JSON.stringify(begun))
+    // What was typed first may have been corrected since.
+    return moved < 0 && isUnknown(rows[place]) ? place : moved
+  }
   const typed = before.flatMap((row, at) => {
     if (!('typed' in row)) return []
-    const place = at >= first ? at + more : at
-    // If rows were taken out as well, it can only be found by what it held.
-    const moved = rows.findIndex(each => isSame(each, row.typed))
-    // What was typed first may have been corrected since.
-    const isCorrected = moved < 0 && isUnknown(rows[place])
-    const now = isCorrected || isBegun(row.typed, rows[place]) ? place : moved
+    const now = placeNow(row.typed, at >= first ? at + more : at)
     return now < 0 ? [] : [[now, row.typed] as const]
   })
   return { added: Array.from({ length: more }, (_, at) => first + at), typed: new Map(typed) }
