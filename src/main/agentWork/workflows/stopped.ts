@@ -26,8 +26,8 @@ function whyNotWatching({ id, connectorAccountId }: Workflow, quotesService: boo
   if (account.isValid === false) {
     return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
   }
-  const { since = '', why = '' } = getBlind(id) ?? {}
-  if (!since || Date.now() - Date.parse(since) < LONG_MS) return null
+  const { since = '', until = '', why = '' } = getBlind(id) ?? {}
+  if (!since || Date.parse(until) - Date.parse(since) < LONG_MS) return null
   // Without the name of our own function in front.
   const reason = quotesService ? `: ${why.replace(/^[\w. ]+ failed: /, '').replace(/\.?$/, '.')}` : '.'
   return `It can’t see any more what is new${reason} See to that there, or choose another trigger.`

@@ -287,6 +287,8 @@ test('a sheet that is gone stops its workflow after an hour, which is told once,
   expect(await stopped()).toEqual({})
   for (let look = 0; look < 2; look++) {
     vi.setSystemTime(Date.now() + 3_700_000)
+    // An application that was closed for hours has to look first.
+    if (look === 0) expect(await stopped()).toEqual({})
     await poll()
   }
   expect(await stopped()).toEqual({

@@ -48,6 +48,8 @@ export function forgetSeenEvents(): void {
 /** Since when a workflow couldn't be told what is new, though the service can be reached, and why not. */
 interface Blind {
   readonly since: string
+  /** The last look that was in vain. While the application is closed, nothing is known. */
+  readonly until: string
   readonly why: string
 }
 
@@ -62,8 +64,9 @@ export const getBlind = (workflowId: string): Blind | undefined => blind()[workf
 export function noteLook(workflowIds: readonly string[], why?: string): void {
   const before = blind()
   const now = { ...before }
+  const until = new Date().toISOString()
   for (const id of workflowIds) {
-    if (why) now[id] = { since: before[id]?.since ?? new Date().toISOString(), why }
+    if (why) now[id] = { since: before[id]?.since ?? until, until, why }
     else delete now[id]
   }
   if (JSON.stringify(now) !== JSON.stringify(before)) setAppPref(BLIND_PREF, JSON.stringify(now))
