@@ -53,7 +53,8 @@ export function handedBy({ id, plan }: Run, stepIds: readonly string[]): Omit<Ha
   const texts = new Set(tasks.map(task => textFrom(plan, task)).filter(Boolean))
   return {
     isFromOutside: tasks.some(isFromOutside),
-    plain: [...texts].join('\n\n'),
+    // A task that waited for the others can have been removed for good meanwhile.
+    plain: tasks.length < stepIds.length ? undefined : [...texts].join('\n\n'),
     brokenOff: tasks.map(whyBrokenOff).find(Boolean),
   }
 }
