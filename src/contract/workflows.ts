@@ -126,6 +126,9 @@ export type NewEdgeInput = Pick<StepEdge, 'fromStepId'> & EdgePatch
 /** The remark on a cancelled run, which is stored as a failed one. */
 export const RUN_CANCELLED = 'Run cancelled by operator'
 
+/** How a run's remark ends if the user didn't agree to what a step was about to do. */
+export const DECLINED = 'was declined by the user.'
+
 export interface WorkflowRun {
   readonly id: string
   readonly workflowId: string

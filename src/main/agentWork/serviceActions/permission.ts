@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { ALWAYS_ASKED } from '../../../contract/governance.ts'
 import type { ActionQuestion, Agent, BoxQuestion } from '../../../contract/index.ts'
 import { nameOfOrigin, STARTED } from '../../../contract/naming.ts'
+import { DECLINED } from '../../../contract/workflows.ts'
 import { STRANGERS } from '../../../contract/workOf.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
@@ -125,8 +126,8 @@ const blocked = ({ name, platformId }: Action): Refusal => ({
 
 const declined = (action: Action) =>
   action.route === 'mcp'
-    ? `Cancelled: tool execution of "${action.name}" was declined by the user.`
-    : `Cancelled: action "${calledIn(action)}" was declined by the user.`
+    ? `Cancelled: tool execution of "${action.name}" ${DECLINED}`
+    : `Cancelled: action "${calledIn(action)}" ${DECLINED}`
 
 const isAtBank = ({ platformId, credentialId }: Action) =>
   [getPlatformById(platformId), getPlatformCredential(credentialId)].some(

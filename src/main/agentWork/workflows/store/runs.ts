@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { PastRun, Task, WorkflowNews, WorkflowRun } from '../../../../contract/index.ts'
 import { markOfWork, workflowTitle } from '../../../../contract/naming.ts'
-import { RUN_CANCELLED } from '../../../../contract/workflows.ts'
+import { DECLINED, RUN_CANCELLED } from '../../../../contract/workflows.ts'
 import { db, soundJson, table, value } from '../../../frame/storage/index.ts'
 import { getWorkflow } from './workflows.ts'
 
@@ -108,14 +108,15 @@ export function listNews(): Record<string, WorkflowNews> {
      SELECT workflows.id, coalesce(steps, 0) AS waiting,
        CASE WHEN last.status = 'failed' AND remark <> ?1 THEN 'failed'
          WHEN workflows.id IN (SELECT workflow_id FROM workflow_runs WHERE status = 'failed' AND repeated_by IS NULL
-           AND triggered_by = 'external_event' AND remark <> ?1 AND started_at > ?2) THEN 'one failed'
+           AND triggered_by = 'external_event' AND remark <> ?1 AND instr(remark, ?3) = 0
+           AND started_at > ?2) THEN 'one failed'
          WHEN remark <> ?1 THEN 'in part' END AS ended
      FROM workflows
      LEFT JOIN asking ON asking.workflow_id = workflows.id
      LEFT JOIN workflow_runs AS last ON last.id =
        (SELECT id FROM workflow_runs WHERE workflow_id = workflows.id ORDER BY started_at DESC, rowid DESC LIMIT 1)
      WHERE steps > 0 OR ended IS NOT NULL`,
-    [RUN_CANCELLED, new Date(Date.now() - REMEMBERED_MS).toISOString()],
+    [RUN_CANCELLED, new Date(Date.now() - REMEMBERED_MS).toISOString(), DECLINED],
   )
   return Object.fromEntries(rows.map(({ id, waiting, ended }) => [id, { waiting, ended }]))
 }

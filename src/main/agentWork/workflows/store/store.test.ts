@@ -2,7 +2,7 @@ import '../../../frame/storage/testing.ts'
 
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
-import { RUN_CANCELLED } from '../../../../contract/workflows.ts'
+import { DECLINED, RUN_CANCELLED } from '../../../../contract/workflows.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
 import { createTask, getWorkflowRunTasks } from '../../../records/tasks/index.ts'
 import { registerWorkflowHandlers } from '../channels.ts'
@@ -136,6 +136,7 @@ test('a mail whose run has failed is news until that was run again, however well
   updateWorkflowRun(ann, { repeatedBy: run('completed') })
   run('failed', RUN_CANCELLED)
   expect(ended()).toBeUndefined()
+  run('failed', `Cancelled: action "Draft" ${DECLINED}`)
   run('completed')
   expect(ended()).toBeUndefined()
 })
