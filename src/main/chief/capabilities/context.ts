@@ -21,6 +21,8 @@ export interface DispatchContext {
   readonly deeds?: Deed[]
   /** The agents whose work the call may quote, since the model has read it. */
   readonly workOf?: string
+  /** The agents whose work the model may not read, so that it can't repeat what of it is to stay. */
+  readonly unread?: readonly string[]
   /** Resolves at the end of the turn, when the questions that the user's message has answered are closed. */
   readonly over?: Promise<void>
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */

@@ -1,7 +1,7 @@
 import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
 import { marked, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
-import type { ModelRequest } from '../../../models/asking/index.ts'
+import { keptFrom, type ModelRequest } from '../../../models/asking/index.ts'
 import { tell, withNames } from '../../../records/conversations/index.ts'
 import {
   type DispatchOutcome,
@@ -114,7 +114,15 @@ async function carryOut(
   const descriptor = getDescriptor(id)
   const isOwn = descriptor && isUsersOwn(descriptor, params, turn.heard.fromUser)
   const workOf = isOwn ? '' : confidedTo(turn)
-  const asked = { ...context, wishes: wishesOf(turn), doubt: doubtOf(turn, id, params), workOf, signal }
+  const unread = keptFrom(turn.state.provider?.id ?? '')
+  const asked = {
+    ...context,
+    wishes: wishesOf(turn),
+    doubt: doubtOf(turn, id, params),
+    workOf,
+    unread,
+    signal,
+  }
   const outcome = await act(id, params, asked, live)
   if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)

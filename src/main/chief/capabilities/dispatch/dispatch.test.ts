@@ -250,6 +250,26 @@ test('a workflow gets one schedule in a turn, and a draft none', async () => {
   }
 })
 
+test('a step’s instruction that the model may not read isn’t replaced before the user has seen it', async () => {
+  const { id: workflow } = createWorkflow({ name: 'Letter' })
+  const { id: agentId } = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Lea', icon: '', color: '' })
+  const basis = { workflowId: workflow, agentId, stepOrder: 1, name: 'Write', outputType: 'Text' } as const
+  const { id: stepId } = addWorkflowStep({ ...basis, instructionTemplate: '200 words, no prices' })
+  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
+  const change = (unread: readonly string[]) => {
+    const params = { workflow, stepId, instruction: 'Mention our hours' }
+    return dispatchDescriptor('workflow.updateStep', params, { ...context, unread })
+  }
+  expect(await change([])).toMatchObject({ status: 'done' })
+  expect(await change([agentId])).toMatchObject({
+    status: 'proposal',
+    details: expect.arrayContaining([
+      { label: 'Instruction', value: 'Mention our hours', present: '200 words, no prices' },
+      { label: 'Why I ask', value: expect.stringContaining('replaces all of it') },
+    ]),
+  })
+})
+
 test('steps that run in their order aren’t connected, or all others would begin at once', async () => {
   const { id: workflow } = createWorkflow({ name: 'Summary' })
   const basis = { workflowId: workflow, agentId: createHrAgent('Ira').id, instructionTemplate: '' }

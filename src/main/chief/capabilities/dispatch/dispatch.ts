@@ -30,7 +30,7 @@ import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { doubtAlike, settleSame, takeProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-import { inOwnWords, stripRefs } from './params.ts'
+import { doubtOfUnread, inOwnWords, stripRefs } from './params.ts'
 import { propose } from './propose.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */
@@ -131,7 +131,11 @@ function decisionOn(
   { told, text }: ReturnType<typeof inOwnWords>,
   context: DispatchContext,
 ) {
-  const { doubt = doubtOfAddresses(descriptor, params, context), triggeringMessage, wishes } = context
+  const { triggeringMessage, wishes } = context
+  const doubt =
+    context.doubt ??
+    doubtOfAddresses(descriptor, params, context) ??
+    doubtOfUnread(descriptor, params, context)
   const isPassing = PASSING.includes(effectOf(descriptor))
   const facts = {
     isGated: descriptor.gate !== 'none',

@@ -1,5 +1,6 @@
 import type { ProposalDetail } from '../../../../contract/index.ts'
 import { marked } from '../../../../contract/workOf.ts'
+import { getWorkflowSteps } from '../../../agentWork/workflows/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { asAddress } from '../../../services/browser/index.ts'
 import { agentGiven } from '../actionLog.ts'
@@ -10,6 +11,27 @@ import { nameOfReference, workQuoted } from '../parameters/index.ts'
 /** The parameters without the words from which references were resolved. */
 export const stripRefs = (params: CapabilityParams): CapabilityParams =>
   Object.fromEntries(Object.entries(params).filter(([name]) => !name.endsWith('__ref')))
+
+/** The step whose instruction a call replaces. */
+const stepReplaced = ({ id }: CapabilityDescriptor, { workflow, stepId }: CapabilityParams) =>
+  id === 'workflow.updateStep'
+    ? getWorkflowSteps(String(workflow)).find(step => step.id === stepId && step.instructionTemplate)
+    : undefined
+
+function presentIn(descriptor: CapabilityDescriptor, params: CapabilityParams) {
+  const step = stepReplaced(descriptor, params)
+  return step && { present: step.instructionTemplate }
+}
+
+/** Why the user decides about a text that would be replaced: the model can't have kept anything of it. */
+export const doubtOfUnread = (
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  { unread = [] }: DispatchContext,
+): string | undefined =>
+  unread.includes(stepReplaced(descriptor, params)?.agentId ?? '')
+    ? 'I may not read what this step has been told, and this replaces all of it.'
+    : undefined
 
 /** Everything that the user is asked to approve, in one line. */
 export function summarize(params: CapabilityParams): string {
@@ -31,6 +53,7 @@ export const detailsOf = (
         : {
             label: inWords(param.name),
             value: nameOfReference(param, params, context) ?? asText(params[param.name]),
+            ...(param.name === 'instruction' && presentIn(descriptor, params)),
           },
     )
 
