@@ -93,7 +93,13 @@ async function makeVaultNote(path: string, note: StagingNote, config: MemoryMana
   const mark = markOfWork(getTask(taskId))
   // Results of a local model are only shown to local models, even if none is running yet.
   const whose = { agent: getAuthor(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
-  const titles = titlesOf(scope, (...earlier) => whose.staysLocal || mayBeNamed(agentId, ...earlier))
+  // Read once: there can be thousands of notes.
+  const limited = listAuthors(DEFAULT_WS_ID).filter(author => author.id !== agentId && isLimited(author))
+  const hidden = limited.map(({ id }) => id)
+  const titles = titlesOf(
+    scope,
+    (earlier, workOf) => whose.staysLocal || mayBeNamed(agentId, earlier, workOf, hidden),
+  )
   const answer = await answerWithFailover(
     'text',
     {
@@ -128,17 +134,12 @@ async function makeVaultNote(path: string, note: StagingNote, config: MemoryMana
 }
 
 /**
- * Whether another agent's provider may read a note's title. That is the text of a task, which may be kept from others.
+ * Whether another agent's provider may read a note's title. That is the text of a task, which may be kept from others:
+ * if the task is gone, it is where it may be the work of one who is `hidden`.
  */
-function mayBeNamed(agentId: string, taskId: string, workOf: string): boolean {
+function mayBeNamed(agentId: string, taskId: string, workOf: string, hidden: readonly string[]): boolean {
   const task = getTask(taskId)
-  if (!task) {
-    const others = listAuthors(DEFAULT_WS_ID).filter(author => author.id !== agentId && isLimited(author))
-    return !isKept(
-      workOf,
-      others.map(({ id }) => id),
-    )
-  }
+  if (!task) return !isKept(workOf, hidden)
   const by = getAuthor(task.agentId)
   const isFree = task.agentId === agentId || (by !== null && !isLimited(by))
   return isFree && getProvider(String(task.meta.askedProviderId))?.type !== 'local'
