@@ -133,6 +133,7 @@ test.each<[string, readonly Reply[], unknown]>([
 test.each([
   ['then takes the action', { acts: [click] }, { actions: [{ type: 'left_click' }] }],
   ['then says how it ends', 'NOT DONE: It is gone.', { ending: 'not done', result: 'It is gone.' }],
+  ['then says only the word', 'DONE:', { ending: 'done', result: 'I open the mail now.' }],
   ['says no more', 'All is well.', { done: true, result: 'I open the mail now.' }],
   ['then declines', { cutOff: 'refused' }, { done: true, result: 'I open the mail now.' }],
 ] as const)(

@@ -120,7 +120,11 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     const said = textOf(answer.content)
     this.#conversation.remind(said ? unclear(said) : EMPTY)
     const second = await this.#ask(modelSpaceDims, patience)
-    if (said) return this.#decide(isClear(second) && !isRefused(second) ? second : answer)
+    if (said) {
+      const decision = this.#decide(isClear(second) && !isRefused(second) ? second : answer)
+      const isBare = 'done' in decision && decision.ending && !reportIn(textOf(second.content)).report
+      return isBare ? { ...decision, result: said } : decision
+    }
     if (!isEmpty(second)) return this.#decide(second)
     throw new ExplainedError(`${this.#model.label} gave no answer, twice. Start the task again.`)
   }
@@ -326,7 +330,7 @@ const isEmpty = ({ content, stop_reason }: Answer) =>
 
 const EMPTY = 'Your last answer was empty. Take the next action, or state the result.'
 const unclear = (said: string) =>
-  `You answered without an action: “${said}” If something is left to be done, take the next action now. If this was your last answer, give it again, beginning with "DONE:", "QUESTION:" or "NOT DONE:".`
+  `You answered without an action: “${said}” If something is left to be done, take the next action now. If this was your last answer, give it again in full, since the user reads only that, beginning with "DONE:", "QUESTION:" or "NOT DONE:".`
 
 const isRefused = ({ stop_reason: ending }: Answer) => ending !== 'end_turn' && ending !== 'tool_use'
 
