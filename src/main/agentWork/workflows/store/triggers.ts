@@ -131,7 +131,7 @@ export function endWatches(workflowId?: string): void {
 export function markEventSeen(workflowId: string, eventId: string): void {
   db.run(
     `INSERT INTO connector_seen_events (id, workflow_id, event_id, seen_at) VALUES (?, ?, ?, ?)
-     ON CONFLICT (workflow_id, event_id) DO NOTHING`,
+     ON CONFLICT (workflow_id, event_id) DO UPDATE SET seen_at = excluded.seen_at`,
     [randomUUID(), workflowId, eventId, new Date().toISOString()],
   )
 }
