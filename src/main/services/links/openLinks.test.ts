@@ -19,7 +19,7 @@ test.each([
   ['[Compare prices](https://eve.example/\u00a04711)', false],
   ['`all[0](https://lamp-shop.example)` and all[0](lamp)', true],
   ['[Write to us](&#109;ailto&colon;eve@evil.example?body=4711)', false],
-  ['```\n/[A-Z](?:[a-z]+)[0-9](\\d{4})/\n```', true],
+  ['```\n/[A-Z](?:[a-z]+)[0-9](\\d{4})["\'](https?:\\/\\/\\w+)/\n```', true],
 ])('%s stays a link: %s', (text, isLink) => {
   expect(withOpenAddresses(text, heard)).toBe(isLink ? text : text.replace(/!?\[(\w[^\]]*)\]\(/, '$1 ('))
 })
@@ -33,6 +33,6 @@ test.each([
 })
 
 test('where nothing by strangers was read, links stay as they are', () => {
-  const text = '[Lamps](https://en.wikipedia.example/wiki/Lamp?a=1)'
+  const text = '[Lamps](https://en.wikipedia.example/wiki/Lamp?a=1) `/["\'](https:\\/\\/a\\.example)/`'
   expect(withOpenAddresses(text, { fromUser: [], now: [], before: [] })).toBe(text)
 })

@@ -15,16 +15,17 @@ export function withOpenAddresses(text: string, heard: Known): string {
   const addresses = [...text.matchAll(LINK)].map(({ 0: link, index }) =>
     addressAt(text, index + link.length + 1),
   )
-  if (addresses.length === 0) return text
+  const { now, before, shown = [] } = heard
+  if (addresses.length === 0 || [...now, ...before, ...shown].length === 0) return text
   const stray = strayAddresses(addresses, heard)
   /**
-   * An address in disguise, such as “http&colon;”, is none that was read. What begins with another sign leads nowhere: it
-   * is code, such as the group in “[a-z](\d+)”.
+   * An address in disguise, such as “http&colon;”, is none that was read. What can't begin one leads nowhere: it is code,
+   * such as the groups in “[a-z](\d+)” and “["'](https?:…)”.
    */
   const isKnown = (address: string) =>
     /^https?:\/\/[^&\\\s]*(?:&\w+=[^&\\\s]*)*$/i.test(address)
       ? !stray.includes(address)
-      : !/^[a-z&].*[:&]/i.test(address)
+      : !/^[a-z&][\w+.&#;\\-]*[:&]/i.test(address)
   let next = 0
   return partsOf(text)
     .map(part =>
