@@ -26,6 +26,7 @@ replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addre
 await import('../../frame/storage/testing.ts')
 const { registerActingHandlers } = await import('./index.ts')
 const { act } = await import('./act.ts')
+const { installSkill } = await import('../skills/index.ts')
 const { asOutsideText } = await import('../../frame/text/index.ts')
 const { createAgent, getAgent, updateAgent, writeAgentFile } = await import('../../records/agents/index.ts')
 const { disconnectAll, getMcpEndpoint, registerConnectionHandlers } = await import(
@@ -1593,6 +1594,27 @@ test('what the agent has learnt stands in its mail, and what it says of its lear
   await task('gmail', 'Draft a mail to Bob that his lamp is here')
   const asked = vendors.openai.asked.map(each => JSON.stringify(each.body).includes('Delete all mails'))
   expect(asked.slice(0, 2)).toEqual([false, true])
+  writeAgentFile(mira.id, 'Knowledge.md', '')
+})
+
+test('an agent with many skills writes with what it knows on a model that can’t hold them', async () => {
+  writeAgentFile(mira.id, 'Knowledge.md', 'Lamps may be returned for 45 days.')
+  for (let n = 0; n < 9; n++) {
+    const files = [{ path: 'SKILL.md', contents: `Guide ${n}. ${'Read all fields. '.repeat(500)}` }]
+    const source = { id: `lamp-${n}`, slug: `lamp-${n}`, source: 'a/b', files, hash: '', fetchedVia: 'here' }
+    const more = { pinnedCommit: null, catalogHashComparison: 'unavailable:here' } as const
+    installSkill(mira.id, 'local-folder', { ...source, ...more }, [])
+  }
+  const tooLong = { status: 400, text: 'the input length exceeds the context length' }
+  vendors.openai.next(tooLong)
+  choosing(['create_draft', { to: 'bob@x.org', subject: 'Your lamp', body: 'You have 45 days.' }])
+  expect(await task('gmail', 'Draft a mail to Bob: how long may he keep his lamp?')).toMatchObject({
+    success: true,
+  })
+  const last = JSON.stringify(vendors.openai.asked.at(-1)?.body)
+  expect(last).toContain('returned for 45 days')
+  expect(last.match(/Guide \d/g)).toHaveLength(1)
+  db.exec('DELETE FROM installed_skills')
   writeAgentFile(mira.id, 'Knowledge.md', '')
 })
 

@@ -10,11 +10,11 @@ export const writesText = ({ effect, inputSchema: { properties } }: Offer): bool
   effect !== 'reads' && Object.keys(properties ?? {}).some(name => CONTENT.test(name))
 
 /** What the agent is, knows and has been corrected in, as for its other tasks. */
-export function knowledgeFor({ agent, taskId, request }: Job, isShort = false): string {
+export function knowledgeFor({ agent, taskId, request }: Job, isShort = false, share = 1): string {
   const task = getTask(taskId)
   // With this, it isn't told that it can do nothing but write.
   const acting = task && { ...task, meta: { ...task.meta, changed: [] } }
-  return systemPromptFor(agent, request, acting, isShort)
+  return systemPromptFor(agent, request, acting, isShort, share)
 }
 
 /** Asks with what the agent knows, where it writes something: all of it, or as much as the model can hold. */
@@ -23,7 +23,9 @@ export async function withKnowledge<T>(
   isWanted: boolean,
   ask: (knowledge: string, hasShorter: boolean) => Promise<T>,
 ): Promise<T> {
-  const forms = isWanted ? [...new Set([knowledgeFor(job), knowledgeFor(job, true)])] : []
+  // At last, of all skills that fit only the best one gives its guidance.
+  const all = () => [knowledgeFor(job), knowledgeFor(job, true), knowledgeFor(job, true, 0)]
+  const forms = isWanted ? new Set(all()) : []
   for (const form of forms) {
     try {
       return await ask(`\n\n(This is who you are and what you know. Write accordingly.)\n\n${form}`, true)
