@@ -55,6 +55,8 @@ test('times are told as the user’s own clock shows them, and whole days stay w
 
 test('what is no time is refused before anybody is asked', () => {
   expect(() => withTimes({ start: inBerlin('on Friday') })).toThrow('“on Friday” is no time')
+  for (const date of ['tomorrow', '2026-13-01'])
+    expect(() => withTimes({ start: { date: '2026-12-29' }, end: { date } })).toThrow('is no time')
 })
 
 const midnight = (date: string) => ({ dateTime: `${date}T00:00:00`, timeZone: 'UTC' })

@@ -104,19 +104,20 @@ function settled(written: unknown, own?: Time, zone?: string): Time | undefined 
   if (!written) return undefined
   const { dateTime, date, timeZone }: Time = typeof written === 'string' ? { dateTime: written } : written
   const named = date ?? (own?.date ? dateTime?.replace(MIDNIGHT, '') : dateTime) ?? ''
-  if (DAY.test(named)) {
+  if (DAY.test(named) && !Number.isNaN(Date.parse(named))) {
     if (!own?.dateTime) return { date: named }
     const at = momentOf(own)
     const hour = [at.getHours(), at.getMinutes()].map(part => String(part).padStart(2, '0')).join(':')
     return timed(`${named}T${hour}`, own, zone)
   }
-  if (!dateTime) return { date }
+  const moment = dateTime || date
+  if (!moment) return { date }
   // This throws if it isn't a time.
-  const time = timed(dateTime, own, zone)
+  const time = timed(moment, own, zone)
   // An instant is the same in every zone, and small models give it that of Greenwich.
-  if (!timeZone || (zone && timeZone === 'UTC' && OFFSET.test(dateTime))) return time
+  if (!timeZone || (zone && timeZone === 'UTC' && OFFSET.test(moment))) return time
   // Google refuses times without seconds.
-  return { dateTime: dateTime.replace(/[T ](\d\d:\d\d)$/, 'T$1:00'), timeZone }
+  return { dateTime: moment.replace(/[T ](\d\d:\d\d)$/, 'T$1:00'), timeZone }
 }
 
 function after(start: Time, { start: from, end: to }: Timed): Time {
