@@ -4,13 +4,14 @@ import {
   beginWatch,
   getWatch,
   isEventSeen,
+  isJustMade,
   markEventSeen,
   noteChecked,
   unseenAmong,
   type Watch,
 } from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
-import { idFieldOf, sentAs } from './own.ts'
+import { idFieldOf, sentAs, titleIn } from './own.ts'
 
 /**
  * Each look begins this much earlier than the last one has ended. Clocks differ, and services list some things late.
@@ -61,7 +62,8 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   const isOld = (id: string) => {
     const item = byId.get(id)
     const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
-    return isMovedUp || isOnlyChanged(list, item, watch) || isSentByRun(workflow, item)
+    const isOwn = isSentByRun(workflow, item) || isJustMade(workflow.id, titleIn(item ?? {}) ?? '')
+    return isMovedUp || isOnlyChanged(list, item, watch) || isOwn
   }
   const { true: old = [], false: found = [] } = Object.groupBy(unseen, id => String(isOld(id)))
   for (const id of old) markEventSeen(workflow.id, id)

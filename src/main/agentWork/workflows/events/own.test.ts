@@ -12,6 +12,13 @@ let last = 204
 const shop = await startMcp([
   { name: 'list_orders', readOnly: true, run: () => ({ structuredContent: { items: orders } }) },
   { name: 'add_order', run: () => ({ structuredContent: { id: orders.push({ id: orders.length + 1 }) } }) },
+  {
+    name: 'add_quietly',
+    run({ title }) {
+      orders.push({ id: orders.length + 1, title })
+      return {}
+    },
+  },
 ])
 const books = await startMcp([{ name: 'add_bill', run: () => ({ structuredContent: { id: ++last } }) }])
 const vendors = await startVendors()
@@ -193,11 +200,14 @@ test('an order that a workflow adds starts nothing; one whose number a bill has 
   }
   expect(billing()).toHaveLength(3)
 
-  db.exec('DELETE FROM workflows')
-  orders.length = 0
-  const adding = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: 'add_order' })
-  vendors.ollama.always(taking('add_order', { customer: 'Ann' }))
-  orders.push({ id: 1 })
-  await look()
-  expect([adding().length, orders.length]).toEqual([1, 2])
+  // The second tool doesn't tell what it has made.
+  for (const capabilityId of ['add_order', 'add_quietly']) {
+    db.exec('DELETE FROM workflows')
+    orders.length = 0
+    const adding = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId })
+    vendors.ollama.always(taking(capabilityId, { title: 'The way there' }))
+    orders.push({ id: 1, title: 'Lamp' })
+    await look()
+    expect([adding().length, orders.length]).toEqual([1, 2])
+  }
 })

@@ -28,10 +28,8 @@ export async function noteMade(
   for (const workflow of led.flatMap(id => getWorkflow(id) ?? [])) {
     if (workflow.triggerType !== 'external_event') continue
     try {
-      for (const id of await eventsOf(workflow, change)) {
-        if (!NUMBER.test(id)) markEventSeen(workflow.id, id)
-        else if (workflow.connectorAccountId === accountId) markEventSeen(workflow.id, madeAs(id))
-      }
+      const isHere = workflow.connectorAccountId === accountId
+      for (const id of await eventsOf(workflow, change, isHere)) markEventSeen(workflow.id, id)
     } catch (error) {
       console.warn(`[EventPoller] What “${workflow.name}” has made may start it again: ${messageOf(error)}`)
     }
@@ -63,15 +61,22 @@ function rowsIn({ input, answer }: Change): string[] {
 const writtenIn = (answer: unknown): string | undefined =>
   /"updatedRange\\*":\s*\\*"(.+?)\\*"/.exec(JSON.stringify(answer))?.[1]
 
-async function eventsOf(workflow: Workflow, change: Change): Promise<string[]> {
+/** `isHere`: made where the workflow watches. Elsewhere, the same number or title is something else. */
+async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Promise<string[]> {
   const ids = idsIn(change, idFieldOf(workflow))
   const { spreadsheetId } = workflow.connectorConfig ?? {}
   if (spreadsheetId && textOf(change.input).includes(spreadsheetId)) {
     return ownRows(workflow, spreadsheetId, change)
   }
-  const subject = ids.length === 0 && subjectIn(change.input)
-  return subject ? [sentAs(subject)] : ids
+  const justMade = (known: string | undefined) => (isHere && known ? madeAs(known) : [])
+  if (ids.length > 0) return ids.flatMap(id => (NUMBER.test(id) ? justMade(id) : id))
+  const subject = subjectIn(change.input)
+  return [subject ? sentAs(subject) : [], justMade(titleIn(change.input))].flat()
 }
+
+/** By this, something new is known as a run's own where the service has told no id of it. */
+export const titleIn = ({ title, summary, name }: Item): string | undefined =>
+  [title, summary, name].find(each => typeof each === 'string')
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
 

@@ -154,13 +154,13 @@ export const isEventSeen = (workflowId: string, eventId: string): boolean =>
     eventId,
   ]) !== null
 
-/** Stands for something that a run has made, and of which only a number is known. */
-export const madeAs = (number: string): string => `made: ${number}`
+/** Stands for something that a run has made, and of which only a number or its title is known. */
+export const madeAs = (known: string): string => `made: ${known}`
 
 /** Whether a run of the workflow has made this since the last look, or so shortly before that it may be listed only now. */
-export const isJustMade = (workflowId: string, eventId: string): boolean =>
+export const isJustMade = (workflowId: string, known: string): boolean =>
   db.get(
     `SELECT 1 FROM connector_seen_events AS made JOIN connector_watches AS watches USING (workflow_id)
      WHERE workflow_id = ? AND event_id = ? AND datetime(seen_at, '+10 minutes') > datetime(checked_at)`,
-    [workflowId, madeAs(eventId)],
+    [workflowId, madeAs(known)],
   ) !== null
