@@ -123,6 +123,8 @@ test.each([
     '',
   ],
   ['<h1>Carl</h1><button>Delete</button>', 'Delete', { click: 'h1', shows: 'Mum' }, ''],
+  // The user goes to the list's next page.
+  [`<ul>${ORDERS}</ul>`, 'Cancel — Order 1001', { click: 'i', shows: 'Order 1003' }, ''],
   ['<h1>Carl</h1><button>Delete</button>', 'Delete', { click: 'h1', shows: 'Carl' }, 'Delete'],
   ['<p contenteditable>Dear</p><button>Send</button>', 'Send', { click: 'p', shows: 'Dear Mum' }, 'Send'],
 ])('of %s, “%s” is pressed unless it is another now: %j', async (html, name, meanwhile, pressed) => {
@@ -141,6 +143,17 @@ test.each([
   }
   await act(meant as ListedElement, { action: 'click' })
   expect(await page.title()).toBe(pressed)
+})
+
+test('a line that shows another order once the user has scrolled isn’t the one that was meant', async () => {
+  await page.setContent(`<ul>${ORDERS}</ul>`)
+  await page.evaluate(`document.title = ''; document.onclick = () => document.title = 'pressed'
+    onwheel = () => document.querySelectorAll('i').forEach(each => each.textContent = 'Order 10' + Math.random())`)
+  const [first] = await listed()
+  await page.mouse.wheel(0, 100)
+  await page.waitForFunction(`!document.body.innerText.includes('1001')`)
+  expect(await act(first as ListedElement, { action: 'click' })).toEqual({ problem: 'gone' })
+  expect(await page.title()).toBe('')
 })
 
 test('of two questions about a page, the second holds after the first only while the same is open', async () => {

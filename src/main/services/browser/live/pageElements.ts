@@ -106,9 +106,12 @@ const MEMORY = `
     usedAt: 0,
     actedAt: 0,
     leftAt: 0,
-    note: ({ isTrusted, key }) => {
+    touchedAt: 0,
+    note: ({ isTrusted, key, type }) => {
       // Who changes to another application presses these first.
       if (!isTrusted || /^(Meta|Control|Alt|Shift)$/.test(key)) return;
+      memory.touchedAt = Date.now();
+      if (type === 'wheel') return;
       if (memory.usedAt <= memory.actedAt) memory.words = wordsNow();
       memory.usedAt = Date.now();
     },
@@ -124,7 +127,8 @@ const MEMORY = `
       .reduce((total, field) => total - sum(field), sum(document.body));
   };
   const remember = found => {
-    for (const type of ['mousedown', 'keydown']) addEventListener(type, memory.note, true);
+    const all = { capture: true, passive: true };
+    for (const type of ['mousedown', 'keydown', 'wheel']) addEventListener(type, memory.note, all);
     for (const one of found) memory.named.set(keyOf(one), { ...one, element: new WeakRef(one.element) });
     const [at, words] = [Date.now(), wordsNow()];
     return found.map(({ role, name }, ref) => ({ ref, role, name, at, words }));
@@ -140,11 +144,13 @@ const MEMORY = `
    */
   const findSame = (found, listed) => {
     const withoutFigures = name => name.replace(/[\\p{N}\\p{P}\\s]+/gu, '');
+    // Who scrolls a list, or turns its page, may change nothing but figures.
+    const isUntouched = memory.touchedAt <= listed.at;
     const now = found.find(each => keyOf(each) === keyOf(listed));
     const before = memory.named.get(keyOf(listed));
     const kept = before && found.find(({ element, role, own, name }) =>
       element === before.element.deref() && role === before.role && own === before.own &&
-      (before.name === own || withoutFigures(name) === withoutFigures(before.name)));
+      (before.name === own || (isUntouched && withoutFigures(name) === withoutFigures(before.name))));
     if (!kept || kept === now) return now;
     const other = memory.named.get(keyOf(kept));
     return now || (other && other.element.deref() !== kept.element) ? undefined : kept;
