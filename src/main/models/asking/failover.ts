@@ -125,7 +125,7 @@ export async function chooseTool(
   const forms = tools.map(vendorTool)
   const offered = forms.map(form => form.offered)
   const choices = withFailover('tool-choice', options, async function* (adapter, model) {
-    yield await adapter.selectTool?.(offered, instruction, model, options.signal)
+    yield await adapter.selectTool?.(offered, readableBy(adapter)(instruction), model, options.signal)
   })
   for await (const choice of choices) {
     const form = forms.find(each => each.offered.name === choice?.toolName)
