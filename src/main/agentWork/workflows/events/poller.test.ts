@@ -270,6 +270,14 @@ test('a row that somebody is typing starts its run when it is whole, or when the
   rows.splice(-1, 1, ['John', 'john@example.org'])
   await pollOnce()
   expect(typed().slice(7)).toEqual(['John | john@example.org'])
+
+  // Nor one that is never the same, such as with the time in it.
+  const end = rows.length
+  for (let look = 0; look < 8; look++) {
+    rows[end] = [`12:0${look}`]
+    await pollOnce()
+  }
+  expect(typed()).toHaveLength(9)
 })
 
 test('a sheet that is gone stops its workflow after an hour, which is told once, until the sheet is back', async () => {

@@ -29,16 +29,28 @@ export async function readSheet(token: string, id: string, named: string, known?
 }
 
 /** What a sheet held at the last look. A row that somebody may still have been typing is kept as `{ typed }`. */
-type Kept = Row | { readonly typed: Row }
+type Kept = Row | Begun
 
-export const keptRows = (rows: readonly Row[], typed: readonly number[]): string =>
-  JSON.stringify(rows.map((row, at): Kept => (typed.includes(at) ? { typed: row } : row)))
+export interface Begun {
+  readonly typed: Row
+  /** How many looks have found it unfinished. */
+  readonly looks: number
+}
+
+/** `typed` has the positions of the rows that aren't finished, and how many looks have found them so. */
+export const keptRows = (rows: readonly Row[], typed: ReadonlyMap<number, number>): string =>
+  JSON.stringify(
+    rows.map((row, at): Kept => {
+      const looks = typed.get(at)
+      return looks ? { typed: row, looks } : row
+    }),
+  )
 
 interface Change {
   /** The positions of new rows: those that were inserted, or else the last ones. */
   readonly added: readonly number[]
   /** Where the rows stand now that weren't finished, and what they held. */
-  readonly typed: ReadonlyMap<number, Row>
+  readonly typed: ReadonlyMap<number, Begun>
 }
 
 /** What has been added to a sheet since it was kept. */
@@ -62,7 +74,7 @@ export function addedTo(rows: readonly Row[], kept: string): Change {
   const typed = before.flatMap((row, at) => {
     if (!('typed' in row)) return []
     const now = placeNow(row.typed, at >= first ? at + more : at)
-    return now < 0 ? [] : [[now, row.typed] as const]
+    return now < 0 ? [] : [[now, row] as const]
   })
   return { added: Array.from({ length: more }, (_, at) => first + at), typed: new Map(typed) }
 }

@@ -8,9 +8,12 @@ import {
 } from '../store/triggers.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
 import { placeOfRow } from './own.ts'
-import { addedTo, idOfRow, keptRows, placeOf, readSheet } from './rows.ts'
+import { addedTo, type Begun, idOfRow, keptRows, placeOf, readSheet } from './rows.ts'
 
-const NOTHING = { added: [], typed: new Map<number, Row>() }
+const NOTHING = { added: [], typed: new Map<number, Begun>() }
+
+/** A row with the time or a price of the day in it is never the same. */
+const MOST_LOOKS = 5
 
 /**
  * Starts a run for each row that a sheet has gained since the workflow began to watch it. A row with fewer cells than the
@@ -32,13 +35,16 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
   const isWhole = (at: number) =>
     isAsked ||
     (rows[at]?.length ?? 0) >= first.length ||
-    JSON.stringify(rows[at]) === JSON.stringify(begun.get(at))
+    (begun.get(at)?.looks ?? 0) >= MOST_LOOKS ||
+    JSON.stringify(rows[at]) === JSON.stringify(begun.get(at)?.typed)
   const found = [...new Set([...begun.keys(), ...added])].toSorted((one, other) => one - other)
   await startRuns(
     workflow,
     found.filter(isWhole).map(at => occurrenceOf(spreadsheetId, range, rows[at] ?? [], at)),
   )
-  const typed = found.filter(at => !isWhole(at))
+  const typed = new Map(
+    found.filter(at => !isWhole(at)).map(at => [at, (begun.get(at)?.looks ?? 0) + 1] as const),
+  )
   const now = new Date().toISOString()
   const snapshot = { workflowId: workflow.id, spreadsheetId, sheetRange: range }
   saveSheetsTriggerSnapshot({
