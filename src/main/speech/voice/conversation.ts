@@ -62,6 +62,9 @@ let learnsSince: number | null = null
 let learnedMs = 0
 let learning: ReturnType<typeof setTimeout> | undefined
 
+/** Whether the microphone has heard something as the chief began to speak: then it hears its whole replies. */
+let hearsChief = false
+
 /** Whether the chief says nothing for the moment, in the middle of its reply. */
 let pauses = false
 
@@ -103,7 +106,10 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
-    if (isDeaf() && !knowsEcho) echo ??= heardMs() < ECHO_NOTICED_MS ? 'reply' : 'end'
+    if (isDeaf() && !knowsEcho) {
+      hearsChief ||= heardMs() < ECHO_NOTICED_MS
+      echo ??= hearsChief ? 'reply' : 'end'
+    }
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {
@@ -207,6 +213,7 @@ function forgetEcho(): void {
   learnsSince = null
   learnedMs = 0
   knowsEcho = false
+  hearsChief = false
   echo = null
   learnEcho()
 }

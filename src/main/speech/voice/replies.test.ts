@@ -247,6 +247,33 @@ test.each<
   dispatch({ type: 'doorClose' })
 })
 
+test('a microphone that hears Kaelo doesn’t send the first of its short sentences as an answer', async () => {
+  const told: unknown[] = []
+  Object.assign(page, {
+    send: (channel: string, details: { text?: string }) =>
+      channel === 'conversation:say' && told.push(details.text),
+  })
+  await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: false })
+  dispatch({ type: 'doorOpen' })
+  for (const [reply, ms] of [
+    ['What is it called?', 1200],
+    ['Sure. Shall I delete it?', 500],
+  ] as const) {
+    const id = await start()
+    await request('voice:speakStreamText', id, `${reply} `)
+    await vi.waitFor(() => expect(conversationPhase()).toBe('speaking'))
+    report('conversation:speechStart')
+    await request('voice:speakStreamEnd', id)
+    await sleep(ms)
+    playbackEnded(Number(id))
+    report('conversation:speechStart')
+    report('conversation:speechEnd', 900)
+    report('conversation:transcript', reply)
+  }
+  dispatch({ type: 'doorClose' })
+  expect(told).toEqual([])
+})
+
 test('who opens a conversation has the word: Kaelo’s own isn’t taken for theirs', async () => {
   await request('voice:setConfig', { voiceMode: 'conversational' })
   await request('voice:speakStreamText', await start(), 'Shall it be red? ')
