@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { speech } from '../../../../test/transcriber/index.ts'
 import { createSegmentQueue, speechLeft } from './segments.ts'
 import { whisperModelDir } from './speechModel.ts'
+import { TranscriberGone } from './transcriber.ts'
 
 process.env.TMPDIR = homedir()
 mkdirSync(whisperModelDir(), { recursive: true })
@@ -44,6 +45,15 @@ test('a piece is given up after its second try, and only by itself', async () =>
   say(5, 30_000)
   await queue.drained()
   expect(heard).toEqual([[1, 'one'], [2, 'two'], [3], [4, 'four'], [5, 'five']])
+  expect(sounds()).toEqual([])
+})
+
+test('a model that can’t be read once, since memory is short, is tried again', async () => {
+  const { heard, queue, say } = listen('c')
+  runs.mockRejectedValueOnce(new TranscriberGone('no transcriber')).mockResolvedValueOnce('one')
+  say(1, 5000)
+  await queue.drained()
+  expect(heard).toEqual([[1, 'one']])
   expect(sounds()).toEqual([])
 })
 

@@ -75,13 +75,14 @@ export function createSegmentQueue(owner: Owner, { onText, onFailure, onKept }: 
       else if (text) onText(voice, startOffsetMs, text)
     } catch (error) {
       if (isDropped) return run.forEach(remove)
-      if (error instanceof TranscriberGone) return onKept(forUser(error, 'meeting: transcribe'))
       if (!isTried) {
         console.warn('[Meeting] speech is tried again:', error)
         waiting.unshift(...run.map(segment => ({ ...segment, isTried: true })))
         return
       }
-      onFailure(voice, startOffsetMs, forUser(error, 'meeting: transcribe'))
+      const reason = forUser(error, 'meeting: transcribe')
+      if (error instanceof TranscriberGone) return onKept(reason)
+      onFailure(voice, startOffsetMs, reason)
     }
     run.forEach(remove)
   }
