@@ -5,7 +5,7 @@ import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
-import { isEventSeen, isJustMade, markEventSeen } from '../store/triggers.ts'
+import { isEventSeen, isJustMade, isMadeLately, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { makersOf } from './own.ts'
 
@@ -22,6 +22,8 @@ export interface Occurrence {
   readonly by: string
   /** As what it was noted by the run that has made it, if that isn't its id. */
   readonly place?: string
+  /** As what a run may have made it a moment ago, though it holds something else by now. */
+  readonly head?: string
 }
 
 /** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
@@ -35,7 +37,7 @@ export async function startRuns(
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
     if (isEventSeen(id, occurrence.id)) continue
-    if (isJustMade(id, occurrence.id)) {
+    if (occurrence.head ? isMadeLately(id, occurrence.head) : isJustMade(id, occurrence.id)) {
       markEventSeen(id, occurrence.id)
       continue
     }

@@ -149,6 +149,27 @@ test('a row that a workflow adds to its own sheet starts nothing; the same one t
   expect([runs().length, rows().length]).toEqual([2, 5])
 })
 
+test('a row that a workflow adds is its own, even if a formula in it changes', async () => {
+  google.files.set(SHEET, { name: 'Orders' })
+  google.spreadsheets.set(SHEET, { Orders: [['What', 'Price']] })
+  const runs = await watch(
+    atGoogle,
+    { triggerType: 'sheets_row_added', spreadsheetId: SHEET },
+    { platformId: 'google_sheets', capabilityId: 'spreadsheets.values.append' },
+  )
+  vendors.ollama.always(
+    taking('spreadsheets.values.append', { spreadsheetId: SHEET, values: [['VAT', 'Loading…']] }),
+  )
+  const rows = () => google.spreadsheets.get(SHEET)?.Orders ?? []
+  rows().push(['Lamp', '10'])
+  for (let time = 0; time < 3; time++) {
+    await request('workflow:pollNow')
+    await vi.waitFor(() => expect(liveRuns.size).toBe(0), 20_000)
+    rows().at(-1)?.splice(1, 1, `${time}`)
+  }
+  expect([runs(), rows().length]).toEqual([['completed'], 3])
+})
+
 test('two workflows that write into each other’s sheets end after a round', async () => {
   const [orders, bills] = [SHEET, `${SHEET}-bills`]
   for (const id of [orders, bills]) {

@@ -5,7 +5,7 @@ import type { Change } from '../../serviceActions/index.ts'
 import type { Run } from '../runs/live.ts'
 import { getSheetsTriggerSnapshot, madeAs, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
-import { addedTo, idOfRow, placeOf, readSheet } from './rows.ts'
+import { addedTo, headOfRow, idOfRow, placeOf, readSheet } from './rows.ts'
 
 export const idFieldOf = ({ connectorConfig }: Workflow): string => connectorConfig?.idField || 'id'
 
@@ -134,5 +134,5 @@ async function ownRows(workflow: Workflow, id: string, { input, answer }: Change
   }
   return addedTo(rows, last.lastRowsJson)
     .added.filter(at => isOwn(rows[at] ?? [], at))
-    .map(at => idOfRow(id, at, rows[at] ?? []))
+    .flatMap(at => [idOfRow(id, at, rows[at] ?? []), madeAs(headOfRow(id, at, rows[at] ?? []))])
 }

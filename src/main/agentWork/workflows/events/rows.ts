@@ -90,6 +90,10 @@ const isBegun = (begun: Row, row: Row = []): boolean =>
 export const idOfRow = (spreadsheetId: string, at: number, row: Row): string =>
   `${spreadsheetId}:${at}:${JSON.stringify(row)}`
 
+/** As `idOfRow`, whatever formulas further on in it come to: only its place and its first words count. */
+export const headOfRow = (spreadsheetId: string, at: number, row: Row): string =>
+  `${spreadsheetId}:${at}:${row.find(cell => cell !== '') ?? ''}`
+
 const PLACE = /^(?:(.*)!)?\$?[A-Z]{0,3}\$?(\d*)(?::\$?[A-Z]{0,3}\$?(\d*))?$/
 
 /** The rows of a range, counted from 1, and the sheet in which they are, as far as it names them. */

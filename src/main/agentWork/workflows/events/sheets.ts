@@ -8,12 +8,12 @@ import {
 } from '../store/triggers.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
 import { placeOfRow } from './own.ts'
-import { addedTo, type Begun, idOfRow, keptRows, placeOf, readSheet } from './rows.ts'
+import { addedTo, type Begun, headOfRow, idOfRow, keptRows, placeOf, readSheet } from './rows.ts'
 
 const NOTHING = { added: [], typed: new Map<number, Begun>() }
 
 /** A row with the time or a price of the day in it is never the same. */
-const MOST_LOOKS = 5
+const MOST_LOOKS = 3
 
 /**
  * Starts a run for each row that a sheet has gained since the workflow began to watch it. A row with fewer cells than the
@@ -60,6 +60,7 @@ function occurrenceOf(spreadsheetId: string, range: string, row: Row, at: number
   const data = JSON.stringify(row)
   return {
     id: idOfRow(spreadsheetId, at, row),
+    head: headOfRow(spreadsheetId, at, row),
     context: [
       `New Sheets row detected in spreadsheet ${spreadsheetId} (range: ${range}):`,
       `Row ${at + 1}: ${row.join(' | ')}`,

@@ -164,3 +164,11 @@ export const isJustMade = (workflowId: string, known: string): boolean =>
      WHERE workflow_id = ? AND event_id = ? AND datetime(seen_at, '+10 minutes') > datetime(checked_at)`,
     [workflowId, madeAs(known)],
   ) !== null
+
+/** As `isJustMade`, by the clock alone: soon, something else can stand in the same place. */
+export const isMadeLately = (workflowId: string, known: string): boolean =>
+  db.get('SELECT 1 FROM connector_seen_events WHERE workflow_id = ? AND event_id = ? AND seen_at > ?', [
+    workflowId,
+    madeAs(known),
+    new Date(Date.now() - 10 * 60_000).toISOString(),
+  ]) !== null
