@@ -53,7 +53,7 @@ export function SourceForm() {
         surface="teach"
         label="Subject to learn"
         className="field"
-        placeholder="Subject to learn"
+        placeholder="Subject"
         data-tvk-work-of={domain ? learner?.id : undefined}
         value={domain}
         onChange={event => draft.set({ ...draft.get(), domain: event.target.value })}

@@ -8,7 +8,7 @@ import type { Graph } from './graph.ts'
 import { computeLayeredLayout, type Place } from './layout.ts'
 
 /** Nothing lies under the buttons for the zoom, nor under the tools where these are at the bottom. */
-export const FIT = { padding: { x: 24, top: 24, bottom: 40, left: 56 }, maxZoom: 1 }
+export const FIT = { padding: { x: 24, top: 24, bottom: 48, left: 56 }, maxZoom: 1 }
 export const MIN_ZOOM = 0.1
 
 interface ToolbarProps extends Pick<Graph, 'steps' | 'edges'>, Pick<DrawingTools, 'addStep' | 'updateSteps'> {
