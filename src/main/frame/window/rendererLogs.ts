@@ -9,6 +9,12 @@ export const LEVEL_NAMES = ['verbose', 'info', 'warn', 'error'] as const
 
 const LEVELS = { debug: 0, info: 1, warning: 2, error: 3 } as const
 
+/**
+ * What the browser reports when a page looks whether the wake phrase has its files. They may be missing, and the page
+ * says so where they are needed.
+ */
+const ABSENT = /\/detector\/(?:melspectrogram|embedding_model|hey_\w+)\.onnx Failed to load resource/
+
 /** Copies the console of a window's page into the main log; ordinary lines only in development or on demand. */
 export function attachRendererLogForwarder(window: BrowserWindow, source: string): void {
   const wish = process.env.TAVIK_RENDERER_LOGS
@@ -18,7 +24,7 @@ export function attachRendererLogForwarder(window: BrowserWindow, source: string
       `TAVIK_RENDERER_LOGS=${wish ?? 'unset'} packaged=${app.isPackaged}`,
   )
   window.webContents.on('console-message', ({ level, message, lineNumber, sourceId }) => {
-    const number = LEVELS[level]
+    const number = ABSENT.test(`${sourceId} ${message}`) ? LEVELS.info : LEVELS[level]
     if (number >= 2) {
       const file = sourceId.split('/').at(-1) || '?'
       const text = `[${LEVEL_NAMES[number]}] ${message} (${file}:${lineNumber})`

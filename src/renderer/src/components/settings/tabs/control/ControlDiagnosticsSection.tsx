@@ -21,7 +21,8 @@ export function ControlDiagnosticsSection() {
 
   const permissions = useRequest(() => control.diagPermissions())
   const displays = useRequest(() => control.diagDisplays())
-  const targets = useRequest(() => control.diagTargets())
+  // Elsewhere there is nothing to list, which the page says above.
+  const targets = useRequest(async () => (isMac() || isWindows() ? control.diagTargets() : []))
   useNotedFailure('permissions', permissions.error, note)
   useNotedFailure('displays', displays.error, note)
   useNotedFailure('targets', targets.error, note)
