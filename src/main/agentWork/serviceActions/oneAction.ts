@@ -297,7 +297,10 @@ async function callNow(
   // The answer can come days after the question, and rows have moved since.
   if (overwrites) {
     const now = await look(offer, chosen, job, signal).catch(isGone)
-    if (!now || lostBy({ ...now, input }) !== overwrites) return CHANGED
+    if (!now) return CHANGED
+    // Questions that an earlier version has asked tell it by what they showed.
+    const isSame = [now.entered, undefined].some(entered => lostBy({ ...now, input, entered }) === overwrites)
+    if (!isSame) return CHANGED
   }
   const isFromOutside = Boolean(job.input || job.origin) || hasRead(job)
   const sent = { count: 0 }

@@ -118,6 +118,18 @@ test('a change that follows from reading waits in Approvals, and is made after a
   expect(since).not.toContain('spreadsheets.values')
 })
 
+test('a change that an earlier version has asked about is made once it is approved', async () => {
+  const { taskId, statuses } = await startWaiting()
+  const stored = 'a90b299feff2e1d16f2b44cb484b97563f50208d37085163f5b584bb3586a61b'
+  db.run("UPDATE tasks SET meta = json_set(meta, '$.paused.settled.overwrites', ?) WHERE id = ?", [
+    stored,
+    taskId,
+  ])
+  await request('workflow:approve', taskId)
+  await vi.waitFor(() => expect(statuses()).toEqual(['done', 'done']), 20_000)
+  expect(lamp()).toEqual(['Lamp', '80'])
+})
+
 test('a change that isn’t shown any more, since its step was corrected, is asked about again', async () => {
   const { taskId, statuses } = await startWaiting()
   const asked = () => getTask(taskId)?.meta.asks
