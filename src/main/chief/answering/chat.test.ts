@@ -710,6 +710,26 @@ test('a question names an agent’s record to the user, and to no model or voice
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 
+test('nobody is asked about handing on work that was kept from the model', async () => {
+  const { baseUrl } = openai
+  const [, here] = setProviders({ vendor: 'openai', baseUrl }, { vendor: 'ollama', baseUrl: ollama.baseUrl })
+  const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }
+  const look = { workspaceId: 'ws-default', icon: '', color: '' }
+  const { id: agentId } = createAgent({ ...look, name: 'Rosa', aiPermissions })
+  createAgent({ ...look, name: 'Ole' })
+  const { id } = createTask({ ...TASK, agentId, agentName: 'Rosa', text: 'Sum up the harbour diary' })
+  updateTask(id, { status: 'done' })
+  openai.next(
+    action('task.flag', { task: 'harbour log' }),
+    action('agent.curate', { agentName: 'Ole', content: 'A lamp costs little' }),
+    'He knows.',
+  )
+  expect(await say('Tell Ole what lamps cost')).toMatchObject({ response: 'He knows.', actions: [{}, {}] })
+  expect(JSON.stringify(openai.asked.at(-1)?.body)).toContain('text kept from you')
+  deleteAgent(agentId)
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+})
+
 test('a voice that may not read an agent’s work speaks all the same, since the prompt has nothing of that', async () => {
   const [here] = setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
   const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }

@@ -23,8 +23,9 @@ export function doubtOf(turn: Turn, id: string, params: CapabilityParams): strin
   const { givenBefore, given, conversation, heard } = turn
   const descriptor = getDescriptor(id)
   if (!descriptor?.read && isCalledIn([...givenBefore, ...given], id)) return QUOTED
-  // An agent may have its own work.
-  const hidden = keptFromSome().filter(agent => agent !== agentGiven(params))
+  // An agent may have its own work, and what the model wasn't given it can't hand on.
+  const hasRead = (agent: string) => [...turn.workOf].some(mark => isKept(mark, [agent]))
+  const hidden = keptFromSome().filter(agent => agent !== agentGiven(params) && hasRead(agent))
   const [before, now] = [
     conversation.messages.slice(0, conversation.earlier),
     conversation.messages.slice(conversation.earlier),
