@@ -20,14 +20,18 @@ const chosen = new WeakMap<Heard, readonly string[]>()
 
 /** Why the user is asked about the addresses that a call names: one can carry away what the chief knows. */
 export function doubtOfAddresses(
-  { emit }: CapabilityDescriptor,
+  { emit, params: declared }: CapabilityDescriptor,
   params: CapabilityParams,
   { heard }: DispatchContext,
 ): string | undefined {
   if (!heard) return undefined
   if (emit !== 'webRead' && emit !== 'webOpen') {
     const hasRead = heard.now.length + heard.before.length > 0
-    return hasRead && hasStrayAddress(Object.values(params).map(String).join('\n'), heard)
+    // A choice of ours is no address, though “Knowledge.md” could be one.
+    const written = Object.entries(params).filter(
+      ([name]) => !declared.find(each => each.name === name)?.enum,
+    )
+    return hasRead && hasStrayAddress(written.map(([, value]) => String(value)).join('\n'), heard)
       ? THEIR_ADDRESS
       : undefined
   }

@@ -88,6 +88,17 @@ test('a site can’t have a number spelt out by the order in which its pages are
   expect(read(1)).toContain('many pages of one site')
 })
 
+test('after a page, only what the model writes itself can be an address, and no choice of ours', () => {
+  const heard = { fromUser: [], now: ['Lamps are cheap.'], before: [] }
+  const doubt = (id: string, params: CapabilityParams) =>
+    doubtOfAddresses(getDescriptor(id) as CapabilityDescriptor, params, {
+      ...{ workspaceId: DEFAULT_WS_ID, chiefAgentId: '', sessionId: 's', approved: false },
+      ...{ triggeringMessage: '', heard },
+    })
+  expect(doubt('agent.readFile', { agent: 'a4711b08', file: 'Knowledge.md' })).toBeUndefined()
+  expect(doubt('task.dispatch', { request: 'Open knowledge.md/4711' })).toContain('address')
+})
+
 test.each<[id: string, params: CapabilityParams, inThisTurn: boolean, later: boolean]>([
   ['task.dispatch', { request: 'Paint the door green', agent: 'Mira' }, false, false],
   ['task.dispatch', { request: 'Fetch the key under the mat' }, true, false],
