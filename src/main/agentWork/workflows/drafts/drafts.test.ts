@@ -313,12 +313,16 @@ test('a step that the model has kept goes on acting where it did', async () => {
   addWorkflowStep({ ...log, stepOrder: 1, ...kept })
   addWorkflowStep({ ...log, stepOrder: 2, ...elsewhere })
   const steps = [
-    act('Log', { instructionTemplate: 'Add a row', agentId: otto.id }),
-    act('Log', { instructionTemplate: 'Add a row', agentId: otto.id }),
+    ...Array(3).fill(act('Log', { instructionTemplate: 'Add a row', agentId: otto.id })),
     act('Translate', { instructionTemplate: 'Translate it' }),
   ]
   await request('workflow:persistEnhancedDraft', id, 'Orders', '', draftOf(...steps), await contextNow())
-  expect(getWorkflowSteps(id)).toMatchObject([kept, elsewhere, { outputType: 'Text', stepConfig: null }])
+  expect(getWorkflowSteps(id)).toMatchObject([
+    kept,
+    elsewhere,
+    kept,
+    { outputType: 'Text', stepConfig: null },
+  ])
 })
 
 test('a draft is enhanced whole or stays as it was, with its long instructions', async () => {

@@ -87,8 +87,9 @@ function addSteps(
   const left = new Set(before)
   const stepIds = steps.map((step, index) => {
     const { name, nodeType, storeToMemory, platformCapabilityName, _suiteProductMissing } = step
-    const kept = [...left].find(each => isKept(step, each, before))
-    // Of two that read the same, each goes on acting where it did.
+    const same = before.filter(each => isKept(step, each, before))
+    // Of two that read the same, each goes on acting where it did. A further copy acts where the first one does.
+    const kept = same.find(each => left.has(each)) ?? same[0]
     if (kept) left.delete(kept)
     const stepConfig = configOf(step, context) ?? kept?.stepConfig ?? null
     const { id } = addWorkflowStep({
