@@ -1402,6 +1402,9 @@ test('an event is changed though a model passes along what stays, and fills in b
   expect(microsoft.calendar[0]).not.toHaveProperty('onlineMeetingProvider')
   choosing(['me.events.update', { id, recurrence: { pattern: { type: 'daily' } } }])
   expect(await task('microsoft_365', 'Make it daily', onOffice)).toMatchObject({ success: false })
+  choosing(['me.events.update', { id, location: { displayName: '' } }])
+  expect(await task('microsoft_365', 'It needs no room', onOffice)).toMatchObject({ success: true })
+  expect(microsoft.calendar).toMatchObject([{ subject: 'Daily', location: { displayName: '' } }])
 })
 
 test('what a small model leaves blank is left out', async () => {

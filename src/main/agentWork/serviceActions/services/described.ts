@@ -55,7 +55,12 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const { properties = {} } = bodySchema ?? {}
       const isMicrosoft = capability.platformId === 'microsoft_365'
       const wanted = shaped(found, { type: 'object', properties }) as Input
-      const settled = inputFor(capability, '', undefined, isMicrosoft ? withoutBlanks(wanted) : wanted)
+      const settled = inputFor(
+        capability,
+        '',
+        undefined,
+        isMicrosoft ? withoutBlanks(wanted, properties) : wanted,
+      )
       const { present, called, target, entered }: Partial<Looked> =
         safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
@@ -99,12 +104,14 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
 
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
- * its room, and Microsoft refuses the rest.
+ * its room, and Microsoft refuses the rest. Where nothing else is to change, that is what is wanted: no room any more.
  */
-const withoutBlanks = (input: Input): Input =>
-  Object.fromEntries(
-    Object.entries(input).filter(([, given]) => !fieldsIn(given).every(({ value }) => value === '')),
+function withoutBlanks(input: Input, changeable: object): Input {
+  const said = Object.entries(input).filter(
+    ([, given]) => !fieldsIn(given).every(({ value }) => value === ''),
   )
+  return said.some(([name]) => name in changeable) ? Object.fromEntries(said) : input
+}
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */
 async function leftBy(input: Input, read: ReturnType<typeof readerOf>): Promise<Input> {
