@@ -13,6 +13,8 @@ import { serve } from './serve.ts'
 export interface Tool {
   readonly name: string
   readonly readOnly?: boolean
+  /** Whether it can delete or overwrite something, as the server says. */
+  readonly destructive?: boolean
   readonly description?: string
   readonly inputSchema?: object
   /** The scope that the tool needs, if "tools" isn't enough. */
@@ -129,11 +131,13 @@ export async function startMcp(tools: readonly Tool[]) {
     if (!(from < tools.length)) throw new McpError(ErrorCode.InvalidParams, 'Invalid cursor')
     const to = from + TOOLS_A_PAGE
     return {
-      tools: tools.slice(from, to).map(({ name, readOnly, description, inputSchema }) => ({
+      tools: tools.slice(from, to).map(({ name, readOnly, destructive, description, inputSchema }) => ({
         name,
         description: description ?? `Does ${name}`,
         inputSchema: { type: 'object' as const, ...inputSchema },
-        ...(readOnly !== undefined && { annotations: { readOnlyHint: readOnly } }),
+        ...((readOnly ?? destructive) !== undefined && {
+          annotations: { readOnlyHint: readOnly, destructiveHint: destructive },
+        }),
       })),
       ...(to < tools.length && { nextCursor: String(to) }),
     }

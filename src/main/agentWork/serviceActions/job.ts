@@ -33,6 +33,8 @@ export interface Job {
 
 /** A change that was made in a service, and what it has answered: text or data. */
 export interface Change {
+  /** What the action is called at the service. */
+  readonly name: string
   readonly input: Input
   readonly answer: unknown
 }

@@ -152,7 +152,7 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
   })
   if (!answer.isError) {
     const text = extractText(answer)
-    if (effect !== 'reads') await job.onChange?.({ input, answer: answer.structuredContent ?? text })
+    if (effect !== 'reads') await job.onChange?.({ name, input, answer: answer.structuredContent ?? text })
     const incomplete = effect === 'reads' && hasMorePages(answer) ? FIRST_PAGE : undefined
     return { name, effect, input: chosen, goesOn, answer: text, incomplete }
   }
@@ -309,7 +309,7 @@ async function callNow(
       countingChanges(sent, () => offer.run(token, input, isFromOutside)),
     )
   const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run, sent)))
-  if (effect !== 'reads') await job.onChange?.({ input, answer: data })
+  if (effect !== 'reads') await job.onChange?.({ name, input, answer: data })
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const [done = `“${calledIn(action)}” has found nothing.`] =
     effect === 'reads' ? [] : changesOf(job.taskId).slice(-1)

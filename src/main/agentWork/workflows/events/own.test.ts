@@ -19,6 +19,7 @@ const shop = await startMcp([
       return {}
     },
   },
+  { name: 'update_order', destructive: false, run: () => ({}) },
 ])
 const books = await startMcp([{ name: 'add_bill', run: () => ({ structuredContent: { id: ++last } }) }])
 const vendors = await startVendors()
@@ -231,4 +232,18 @@ test('an order that a workflow adds starts nothing; one whose number a bill has 
     await look()
     expect([adding().length, orders.length]).toEqual([1, 2])
   }
+})
+
+test('an enquiry with the same title as one that was just changed starts its run, too', async () => {
+  orders.length = 0
+  shop.now.admits = 'anybody'
+  const atShop = await connect('custom_mcp', '', shop.address)
+  const listing = { capabilitySource: 'mcp', capabilityName: 'list_orders' } as const
+  const sorting = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: 'update_order' })
+  for (const id of [1, 2]) {
+    vendors.ollama.always(taking('update_order', { id, title: 'Contact form', label: 'new' }))
+    orders.push({ id, title: 'Contact form' })
+    await look()
+  }
+  expect(sorting()).toEqual(['completed', 'completed'])
 })
