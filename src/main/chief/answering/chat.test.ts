@@ -249,6 +249,27 @@ test('what a word has ordered in other words isn’t done again by the button, w
   expect(await pressed).toMatchObject({ status: 'error', message: expect.stringContaining('resolved') })
 })
 
+test('an approved action that waits for an answer isn’t begun any more once all was stopped', async () => {
+  createAgent({ workspaceId: 'ws-default', name: 'Uwe', icon: '', color: '' })
+  const tell = (content: string) => action('agent.curate', { agentName: 'Uwe', content })
+  ollama.next(`I can. ${tell('Doors are blue')}`)
+  const { capabilityProposal } = (await say('Should Uwe know that?')) as Extract<
+    ChiefAnswer,
+    { response: string }
+  >
+  let pressed: Promise<unknown> | undefined
+  ollama.next(tell('Windows are round'), () => {
+    pressed = request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+    void request('chief:callOff', SESSION)
+    return 'He learns it.'
+  })
+  await say('Tell him that windows are round')
+  expect(await pressed).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('stopped before it had begun'),
+  })
+})
+
 test('a question that was turned down in words can’t be approved any more, whatever the model makes of them', async () => {
   const order = (request: string, agentName = 'Ida') =>
     action('agent.curate', { agentName, content: request })

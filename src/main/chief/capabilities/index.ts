@@ -20,6 +20,7 @@ export {
   listAvailable,
   type SettledOutcome,
   settleSame,
+  untilCertain,
   workAskedOf,
 } from './dispatch/index.ts'
 export { failsInOthersWords, quotesOthers } from './envelope.ts'

@@ -6,6 +6,7 @@ import {
   type DispatchOutcome,
   declineDescriptorToken,
   executeApprovedDescriptor,
+  untilCertain,
   workAskedOf,
 } from '../../capabilities/index.ts'
 import { isChiefPaused } from '../pause.ts'
@@ -18,7 +19,8 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
     keep(() => noteDecision(sessionId, token, true))
     const asked = workAskedOf(token)
     try {
-      const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
+      await untilCertain(token, work.signal)
+      const outcome = refusal(token, work.signal) ?? (await executeApprovedDescriptor(token, work.signal))
       if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
       const { id, ending } = outcome
       const reason = outcome.status === 'failed' ? outcome.reason : undefined
@@ -51,13 +53,17 @@ export function endInterruptedActions(): void {
 
 /**
  * Why an approved action isn't done; null if it is. The user can have paused the chief after it asked, or have
- * forbidden it to act.
+ * forbidden it to act, or have stopped everything before it began.
  */
-function refusal(token: string): Extract<DispatchOutcome, { status: 'error' }> | null {
+function refusal(
+  token: string,
+  { aborted }: AbortSignal,
+): Extract<DispatchOutcome, { status: 'error' }> | null {
   const reason = isChiefPaused()
     ? 'System agents are paused. Resume them in Settings → Governance, then ask again.'
-    : !getChiefConfig().inAppControl &&
-      'In-app control is off. Turn it on in Settings → Governance, then ask again.'
+    : !getChiefConfig().inAppControl
+      ? 'In-app control is off. Turn it on in Settings → Governance, then ask again.'
+      : aborted && 'It was stopped before it had begun. Ask again if you still want it.'
   if (!reason) return null
   declineDescriptorToken(token)
   return { status: 'error', ending: 'error', id: 'unknown', message: reason }

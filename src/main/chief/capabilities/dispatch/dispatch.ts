@@ -154,7 +154,7 @@ export async function executeApprovedDescriptor(
   token: string,
   signal?: AbortSignal,
 ): Promise<DispatchOutcome> {
-  const proposal = await takeProposal(token)
+  const proposal = takeProposal(token)
   if (!proposal) {
     return refused('unknown', 'This proposal has expired or was already resolved. Ask again to recreate it.')
   }

@@ -5,6 +5,7 @@ export {
   isApproved,
   isProposalOpen,
   settleSame,
+  untilCertain,
   workAskedOf,
 } from './openProposals.ts'
 export type { DispatchOutcome, SettledOutcome } from './outcomes.ts'

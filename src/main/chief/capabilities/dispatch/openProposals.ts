@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { unlessAborted } from '../../../frame/work/index.ts'
 import { noteDecision } from '../../../records/conversations/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -60,9 +61,14 @@ export function doubtAlike(id: string, { sessionId, over }: DispatchContext): vo
   }
 }
 
+/** Waits for an answer under way that may have done the same, unless the user stops that. */
+export async function untilCertain(token: string, signal: AbortSignal): Promise<void> {
+  const { doubtful } = pending.get(token) ?? {}
+  if (doubtful) await unlessAborted(doubtful, signal).catch(() => {})
+}
+
 /** Answers a waiting action, but only once. */
-export async function takeProposal(token: string): Promise<PendingProposal | undefined> {
-  await pending.get(token)?.doubtful
+export function takeProposal(token: string): PendingProposal | undefined {
   prune()
   const proposal = pending.get(token)
   pending.delete(token)
