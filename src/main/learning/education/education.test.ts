@@ -162,10 +162,16 @@ test('where no proposed page can be read, that is said, and the user can name pa
   expect(found.modules.map(({ sources }) => sources.map(({ url }) => url))).toEqual(
     Array(6).fill([page('/1'), page('/2')]),
   )
-  for (const subject of [`Our lamps, from ${page('/1')}.`, `${page('/1')}から、ランプについて`]) {
+  // The last one's host begins with signs that aren't Latin, as that of “https://пример.рф” does.
+  const subjects = [
+    `from ${page('/1')}.`,
+    `${page('/1')}から、ランプについて`,
+    page('/1').replace('//s', '//𝐬'),
+  ]
+  for (const subject of subjects) {
     const told = await request('education:generate', ada, subject)
     if ('ok' in told) throw new Error(told.reason)
-    expect(told.modules.flatMap(({ sources }) => sources.map(({ url }) => url))).toEqual(
+    expect(told.modules.flatMap(({ sources }) => sources.map(({ url }) => new URL(url).href))).toEqual(
       Array(6).fill(page('/1')),
     )
   }

@@ -59,7 +59,7 @@ export async function generateCurriculum(
  * endings of Turkish: “https://shop.example/returnsから”, “www.shop.example'dan”.
  */
 const PAGE =
-  /(?:https?:\/\/|www\.)(?:[!#-&(-;=?-~]|\p{Script=Latin})+(?:(?<![a-z\d])(?:[!#-&(-;=?-~]|[\p{L}\p{M}\p{N}])+)?/giu
+  /(?:https?:\/\/|www\.)(?=[\p{L}\p{N}])(?:[!#-&(-;=?-~]|\p{Script=Latin})*(?:(?<![a-z\d])(?:[!#-&(-;=?-~]|[\p{L}\p{M}\p{N}])+)?/giu
 
 /** The pages that a subject names, as in “our returns, from https://shop.example/returns”. */
 const pagesIn = (subject: string): string[] =>
