@@ -503,6 +503,18 @@ test.each([
   expect(desk.done).toEqual([done])
 })
 
+test('what is to be typed never goes into another field, however often the user changes it', async () => {
+  let count = 0
+  const focused = vi
+    .spyOn(adapter as Partial<PlatformAdapter> as PlatformAdapter, 'getFocusedElement')
+    .mockImplementation(
+      async () => ({ supported: true, role: 'AXTextField', value: `Dear ${count++}` }) as never,
+    )
+  await run(modelThat([type('a')], [type('a')], [type('a')], [type('a')]), { mode: 'auto' })
+  focused.mockRestore()
+  expect(desk.done).toEqual([])
+})
+
 test('the model hears that a wait was shorter than it wanted', async () => {
   await run(modelThat([{ type: 'wait', durationSec: 60 }]))
   expect(told()[1]).toContain('ended after 5 seconds')

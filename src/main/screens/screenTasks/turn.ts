@@ -153,9 +153,9 @@ async function hasChanged(
   const { type, ref, x, y, x2, y2 } = action
   const isTyping = type === 'type' || type === 'key'
   const [, isElsewhere] = await Promise.all([refuseBannedSite(task), isTyping && hasOtherFocus(seen.ax)])
+  if (isElsewhere) return true
   // What counts seconds or shows a price would never be pressed, while the model is paid for each look.
   if (!wasAsked && task.changesInARow > 1) return false
-  if (isElsewhere) return true
   const spots = [
     { x, y },
     { x: x2, y: y2 },
