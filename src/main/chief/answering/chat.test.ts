@@ -246,7 +246,7 @@ test('what a word has ordered in other words isn’t done again by the button, w
     return 'She learns it.'
   })
   expect(await say('Yes please')).toMatchObject({ actions: [{ status: 'done' }] })
-  expect(await pressed).toMatchObject({ status: 'error', message: expect.stringContaining('resolved') })
+  expect(await pressed).toMatchObject({ status: 'error', message: expect.stringContaining('resolved while') })
 })
 
 test('an approved action that waits for an answer isn’t begun any more once all was stopped', async () => {

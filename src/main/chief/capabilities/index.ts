@@ -19,8 +19,8 @@ export {
   isProposalOpen,
   listAvailable,
   type SettledOutcome,
+  settledByAnswer,
   settleSame,
-  untilCertain,
   workAskedOf,
 } from './dispatch/index.ts'
 export { failsInOthersWords, quotesOthers } from './envelope.ts'

@@ -6,7 +6,7 @@ import {
   type DispatchOutcome,
   declineDescriptorToken,
   executeApprovedDescriptor,
-  untilCertain,
+  settledByAnswer,
   workAskedOf,
 } from '../../capabilities/index.ts'
 import { isChiefPaused } from '../pause.ts'
@@ -19,8 +19,9 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
     keep(() => noteDecision(sessionId, token, true))
     const asked = workAskedOf(token)
     try {
-      await untilCertain(token, work.signal)
-      const outcome = refusal(token, work.signal) ?? (await executeApprovedDescriptor(token, work.signal))
+      const isSettled = await settledByAnswer(token, work.signal)
+      const refused = isSettled ? notDone(SETTLED) : refusal(token, work.signal)
+      const outcome = refused ?? (await executeApprovedDescriptor(token, work.signal))
       if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
       const { id, ending } = outcome
       const reason = outcome.status === 'failed' ? outcome.reason : undefined
@@ -37,6 +38,10 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       keep(() => noteDecision(sessionId, token))
     }
   })
+
+/** It may have been done in other words, so nobody is told to ask for it again. */
+const SETTLED =
+  'This was resolved while your message was answered. Read there what was done before you ask again.'
 
 const INTERRUPTED =
   'The application was closed in the middle of it, so it may have been done, or a part of it. Nobody has looked yet.'
@@ -55,10 +60,7 @@ export function endInterruptedActions(): void {
  * Why an approved action isn't done; null if it is. The user can have paused the chief after it asked, or have
  * forbidden it to act, or have stopped everything before it began.
  */
-function refusal(
-  token: string,
-  { aborted }: AbortSignal,
-): Extract<DispatchOutcome, { status: 'error' }> | null {
+function refusal(token: string, { aborted }: AbortSignal): ReturnType<typeof notDone> | null {
   const reason = isChiefPaused()
     ? 'System agents are paused. Resume them in Settings → Governance, then ask again.'
     : !getChiefConfig().inAppControl
@@ -66,8 +68,15 @@ function refusal(
       : aborted && 'It was stopped before it had begun. Ask again if you still want it.'
   if (!reason) return null
   declineDescriptorToken(token)
-  return { status: 'error', ending: 'error', id: 'unknown', message: reason }
+  return notDone(reason)
 }
+
+const notDone = (message: string): Extract<DispatchOutcome, { status: 'error' }> => ({
+  status: 'error',
+  ending: 'error',
+  id: 'unknown',
+  message,
+})
 
 export function decline(token: string, sessionId: string): { declined: boolean } {
   const declined = declineDescriptorToken(token)

@@ -4,8 +4,8 @@ export {
   declineDescriptorToken,
   isApproved,
   isProposalOpen,
+  settledByAnswer,
   settleSame,
-  untilCertain,
   workAskedOf,
 } from './openProposals.ts'
 export type { DispatchOutcome, SettledOutcome } from './outcomes.ts'

@@ -61,10 +61,15 @@ export function doubtAlike(id: string, { sessionId, over }: DispatchContext): vo
   }
 }
 
-/** Waits for an answer under way that may have done the same, unless the user stops that. */
-export async function untilCertain(token: string, signal: AbortSignal): Promise<void> {
+/**
+ * Waits for an answer under way that may have done the same, unless the user stops that. Answers whether the question was
+ * settled meanwhile.
+ */
+export async function settledByAnswer(token: string, signal: AbortSignal): Promise<boolean> {
   const { doubtful } = pending.get(token) ?? {}
-  if (doubtful) await unlessAborted(doubtful, signal).catch(() => {})
+  if (!doubtful) return false
+  await unlessAborted(doubtful, signal).catch(() => {})
+  return !pending.has(token)
 }
 
 /** Answers a waiting action, but only once. */
