@@ -179,6 +179,17 @@ test('of two questions about a page, the second holds after the first only while
   expect(await page.title()).toBe('Carl')
 })
 
+test('a form that the user has opened is filled in, though they have clicked on it since it was listed', async () => {
+  await page.setContent('<nav>Open</nav><main></main>')
+  await page.evaluate(`document.querySelector('nav').onclick = () => document.querySelector('main').innerHTML =
+    '<h1>Order</h1><input placeholder="Name"><input placeholder="Town">'`)
+  await listed()
+  await page.click('nav')
+  const fields = await listed()
+  await page.click('h1')
+  for (const field of fields) expect(await act(field, { action: 'type', text: 'Ulm' })).toEqual({})
+})
+
 test('no number of a card and no code is part of a name', async () => {
   const names =
     await list(`<form><label>Card Number <input autocomplete="billing cc-number" value="4111 1111 1111 1111"></label>

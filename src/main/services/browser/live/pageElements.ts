@@ -98,7 +98,7 @@ const LIST = `() => {
 /**
  * What the page remembers between these scripts, as long as it isn't loaded anew: what has had which name, and when the
  * user has last clicked or pressed a key there. "words" stood there when they first did so after Kaelo's last act, and
- * at "leftAt" they had opened something else before it.
+ * at "leftAt" they had opened something else before it, which reads "opened".
  */
 const MEMORY = `
   const memory = globalThis.tvkMemory ??= {
@@ -136,7 +136,8 @@ const MEMORY = `
   /** Whether the user has opened something else there since this was listed. What Kaelo has changed doesn't count. */
   const hasGoneOn = ({ at, words }) => {
     const [since, before] = memory.actedAt > at ? [memory.actedAt, memory.words] : [at, words];
-    return memory.leftAt > at || (memory.usedAt > since && wordsNow() !== before);
+    const hadGoneOn = memory.leftAt > at && memory.opened !== words;
+    return hadGoneOn || (memory.usedAt > since && wordsNow() !== before);
   };
   /**
    * What bears a name, or did so when it was listed, if only figures have changed beside it. Lists may show another line
@@ -209,7 +210,9 @@ export const actionScript = (listed: ListedElement, { action, text }: PageAction
   const same = findSame((${LIST})(), listed);
   if (!same) return { problem: 'gone' };
   const { element } = same;
-  if (memory.usedAt > memory.actedAt && wordsNow() !== memory.words) memory.leftAt = memory.usedAt;
+  const opened = wordsNow();
+  const hasOpened = memory.usedAt > memory.actedAt && opened !== memory.words;
+  if (hasOpened) Object.assign(memory, { leftAt: memory.usedAt, opened });
   memory.actedAt = Date.now();
   element.scrollIntoView({ block: 'center' });
   if (action === 'click') {
