@@ -37,7 +37,8 @@ const sourceOf = ({ workflow, productId, name }: WatchedList) =>
 /** The time from which the service is asked for new things. */
 export function newSince(list: WatchedList): Date {
   const watch = getWatch(list.workflow.id, sourceOf(list))
-  const checkedAt = watch ? Date.parse(watch.checkedAt) : Date.now()
+  // The clock can have been ahead at the last look.
+  const checkedAt = Math.min(watch ? Date.parse(watch.checkedAt) : Infinity, Date.now())
   return new Date(Math.max(checkedAt - MARGIN_MS, Date.now() - LONGEST_MS))
 }
 
@@ -79,7 +80,8 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     })),
   )
   // The time isn't stored at each look, which the margin makes up for.
-  if (checkedAt.getTime() - Date.parse(watch.checkedAt) > MARGIN_MS / 2) noteChecked(watch, checkedAt)
+  if (Math.abs(checkedAt.getTime() - Date.parse(watch.checkedAt)) > MARGIN_MS / 2)
+    noteChecked(watch, checkedAt)
 }
 
 /**

@@ -222,6 +222,15 @@ test('of dates, only new ones start runs', async () => {
   await poll()
   await poll()
   expect(contexts(id)).toEqual([expect.stringContaining('"new"')])
+
+  // A clock that was ahead doesn't have the next looks ask for what comes hours later.
+  db.run("UPDATE connector_watches SET checked_at = '2099-01-01T00:00:00.000Z' WHERE workflow_id = ?", [id])
+  await poll()
+  const { checked = '' } =
+    db.get<{ checked: string }>('SELECT checked_at AS checked FROM connector_watches WHERE workflow_id = ?', [
+      id,
+    ]) ?? {}
+  expect(Date.parse(checked)).toBeLessThanOrEqual(Date.now())
 })
 
 test('what colleagues put into a company’s shared drives starts nothing', async () => {
