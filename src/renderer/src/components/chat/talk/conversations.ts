@@ -63,12 +63,15 @@ export const newConversation: Conversation = {
   next: null,
 }
 
-/** What can be stopped in it: its turns, and the actions that the user has approved, by the tokens of their questions. */
+/**
+ * What can be stopped in it: the actions that the user has approved, by the tokens of their questions, and its turns. An
+ * action can wait for a turn's end, and would begin if that was stopped first.
+ */
 export const underWayIn = ({ turns, entries }: Conversation): readonly string[] => [
-  ...turns,
   ...entries.flatMap(entry =>
     entry.by === 'chief' && entry.proposal?.isUnderWay && entry.proposal.token ? entry.proposal.token : [],
   ),
+  ...turns,
 ]
 
 export function add(id: string, entry: Entry): void {

@@ -4,7 +4,7 @@ import { resumeBegun } from '../../../lib/useBegun.ts'
 import { begunChat, conversations, drafts } from './conversations.ts'
 import { followChief } from './follow.ts'
 import { openConversation } from './history.ts'
-import { send, sendAgain, takeBackNext, write } from './turn.ts'
+import { send, sendAgain, stop, takeBackNext, write } from './turn.ts'
 
 let answer: () => Promise<ChiefAnswer>
 let stored: Pick<ChiefMessage, 'role' | 'content'>[]
@@ -13,7 +13,7 @@ beforeEach(() => {
   stored = []
   vi.stubGlobal('tavik', {
     chief: { getHistory: async () => stored, chat: () => answer() },
-    voice: { getConfig: async () => ({ voiceEnabled: false }) },
+    voice: { getConfig: async () => ({ voiceEnabled: false }), dropSpeech() {} },
     conversation: { replyDue() {} },
     workspaces: { list: async () => ({ activeRoot: 'w' }) },
   })
@@ -95,6 +95,23 @@ test('what is sent during a reply goes out after it, as one message, and can be 
     ['chief', 'All done.'],
   ])
   expect(drafts.get('c')).toBe('')
+})
+
+test('an approved action is stopped before the answer that it may wait for', async () => {
+  const stopTurn = vi.fn(async () => ({ stopped: true }))
+  Object.assign(window.tavik.chief, { stopTurn })
+  await openConversation('c')
+  const proposal = { id: 'a.b', gate: 'propose', title: 'Add', paramsSummary: '', token: 'p' } as const
+  const asked = {
+    id: 'e',
+    at: '',
+    by: 'chief',
+    text: '',
+    proposal: { ...proposal, isUnderWay: true },
+  } as const
+  conversations.change('c', last => ({ ...last, turns: ['t'], entries: [asked as never] }))
+  await stop('c')
+  expect(stopTurn.mock.calls).toEqual([['p'], ['t']])
 })
 
 test('“Stop!” ends what is under way, and goes to the chief only if it says more or nothing was to stop', async () => {
