@@ -62,11 +62,15 @@ export const wordsInName = (name: string): string[] =>
     .toLowerCase()
     .split(/[^a-z]+/)
 
+/** Whether a name says that something is changed which is there. Many names say nothing of it, such as `place_order`. */
+export const saysOverwriting = (name: string): boolean =>
+  wordsInName(name).some(word => OVERWRITES.test(word))
+
 /** The effect of an action, by the words in its name. If several fit, the worst counts. */
 export function effectOf(name: string): Effect {
   const words = wordsInName(name)
   const has = (pattern: RegExp) => words.some(word => pattern.test(word))
-  if (has(OVERWRITES)) return 'overwrites'
+  if (saysOverwriting(name)) return 'overwrites'
   if (has(SENDS) || has(ACTS)) return 'acts'
   return has(ADDS) ? 'adds' : 'overwrites'
 }

@@ -20,6 +20,14 @@ const shop = await startMcp([
     },
   },
   { name: 'update_order', destructive: false, run: () => ({}) },
+  {
+    name: 'place_order',
+    destructive: false,
+    run({ title }) {
+      orders.push({ id: orders.length + 1, title })
+      return {}
+    },
+  },
 ])
 const books = await startMcp([{ name: 'add_bill', run: () => ({ structuredContent: { id: ++last } }) }])
 const vendors = await startVendors()
@@ -222,8 +230,8 @@ test('an order that a workflow adds starts nothing; one whose number a bill has 
   }
   expect(billing()).toHaveLength(3)
 
-  // The second tool doesn't tell what it has made.
-  for (const capabilityId of ['add_order', 'add_quietly']) {
+  // Only the first tool tells what it has made, and not every name says that something is new.
+  for (const capabilityId of ['add_order', 'add_quietly', 'place_order']) {
     db.exec('DELETE FROM workflows')
     orders.length = 0
     const adding = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId })

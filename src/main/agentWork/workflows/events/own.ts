@@ -1,9 +1,9 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import { messageOf } from '../../../frame/errors/index.ts'
 import { type Item, type Row, withServiceToken } from '../../../services/connections/index.ts'
-import { type Change, effectOf } from '../../serviceActions/index.ts'
+import { type Change, saysOverwriting } from '../../serviceActions/index.ts'
 import type { Run } from '../runs/live.ts'
-import { getSheetsTriggerSnapshot, madeAs, markEventSeen } from '../store/triggers.ts'
+import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { addedTo, headOfRow, idOfRow, placeOf, readSheet } from './rows.ts'
 
@@ -71,9 +71,12 @@ async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Pr
   const justMade = (known: string | undefined) => (isHere && known ? madeAs(known) : [])
   if (ids.length > 0) return ids.flatMap(id => (NUMBER.test(id) ? justMade(id) : id))
   const subject = subjectIn(change.input)
-  // What was only changed can have the same title as the next one, such as “Contact form”.
-  const isNew = effectOf(change.name) !== 'overwrites'
-  return [subject ? sentAs(subject) : [], isNew ? justMade(titleIn(change.input)) : []].flat()
+  // What was only changed can have the same title as the next one, such as “Contact form”. In doubt it is new, or the workflow
+  // would start itself for ever.
+  const isChanged =
+    saysOverwriting(change.name) &&
+    Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
+  return [subject ? sentAs(subject) : [], isChanged ? [] : justMade(titleIn(change.input))].flat()
 }
 
 /** By this, something new is known as a run's own where the service has told no id of it. */
