@@ -104,13 +104,16 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
 
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
- * its room, and Microsoft refuses the rest. Where nothing else is to change, that is what is wanted: no room any more.
+ * its room, and Microsoft refuses the rest. Where a single field is given, that is what is wanted: no room any more.
  */
 function withoutBlanks(input: Input, changeable: object): Input {
-  const said = Object.entries(input).filter(
-    ([, given]) => !fieldsIn(given).every(({ value }) => value === ''),
+  const isAlone = Object.keys(input).filter(name => name in changeable).length === 1
+  return Object.fromEntries(
+    Object.entries(input).filter(
+      ([name, given]) =>
+        (isAlone && name in changeable) || !fieldsIn(given).every(({ value }) => value === ''),
+    ),
   )
-  return said.some(([name]) => name in changeable) ? Object.fromEntries(said) : input
 }
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */
