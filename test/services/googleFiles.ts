@@ -171,7 +171,9 @@ export function googleFiles() {
       const size = Number(query.get('pageSize') ?? 100)
       const [, words = ''] = /name contains '((?:[^'\\]|\\.)*)'/.exec(query.get('q') ?? '') ?? []
       const wanted = words.replace(/\\(.)/g, '$1').toLowerCase()
+      const [, since = ''] = /createdTime > '(.+?)'/.exec(query.get('q') ?? '') ?? []
       const found = [...files]
+        .filter(([, { createdTime = '9' }]) => createdTime > since)
         .filter(([, { name }]) => name.toLowerCase().includes(wanted))
         .filter(([, { isShared }]) => !isShared || query.get('includeItemsFromAllDrives') === 'true')
         .map(([id, file]) => masked({ id, ...file }, /files\((.*)\)/.exec(fields ?? '')?.[1]))

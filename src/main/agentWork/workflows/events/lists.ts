@@ -37,9 +37,10 @@ const sourceOf = ({ workflow, productId, name }: WatchedList) =>
 /** The time from which the service is asked for new things. */
 export function newSince(list: WatchedList): Date {
   const watch = getWatch(list.workflow.id, sourceOf(list))
-  // The clock can have been ahead at the last look.
+  // The clock can have been ahead at the last look, or be behind now. What is older than the watch is never new.
   const checkedAt = Math.min(watch ? Date.parse(watch.checkedAt) : Infinity, Date.now())
-  return new Date(Math.max(checkedAt - MARGIN_MS, Date.now() - LONGEST_MS))
+  const from = Math.max(checkedAt, watch ? Date.parse(watch.beganAt) : 0)
+  return new Date(Math.max(from - MARGIN_MS, Date.now() - LONGEST_MS))
 }
 
 /** Starts runs for what is new. What the list held when the workflow began to watch it starts nothing. */

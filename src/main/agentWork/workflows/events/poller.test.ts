@@ -245,6 +245,20 @@ test('what colleagues put into a company’s shared drives starts nothing', asyn
   expect(contexts(id)).toEqual([expect.stringContaining('Offer')])
 })
 
+test('files from before a workflow began to watch start nothing, though the clock was behind for a while', async () => {
+  google.files.clear()
+  const hour = 3_600_000
+  google.files.set('old', { name: 'Old', createdTime: new Date(Date.now() - hour).toISOString() })
+  const files = { capabilitySource: 'rest', productId: 'google_drive', capabilityName: 'files.list' } as const
+  const id = await watch(await toGoogle(), files)
+  await poll()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 5 * hour })
+  await poll()
+  vi.useRealTimers()
+  await poll()
+  expect(contexts(id)).toEqual([])
+})
+
 test('a row that somebody is typing starts its run when it is whole, or when the user asks', async () => {
   const rows = [['Name', 'Address']]
   google.spreadsheets.set('s1', { Orders: rows })
