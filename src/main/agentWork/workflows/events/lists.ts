@@ -34,9 +34,13 @@ export interface WatchedList {
 const sourceOf = ({ workflow, productId, name }: WatchedList) =>
   JSON.stringify([workflow.connectorAccountId, productId, name, idFieldOf(workflow)])
 
+/** Whether a watch began in the future: the clock was ahead then, or is behind now. Such a watch begins anew. */
+const isAhead = ({ beganAt }: Watch) => Date.parse(beganAt) - MARGIN_MS > Date.now()
+
 /** The time from which the service is asked for new things. */
 export function newSince(list: WatchedList): Date {
-  const watch = getWatch(list.workflow.id, sourceOf(list))
+  const last = getWatch(list.workflow.id, sourceOf(list))
+  const watch = last && isAhead(last) ? null : last
   // The clock can have been ahead at the last look, or be behind now. What is older than the watch is never new.
   const checkedAt = Math.min(watch ? Date.parse(watch.checkedAt) : Infinity, Date.now())
   const from = Math.max(checkedAt, watch ? Date.parse(watch.beganAt) : 0)
@@ -53,8 +57,10 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   )
   const ids = [...byId.keys()]
   const watch = getWatch(workflow.id, source)
-  if (!watch) {
-    beginWatch({ workflowId: workflow.id, source, checkedAt: checkedAt.toISOString() }, ids)
+  if (!watch || isAhead(watch)) {
+    // What has come since a watch began is found at the next look.
+    const old = watch ? ids.filter(id => bornAt(byId.get(id)) <= Date.parse(watch.beganAt)) : ids
+    beginWatch({ workflowId: workflow.id, source, checkedAt: checkedAt.toISOString() }, old)
     return
   }
   const unseen = unseenAmong(workflow.id, ids)

@@ -245,18 +245,33 @@ test('what colleagues put into a company’s shared drives starts nothing', asyn
   expect(contexts(id)).toEqual([expect.stringContaining('Offer')])
 })
 
-test('files from before a workflow began to watch start nothing, though the clock was behind for a while', async () => {
+test('only files from after a workflow began to watch start runs, though the clock was behind for a while', async () => {
   google.files.clear()
   const hour = 3_600_000
   google.files.set('old', { name: 'Old', createdTime: new Date(Date.now() - hour).toISOString() })
   const files = { capabilitySource: 'rest', productId: 'google_drive', capabilityName: 'files.list' } as const
   const id = await watch(await toGoogle(), files)
   await poll()
+  google.files.set('new', { name: 'New', createdTime: new Date(Date.now() + 1000).toISOString() })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 5 * hour })
   await poll()
   vi.useRealTimers()
   await poll()
-  expect(contexts(id)).toEqual([])
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('New')])
+})
+
+test('a new file starts its run, though the clock was ahead as the workflow began to watch', async () => {
+  google.files.clear()
+  const files = { capabilitySource: 'rest', productId: 'google_drive', capabilityName: 'files.list' } as const
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 3_600_000 })
+  const id = await watch(await toGoogle(), files)
+  await poll()
+  vi.useRealTimers()
+  await poll()
+  google.files.set('offer', { name: 'Offer', createdTime: new Date().toISOString() })
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('Offer')])
 })
 
 test('a row that somebody is typing starts its run when it is whole, or when the user asks', async () => {
