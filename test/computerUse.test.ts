@@ -326,7 +326,7 @@ for (const system of ['darwin', 'win32'] as const) {
           return last === before
         }
         await expect.poll(standsStill, { interval: 1000 }).toBe(true)
-        expect(desk.isRunning()).toBe(false)
+        await expect.poll(desk.isRunning).toBe(false)
       }
       await typeUntil(async () => {
         // Leaves time for the recording, which has a picture for each second.
