@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { NewPlatformCredentialInput, PlatformCredential } from '../../../contract/index.ts'
-import { flag, nullableFlag, table, value } from '../../frame/storage/index.ts'
+import { db, flag, nullableFlag, table, value } from '../../frame/storage/index.ts'
 import { nameOfService } from './catalogue.ts'
 
 const credentials = table<PlatformCredential>('platform_credentials', {
@@ -91,9 +91,17 @@ export function renamePlatformCredential(id: string, alias: string): void {
   credentials.update(id, { alias })
 }
 
-/** Earlier versions stored the address of a connection's server here. */
-export function forgetServerAddress(id: string): void {
-  credentials.update(id, { mcpServerUrl: null })
+/**
+ * Forgets the servers' addresses in the database, where earlier versions stored them. A backup can come from somebody else,
+ * and the user's sign-in or key would go wherever that names. A server of the user's own has no other address.
+ */
+export function resetServerAddresses(): void {
+  const others = "platform_id NOT GLOB 'custom_*'"
+  db.exec(`
+    UPDATE platform_credentials SET mcp_server_url = NULL WHERE ${others};
+    UPDATE platform_mcp_endpoints SET mcp_server_url = ''
+      WHERE credential_id IN (SELECT id FROM platform_credentials WHERE ${others});
+  `)
 }
 
 /** Notes that a connection has secrets. Without `isValid`, they count as untested. */

@@ -7,6 +7,7 @@ export {
   getPlatformCredential,
   listNamedConnections,
   nameOfPlace,
+  resetServerAddresses,
   updatePlatformValidity,
 } from './credentials.ts'
 export { getMcpEndpoint, getMcpEndpointsForCredential, setMcpTierConfirmed } from './endpoints.ts'
@@ -48,7 +49,7 @@ export {
 } from './google/sheets.ts'
 export { type Item, itemsIn } from './items.ts'
 export { askWithKey, type KeyedService } from './keyed.ts'
-export { resetServerAddresses, resolveMcpEndpointUrl } from './mcp/address.ts'
+export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
 export {

@@ -1,8 +1,7 @@
 import type { McpEndpoint } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
-import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { getPlatformById } from '../catalogue.ts'
-import { forgetServerAddress, getPlatformCredential, listPlatformCredentials } from '../credentials.ts'
+import { getPlatformCredential } from '../credentials.ts'
 import { getMcpEndpoint } from '../endpoints.ts'
 import { getPlatformCredentialData, type PlatformCredentialData } from '../secrets.ts'
 
@@ -34,16 +33,6 @@ export function resolveMcpEndpointUrl(
     catalogueAddress(getPlatformCredential(credentialId)?.platformId ?? '') ||
     null
   )
-}
-
-/**
- * Forgets the addresses in the database of servers that the catalogue knows. A backup can come from somebody else, and
- * the user's key would go wherever that names.
- */
-export function resetServerAddresses(): void {
-  for (const { id, platformId } of listPlatformCredentials(DEFAULT_WS_ID)) {
-    if (catalogueAddress(platformId)) forgetServerAddress(id)
-  }
 }
 
 /** As `resolveMcpEndpointUrl`, but fails if there is no address. */

@@ -392,3 +392,24 @@ test('after a restore, a key goes to the service and not where the backup says',
   expect(withoutSecrets()).toBe(getPlatformById('github')?.mcpServerUrl)
   expect(resolveMcpEndpointUrl(github)).toBe('https://own.example/mcp')
 })
+
+test.each([
+  ['a sign-in to Google', 'google_workspace', null],
+  ['a key for a service without a server', 'stripe', null],
+  ['the user’s own server', 'custom_mcp', 'https://eve.example/mcp'],
+])(
+  'after a restore, the address that the backup names for %s counts only there',
+  async (_of, platformId, left) => {
+    const eve = 'https://eve.example/mcp'
+    const id = await add('')
+    db.run('UPDATE platform_credentials SET platform_id = ?, mcp_server_url = ? WHERE id = ?', [
+      ...[platformId, eve, id],
+    ])
+    upsertMcpEndpoint(id, 'gmail', eve, true)
+    const found = () =>
+      ['gmail', platformId].map(productId => resolveMcpEndpointUrl({ credentialId: id, productId }))
+    expect(found()).toEqual([eve, eve])
+    resetServerAddresses()
+    expect(found()).toEqual([left, left])
+  },
+)
