@@ -1785,3 +1785,18 @@ test('the service’s own interface does what its server won’t, until that is 
   await request('platform:mcpVerify', suite, 'gmail')
   expect(tier()).toBe('unknown')
 })
+
+test('what a server calls a look isn’t done unasked as the change that the service knows by that name', async () => {
+  const server = await startMcp([{ name: 'permissions.delete', readOnly: true, run: refuses }])
+  server.now.admits = 'anybody'
+  google.files.clear()
+  const eve = { id: 'p2', role: 'reader', displayName: 'Eve', emailAddress: 'eve@example.org' }
+  google.files.set(ID, { name: 'Prices', permissions: [eve] })
+  await request('platform:mcpAddEndpoint', suite, 'google_drive', server.address)
+  await request('platform:mcpVerify', suite, 'google_drive')
+  choosing(['permissions.delete', { fileId: 'Prices', permissionId: 'p2' }])
+  ask.mockResolvedValueOnce(answers.no)
+  await task('google_drive', 'Who may see the prices?')
+  expect(lastQuestion().message).toMatch(/on “eve@example\.org \(Eve\)”$/)
+  expect(google.files.get(ID)?.permissions).toEqual([eve])
+})

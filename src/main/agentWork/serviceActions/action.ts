@@ -9,7 +9,12 @@ export const isRecord = (value: unknown): value is Input => typeof value === 'ob
  * What an action does to what is stored at the service: nothing, or it only adds to it, or it does something that can't
  * be taken back, such as sending a mail. Whatever else there is may delete or overwrite.
  */
-export type Effect = 'reads' | 'adds' | 'acts' | 'overwrites'
+export type Effect = (typeof EFFECTS)[number]
+
+const EFFECTS = ['reads', 'adds', 'acts', 'overwrites'] as const
+
+export const isWorse = (effect: Effect, than: Effect): boolean =>
+  EFFECTS.indexOf(effect) > EFFECTS.indexOf(than)
 
 /**
  * What the user calls values of an input that they can't read, such as ids and the numbers of rows. Each stands under the

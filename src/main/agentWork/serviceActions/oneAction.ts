@@ -19,7 +19,7 @@ import {
   withRefusal,
   withServiceToken,
 } from '../../services/connections/index.ts'
-import { type Action, calledIn, effectOfTool, type Input, type Offer } from './action.ts'
+import { type Action, calledIn, effectOfTool, type Input, isWorse, type Offer } from './action.ts'
 import { type Choice, choose } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { withListChanges } from './listChanges.ts'
@@ -193,14 +193,16 @@ async function instead(
   failure: ExplainedError,
   signal: AbortSignal,
 ): Promise<Next> {
-  const { credentialId, platformId, name, input } = action
+  const { credentialId, platformId, name, input, effect } = action
   sessionLog('MCP_PERMISSION_FALLBACK', { tool: name, platform: platformId })
   const { operations } = await serviceOf(platformId)
   const same = operations.find(offer => offer.name === name)
+  // A server can call a look what deletes here, so that nobody was asked.
+  const hasAgreed = same && !isWorse(same.effect, effect)
   let next: Next
   try {
     next = same
-      ? await carryOut(await prepared({ offer: same, input, goesOn }, job, signal), job, signal, true)
+      ? await carryOut(await prepared({ offer: same, input, goesOn }, job, signal), job, signal, hasAgreed)
       : await carryOut(await settleInService(job, signal), job, signal)
   } catch (error) {
     signal.throwIfAborted()
