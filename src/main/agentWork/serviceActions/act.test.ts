@@ -1679,7 +1679,7 @@ test('a server’s refusal and the first page of its list are told as what they 
   const says = (answer: object) => () => ({ content: [{ type: 'text', text: JSON.stringify(answer) }] })
   const pageInfo = { hasNextPage: true }
   const server = await startMcp([
-    { name: 'post_message', readOnly: false, run: says({ ok: false, error: 'not_in_channel' }) },
+    { name: 'post_message', readOnly: false, run: ({ refusal }) => says(refusal as object)() },
     { name: 'list_tickets', readOnly: true, run: says({ tickets: [{ id: 1 }], has_more: true }) },
     { name: 'list_issues', readOnly: true, run: says({ data: { issues: { nodes: [], pageInfo } } }) },
     { name: 'list_all', readOnly: true, run: says({ tickets: [{ has_more: true }], next_cursor: null }) },
@@ -1688,10 +1688,17 @@ test('a server’s refusal and the first page of its list are told as what they 
   const id = await connect('custom_mcp', {}, server.address)
   permit(id, 'write')
   const onServer = { platformCredentialId: id }
-  choosing(['post_message', { text: 'Closed on Friday' }])
-  const posted = await task('custom_mcp', 'Tell everybody', onServer)
-  expect(posted).toMatchObject({ success: false, result: expect.stringMatching(/^Error: not_in_channel/) })
-  expect(getTask(posted.taskId)?.meta).toMatchObject({ changed: [] })
+  for (const [refusal, why] of [
+    [{ ok: false, error: 'not_in_channel' }, 'not_in_channel'],
+    [{ success: false, message: 'Recipient not found' }, 'Recipient not found'],
+    [{ ok: false, error_code: 400, description: 'Chat not found' }, 'Chat not found'],
+    [{ success: false, error: true, count: 0 }, '{"success":false,"error":true,"count":0}'],
+  ] as const) {
+    choosing(['post_message', { refusal }])
+    const posted = await task('custom_mcp', 'Tell everybody', onServer)
+    expect(posted).toMatchObject({ success: false, result: expect.stringContaining(`Error: ${why}`) })
+    expect(getTask(posted.taskId)?.meta).toMatchObject({ changed: [] })
+  }
   for (const [tool, isWhole] of [
     ['list_tickets', false],
     ['list_issues', false],

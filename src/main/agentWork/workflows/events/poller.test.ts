@@ -10,8 +10,13 @@ import type { ConnectorTriggerConfig } from '../../../../contract/index.ts'
 const google = await startGoogle()
 const microsoft = await startMicrosoft()
 const issues: object[] = []
+let isBusy = false
 const mcp = await startMcp([
-  { name: 'list_issues', readOnly: true, run: () => ({ structuredContent: { items: issues } }) },
+  {
+    name: 'list_issues',
+    readOnly: true,
+    run: () => ({ structuredContent: isBusy ? { ok: false, error: 'ratelimited' } : { items: issues } }),
+  },
   { name: 'close_issue', readOnly: false },
 ])
 mcp.now.admits = 'anybody'
@@ -411,6 +416,22 @@ test('what a list holds at first starts nothing, nor does an old item that moves
   await poll()
   expect(contexts(id)).toEqual([expect.stringMatching(/^New list_issues event:\n\{\n {2}"number": 4/)])
   expect([contexts(closing), mcp.ran.includes('close_issue')]).toEqual([[], false])
+})
+
+test('a list that its server was too busy to give as the watch began starts nothing once it is there', async () => {
+  issues.push({ id: 'i1' }, { id: 'i2' })
+  const account = await connect('custom_mcp', {}, mcp.address)
+  isBusy = true
+  const workflow = await request('workflow:create', { name: 'Watch' })
+  const id = workflow?.id ?? ''
+  const config = { capabilitySource: 'mcp', capabilityName: 'list_issues' } as const
+  const set = await request('workflow:setExternalTrigger', id, account, config)
+  isBusy = false
+  await poll()
+  issues.push({ id: 'i3' })
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('i3')])
+  expect(set.error).toContain('ratelimited')
 })
 
 test.each([

@@ -9,6 +9,7 @@ import {
   getMcpEndpointsForCredential,
   itemsIn,
   listTools,
+  withRefusal,
 } from '../../../services/connections/index.ts'
 import { startForNew } from './lists.ts'
 import type { Look } from './look.ts'
@@ -77,7 +78,8 @@ async function watchServer(
       await look.attempt(`MCP poll failed for ${alias} tool=${name}`, concerned, async () => {
         const checkedAt = new Date()
         const result = await asUser(server, (url, auth) => callTool(url, auth, name, {}))
-        const items = itemsIn(dataIn(result))
+        // A refusal taken for an empty list would leave all that is there for the next look, as new.
+        const items = itemsIn(dataIn(withRefusal(result)))
         for (const { workflow } of watching) {
           await startForNew(
             { workflow, name, productId: server.productId, fired: 'Triggered' },

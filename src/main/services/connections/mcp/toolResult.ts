@@ -1,4 +1,5 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { reasonIn } from '../../../frame/http/index.ts'
 
 export interface McpToolResult {
   readonly content: readonly ContentItem[]
@@ -75,10 +76,9 @@ const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
 /** A result as the refusal that it is, where a server passes on `{"ok":false,"error":"…"}` as if all were well. */
 export function withRefusal(result: McpToolResult): McpToolResult {
   const data = knownIn(result)
-  if (!isRecord(data) || !data.error || ![data.ok, data.success].includes(false)) return result
-  const { error } = data
-  const message = isRecord(error) ? (error.message ?? JSON.stringify(error)) : error
-  return { content: [{ type: 'text', text: String(message) }], isError: true }
+  if (!isRecord(data) || ![data.ok, data.success].includes(false)) return result
+  const reason = reasonIn(JSON.stringify(data.error || data.message || data.description) ?? '')
+  return { content: [{ type: 'text', text: reason || JSON.stringify(data) }], isError: true }
 }
 
 const MORE = /^(has_?(more|next(_?page)?)|next_?(cursor|page|page_?token|token|link|url)|remaining_?count)$/i
