@@ -80,12 +80,30 @@ function isWeighty({ path, value }: Field): boolean {
   return !isText && wordsInName(path).some(word => WEIGHTY.test(word))
 }
 
-/** Whether something is looked up at an address that the user hasn't named: it could carry away what was read. */
-export function leadsAway({ route, input, annotations }: Action, request: string): boolean {
+/**
+ * Whether something is looked up at an address that the user hasn't named: it could carry away what was read. For a step,
+ * what was handed to it may name the address as well, and its instruction can leave a gap to be filled in from that.
+ */
+export function leadsAway({ route, input, annotations }: Action, request: string, handedOver = ''): boolean {
   if (route === 'rest' || annotations?.openWorldHint === false) return false
+  const named = `${request}\n${handedOver}`
+  const begun = handedOver ? [...request.matchAll(WITH_GAP)].map(([, beginning = '']) => beginning) : []
+  const isNamed = (place: string) =>
+    [named, named.toLowerCase()].some(text => text.includes(place)) ||
+    begun.some(beginning => place.startsWith(beginning))
   return fieldsIn(input)
     .flatMap(({ value }) => value)
-    .some(each => typeof each === 'string' && IS_PLACE.test(each) && !request.includes(each.trim()))
+    .some(each => typeof each === 'string' && IS_PLACE.test(each) && !placesIn(each).every(isNamed))
+}
+
+/** An address with such a gap: “https://a.example/orders/<number>”. */
+const WITH_GAP = /(?<![\w.:/-])(?:https?:\/\/)?(?:www\.)?([\w.:-]+\/[^\s{<[]*)[{<[]/gi
+
+/** The addresses in a value, without what models like to add. One that begins a value goes on to its end. */
+function placesIn(value: string): string[] {
+  const isText = /^\s*[\p{L}\p{M}\p{N}]+\s/u.test(value)
+  const places = (isText && value.match(/[a-z][\w+.-]*:\/\/\S+/gi)) || [value]
+  return places.map(place => place.trim().replace(/^https?:\/\/(?:www\.)?|[/.,;:!?)]+$/gi, ''))
 }
 
 const written = (value: unknown): string =>

@@ -9,7 +9,7 @@ import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { askInBox } from '../../frame/window/index.ts'
-import { inLine } from '../../frame/work/index.ts'
+import { inLine, unlessAborted } from '../../frame/work/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
 import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
 import { checkDispatch } from '../../records/governance/index.ts'
@@ -21,9 +21,10 @@ import { leadsAway, parametersOf } from './parameters.ts'
 import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
-type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'whyAgain'> & {
-  readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
-}
+type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'whyAgain'> &
+  Partial<Pick<JobSoFar, 'input' | 'origin' | 'targetResourceId'>> & {
+    readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
+  }
 
 /** Why an action may not be carried out, as a sentence. `isBlocked`: by a policy, and not by the user's answer. */
 export interface Refusal {
@@ -60,7 +61,7 @@ export async function refusalOf(
   }
   if (needsNoWord(action, actor)) return null
   const release = actor.isStep ? keep(questionOf(action, actor)) : undefined
-  return inLine('questions', async () => {
+  const answered = inLine('questions', async () => {
     signal.throwIfAborted()
     // This is checked again, since much can have changed while other questions were open.
     actor = withRights(action, given)
@@ -70,16 +71,25 @@ export async function refusalOf(
     signal.throwIfAborted()
     recordAnswer(action, actor, isAgreed)
     return isAgreed ? null : { isBlocked: false, sentence: declined(action) }
-  }).finally(release)
+  })
+  // Other questions can stay open for hours.
+  return unlessAborted(answered, signal).finally(release)
 }
 
 /** Whether a policy or the user's earlier word stands in for the question. */
 const needsNoWord = (action: Action, actor: Actor): boolean =>
   isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action, actor.isStep))
 
-/** Whether something that was read may have led to this action. For a look at something, only its address matters. */
-const isFromReading = (action: Action, actor: Actor): boolean =>
-  hasRead(actor) && (action.effect !== 'reads' || leadsAway(action, actor.request))
+/**
+ * Whether something that was read may have led to this action. For a look at something, only its address matters. There,
+ * what a step was handed counts as well: a mail could want some of it carried to an address that it only begins.
+ */
+function isFromReading(action: Action, actor: Actor): boolean {
+  if (action.effect !== 'reads') return hasRead(actor)
+  const { request, input, origin, targetResourceId } = actor
+  if (hasRead(actor)) return leadsAway(action, request)
+  return Boolean(input || origin) && leadsAway(action, request, [input, origin, targetResourceId].join('\n'))
+}
 
 const isAskedAnyway = (action: Action, actor: Actor): boolean =>
   actor.whyAgain !== undefined || isFromReading(action, actor)
@@ -143,7 +153,9 @@ const canBeSpared = (action: Action, actor: Actor) =>
 
 function isAutomatic(action: Action, actor: Actor): boolean {
   if (!canBeAutomatic(action) || isAskedAnyway(action, actor)) return false
-  const isTrusted = permissionOf(actor.agent, action.credentialId)?.requiresApproval === false
+  // A step may do more than its agent, but then not without a question.
+  const { requiresApproval, accessLevel } = permissionOf(actor.agent, action.credentialId) ?? {}
+  const isTrusted = requiresApproval === false && accessLevel !== 'read'
   return isTrusted || levelOf(action, actor, action.name) === 'auto'
 }
 
