@@ -27,11 +27,11 @@ export interface Job {
   readonly capabilityId?: string
   /** What the user has chosen for it to be done to. */
   readonly targetResourceId?: string
-  /** Told of each change once it is made, before anything else happens in this account. */
+  /** Told of each change that was made or may have been, before anybody looks for what is new in this account. */
   readonly onChange?: (change: Change) => Promise<void>
 }
 
-/** A change that was made in a service, and what it has answered: text or data. */
+/** A change in a service, and what that has answered: text or data, or nothing if it has failed. */
 export interface Change {
   /** What the action is called at the service. */
   readonly name: string

@@ -30,6 +30,7 @@ import { changesOf, keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { onOwnClock } from './services/times.ts'
 import { canChoose, NothingFits, Unchosen } from './takeTool.ts'
+import { telling } from './telling.ts'
 import { hold } from './waiting.ts'
 
 /** An action that was carried out. */
@@ -144,15 +145,12 @@ const FIRST_PAGE = 'This is only the first page of a list. There is more.'
 async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal): Promise<Next> {
   const { action, chosen, goesOn } = settled
   const { name, effect, input, credentialId, platformId } = action
-  const answer = await send(action, job, signal, async () => {
-    const told = await asUser({ credentialId, productId: platformId }, (url, auth) =>
-      callTool(url, auth, name, input, signal),
-    )
-    return effect === 'reads' ? told : withRefusal(told)
-  })
+  const call = () =>
+    asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
+  const change = telling(async () => withRefusal(await call()), action, job, madeIn)
+  const answer = await send(action, job, signal, effect === 'reads' ? call : change)
   if (!answer.isError) {
     const text = extractText(answer)
-    if (effect !== 'reads') await job.onChange?.({ name, input, answer: answer.structuredContent ?? text })
     const incomplete = effect === 'reads' && hasMorePages(answer) ? FIRST_PAGE : undefined
     return { name, effect, input: chosen, goesOn, answer: text, incomplete }
   }
@@ -160,6 +158,10 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
   if (!isWithoutPermission(answer)) throw failure
   return instead(settled, job, failure, signal)
 }
+
+/** What a tool says of what it has made. It can have made that before it failed. */
+const madeIn = (answer: McpToolResult): unknown =>
+  answer.isError ? undefined : (answer.structuredContent ?? extractText(answer))
 
 /** An action that the user has chosen is the only one that changes anything. */
 const openTo = <T extends Offer>({ capabilityId }: Job, offers: readonly T[]): readonly T[] =>
@@ -310,8 +312,15 @@ async function callNow(
     withServiceToken(job.credentialId, token =>
       countingChanges(sent, () => offer.run(token, input, isFromOutside)),
     )
-  const data = onOwnClock(await unlessRefused(job, send(action, job, signal, run, sent)))
-  if (effect !== 'reads') await job.onChange?.({ name, input, answer: data })
+  const change = telling(
+    run,
+    action,
+    job,
+    data => data,
+    () => sent.count > 0,
+  )
+  const request = effect === 'reads' ? run : change
+  const data = onOwnClock(await unlessRefused(job, send(action, job, signal, request, sent)))
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const [done = `“${calledIn(action)}” has found nothing.`] =
     effect === 'reads' ? [] : changesOf(job.taskId).slice(-1)

@@ -1,5 +1,6 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import { type Item, isSentByUser } from '../../../services/connections/index.ts'
+import { untilTold } from '../../serviceActions/index.ts'
 import {
   beginWatch,
   getWatch,
@@ -63,6 +64,8 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     beginWatch({ workflowId: workflow.id, source, checkedAt: checkedAt.toISOString() }, old)
     return
   }
+  // A run may just be making one of them.
+  await untilTold(workflow.connectorAccountId ?? '')
   const unseen = unseenAmong(workflow.id, ids)
   // If the service only lists the newest things, an old one appears at the end when another is removed. It isn't new.
   const lastSeen = ids.findLastIndex(id => !unseen.has(id))

@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { Workflow } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
-import { inLine } from '../../../frame/work/index.ts'
+import { untilTold } from '../../serviceActions/index.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
 import { isEventSeen, isJustMade, isMadeLately, markEventSeen } from '../store/triggers.ts'
@@ -32,7 +32,7 @@ export async function startRuns(
   occurrences: readonly Occurrence[],
 ): Promise<void> {
   // A run may just be making one of them, and note that as its own.
-  if (occurrences.length > 0) await inLine(connectorAccountId ?? '', async () => {})
+  if (occurrences.length > 0) await untilTold(connectorAccountId ?? '')
   for (const occurrence of occurrences) {
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return

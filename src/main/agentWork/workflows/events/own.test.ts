@@ -1,13 +1,17 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
+import { Refusal } from '../../../../../test/services/googleFiles.ts'
 import { startMcp } from '../../../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
 import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
 import type { ConnectorTriggerConfig, PlatformStepConfig } from '../../../../contract/index.ts'
 
 const orders: object[] = []
+/** What happens while the shop still works at an order. */
+let meanwhile: () => unknown = () => {}
 let last = 204
 const shop = await startMcp([
   { name: 'list_orders', readOnly: true, run: () => ({ structuredContent: { items: orders } }) },
@@ -20,6 +24,23 @@ const shop = await startMcp([
     },
   },
   { name: 'update_order', destructive: false, run: () => ({}) },
+  {
+    name: 'break_down',
+    destructive: false,
+    run({ title }) {
+      orders.push({ id: orders.length + 1, title })
+      return { isError: true, content: [{ type: 'text', text: 'Internal error' }] }
+    },
+  },
+  {
+    name: 'take_long',
+    destructive: false,
+    async run({ title }) {
+      orders.push({ id: orders.length + 1, title })
+      await meanwhile()
+      return {}
+    },
+  },
   {
     name: 'place_order',
     destructive: false,
@@ -254,4 +275,52 @@ test('an enquiry with the same title as one that was just changed starts its run
     await look()
   }
   expect(sorting()).toEqual(['completed', 'completed'])
+})
+
+const cancelRuns = () => Promise.all([...liveRuns.keys()].map(id => request('workflow:cancelRun', id)))
+
+test.each<[string, string, () => unknown]>([
+  ['answers with a fault', 'break_down', () => {}],
+  ['is still at work as its run is stopped', 'take_long', cancelRuns],
+  ['is still at work as it is looked at', 'take_long', () => void request('workflow:pollNow')],
+])(
+  'an order starts nothing of its own where its server makes it and %s',
+  async (_case, capabilityId, happens) => {
+    orders.length = 0
+    shop.now.admits = 'anybody'
+    const atShop = await connect('custom_mcp', '', shop.address)
+    const listing = { capabilitySource: 'mcp', capabilityName: 'list_orders' } as const
+    const runs = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId })
+    vendors.ollama.always(taking(capabilityId, { title: 'The way there' }))
+    meanwhile = async () => {
+      await happens()
+      await sleep(200)
+    }
+    orders.push({ id: 1, title: 'Lamp' })
+    await look()
+    expect([runs().length, orders.length]).toEqual([1, 2])
+  },
+)
+
+test.each<[string, () => unknown]>([
+  [
+    'answers with a fault',
+    () => {
+      throw new Refusal(503, 'Backend Error')
+    },
+  ],
+  ['answers after its run was stopped', cancelRuns],
+])('a date starts nothing of its own where Google adds it and %s', async (_case, happens) => {
+  const runs = await watch(atGoogle, CALENDAR, INSERTING)
+  vendors.ollama.always(taking('events.insert', date('The way there')))
+  google.events.set('dentist', { ...date('Dentist'), created: new Date().toISOString() })
+  const { set } = google.events
+  vi.spyOn(google.events, 'set').mockImplementation((id, event) => {
+    set.call(google.events, id, event)
+    happens()
+    return google.events
+  })
+  await look()
+  vi.restoreAllMocks()
+  expect([runs().length, google.events.size]).toEqual([1, 2])
 })
