@@ -1558,6 +1558,37 @@ test('only a change that has left can have been made, also where the rest of it 
   expect(getTask(half.taskId)?.meta.unanswered).toMatch(/may have been carried out all the same/)
 })
 
+test('a document is made once, though Google refuses the sign-in as it is to be filled', async () => {
+  google.documents.clear()
+  const renewable = await connect('google_workspace', {
+    accessToken: google.issue(scopes),
+    expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+    refreshToken: 'refresh',
+    clientId: 'client',
+    clientSecret: 'secret',
+  })
+  permit(renewable, 'write')
+  google.now.answers = Promise.resolve(
+    Response.json({ access_token: google.issue(scopes), expires_in: 3600 }),
+  )
+  vi.spyOn(google.documents, 'set').mockImplementationOnce((id, document) => {
+    google.refuse(401, 'Request had invalid authentication credentials.')
+    return google.documents.set(id, document)
+  })
+  choosing(['documents.create', { title: 'Report', text: 'All is well.' }])
+  const { result, taskId } = await task('google_docs', 'Write a report', {
+    platformCredentialId: renewable,
+  })
+  vi.restoreAllMocks()
+  google.now.answers = Promise.resolve(undefined)
+  await request('platform:remove', renewable)
+  expect([google.documents.size, result]).toEqual([
+    1,
+    expect.stringMatching(/^Docs had a fault of its own while it did this \(HTTP 401\)\./),
+  ])
+  expect(getTask(taskId)?.meta.unanswered).toMatch(/Report.* may have been carried out all the same/)
+})
+
 test('a field that a model makes up leads to no other service with this one’s token', async () => {
   choosing(['me.events.list', { spreadsheetId: 'Prices' }], ['answer_user'])
   const onOffice = { platformCredentialId: office }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { ExplainedError } from '../../frame/errors/index.ts'
+import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
 import { countingChanges, HttpError } from '../../frame/http/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
 import { inLine, unlessAborted } from '../../frame/work/index.ts'
@@ -10,6 +10,7 @@ import {
   getMcpEndpoint,
   getPlatformCredential,
   hasMorePages,
+  isAccessRefused,
   listTools,
   type McpToolResult,
   nameOfPlace,
@@ -310,7 +311,11 @@ async function callNow(
   const sent = { count: 0 }
   const run = () =>
     withServiceToken(job.credentialId, token =>
-      countingChanges(sent, () => offer.run(token, input, isFromOutside)),
+      countingChanges(sent, () => offer.run(token, input, isFromOutside)).catch(error => {
+        // With another token all of it would be done again, and a part of it twice.
+        const isHalfDone = effect !== 'reads' && sent.count > 0 && isAccessRefused(error)
+        throw isHalfDone ? new ExplainedError(messageOf(error), undefined, { cause: error }) : error
+      }),
     )
   const change = telling(
     run,

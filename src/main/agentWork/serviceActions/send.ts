@@ -54,10 +54,12 @@ export async function send<T>(
 const ANSWERED = { unanswered: undefined }
 
 /** Why it isn't known whether a change was made. A service can answer with an error even after a mail has gone out. */
-const whyUnknown = (error: unknown, service: string): string =>
-  error instanceof HttpError && error.status !== null
-    ? `${service} had a fault of its own while it did this (HTTP ${error.status}).`
+function whyUnknown(error: unknown, service: string): string {
+  const [{ status } = {}] = [error, Object(error).cause].filter(each => each instanceof HttpError)
+  return status
+    ? `${service} had a fault of its own while it did this (HTTP ${status}).`
     : `${service} gave no answer.`
+}
 
 /** How the user knows an action: by its target or, if it has none, by whom it reaches, without the path to that field. */
 function namedIn(action: Action): string {
