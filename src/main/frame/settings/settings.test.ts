@@ -14,6 +14,7 @@ import {
   getMemoryManagerConfig,
   getSearchConfig,
   getVoiceConfig,
+  isComputerUseRefused,
   registerSettingsHandlers,
   saveChiefConfig,
   saveHrConfig,
@@ -52,6 +53,7 @@ test.each([
 })
 
 test('computer use that an earlier version had on goes off once, until its user says otherwise', () => {
+  expect(isComputerUseRefused()).toBe(false)
   setAppPref('computer_use_enabled', 'true')
   const start = () => {
     doubtEarlierComputerUse()
@@ -59,8 +61,11 @@ test('computer use that an earlier version had on goes off once, until its user 
   }
   expect(start()).toEqual([false, true])
   expect(start()).toEqual([false, true])
+  expect(isComputerUseRefused()).toBe(false)
   setComputerUseEnabled(true)
   expect(start()).toEqual([true, false])
+  setComputerUseEnabled(false)
+  expect(isComputerUseRefused()).toBe(true)
 })
 
 test('the voice mode alone decides what is switched on, and fields that are not known survive', () => {

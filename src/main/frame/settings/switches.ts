@@ -61,6 +61,10 @@ export function doubtEarlierComputerUse(): void {
 
 export const wasComputerUseEnabled = (): boolean => getAppPref(EARLIER_COMPUTER_USE) === '1'
 
+/** Whether the user has switched it off themselves. It is also off where they have never been at the switch. */
+export const isComputerUseRefused = (): boolean =>
+  getAppPref(COMPUTER_USE) === 'false' && !wasComputerUseEnabled()
+
 /** The chosen model for computer use. Null until there is one; callers then have a default of their own. */
 export const getCuModelId = (): string | null => getAppPref(MODEL)
 export const setCuModelId = (modelId: string): void => setAppPref(MODEL, modelId)

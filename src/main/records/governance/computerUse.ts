@@ -1,5 +1,6 @@
 import type { AccessLevel } from '../../../contract/index.ts'
-import { getChiefConfig, getComputerUseEnabled } from '../../frame/settings/index.ts'
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { getChiefConfig, getComputerUseEnabled, isComputerUseRefused } from '../../frame/settings/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { isConstitutionallyBannedTarget } from './bannedTargets.ts'
 
@@ -10,6 +11,16 @@ export interface ComputerUseDecision {
   /** How far the agent's own permissions go. This and the next are only set if those have decided. */
   readonly accessLevel?: AccessLevel
   readonly requiresApproval?: boolean
+}
+
+const DISABLED = 'Computer use is disabled. Turn on Settings → Governance → COMPUTER USE, then ask again.'
+
+/**
+ * Fails if the user has switched computer use off. The chief lists and presses single controls without that switch, but
+ * not against it: it says that the chief controls applications.
+ */
+export function expectAppsOpen(): void {
+  if (isComputerUseRefused()) throw new ExplainedError(DISABLED)
 }
 
 /**
@@ -27,7 +38,7 @@ export function checkComputerUseDispatch(
     )
   }
   if (!getComputerUseEnabled()) {
-    return block('Computer use is disabled. Turn on Settings → Governance → COMPUTER USE, then ask again.')
+    return block(DISABLED)
   }
   if (isChief(agentId)) {
     const reason = `Computer use is enabled; Chief acts on direct user instructions for '${target}'.`

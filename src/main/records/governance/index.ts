@@ -1,6 +1,6 @@
 export { isBannedTitle, isConstitutionallyBannedTarget } from './bannedTargets.ts'
 export { openPermissionSettings, registerGovernanceHandlers } from './channels.ts'
-export { type ComputerUseDecision, checkComputerUseDispatch } from './computerUse.ts'
+export { type ComputerUseDecision, checkComputerUseDispatch, expectAppsOpen } from './computerUse.ts'
 export { checkDispatch } from './dispatch.ts'
 export { insertFinding, listFindings, resolveFinding } from './findings.ts'
 export { onAcknowledged, registerFindingHandlers } from './findingsChannels.ts'

@@ -3,17 +3,19 @@ import '../../frame/storage/testing.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { BrowserWindow, globalShortcut, screen } from '../../../../test/electron.ts'
-import type { CuAction, CuTaskProposal, ScreenRect } from '../../../contract/index.ts'
+import type { AppPermission, CuAction, CuTaskProposal, ScreenRect } from '../../../contract/index.ts'
 import type { PlatformAdapter } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { setComputerUseEnabled } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
+import { createAgent, updateAgent } from '../../records/agents/index.ts'
 import {
   deleteChiefSession,
   insertChiefMessage,
   listChiefMessages,
   tell,
 } from '../../records/conversations/index.ts'
+import { checkComputerUseDispatch } from '../../records/governance/index.ts'
 import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuObservation } from './types.ts'
 
 const APP = 'com.stockroom'
@@ -165,6 +167,7 @@ async function run(model: CuModelAdapter, spec: object = {}) {
       ...{ targetApp: APP, targetName: 'Stockroom', mode: 'auto', consent: 'explicit', effect: 'reversible' },
       ...{ computedGateDecision: 'would-start-ungated', actualGateApplied: 'started-ungated' },
       ...{ filesystemExpectation: null, expectationType: 'none', iterationCap: 50 },
+      rights: () => ({ decision: 'auto', reason: '' }),
       ...{ window: MAIN.bounds, windowTitle: MAIN.title, otherWindows: [OTHER.title] },
       ...spec,
     },
@@ -411,6 +414,30 @@ test.each([
   expect(await run(model, { mode })).toMatchObject({ state: 'STOPPED' })
   await sleep(150)
   expect(desk.done).toEqual(done)
+})
+
+test.each([
+  ['taken back', [], 'HALTED', ['a', 'b'], 1],
+  ['limited', [{ accessLevel: 'read' }], 'DONE', ['a', 'b', 'c', 'd'], 2],
+] as const)('a right to the application that is %s counts while a task works', async (...row) => {
+  const [, later, state, done, questions] = row
+  const app = { appId: APP, bundleId: APP, appName: '', appCategory: '', allowedActions: [] }
+  const permit = (rights: readonly Partial<AppPermission>[]) => ({
+    appPermissions: rights.map(each => ({
+      ...app,
+      accessLevel: 'full' as const,
+      requiresApproval: false,
+      ...each,
+    })),
+  })
+  const learner = { workspaceId: DEFAULT_WS_ID, name: 'Ada', icon: '', color: '', ...permit([{}]) }
+  const { id } = createAgent(learner)
+  answer = () => 'approve-all'
+  desk.after = what => what === 'b' && updateAgent(id, permit(later))
+  const rights = () => checkComputerUseDispatch(DEFAULT_WS_ID, id, APP)
+  const model = modelThat([type('a')], [type('b'), type('c')], [type('d')])
+  expect(await run(model, { mode: 'supervised', rights })).toMatchObject({ state })
+  expect([desk.done, asked.length]).toEqual([done, questions])
 })
 
 test('computer use switched off ends it at once, and the next task can start', async () => {

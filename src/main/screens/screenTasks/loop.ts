@@ -18,7 +18,7 @@ import { observe, type Seen } from './observe.ts'
 import { ask, hearAnswer } from './question.ts'
 import { insertCuTask } from './store.ts'
 import { learnAddress } from './target.ts'
-import { type ActiveCuTask, type CuTaskSpec, guard, STOPPED, setUp, TaskEnd } from './task.ts'
+import { type ActiveCuTask, type CuTaskSpec, guard, heedRights, STOPPED, setUp, TaskEnd } from './task.ts'
 import { carryOut, type Told } from './turn.ts'
 import type { CuDecision, CuModelAdapter } from './types.ts'
 
@@ -92,6 +92,7 @@ async function askAboutSites(task: ActiveCuTask): Promise<void> {
 async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
   task.signal.throwIfAborted()
   await passCheckpoints(task)
+  heedRights(task)
   task.iteration += 1
   const began = performance.now()
   const { topologyChanged: event } = task

@@ -69,8 +69,11 @@ async function startAlone(taskId: string, request: CuStartRequest): Promise<stri
   }
 }
 
-function permission({ workspaceId = DEFAULT_WS_ID, agentId, targetApp }: CuStartRequest) {
-  const { decision, reason, accessLevel } = checkComputerUseDispatch(workspaceId, agentId, targetApp)
+const rightsOf = ({ workspaceId = DEFAULT_WS_ID, agentId, targetApp }: CuStartRequest) =>
+  checkComputerUseDispatch(workspaceId, agentId, targetApp)
+
+function permission(request: CuStartRequest) {
+  const { decision, reason, accessLevel } = rightsOf(request)
   if (decision === 'block') throw new ExplainedError(reason)
   return accessLevel
 }
@@ -143,6 +146,7 @@ function specOf(
   )
   return {
     ...{ taskId, workspaceId, agentId, sessionId, goal, mode, consent, ...target },
+    rights: () => rightsOf(request),
     brief: filesystemExpectation ? goal : `${goal}\n\n${UNPROVEN}`,
     // Text that is typed into a terminal is run, and some agents may only look. Both then need the user's approval for
     // everything that changes something.

@@ -11,6 +11,7 @@ import type {
   ScreenRect,
 } from '../../../contract/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
+import type { ComputerUseDecision } from '../../records/governance/index.ts'
 import { CU_DEBUG_TIMINGS, CU_LIMITS } from './limits.ts'
 import type { TypedLine } from './terminals.ts'
 import type { CuModelAdapter } from './types.ts'
@@ -29,6 +30,8 @@ export interface CuTaskSpec {
   /** The application's target id, and what people call it. */
   readonly targetApp: string
   readonly targetName: string
+  /** What the agent may do with the application at this moment. */
+  readonly rights: () => ComputerUseDecision
   readonly mode: CuMode
   readonly consent: CuConsent | null
   readonly effect: CuEffect | null
@@ -74,6 +77,8 @@ export interface ActiveCuTask extends CuTaskSpec {
   /** Classes of actions that no longer need the user's approval. */
   readonly effectOverrides: Set<string>
   approveAll: boolean
+  /** The agent's rights, in words, when they were last looked at. */
+  hadRights: string
   coordRefusals: number
   /** How many times in a row nothing was done, since the window had changed after the model's look at it. */
   changesInARow: number
@@ -146,12 +151,25 @@ export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
     topologyChanged: null,
     effectOverrides: new Set(),
     approveAll: false,
+    hadRights: '',
     coordRefusals: 0,
     changesInARow: 0,
     typedLine: '',
     lastError: null,
   }
   return active
+}
+
+/**
+ * Heeds that the user may have taken rights back since the task began. Without any it ends, and where they have changed,
+ * the user is asked again about what they had approved at once.
+ */
+export function heedRights(task: ActiveCuTask): void {
+  const { decision, reason } = task.rights()
+  if (decision === 'block') throw new TaskEnd('HALTED', reason)
+  const rights = `${decision}: ${reason}`
+  if (rights !== task.hadRights) task.approveAll = false
+  task.hadRights = rights
 }
 
 export function release(task: ActiveCuTask): void {

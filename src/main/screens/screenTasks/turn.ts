@@ -17,7 +17,7 @@ import { astray, isUnchanged, pointsOf } from './place.ts'
 import { actionClassOf, effectViolation } from './rules.ts'
 import { updateCuIteration } from './store.ts'
 import { bringToFront, isTarget, refuseBannedSite, windowsOf } from './target.ts'
-import { type ActiveCuTask, guard, rest, TaskEnd } from './task.ts'
+import { type ActiveCuTask, guard, heedRights, rest, TaskEnd } from './task.ts'
 import { forbiddenTyping, isTerminal, lineAfter } from './terminals.ts'
 import type { MeasuredState } from './types.ts'
 
@@ -56,6 +56,7 @@ async function carryOutAll(task: ActiveCuTask, turn: Turn): Promise<Told> {
   // The user sees all that is done if they allow actions of this kind for good.
   const planned = untilExcess(task, others, [actionClassOf(lead)])
 
+  heedRights(task)
   const verdict = await passGates(task, turn, [lead, ...planned])
   const refusal = verdict.passes ? await makeReady(task, turn, lead, verdict.isApproved) : verdict.feedback
   const failure = refusal ?? (await dispatchLead(task, turn, lead))
@@ -205,6 +206,7 @@ async function dispatch(
   row: { readonly events: readonly string[]; readonly isFirst: boolean },
 ): Promise<Outcome> {
   const { events, isFirst } = row
+  heedRights(task)
   const points = pointsOf(action, turn.seen)
   const params = { ...action, resolved: points[0] ?? null }
   const id = noteTurn(task, turn, 'dispatching', action, {

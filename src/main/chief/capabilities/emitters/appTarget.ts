@@ -6,13 +6,14 @@ import {
   resolveAppTarget,
 } from '../../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
-import { isConstitutionallyBannedTarget } from '../../../records/governance/index.ts'
+import { expectAppsOpen, isConstitutionallyBannedTarget } from '../../../records/governance/index.ts'
 import { refuseBannedPage } from '../../../screens/singleActions/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
 
 /** The application that a name or a bundle id stands for. */
 export async function appTarget(app: string): Promise<string> {
+  expectAppsOpen()
   const target = await resolveAppTarget(app)
   if (!target.ok) throw new ExplainedError(target.reason)
   if ([app, target.bundleId].some(isConstitutionallyBannedTarget)) {

@@ -11,7 +11,7 @@ import { strayAddresses } from '../../../services/links/index.ts'
 import { getArmedJoin, listArmedJoins } from '../../../speech/meetings/index.ts'
 import type { CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import { isConcretePath } from './filePaths.ts'
-import { runEmitter } from './index.ts'
+import { approvingControl, runEmitter } from './index.ts'
 
 /** What lies beyond this computer's main process: the web, the user's browser, other applications, the HR agent. */
 const outside = vi.hoisted(() => ({
@@ -311,4 +311,14 @@ test('the controls of an application are listed by number', async () => {
   for (const banned of ['Bitwarden', '1Password 7', 'MyBank']) {
     await expect(run('nativeSnapshot', { app: banned })).rejects.toThrow('deals with money or passwords')
   }
+})
+
+test('no control is listed or pressed once the user has switched computer use off', async () => {
+  const save = { ref: 0, role: 'AXButton', name: 'Save', enabled: true, listing: 1 }
+  const press = { app: 'notes', ref: 0, action: 'press', ...approvingControl('com.example.notes', save) }
+  setComputerUseEnabled(false)
+  for (const asked of [run('nativeSnapshot', { app: 'notes' }), run('nativeInteract', press)]) {
+    await expect(asked).rejects.toThrow('Computer use is disabled. Turn on Settings')
+  }
+  setComputerUseEnabled(true)
 })
