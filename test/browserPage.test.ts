@@ -31,6 +31,7 @@ const { port } = await startSites({
     '/order': FORM,
     '/bank': "<title>Bank</title><button onclick=\"fetch('/save', { method: 'POST' })\">Save</button>",
     '/inbox': `<title>Inbox</title>${['Carl: Lunch?', 'Mum: Call me'].map(mailOf).join('')}`,
+    '/short': '<title>Short</title><input aria-label="Message" oninput="value = value.slice(0, 5)">',
     '/ask': '<title>Ask</title><button onclick="confirm(1)">Delete</button>',
     '/react.js': reactScript(),
     '/save': async (request, response) => {
@@ -134,6 +135,22 @@ story('of many buttons with one name, the question says which, and it is the one
   await approveAndGoOn(main)
   await talk(main).getByText('It is gone.').waitFor()
   expect(await page.locator('p').allInnerTexts()).toEqual(['Ann: Hello Delete', 'Mum: Call me Delete'])
+  await page.close()
+})
+
+story('where a page cuts what was typed, the chief hears what stands there', async ({ app }) => {
+  const main = await app.window()
+  await meetKaelo(main)
+  const page = await desk.visit(address.replace('order', 'short'))
+  const text = 'Hello Ann, the lamps are here'
+  ollama.next(action('browser.interact', { ref: 0, action: 'type', expect: 'Message', text }), 'It is cut.')
+  await say(main, 'Write to Ann that the lamps are here')
+  await question(main, 'Message (textbox)')
+  await approveAndGoOn(main)
+  await talk(main).getByText('It is cut.').waitFor()
+  expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toMatch(
+    /<<<UNTRUSTED PAGE CONTENT(?:(?!<<<END).)*There now stands: Hello\\n/,
+  )
   await page.close()
 })
 

@@ -5,6 +5,7 @@ import {
   ENUMERATE_JS,
   type ListedElement,
   type PageAction,
+  READ_BACK_JS,
 } from '../src/main/services/browser/live/pageElements.ts'
 import { findBrowser } from '../src/shell/browser/find.ts'
 
@@ -76,6 +77,30 @@ test('what a field can’t hold is refused, and leaves it as it was', async () =
   expect(await type(5, 'Hello\n\nAnn')).toEqual({})
   expect(await page.innerText('p')).toBe('Hello\n\nAnn')
 })
+
+test.each([
+  ['<input aria-label="To" maxlength="99" oninput="value = value.slice(0, 5)">', 'Hello Ann', 'Hello'],
+  ['<input aria-label="To" onchange="value = value.replace(/[^0-9]/g, \'\')">', 'Ann', ''],
+  ['<input aria-label="To" type="password" oninput="value = value.slice(0, 5)">', 'hunter2', '•••••'],
+  ['<p contenteditable aria-label="To">Dear', 'Hello\n\nAnn', undefined],
+  // Editors that keep their own record of the text put that back as soon as they notice.
+  ['<p contenteditable aria-label="To" id="own">Dear', 'Hello', 'Dear'],
+  ['<select aria-label="To"><option>Ann<option>Ben</select>', 'ben', undefined],
+  ['<textarea aria-label="To"></textarea>', 'one\r\ntwo ', undefined],
+])(
+  'of %s, in which “%s” was typed, it is told what stands there if that differs: %s',
+  async (html, text, holds) => {
+    await page.setContent(html)
+    await page.evaluate(`{
+    const own = document.querySelector('#own')
+    if (own) new MutationObserver(() => { if (own.innerText !== 'Dear') own.innerText = 'Dear' })
+      .observe(own, { childList: true, subtree: true, characterData: true })
+  }`)
+    const [field] = await listed()
+    expect(await act(field as ListedElement, { action: 'type', text })).toEqual({})
+    expect(await page.evaluate(`(${READ_BACK_JS})()`)).toEqual(holds === undefined ? {} : { holds })
+  },
+)
 
 const inbox = (...mails: readonly string[]) =>
   `<ul>${mails.map(mail => `<li>${mail} <button onclick="document.title = '${mail.split(' <')[0]}'">Delete</button>`).join('')}</ul>`

@@ -112,7 +112,12 @@ async function performSemantic({ task, seen, action }: Job): Promise<CuDispatchR
   if (!element || !seen.page) return { refusedReason: `element ${ref} isn't listed` }
   const how = isClick ? 'click' : 'type'
   const done = await interactWithElement(seen.page, element, { action: how, text }, task.signal)
-  return done.ok ? {} : { refusedReason: done.error }
+  if (!done.ok) return { refusedReason: done.error }
+  // What was to follow, such as “Send”, waits until the model has seen it.
+  return done.holds === undefined ? {} : { refusedReason: MADE_ANOTHER }
 }
+
+const MADE_ANOTHER =
+  'The text was typed, but the page has made something else of it. Look at what stands there now before you go on.'
 
 const MAY_BE_DONE = ' It may have been done all the same: look before you do it again.'

@@ -61,7 +61,12 @@ export interface PageElements extends PageIdentity {
 export type PageSnapshot = (PageElements & { readonly ok: true }) | Failure
 
 export type PageActionResult =
-  | { readonly ok: true; readonly performed: string }
+  | {
+      readonly ok: true
+      readonly performed: string
+      /** What stands in the field, where the page has made something else of what was typed. */
+      readonly holds?: string | undefined
+    }
   | (Failure & {
       /** Set if the page hasn't answered, so that nobody knows whether it was done. */
       readonly mayBeDone?: true

@@ -2,6 +2,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { interactWithElement } from '../../../services/browser/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
+import { asPageEnvelope } from '../envelope.ts'
 import { approvedElement, approvedPage, wantedElement } from './approvedPage.ts'
 import { MaybeDoneError } from './emitter.ts'
 
@@ -11,6 +12,11 @@ export async function browserInteract(params: CapabilityParams, context: Dispatc
   const result = await interactWithElement(page, approvedElement(params), wanted, context.signal)
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
   console.log(`[Browser:interact] ${wanted.action} #${wanted.ref} → ${outcome}`)
-  if (result.ok) return { performed: result.performed }
+  if (result.ok) {
+    const { performed, holds } = result
+    if (holds === undefined) return { performed }
+    const text = `${performed}. The page has made something else of the text. There now stands: ${holds || '(nothing)'}`
+    return { performed, content: asPageEnvelope({ ...page, title: '', text }) }
+  }
   throw result.mayBeDone ? new MaybeDoneError(result.error) : new ExplainedError(result.error)
 }

@@ -9,6 +9,7 @@ import {
   type ListedElement,
   MAX_ELEMENTS,
   type PageAction,
+  READ_BACK_JS,
   type Used,
 } from './pageElements.ts'
 import { type ApprovedPage, runJs } from './scripts.ts'
@@ -80,7 +81,11 @@ export async function interactWithElement(
   const { role, name } = element
   const error = problemIn(done.result, element, wanted.text, nothing)
   if (error) return { ok: false, error }
-  return { ok: true, performed: `${isTyping ? 'typed into' : 'clicked'} ${role} ${name}` }
+  if (!isTyping) return { ok: true, performed: `clicked ${role} ${name}` }
+  // A page that has gone on to another one can't tell any more.
+  const after = await runJs<{ holds?: string }>(approved, READ_BACK_JS, '', signal)
+  const holds = after.ok ? after.result.holds : undefined
+  return { ok: true, performed: `typed into ${role} ${name}`, holds }
 }
 
 const GONE_ON = 'the page changed — the user has opened something else there meanwhile.'

@@ -4,6 +4,11 @@ import type { PageElement } from '../types.ts'
 
 export const MAX_ELEMENTS = 60
 
+const IS_SECRET = `element => element.type === 'password' ||
+  /password|\\bcc-|one-time-code/.test(element.autocomplete ?? '') ||
+  // Many pages don't say that this is the field for a card's number.
+  /^[\\d -]{13,}$/.test(element.value ?? '')`
+
 /**
  * Finds all that can be clicked or filled in, in the page's order. Elements that can't be seen or have no name are left
  * out. Each gets a name of its own: one that repeats is followed by what stands around, by the text of the largest
@@ -12,10 +17,7 @@ export const MAX_ELEMENTS = 60
 const LIST = `() => {
   const cut = (text, length) => [...text.slice(0, 2 * length)].slice(0, length).join('');
   const oneLine = text => (text ?? '').replace(/\\s+/g, ' ').trim();
-  const isSecret = element => element.type === 'password' ||
-    /password|\\bcc-|one-time-code/.test(element.autocomplete ?? '') ||
-    // Many pages don't say that this is the field for a card's number.
-    /^[\\d -]{13,}$/.test(element.value ?? '');
+  const isSecret = ${IS_SECRET};
   const isShown = element =>
     element.getClientRects().length > 0 && getComputedStyle(element).visibility !== 'hidden';
   const labelOf = element => [
@@ -242,6 +244,25 @@ export const actionScript = (listed: ListedElement, { action, text }: PageAction
       return noText;
     }
   }
+  const typed = element.selectedOptions?.[0].label ?? text;
+  memory.typed = { element: new WeakRef(element), text: typed };
   for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true }));
   return {};
+}`
+
+/**
+ * Tells what stands in the field that was last typed into, if it reads otherwise. Pages cut what they don't take, or put
+ * their own text back, and many do so only once the script has ended that has typed it. Secrets are told as dots.
+ */
+export const READ_BACK_JS = `() => {
+  const { element: field, text } = globalThis.tvkMemory?.typed ?? {};
+  const element = field?.deref();
+  if (!element?.isConnected) return {};
+  const isSecret = ${IS_SECRET};
+  const chosen = element.selectedOptions;
+  const holds = chosen ? chosen[0]?.label ?? ''
+    : element.isContentEditable ? element.innerText : element.value;
+  const words = text => text.replace(/\\p{Default_Ignorable_Code_Point}/gu, '').replace(/\\s+/g, ' ').trim();
+  if (words(holds) === words(text)) return {};
+  return { holds: isSecret(element) ? holds.replace(/\\S/g, '\\u2022') : holds.slice(0, 2000) };
 }`
