@@ -1,10 +1,12 @@
 import { WEB_SEARCH } from '../../../contract/ai.ts'
-import type { ActionItem, Agent, ApprovedActionItem, Task } from '../../../contract/index.ts'
+import type { ActionItem, Agent, ApprovedActionItem, MeetingRow, Task } from '../../../contract/index.ts'
 import { runAiDispatch } from '../../agentWork/dispatch/index.ts'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { getChiefConfig } from '../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
+import { localMinute } from '../../frame/text/index.ts'
+import { chooseProvider } from '../../models/asking/index.ts'
 import { getAgent, listAgents } from '../../records/agents/index.ts'
 import { createTask, getTask, updateTask } from '../../records/tasks/index.ts'
 import { getMeeting } from './records.ts'
@@ -26,7 +28,7 @@ export function approveActionItems(meetingId: string, items: readonly ApprovedAc
   let failure: string | undefined
   for (const item of items) {
     try {
-      const task = assign(item, meeting.title)
+      const task = assign(item, meeting)
       created.push({ taskId: task.id, text: task.text, agentName: task.agentName })
     } catch (error) {
       failure = forUser(error, 'meeting: approve action items')
@@ -36,9 +38,15 @@ export function approveActionItems(meetingId: string, items: readonly ApprovedAc
   return { created }
 }
 
-function assign({ what, when, agentId }: ApprovedActionItem, title: string): Task {
-  const { id, name: agentName, color: agentColor, workspaceId, aiPermissions } = assignee(agentId)
-  const text = `${what}${when ? ` — due ${when}` : ''} (from meeting "${title}")`
+function assign({ what, when, agentId }: ApprovedActionItem, { title, startedAt }: MeetingRow): Task {
+  const agent = assignee(agentId)
+  // Without one, nothing would begin, and the user hears now what is missing.
+  chooseProvider('text', { caller: 'meeting:approveActionItems', agent })
+  const { id, name: agentName, color: agentColor, workspaceId, aiPermissions } = agent
+  // Items say “tomorrow”, and can be approved weeks later.
+  const held = new Date(startedAt)
+  const day = `${held.toLocaleDateString('en', { weekday: 'long' })}, ${localMinute(held).slice(0, 10)}`
+  const text = `${what}${when ? ` — due ${when}` : ''} (from meeting "${title}" on ${day})`
   const tools = aiPermissions.allowedTools.includes(WEB_SEARCH.name) ? [WEB_SEARCH] : undefined
   const task = db.transaction(() => {
     const made = createTask({ workspaceId, text, agentId: id, agentName, agentColor, meta: { tools } })

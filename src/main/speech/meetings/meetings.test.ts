@@ -22,7 +22,8 @@ await import('../../frame/storage/testing.ts')
 const { createAgent } = await import('../../records/agents/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
 const { db, writeWaiting } = await import('../../frame/storage/index.ts')
-const { getTask } = await import('../../records/tasks/index.ts')
+const { getTask, listTasks } = await import('../../records/tasks/index.ts')
+const { localMinute } = await import('../../frame/text/index.ts')
 const { setMainWindow } = await import('../../frame/window/index.ts')
 const { createMeetingFiles } = await import('./files.ts')
 const { endInterruptedMeetings, registerMeetingIpc } = await import('./index.ts')
@@ -110,10 +111,22 @@ test('what is said becomes a transcript, minutes, and work for agents', async ()
 
   const approved = { what: item.what, when: item.when, agentId: ada.id }
   const answer = await request('meeting:approveActionItems', meeting.id, [approved])
-  const text = 'Write to the landlord — due Friday (from meeting "The move")'
+  // The day tells the agent which Friday, however late this is approved.
+  const begun = new Date(meeting.startedAt)
+  const day = `${begun.toLocaleDateString('en', { weekday: 'long' })}, ${localMinute(begun).slice(0, 10)}`
+  const text = `Write to the landlord — due Friday (from meeting "The move" on ${day})`
   expect(answer).toEqual({ ok: true, created: [{ taskId: expect.any(String), text, agentName: 'Ada' }] })
   const [task] = answer.ok ? answer.created : []
   await vi.waitFor(() => expect(getTask(task?.taskId ?? '')).toMatchObject({ status: 'done' }), PATIENT)
+
+  // Without a provider, nothing would begin: the user hears why, and can choose again.
+  setProviders()
+  const before = listTasks('ws-default').length
+  expect(await request('meeting:approveActionItems', meeting.id, [approved])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('provider'),
+  })
+  expect(listTasks('ws-default')).toHaveLength(before)
 
   expect(await request('meeting:delete', meeting.id)).toEqual({ ok: true })
   expect(existsSync(meeting.transcriptPath)).toBe(false)
