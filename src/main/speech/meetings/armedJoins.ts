@@ -1,7 +1,7 @@
 import type { CalendarMeeting, MeetingApp, MeetingMode } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { table, value } from '../../frame/storage/index.ts'
-import { startInCalendar } from './calendar/index.ts'
+import { findInCalendar } from './calendar/index.ts'
 
 /** A calendar meeting that the user is to be offered to join when it starts. */
 export interface ArmedJoin {
@@ -16,6 +16,8 @@ export interface ArmedJoin {
   readonly status: 'armed' | 'joined' | 'expired' | 'cancelled'
   /** When the meeting begins by the calendar, as far as that is known. The user can want its reminder at another time. */
   readonly eventStartsAt?: string | undefined
+  /** The account in whose calendar it stands, likewise. */
+  readonly calendarId?: string | undefined
 }
 
 const optional = {
@@ -34,9 +36,10 @@ const joins = table<ArmedJoin>('armed_joins', {
   appId: value(),
   status: value(),
   eventStartsAt: optional,
+  calendarId: optional,
 })
 
-export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId' | 'eventStartsAt'> & {
+export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId' | 'eventStartsAt' | 'calendarId'> & {
   readonly appId?: MeetingApp
 }
 
@@ -44,9 +47,10 @@ export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId' | 'eventStartsAt'>
  * Remembers to offer the meeting when it starts, or changes what is remembered of it. Fails if a time can't be read.
  */
 export function armJoin({ id, ...given }: NewArmedJoin): ArmedJoin {
-  const join = { ...given, ...joinTimes(given), appId: given.appId ?? null, status: 'armed' } as const
-  const eventStartsAt = startInCalendar(given.eventId) ?? joins.get(id)?.eventStartsAt
-  return joins.update(id, { ...join, eventStartsAt }) ?? joins.insert({ id, ...join, eventStartsAt })
+  const times = joinTimes(given)
+  const inCalendar = findInCalendar(given.eventId)
+  const join = { ...given, ...times, ...inCalendar, appId: given.appId ?? null, status: 'armed' } as const
+  return joins.update(id, join) ?? joins.insert({ id, ...join })
 }
 
 /** So long before a meeting, its reminder can be wanted. */
@@ -59,16 +63,18 @@ export function followEvent({ id, mode, ...join }: ArmedJoin, event: CalendarMee
   const { startsAt, endsAt } = joinTimes(event)
   const { meetingUrl, appId } = event
   const call = mode === 'virtual' && meetingUrl && { meetingUrl, appId }
+  const { calendarId } = findInCalendar(event.eventId) ?? {}
   const [start, before] = [startsAt, join.eventStartsAt ?? ''].map(Date.parse) as [number, number]
   if (start === before) {
-    joins.update(id, { ...call })
+    joins.update(id, { calendarId, ...call })
     return
   }
   let wanted = Date.parse(join.startsAt)
   // Who wanted it a quarter of an hour before wants that at the new time, too.
   if (isJustBefore(wanted, before)) wanted += start - before
   else if (!isJustBefore(wanted, start)) wanted = start
-  joins.update(id, { startsAt: new Date(wanted).toISOString(), endsAt, eventStartsAt: startsAt, ...call })
+  const moved = { startsAt: new Date(wanted).toISOString(), endsAt, eventStartsAt: startsAt }
+  joins.update(id, { ...moved, calendarId, ...call })
 }
 
 /** When a meeting begins and ends. Fails if these times make no sense. */

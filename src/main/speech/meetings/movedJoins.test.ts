@@ -67,4 +67,21 @@ test('a reminder follows its meeting, unless it was wanted before it, and never 
   vi.setSystemTime(at('08:10'))
   await followMoved()
   expect(starts()).toEqual(['17:00', '10:45', '11:00'])
+
+  // One is deleted; one becomes a series, whose dates have ids of their own.
+  google.events.set('before_1', { ...during('11:00', '12:00'), summary: 'before' })
+  google.events.delete('before')
+  google.events.delete('moved')
+  const states = () => ['moved', 'before', 'unknown'].map(id => getArmedJoin(id)?.status)
+  vi.setSystemTime(at('08:15'))
+  await followMoved()
+  expect(states()).toEqual(['cancelled', 'armed', 'armed'])
+  // What stood in a calendar that isn't connected any more takes place all the same.
+  google.events.delete('unknown')
+  const [connection] = await request('platform:list', 'ws-default')
+  await request('platform:add', { ...account, alias: 'Other' }, '', { ...secrets, expiresAt })
+  await request('platform:remove', connection?.id ?? '')
+  vi.setSystemTime(at('08:20'))
+  await followMoved()
+  expect(states()).toEqual(['cancelled', 'armed', 'armed'])
 })

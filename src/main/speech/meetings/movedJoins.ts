@@ -1,6 +1,7 @@
+import type { CalendarMeeting } from '../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
-import { localMinute } from '../../frame/text/index.ts'
-import { followEvent, listArmedJoins } from './armedJoins.ts'
+import { fold, localMinute } from '../../frame/text/index.ts'
+import { type ArmedJoin, followEvent, listArmedJoins, updateArmedJoinStatus } from './armedJoins.ts'
 import { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
 
 const READ_EVERY_MS = 5 * 60_000
@@ -12,13 +13,14 @@ const LATEST_MS = 390 * DAY_MS
 
 let readAt = 0
 
-/** While the user is to be reminded of meetings, follows those that are moved in the calendar. */
+const dayOf = (time: number) => localMinute(new Date(time)).slice(0, 10)
+
+/** While the user is to be reminded of meetings, follows those that are moved or cancelled in the calendar. */
 export async function followMoved(): Promise<void> {
   const now = Date.now()
   const starts = listArmedJoins('armed').map(({ startsAt }) => Date.parse(startsAt))
   if (starts.length === 0 || now - readAt < READ_EVERY_MS) return
   readAt = now
-  const dayOf = (time: number) => localMinute(new Date(time)).slice(0, 10)
   const to = dayOf(Math.min(now + LATEST_MS, Math.max(now, ...starts) + LATER_MS))
   const answer = await listCalendarMeetings(DEFAULT_WS_ID, { from: dayOf(now), to })
   if (!answer.ok) {
@@ -29,5 +31,22 @@ export async function followMoved(): Promise<void> {
   for (const join of listArmedJoins('armed')) {
     const event = answer.meetings.find(({ eventId }) => eventId === join.eventId)
     if (event) followEvent(join, event)
+    else if (isCancelled(join, answer.entries.get(join.calendarId ?? ''))) {
+      updateArmedJoinStatus(join.id, 'cancelled')
+      console.log(`[Meeting] armed join ${join.id} cancelled — its event is gone from the calendar`)
+    }
   }
+}
+
+/**
+ * Whether a meeting that is about to begin has gone from its calendar. One of the same name on that day may be it: an
+ * event gets another id when it becomes a series.
+ */
+function isCancelled(join: ArmedJoin, entries: readonly CalendarMeeting[] | undefined): boolean {
+  const { eventId, title, eventStartsAt = '' } = join
+  const start = new Date(eventStartsAt)
+  if (!entries || !(start.getTime() < Date.now() + DAY_MS)) return false
+  const isLike = (entry: CalendarMeeting) =>
+    fold(entry.title) === fold(title) && dayOf(Date.parse(entry.startsAt)) === dayOf(start.getTime())
+  return !entries.some(entry => entry.eventId === eventId || isLike(entry))
 }

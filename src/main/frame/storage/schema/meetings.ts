@@ -25,6 +25,6 @@ export function meetings(): void {
     );
   `)
 
-  addColumns('armed_joins', { event_starts_at: 'TEXT' })
+  addColumns('armed_joins', { event_starts_at: 'TEXT', calendar_id: 'TEXT' })
   addColumns('meetings', { mode: 'TEXT', app_id: 'TEXT', unshown: 'TEXT' })
 }

@@ -89,15 +89,17 @@ const CALENDARS: readonly Calendar[] = [
   },
 ]
 
-/** By event: when it began as the calendar was last read. */
-const starts = new Map<string, string>()
-export const startInCalendar = (eventId: string): string | undefined => starts.get(eventId)
+/** By event: when it began as its calendar was last read, and which account's that is. */
+const known = new Map<string, { readonly eventStartsAt: string; readonly calendarId: string }>()
+export const findInCalendar = (eventId: string) => known.get(eventId)
 
 /** The user's meetings as far as their calendars could be read. */
 interface Meetings {
   /** What the calendars are called that were read. */
   readonly calendars: readonly string[]
   readonly meetings: readonly CalendarMeeting[]
+  /** By account: what stands in its calendar alone. */
+  readonly entries: ReadonlyMap<string, readonly CalendarMeeting[]>
   /** A sentence on each that couldn't be read. */
   readonly unread: readonly string[]
 }
@@ -127,13 +129,13 @@ export async function listCalendarMeetings(
   const answers = await Promise.all(
     accounts.map(async ({ id, alias, calendar }) => {
       try {
-        return { alias, entries: await readCalendar({ id, alias }, calendar, window) }
+        return { id, alias, entries: await readCalendar({ id, alias }, calendar, window) }
       } catch (error) {
-        return { alias, error: explained(error) }
+        return { id, alias, error: explained(error) }
       }
     }),
   )
-  const read = answers.flatMap(({ alias, entries }) => (entries ? { alias, entries } : []))
+  const read = answers.flatMap(({ id, alias, entries }) => (entries ? { id, alias, entries } : []))
   const failed = answers.flatMap(({ alias, error }) => (error ? { alias, error } : []))
   const unread = failed.map(({ alias, error }) => `${alias}: ${withoutCode(error)}`)
   if (read.length === 0) {
@@ -145,8 +147,11 @@ export async function listCalendarMeetings(
   const meetings = merged(read.map(({ entries }) => entries)).sort(
     (a, b) => Date.parse(a.startsAt) - Date.parse(b.startsAt),
   )
-  for (const { eventId, startsAt } of meetings) starts.set(eventId, startsAt)
-  return { ok: true, calendars: read.map(({ alias }) => alias), meetings, unread }
+  const entries = new Map(read.map(each => [each.id, each.entries.map(({ meeting }) => meeting)]))
+  for (const [calendarId, listed] of entries) {
+    for (const { eventId, startsAt } of listed) known.set(eventId, { eventStartsAt: startsAt, calendarId })
+  }
+  return { ok: true, calendars: read.map(({ alias }) => alias), meetings, entries, unread }
 }
 
 /** The sentence for the user, without the code before it and with a full stop. */
