@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { InstalledSkill } from '../../../../../../contract/index.ts'
+import { GRADUATION } from '../../../../../../contract/skills.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useRequest } from '../../../../../shared/index.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
@@ -62,7 +63,9 @@ export function SkillsTab() {
           onConfirm={uninstall}
           onClose={() => setLeaving(null)}
         >
-          Files are removed; this is reversible by reinstalling from the catalog.
+          {leaving?.sourceName === GRADUATION
+            ? 'Files are removed; HR has written this skill, and would have to write it anew.'
+            : 'Files are removed; this is reversible by reinstalling from the catalog.'}
         </Confirmation>,
         document.body,
       )}
