@@ -196,10 +196,12 @@ story('what is sent while another request is still being handed over follows it,
   await main.page.keyboard.press('Enter')
   await main.page.keyboard.press('Enter')
   await main.page.getByText('What you have written since follows it.').waitFor()
+  await main.show('approvals')
   route()
-  await expect.poll(() => main.control(field).inputValue()).toBe('')
   const done = () => app.home.query("SELECT text FROM tasks WHERE status = 'done' ORDER BY created_at")
   await expect.poll(done).toEqual([{ text: 'Praise the lamp' }, { text: 'Price the lamp' }])
+  await main.show('telemetry')
+  expect(await main.read(field)).toBe('')
 })
 
 story(

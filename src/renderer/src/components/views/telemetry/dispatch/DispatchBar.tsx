@@ -47,14 +47,14 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
 
   const { texts, next, error: refusal } = sending.useValue()
   const isSending = texts.length > 0
-  const handOver = async (asDraft: boolean) => {
+  const handOver = async (asDraft: boolean, wanted: Order) => {
     const sent = bar.get()
     const isUsers = sent.chiefs.text === undefined
     const during = whileSending(sent)
     bar.set(during)
     // The chief gives back what the user has only begun, and this is sent.
     if (isUsers) noteText(REQUEST)
-    const started = await send(order, projectId, asDraft).catch(failed)
+    const started = await send(wanted, projectId, asDraft).catch(failed)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
     if (isUsers && !started.ok) noteText(REQUEST, sent.own.text)
     bar.set(afterSending(bar.get(), sent, during, started.ok))
@@ -81,20 +81,21 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     if (!fault) change({ text })
   }
 
-  const dispatch = (asDraft = false) => {
+  const dispatch = (asDraft = false, wanted = order) => {
     begin('sending')
-    return whileOnItsWay(order.text, () => handOver(asDraft))
+    return whileOnItsWay(wanted.text, () => handOver(asDraft, wanted))
   }
 
   // While a request is handed over, the user can already write and send the next one, which then waits here. A model
   // may first have to find out whether a service is needed, and that takes a while.
-  const isReady = !isSending && next !== null
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the last one is handed over
-  useEffect(() => {
-    if (!isReady) return
-    changeSending({ next: null })
-    if (!refusal && next === order.text) void dispatch()
-  }, [isReady])
+  const dispatchNext = () => {
+    const { text } = order
+    const follow = () => {
+      const wanted = allowedIn(shownIn(bar.get()), records)
+      if (wanted.text === text) void dispatch(false, wanted)
+    }
+    changeSending({ next: { text, follow } })
+  }
 
   /** Whether the chief is about to send or change what the user has written. It may only use its own text. */
   const isUsersOwn = (event: MouseEvent) => !event.nativeEvent && !isChiefs && order.text !== ''
@@ -112,7 +113,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     event.preventDefault()
     if (event.repeat) return
     if (!isSending) void dispatch()
-    else if (!texts.includes(order.text)) changeSending({ next: order.text })
+    else if (!texts.includes(order.text)) dispatchNext()
   }
 
   return (
@@ -185,7 +186,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
         </RegButton>
       </div>
       <Choices order={order} onChange={change} />
-      {isSending && <OnItsWay request={texts.at(-1) ?? ''} isNextSent={next === order.text} />}
+      {isSending && <OnItsWay request={texts.at(-1) ?? ''} isNextSent={next?.text === order.text} />}
       <ErrorLine>{error}</ErrorLine>
     </div>
   )
@@ -208,10 +209,7 @@ function OnItsWay({ request, isNextSent }: { request: string; isNextSent: boolea
   )
 }
 
-/**
- * The content of the bar. When another view is shown, the chief's part is removed. So is a provider that the agent may not
- * use. An agent or provider that no longer exists stays chosen, or the request would go to somebody else unasked.
- */
+/** The content of the bar. When another view is shown, the chief's part is removed. */
 function useOrder(): Order {
   useEffect(
     () => () => {
@@ -220,8 +218,14 @@ function useOrder(): Order {
     },
     [],
   )
-  const { agents, providers } = useRecords()
-  const order = shownIn(bar.useValue())
+  return allowedIn(shownIn(bar.useValue()), useRecords())
+}
+
+/**
+ * A request without a provider that its agent may not use. An agent or provider that no longer exists stays chosen, or it
+ * would go to somebody else unasked.
+ */
+function allowedIn(order: Order, { agents, providers }: ReturnType<typeof useRecords>): Order {
   const agent = agents.value?.find(({ id }) => id === order.agentId)
   const provider = providers.value?.find(({ id }) => id === order.providerId)
   const isBarred = provider !== undefined && allowedTo(agent, [provider]).length === 0

@@ -4,8 +4,8 @@ import { createValue } from '../../../../lib/value.ts'
 interface Sending {
   /** The requests that are being handed over, the newest last. */
   readonly texts: readonly string[]
-  /** The request that the user has sent meanwhile. It waits for them. */
-  readonly next: string | null
+  /** The request that the user has sent meanwhile. It waits for them, whatever view is shown by then. */
+  readonly next: { readonly text: string; follow(): unknown } | null
   /** Why the last one that failed wasn't accepted. */
   readonly error: string | null
 }
@@ -19,10 +19,11 @@ export const changeSending = (part: Partial<Sending>): void => sending.set({ ...
 export async function whileOnItsWay<T>(text: string, handOver: () => Promise<T>) {
   changeSending({ texts: [...sending.get().texts, text], error: null })
   const answer = await handOver()
-  const { texts, error } = sending.get()
-  changeSending({
-    texts: texts.toSpliced(texts.indexOf(text), 1),
-    error: isDismissal(answer) ? error : (failureSentence(answer) ?? error),
-  })
+  const { texts, next, error: before } = sending.get()
+  const left = texts.toSpliced(texts.indexOf(text), 1)
+  const error = isDismissal(answer) ? before : (failureSentence(answer) ?? before)
+  const isNextsTurn = left.length === 0
+  sending.set({ texts: left, next: isNextsTurn ? null : next, error })
+  if (isNextsTurn && !error) next?.follow()
   return answer
 }
