@@ -2,9 +2,10 @@ import '../../frame/storage/testing.ts'
 
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
+import { db } from '../../frame/storage/index.ts'
 import { doAlone } from '../../frame/work/index.ts'
 import { registerWorkflowHandlers } from './channels.ts'
-import { computeNextRunAt, passOverMissed, startScheduler, tick } from './schedule.ts'
+import { computeNextRunAt, passOverMissed, setWorkflowSchedule, startScheduler, tick } from './schedule.ts'
 import { listWorkflowRuns } from './store/runs.ts'
 import { createWorkflow, getWorkflow, updateWorkflow } from './store/workflows.ts'
 
@@ -185,4 +186,145 @@ test('a journey takes the schedules along, and what has run in the morning doesn
   process.env.TZ = 'Europe/Berlin'
   tick()
   vi.useRealTimers()
+})
+
+/** What the clock shows at a moment, where the computer is, and whether the application has just been started. */
+type Moment = readonly [clock: string, zone?: string, isStart?: 'started']
+
+// Set on Sunday, 1 March 2026, at noon in Berlin. In 2020, an empty battery has set the clock back.
+test.each<[what: string, schedule: string, moments: readonly Moment[], runs: readonly string[]]>([
+  [
+    'on time, also when the clocks have changed',
+    'daily 09:00',
+    [
+      ['2026-03-02T09:00'],
+      ['2026-03-28T08:30'],
+      ['2026-03-28T09:00'],
+      ['2026-03-29T08:58'],
+      ['2026-03-29T09:00'],
+    ],
+    ['2026-03-02T08:01', '2026-03-28T07:31', '2026-03-28T08:01', '2026-03-29T07:00'],
+  ],
+  [
+    'missed while the application was closed',
+    'daily 09:00',
+    [['2026-03-02T14:00', undefined, 'started'], ['2026-03-02T15:00']],
+    ['2026-03-02T13:01'],
+  ],
+  [
+    'once a day, though the clock was years behind after the run',
+    'daily 09:00',
+    [
+      ['2026-03-02T09:00'],
+      ['2020-01-01T00:00', undefined, 'started'],
+      ['2026-03-02T14:00'],
+      ['2026-03-02T15:00', undefined, 'started'],
+      ['2026-03-03T09:00'],
+    ],
+    ['2026-03-02T08:01', '2026-03-03T08:01'],
+  ],
+  [
+    'made up for, though the clock was years behind at each start',
+    'daily 09:00',
+    [
+      ['2026-03-02T09:00'],
+      ['2020-01-01T00:00', undefined, 'started'],
+      ['2026-03-03T10:00'],
+      ['2020-01-01T00:00', undefined, 'started'],
+      ['2026-03-04T10:00'],
+    ],
+    ['2026-03-02T08:01', '2026-03-03T09:01', '2026-03-04T09:01'],
+  ],
+  [
+    'once a week, though the clock was years behind',
+    'weekly 1 09:00',
+    [
+      ['2026-03-02T09:00'],
+      ['2020-01-01T00:00', undefined, 'started'],
+      ['2026-03-04T14:00'],
+      ['2026-03-09T09:00'],
+    ],
+    ['2026-03-02T08:01', '2026-03-09T08:01'],
+  ],
+  [
+    'at its hour, though the clock was years ahead at the last run',
+    'daily 09:00',
+    [
+      ['2028-03-01T09:00', undefined, 'started'],
+      ['2026-03-02T08:00'],
+      ['2026-03-02T09:00'],
+      ['2026-03-03T09:00'],
+    ],
+    ['2026-03-02T08:01', '2026-03-03T08:01', '2028-03-01T08:01'],
+  ],
+  [
+    'further east, where its hour is past',
+    'weekly 1 09:00',
+    [
+      ['2026-03-02T10:00', 'Asia/Tokyo'],
+      ['2026-03-02T18:00', 'Asia/Tokyo'],
+      ['2026-03-09T09:00', 'Asia/Tokyo'],
+    ],
+    ['2026-03-02T01:01', '2026-03-09T00:01'],
+  ],
+  [
+    'further east, where its hour was past as the application was started',
+    'daily 09:00',
+    [
+      ['2026-03-02T10:00', 'Asia/Tokyo', 'started'],
+      ['2026-03-02T18:00', 'Asia/Tokyo'],
+    ],
+    ['2026-03-02T01:01'],
+  ],
+  [
+    'further east, not for an hour that was past as it was set',
+    'daily 07:00',
+    [
+      ['2026-03-01T22:00', 'Asia/Tokyo'],
+      ['2026-03-02T07:00', 'Asia/Tokyo'],
+    ],
+    ['2026-03-01T22:01'],
+  ],
+  [
+    'on each evening of a journey east',
+    'daily 23:00',
+    [
+      ['2026-03-02T23:00', 'America/New_York'],
+      ['2026-03-03T14:00', 'Europe/Berlin'],
+      ['2026-03-03T23:00', 'Europe/Berlin'],
+    ],
+    ['2026-03-03T04:01', '2026-03-03T22:01'],
+  ],
+  [
+    'further west, where its hour comes again',
+    'daily 09:00',
+    [
+      ['2026-03-02T09:00'],
+      ['2026-03-02T09:00', 'America/New_York'],
+      ['2026-03-03T09:00', 'America/New_York'],
+    ],
+    ['2026-03-02T08:01', '2026-03-03T14:01'],
+  ],
+])('a workflow runs %s', (_, schedule, moments, runs) => {
+  vi.useFakeTimers()
+  vi.setSystemTime(new Date('2026-03-01T12:00'))
+  const { id } = createWorkflow({ name: 'Report' })
+  setWorkflowSchedule(id, schedule)
+  tick()
+  for (const [clock, zone = 'Europe/Berlin', isStart] of moments) {
+    process.env.TZ = zone
+    vi.setSystemTime(new Date(clock))
+    if (isStart) startScheduler()
+    // After sleep, the first check only waits for the network.
+    else tick()
+    vi.advanceTimersByTime(60_000)
+    tick()
+    vi.clearAllTimers()
+  }
+  const started = listWorkflowRuns(id).map(({ startedAt }) => startedAt.slice(0, 16))
+  process.env.TZ = 'Europe/Berlin'
+  tick()
+  db.exec('DELETE FROM workflows')
+  vi.useRealTimers()
+  expect(started.toReversed()).toEqual(runs)
 })

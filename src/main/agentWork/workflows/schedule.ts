@@ -68,8 +68,16 @@ export function tick(): void {
   const hasSlept = lastTick !== undefined && Date.now() - lastTick > 2 * TICK_MS
   lastTick = Date.now()
   if (hasSlept) return
-  for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
+  for (const { id, scheduleCron, nextRunAt: due } of listDueWorkflows(new Date().toISOString())) {
     try {
+      const last = lastScheduledStart(id)
+      // What was due before the last run was computed while the clock was behind. The time that follows that run holds.
+      const wasBehind = last && last <= new Date() && new Date(due ?? '') <= last
+      const right = wasBehind && computeNextRunAt(scheduleCron ?? '', last)
+      if (right && right > new Date()) {
+        updateWorkflow(id, { nextRunAt: right.toISOString() })
+        continue
+      }
       // The workflow can't start now, so it stays due until it can.
       if (whatHinders(id)) continue
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
@@ -105,9 +113,13 @@ function renewTimes(): void {
   const now = new Date()
   for (const { id, scheduleCron, stored, next } of scheduled()) {
     if (stored <= now || stored.getTime() === next.getTime()) continue
+    const afterNext = computeNextRunAt(scheduleCron, next)
+    // The run that was to come, by the clock here. Further east its hour can be past: then it is due.
+    const half = ((afterNext?.getTime() ?? 0) - next.getTime()) / 2
+    const same = computeNextRunAt(scheduleCron, new Date(stored.getTime() - half))
     // Further west, the hour of a run that was made this morning comes once more.
-    const hasRun = lastScheduledStart(id)?.toDateString() === next.toDateString()
-    const due = hasRun ? computeNextRunAt(scheduleCron, next) : next
+    const hasRun = () => lastScheduledStart(id)?.toDateString() === next.toDateString()
+    const due = same && same <= next ? same : hasRun() ? afterNext : next
     updateWorkflow(id, { nextRunAt: due?.toISOString() })
   }
 }
