@@ -26,22 +26,23 @@ interface Watched {
   readonly from: number
   /** The last look that has worked, for a workflow that could start then. After a crash, no mail is lost. */
   readonly checked: number
+  /** The watch that this one has replaced, since it begins in the future: the clock was ahead then, or is behind now. */
+  readonly before?: Watched
 }
 
 let watched: Map<string, Watched> | undefined
 
 /** By workflow: what it has seen of its account's mail. First asked for at the start, when it still says how that ended. */
 export function mailWatched(): Map<string, Watched> {
-  watched ??= new Map(
-    stored().filter(
-      ([id, { accountId, checked }]) =>
-        Date.now() - checked < SHORT_BREAK_MS ||
-        getPlatformCredential(accountId)?.isValid === false ||
-        whatHinders(id),
-    ),
-  )
+  watched ??= new Map(stored().filter(([id, watch]) => goesOn(id, watch.before ?? watch)))
   return watched
 }
+
+/** Whether mail that has come since the last look still starts the workflow. */
+const goesOn = (workflowId: string, { accountId, checked }: Watched): boolean =>
+  Date.now() - checked < SHORT_BREAK_MS ||
+  getPlatformCredential(accountId)?.isValid === false ||
+  whatHinders(workflowId) !== null
 
 /** Earlier versions have only stored the time of the last look at each account. */
 function stored(): (readonly [id: string, Watched])[] {
@@ -73,10 +74,14 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   const begun = Date.now()
   const known = mailWatched()
   for (const { id } of workflows) {
-    const { accountId: before, from = 0 } = known.get(id) ?? {}
-    // If it begins in the future, the clock was wrong then.
-    if (before === accountId && from <= begun) continue
-    known.set(id, { accountId, from: begun - FIRST_MS, checked: begun - FIRST_MS })
+    const last = known.get(id)
+    const isSame = last?.accountId === accountId
+    const before = isSame ? last.before : undefined
+    const anew = { accountId, from: begun - FIRST_MS, checked: begun - FIRST_MS }
+    // The clock was behind, and is right again.
+    if (before && before.from <= begun) known.set(id, goesOn(id, before) ? before : anew)
+    else if (!isSame) known.set(id, anew)
+    else if (last.from > begun) known.set(id, { ...anew, before: before ?? last })
   }
   // Stored first. If this look fails, the next one begins at the same time.
   store()
@@ -86,13 +91,16 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   const emails = await checkForNewEmails(accountId, since, mail =>
     able.every(({ id }) => isEventSeen(id, mail)),
   )
+  // By mail from the future it shows that the clock is behind.
+  const isBehind = emails.some(({ receivedAt }) => receivedAt > begun + MARGIN_MS)
   for (const workflow of able) {
-    const { from = begun } = known.get(workflow.id) ?? {}
+    const { from = begun, before } = known.get(workflow.id) ?? {}
+    const first = (isBehind && before?.from) || from
     await startFor(
       workflow,
-      emails.filter(({ receivedAt }) => !(receivedAt < from)),
+      emails.filter(({ receivedAt }) => !(receivedAt < first)),
     )
-    known.set(workflow.id, { accountId, from, checked: begun })
+    known.set(workflow.id, { accountId, from, checked: begun, ...(isBehind && { before }) })
   }
   store()
 }
