@@ -1,10 +1,9 @@
 import type { Workflow } from '../../../../contract/index.ts'
-import { type Item, isSentByUser } from '../../../services/connections/index.ts'
+import type { Item } from '../../../services/connections/index.ts'
 import { untilTold } from '../../serviceActions/index.ts'
 import {
   beginWatch,
   getWatch,
-  isEventSeen,
   isJustMade,
   markEventSeen,
   noteChecked,
@@ -12,7 +11,7 @@ import {
   type Watch,
 } from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
-import { idFieldOf, sentAs, titleIn } from './own.ts'
+import { idFieldOf, isSentByRun, titleIn } from './own.ts'
 
 /**
  * Each look begins this much earlier than the last one has ended. Clocks differ, and services list some things late.
@@ -73,7 +72,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   const isOld = (id: string) => {
     const item = byId.get(id)
     const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
-    const isOwn = isSentByRun(workflow, item) || isJustMade(workflow.id, titleIn(item ?? {}) ?? '')
+    const isOwn = isSentByRun(workflow.id, mailIn(item)) || isJustMade(workflow.id, titleIn(item ?? {}) ?? '')
     return isMovedUp || isOnlyChanged(list, item, watch) || isOwn
   }
   const { true: old = [], false: found = [] } = Object.groupBy(unseen, id => String(isOld(id)))
@@ -101,9 +100,12 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
 const isOnlyChanged = ({ name }: WatchedList, item: Item = {}, { beganAt }: Watch): boolean =>
   name === 'events.list' && (item.status === 'cancelled' || bornAt(item) < Date.parse(beganAt) - MARGIN_MS)
 
-/** Whether a run of the workflow has sent this mail to the user. */
-const isSentByRun = ({ id, connectorAccountId }: Workflow, item: Item = {}): boolean =>
-  isEventSeen(id, sentAs(String(item.subject))) && isSentByUser(connectorAccountId ?? '', item)
+/** A mail as Microsoft lists it. */
+const mailIn = ({ subject, from, toRecipients }: Item = {}) => ({
+  subject: String(subject),
+  from: String(Object(from).emailAddress?.address),
+  to: JSON.stringify(toRecipients ?? ''),
+})
 
 const BORN = /^(created?|received)_?(at|on|time|date|datetime)?$/i
 

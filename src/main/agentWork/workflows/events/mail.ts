@@ -11,6 +11,7 @@ import { getWatch, isEventSeen, MAIL_PREF, markEventSeen } from '../store/trigge
 import { listExternalEventWorkflows } from '../store/workflows.ts'
 import { MARGIN_MS } from './lists.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
+import { isSentByRun } from './own.ts'
 
 /** How far back the first look goes. */
 const FIRST_MS = 4 * 60_000
@@ -107,7 +108,8 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
 
 async function startFor(workflow: Workflow, emails: readonly EmailEvent[]): Promise<void> {
   const wanted = fold(workflow.connectorConfig?.subjectFilter ?? '')
-  const isWanted = ({ subject }: EmailEvent) => fold(subject).includes(wanted)
+  const isWanted = (email: EmailEvent) =>
+    fold(email.subject).includes(wanted) && !isSentByRun(workflow.id, email)
   // Mail that doesn't fit the filter counts as seen, so that it starts nothing either when the filter is changed.
   for (const email of emails) if (!isWanted(email)) markEventSeen(workflow.id, email.id)
   await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))

@@ -70,7 +70,12 @@ registerConnectionHandlers()
 registerWorkflowHandlers()
 afterAll(vendors.stop)
 
-async function connect(platformId: string, accessToken: string, mcpServerUrl?: string) {
+async function connect(
+  platformId: string,
+  accessToken: string,
+  mcpServerUrl?: string,
+  userEmail = 'ann@example.org',
+) {
   const names = { platformId, platformName: platformId, platformIcon: '', alias: 'Mine' }
   const added = await request(
     'platform:add',
@@ -86,7 +91,7 @@ async function connect(platformId: string, accessToken: string, mcpServerUrl?: s
       ? {}
       : {
           accessToken,
-          userEmail: 'ann@example.org',
+          userEmail,
           expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
         },
   )
@@ -233,6 +238,55 @@ test('a summary that a workflow mails to its user isn’t summed up in turn', as
   microsoft.mails.push({ id: 'order', subject: 'Order', receivedDateTime: new Date().toISOString() })
   await look()
   expect(runs()).toEqual(['completed'])
+})
+
+test('nor is one that it sends from another account, while a customer’s with the same subject is', async () => {
+  const atGmail = await connect(
+    'google_workspace',
+    google.issue(['https://mail.google.com/']),
+    undefined,
+    'ann@shop.example',
+  )
+  const sending = {
+    platformId: 'microsoft_365',
+    platformCredentialId: atMicrosoft,
+    capabilityId: 'me.sendMail',
+  }
+  const runs = await watch(atGmail, {}, sending)
+  const arrive = (From: string, Subject: string) =>
+    google.mails.push({
+      id: `a${google.mails.length}`,
+      internalDate: String(Date.now()),
+      payload: {
+        headers: Object.entries({ From, To: 'ann@shop.example', Subject }).map(([name, value]) => ({
+          name,
+          value,
+        })),
+      },
+      snippet: 'A lamp',
+    })
+  vendors.ollama.always(() => {
+    arrive('Ann <Ann@example.org>', 'Summary')
+    const toRecipients = [{ emailAddress: { address: 'ann@shop.example' } }]
+    return taking('me.sendMail', {
+      message: { subject: 'Summary', body: { content: 'A lamp' }, toRecipients },
+    })
+  })
+  arrive('Bob <bob@example.org>', 'Order')
+  await look()
+  expect(runs()).toEqual(['completed'])
+  arrive('Eve <eve@example.org>', 'Summary')
+  await look()
+  expect(runs()).toEqual(['completed', 'completed'])
+
+  // The user sends receipts from their telephone, each of which goes to somebody else.
+  const message = { subject: 'Scan', toRecipients: [{ emailAddress: { address: 'tax@example.org' } }] }
+  vendors.ollama.always(taking('me.sendMail', { message }))
+  for (let scan = 0; scan < 2; scan++) {
+    arrive('ann@example.org', 'Scan')
+    await look()
+  }
+  expect(runs()).toHaveLength(4)
 })
 
 test('an order that a workflow adds starts nothing; one whose number a bill has elsewhere does', async () => {

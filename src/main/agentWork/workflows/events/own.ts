@@ -1,6 +1,6 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import { messageOf } from '../../../frame/errors/index.ts'
-import { type Item, type Row, withServiceToken } from '../../../services/connections/index.ts'
+import { type Item, isFromUser, type Row, withServiceToken } from '../../../services/connections/index.ts'
 import { type Change, saysOverwriting } from '../../serviceActions/index.ts'
 import type { Run } from '../runs/live.ts'
 import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen } from '../store/triggers.ts'
@@ -76,7 +76,10 @@ async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Pr
   const isChanged =
     saysOverwriting(change.name) &&
     Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
-  return [subject ? sentAs(subject) : [], isChanged ? [] : justMade(titleIn(change.input))].flat()
+  return [
+    subject ? sentTo(change.input, subject) : [],
+    isChanged ? [] : justMade(titleIn(change.input)),
+  ].flat()
 }
 
 /** By this, something new is known as a run's own where the service has told no id of it. */
@@ -85,8 +88,26 @@ export const titleIn = ({ title, summary, name }: Item): string | undefined =>
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
 
-/** Stands for a mail that was sent, where the service tells no id of it. */
-export const sentAs = (subject: string): string => `sent: ${subject}`
+/** Stands for a mail that was sent to an address, where the service tells no id of it. */
+const sentAs = (subject: string, to: string): string => `sent: ${subject} → ${to.toLowerCase()}`
+
+const TEXTS = /^(body|content|html|text)$/i
+
+function sentTo(input: Item, subject: string): string[] {
+  const head = JSON.stringify(input, (name, value) => (TEXTS.test(name) ? undefined : value))
+  const addresses = addressesIn(head)
+  return (addresses.length > 0 ? addresses : ['']).map(to => sentAs(subject, to))
+}
+
+const addressesIn = (text: string): string[] => text.match(/[^\s"'<>(),;:\\]+@[^\s"'<>(),;:\\]+/g) ?? []
+
+/**
+ * Whether a run of the workflow has sent this mail, from any of the user's accounts. Others may write with the same subject, and
+ * so may the user what the run has passed on to somebody else.
+ */
+export const isSentByRun = (workflowId: string, mail: Readonly<Record<'subject' | 'from' | 'to', string>>) =>
+  ['', ...addressesIn(mail.to)].some(to => isEventSeen(workflowId, sentAs(mail.subject, to))) &&
+  isFromUser(mail.from)
 
 const subjectIn = (input: Item): string | undefined => {
   const { subject = (input.message as Item | undefined)?.subject } = input

@@ -199,35 +199,39 @@ test.each([
   ['years behind, after weeks', -6 * 365, false, 21, 1],
   ['weeks behind', -21, true, 0.001, 2],
   ['hours ahead', 0.2, true, 0.001, 2],
-])('a clock that is %s for a while starts no run for old mail', async (_, daysWrong, isReachable, daysOff, runs) => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  const day = 86_400_000
-  const account = await toGoogle()
-  for (let mail = 0; mail < 30; mail++) google.mails.push(arrived(`a${mail}`, Date.now() - (mail + 1) * day))
-  const id = await watch(account, {})
-  await poll()
-  await poll()
-  // The application is closed, and a mail comes.
-  let now = Date.now() + (daysOff * day) / 2
-  google.mails.push(arrived('b1', now, 'meanwhile'))
-  now += (daysOff * day) / 2
-  vi.setSystemTime(now + daysWrong * day)
-  vi.resetModules()
-  const anew = await import('./poller.ts')
-  anew.startEventPoller()
-  for (let look = 0; look < 2; look++) {
-    if (!isReachable) google.refuse(500, 'Backend Error')
+])(
+  'a clock that is %s for a while starts no run for old mail',
+  async (_, daysWrong, isReachable, daysOff, runs) => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const day = 86_400_000
+    const account = await toGoogle()
+    for (let mail = 0; mail < 30; mail++)
+      google.mails.push(arrived(`a${mail}`, Date.now() - (mail + 1) * day))
+    const id = await watch(account, {})
+    await poll()
+    await poll()
+    // The application is closed, and a mail comes.
+    let now = Date.now() + (daysOff * day) / 2
+    google.mails.push(arrived('b1', now, 'meanwhile'))
+    now += (daysOff * day) / 2
+    vi.setSystemTime(now + daysWrong * day)
+    vi.resetModules()
+    const anew = await import('./poller.ts')
+    anew.startEventPoller()
+    for (let look = 0; look < 2; look++) {
+      if (!isReachable) google.refuse(500, 'Backend Error')
+      await anew.pollOnce()
+    }
+    vi.setSystemTime(now + 60_000)
     await anew.pollOnce()
-  }
-  vi.setSystemTime(now + 60_000)
-  await anew.pollOnce()
-  google.mails.push(arrived('b2', Date.now(), 'next'))
-  vi.setSystemTime(now + 120_000)
-  await anew.pollOnce()
-  const started = contexts(id).map(context => /Subject: (.*)/.exec(context ?? '')?.[1])
-  vi.useRealTimers()
-  expect(started).toEqual(['meanwhile', 'next'].slice(-runs))
-})
+    google.mails.push(arrived('b2', Date.now(), 'next'))
+    vi.setSystemTime(now + 120_000)
+    await anew.pollOnce()
+    const started = contexts(id).map(context => /Subject: (.*)/.exec(context ?? '')?.[1])
+    vi.useRealTimers()
+    expect(started).toEqual(['meanwhile', 'next'].slice(-runs))
+  },
+)
 
 test('what an earlier version has noted of an account holds for each of its workflows', async () => {
   const account = await toGoogle()

@@ -1,4 +1,7 @@
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { withServiceToken } from '../accessToken.ts'
+import { emailIn, isSameAccount } from '../accounts.ts'
+import { listPlatformCredentials } from '../credentials.ts'
 import { type Item, itemsIn } from '../items.ts'
 import { carryOut } from '../refusals.ts'
 import { getPlatformCredentialData } from '../secrets.ts'
@@ -48,8 +51,17 @@ interface Mail {
   readonly toRecipients?: readonly Recipient[]
 }
 
+/** Whether a mail with this sender comes from any of the user's accounts. */
+export function isFromUser(from: string): boolean {
+  const address = /<([^<>]*)>\s*$/.exec(from)?.[1] ?? from
+  const own = listPlatformCredentials(DEFAULT_WS_ID).flatMap(
+    ({ id, alias }) => getPlatformCredentialData(id)?.userEmail || emailIn(alias) || [],
+  )
+  return own.some(each => isSameAccount(each, address))
+}
+
 /** Whether the user has sent a mail. Microsoft also lists sent mail. */
-export const isSentByUser = (credentialId: string, { from }: Mail): boolean => isUser(credentialId, from)
+const isSentByUser = (credentialId: string, { from }: Mail): boolean => isUser(credentialId, from)
 
 /** One to themselves counts as received. */
 const isToUser = (credentialId: string, { toRecipients = [] }: Mail) =>
