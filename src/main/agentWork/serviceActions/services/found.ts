@@ -33,8 +33,6 @@ export interface Found extends Timed {
   readonly seriesMasterId?: string
   /** Of a whole series, at Google. */
   readonly recurrence?: unknown
-  /** `seriesMaster` of a whole series, at Microsoft. */
-  readonly type?: string
 }
 
 type Ask = (id: string, input: Input) => Promise<unknown>

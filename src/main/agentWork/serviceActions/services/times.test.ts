@@ -139,4 +139,18 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     })
     expect(withTimes(monday, {}, true).start).toEqual(utc(instant))
   })
+
+  test('Microsoft repeats a series by the user’s zone once it is moved', () => {
+    const [nine, ten] = ['09', '10'].map(hour =>
+      utc(new Date(`2027-01-04T${hour}:00`).toISOString().slice(0, -1)),
+    )
+    const own = { type: 'seriesMaster', start: nine, end: ten }
+    const moved = withTimes(from('2027-01-04T10:00'), own, true)
+    const at = (hour: string) => ({ dateTime: `2027-01-04T${hour}:00:00`, timeZone: zone })
+    expect(moved).toEqual({ start: at('10'), end: at('11') })
+    expect(inOwnWords({ route: 'rest', input: moved } as never).input).toEqual({
+      start: '2027-01-04 10:00',
+      end: '2027-01-04 11:00',
+    })
+  })
 })

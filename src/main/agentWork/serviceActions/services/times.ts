@@ -15,6 +15,8 @@ export interface Timed {
   readonly end?: Time
   /** Microsoft’s sign for whole days. Their times are midnights in Greenwich. */
   readonly isAllDay?: boolean | null
+  /** `seriesMaster` of a whole series, at Microsoft. */
+  readonly type?: string
 }
 
 const HOUR_MS = 3_600_000
@@ -38,7 +40,8 @@ export function inDays({ start, end, isAllDay }: Timed): Timed {
 /**
  * The fields with times in a form that calendars accept. If only the day of an event changes, it keeps its hour, and whole
  * days stay whole. If no end is given, it stays as long as it was; a new event lasts an hour, or the day that was named.
- * Google gets the zone as well, by which it repeats a series. Microsoft gets the times of Greenwich, and a sign for whole days.
+ * Google gets the zone as well, by which it repeats a series. Microsoft gets the times of Greenwich, or for a series those of the
+ * user's clock, and a sign for whole days.
  */
 export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false): Input {
   const input = Object.fromEntries(Object.entries(given).filter(([name, value]) => !isBlankTime(name, value)))
@@ -51,7 +54,7 @@ export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false
   }
   // An hour says more than the sign for whole days.
   const isMarked = isAllDay === true && ![input.start, input.end].some(hasHour)
-  const zone = isMicrosoft ? undefined : Intl.DateTimeFormat().resolvedOptions().timeZone
+  const zone = isMicrosoft ? undefined : ownZone()
   const own = inDays(present)
   const wasWhole = Boolean(own.start?.date)
   const wanted = inDays({ ...(input as Timed), isAllDay: isMarked })
@@ -67,7 +70,9 @@ export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false
   const end = isEmpty
     ? after(start, {})
     : (alike(ends) ?? (start && after(start, wasWhole === isWhole ? own : {})))
-  const times = { ...(start && { start }), end }
+  const isSeries = isMicrosoft && present.type === 'seriesMaster'
+  const [first, last] = isSeries ? [start, end].map(inOwnZone) : [start, end]
+  const times = { ...(first && { start: first }), end: last }
   if (zone && wasWhole && !isWhole) {
     // The old day has to be removed, since Google refuses an event with both.
     return { ...input, start: { ...start, date: null }, end: { ...end, date: null } }
@@ -99,6 +104,14 @@ const timed = (written: string, own?: Time, zone?: string): Time => ({
   ...inUtc(written),
   ...(zone && { timeZone: own?.timeZone ?? zone }),
 })
+
+/** An instant as the user's own clock shows it. */
+const inOwnZone = (time?: Time): Time | undefined =>
+  time?.dateTime && time.timeZone === 'UTC'
+    ? { dateTime: `${onClock(momentOf(time))}:00`, timeZone: ownZone() }
+    : time
+
+const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone
 
 function settled(written: unknown, own?: Time, zone?: string): Time | undefined {
   if (!written) return undefined
@@ -173,7 +186,7 @@ export function onOwnClock<T>(data: T): T {
     const { dateTime = '', timeZone } = time
     // Whole days begin at midnight in every zone.
     if (isAllDay && dateTime) return { date: dateTime.slice(0, 10) }
-    if (OFFSET.test(dateTime) || (dateTime && timeZone === 'UTC'))
+    if (OFFSET.test(dateTime) || (dateTime && ['UTC', ownZone()].includes(timeZone ?? '')))
       return { dateTime: onClock(momentOf(time)) }
     const isWhole = isAllDay || (value as { readonly isAllDay?: unknown }).isAllDay === true
     return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, shown(each, isWhole)]))
