@@ -220,13 +220,17 @@ const withInstants = (search: string): string =>
     return `${name}${gap}${sign}${quote}${inUtc(isWithDay ? `${time}T24:00` : time).dateTime}`
   })
 
-const TIME_IN_FILTER = /\b(?:start|end)\/dateTime\s+(g|l)[et]\s+'([^']+)'(\s+and\s+)?/g
+const TIME_IN_FILTER = /\b(?:start|end)\/dateTime\s+(g|l)(e|t)\s+'([^']+)'(\s+and\s+)?/g
 
 /** Reads the time span out of a filter. Inside the filter it would be compared with the first date of each series. */
 function spanIn(filter: string): Input {
   const times = [...filter.matchAll(TIME_IN_FILTER)]
   if (times.length === 0) return {}
-  const [startDateTime, endDateTime] = ['g', 'l'].map(sign => times.find(([, than]) => than === sign)?.[2])
+  const [startDateTime, endDateTime] = ['g', 'l'].map(sign => {
+    const [, , than, time = ''] = times.find(([, each]) => each === sign) ?? []
+    // What is before a day doesn't include it.
+    return sign === 'l' && than === 't' && isDay(time) ? `${time}T00:00` : time
+  })
   return {
     $filter: filter.replace(TIME_IN_FILTER, '').replace(/\s+and\s*$/, '') || undefined,
     ...(startDateTime && { startDateTime }),

@@ -120,6 +120,15 @@ test.each<[string, string, string, string, string?]>([
     "$filter: start/dateTime ge '2026-03-04T00:00Z' and end/dateTime le '2026-03-05T00:00Z' and isAllDay eq false",
     'GET /v1.0/me/calendarView?startDateTime=2026-03-04T00:00Z&endDateTime=2026-03-05T00:00Z&$top=20&$filter=isAllDay eq false&$orderby=start/dateTime',
   ],
+  ...(['lt', 'le'] as const).map(
+    (than, day) =>
+      [
+        'microsoft_365',
+        'me.events.list',
+        `$filter: start/dateTime ge '2026-03-04' and start/dateTime ${than} '2026-03-05'`,
+        `GET /v1.0/me/calendarView?startDateTime=2026-03-04T08:00:00.000Z&endDateTime=2026-03-0${5 + day}T08:00:00.000Z&$top=20&$orderby=start/dateTime`,
+      ] as [string, string, string, string],
+  ),
   ['microsoft_365', 'me.messages.list', '', 'GET /v1.0/me/messages?$top=20'],
   ['microsoft_365', 'me.messages.get', `Read the paid invoice ${ID}`, `GET /v1.0/me/messages/${ID}`],
   [
