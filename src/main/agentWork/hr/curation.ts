@@ -1,5 +1,5 @@
 import { markedInFile, STRANGERS } from '../../../contract/workOf.ts'
-import { withoutHidden } from '../../frame/text/index.ts'
+import { localMinute, withoutHidden } from '../../frame/text/index.ts'
 import { appendToAgentFile, promoteToKnowledge } from '../../records/agents/index.ts'
 import { getAgentTrustStats } from '../../records/trust/index.ts'
 
@@ -30,7 +30,7 @@ export function requestHrCuration({
   const told = inOneLine(content)
   if (!told) return { ok: false, reason: 'Nothing to record — the content was empty.' }
   const noted = markedInFile(isByStrangers ? `${targetAgentId} ${STRANGERS}` : '', told)
-  const entry = `\n- ${noted}\n  _(${originFor(source)}, ${new Date().toISOString().slice(0, 10)})_\n`
+  const entry = `\n- ${noted}\n  _(${originFor(source)}, ${localMinute(new Date()).slice(0, 10)})_\n`
   if (source.kind === 'hr') {
     const answer = promoteToKnowledge(targetAgentId, entry, getAgentTrustStats(targetAgentId).trustMode)
     return { ok: true, file: FILE, gated: answer === 'needs_confirmation' }

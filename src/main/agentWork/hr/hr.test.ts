@@ -309,4 +309,12 @@ test('curated knowledge says where it comes from', () => {
   expect(fileOf('Knowledge.md')).toMatch(
     /\n- Otters swim\.\n {2}_\(via Chief, from https:\/\/a\.example\/, \d{4}-/,
   )
+
+  // The evening of 4 March in Los Angeles.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-03-05T02:00:00Z') })
+  process.env.TZ = 'America/Los_Angeles'
+  curate('It opens tomorrow.')
+  process.env.TZ = 'UTC'
+  vi.useRealTimers()
+  expect(fileOf('Knowledge.md')).toMatch(/It opens tomorrow\.\n.*, 2027-03-04\)_/)
 })

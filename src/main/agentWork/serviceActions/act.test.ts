@@ -27,7 +27,7 @@ await import('../../frame/storage/testing.ts')
 const { registerActingHandlers } = await import('./index.ts')
 const { act } = await import('./act.ts')
 const { installSkill } = await import('../skills/index.ts')
-const { asOutsideText } = await import('../../frame/text/index.ts')
+const { asOutsideText, localMinute } = await import('../../frame/text/index.ts')
 const { createAgent, getAgent, updateAgent, writeAgentFile } = await import('../../records/agents/index.ts')
 const { disconnectAll, getMcpEndpoint, registerConnectionHandlers } = await import(
   '../../services/connections/index.ts'
@@ -1375,6 +1375,23 @@ test.each([
   expect(await task(platform, 'Save this', onIt)).toMatchObject({ success: true })
 })
 
+test('“tomorrow” counts from when it was asked for, however long a question has waited', async () => {
+  const event = (summary: string) => ({ summary, start: { dateTime: nine(2).toISOString() } })
+  choosing(
+    ['events.insert', { ...event('Dentist'), more_follows: true }],
+    ['events.insert'],
+    ['events.insert', event('Lunch')],
+  )
+  ask.mockImplementationOnce(() => {
+    db.run("UPDATE tasks SET created_at = ? WHERE status = 'running'", ['2026-03-02T09:00:00.000Z'])
+    return answers.yes
+  })
+  await task('google_calendar', 'Tomorrow: the dentist at 9, and lunch at noon')
+  const told = vendors.openai.asked.map(({ body }) => JSON.stringify(body))
+  const isDated = (text: string) => /This was asked for on Monday,? 2 March 2026/.test(text)
+  expect([told.findIndex(isDated) > 0, isDated(told.at(-1) ?? '')]).toEqual([true, true])
+})
+
 test('a text that a model puts into the wrong field of an event comes into the right one', async () => {
   google.events.clear()
   const lunch = { summary: 'Lunch', start: { dateTime: nine(2).toISOString() } }
@@ -1387,7 +1404,7 @@ test('a text that a model puts into the wrong field of an event comes into the r
 test('an event is changed though a model passes along what stays, and fills in blanks', async () => {
   const recurrence = { pattern: { type: 'weekly', daysOfWeek: ['monday'] }, range: { type: 'noEnd' } }
   const body = { contentType: 'html', content: '<p>Daily</p>' }
-  const [id, when] = ['series0001abcdef', { dateTime: nine(3).toISOString() }]
+  const [id, when] = ['series0001abcdef', { dateTime: `${localMinute(nine(3)).replace(' ', 'T')}:00` }]
   const location = { displayName: 'Room 1' }
   const more = { type: 'seriesMaster', recurrence, body, location }
   microsoft.calendar.splice(0, Infinity, event(id, 'Standup', 1, more))
