@@ -95,6 +95,15 @@ test('a task is answered before all eyes, and its result is kept in every place'
   expect(stagedNotes()).toMatchObject([{ taskId: id, result: text }])
 })
 
+test('a step that has waited for a yes counts “tomorrow” from its own day', () => {
+  const id = newTask()
+  expect(requestFor(agent, id, 'Say it').systemPrompt).not.toContain('asked for on')
+  db.run('UPDATE tasks SET created_at = ? WHERE id = ?', ['2026-03-02T12:00:00.000Z', id])
+  expect(requestFor(agent, id, 'Say it').systemPrompt).toMatch(
+    /^Today is .*\. This was asked for on Monday, 2 March 2026\. /m,
+  )
+})
+
 test('an agent that tells what it has done in a service isn’t told that it can only write', () => {
   const id = newTask()
   const prompt = () => requestFor(agent, id, 'Say it').systemPrompt

@@ -18,10 +18,18 @@ const NO_SEARCH =
   "You can't look anything up for this, neither on the web nor elsewhere. Where it asks for what is new, and that isn't given to you, say that you don't know it."
 
 /** The day alone: with the hour, vendors couldn't reuse what they have read of a prompt. */
-function today(): string {
-  const now = new Date()
-  const date = now.toLocaleDateString('en-GB', { day: 'numeric', month: 'long', year: 'numeric' })
-  return `Today is ${now.toLocaleDateString('en-GB', { weekday: 'long' })}, ${date}.`
+const today = (): string => `Today is ${dayOf(new Date())}.`
+
+function dayOf(time: Date): string {
+  const date = time.toLocaleDateString('en-GB', { day: 'numeric', month: 'long', year: 'numeric' })
+  return `${time.toLocaleDateString('en-GB', { weekday: 'long' })}, ${date}`
+}
+
+/** From when “tomorrow” counts in a task that has waited for its user's yes. Empty for one of today. */
+export function whenAsked(task: Task | null): string {
+  const asked = task && new Date(task.createdAt)
+  if (!asked || asked.toDateString() === new Date().toDateString()) return ''
+  return `This was asked for on ${dayOf(asked)}. Count “today”, “tomorrow” and the like from that day.`
 }
 
 /**
@@ -43,7 +51,7 @@ export function systemPromptFor(
     buildAgentContext(id, 'task', task && projectOf(task), isShort).prompt,
     workStyle(agent),
     LANGUAGE,
-    today(),
+    [today(), whenAsked(task)].join(' ').trim(),
     // What it has done in a service, it is to tell.
     task?.meta.changed ? '' : task?.meta.step?.isForReaders ? FOR_READERS : ONLY_WRITES,
     canSearch || task?.meta.changed ? '' : NO_SEARCH,

@@ -1,29 +1,24 @@
 import { asOutsideText, firstPart } from '../../frame/text/index.ts'
 import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
+import { whenAsked } from '../dispatch/index.ts'
 import type { JobSoFar } from './job.ts'
 import { keepInTask } from './send.ts'
 
 /** What the user wants, and all that models may know when they choose what is done. */
 export function ownWords({ request, targetResourceId, done, taskId }: JobSoFar): string {
   const now = new Date()
-  const asked = new Date(getTask(taskId)?.createdAt ?? now)
-  // It may have waited for the user's yes.
-  const isOlder = asked.toDateString() !== now.toDateString()
+  const asked = whenAsked(getTask(taskId))
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   return [
     request,
     '',
-    `(It is ${inFull(now)}, ${timeZone}.)`,
-    ...(isOlder
-      ? [`(This was asked for on ${inFull(asked)}. Count “today”, “tomorrow” and the like from that day.)`]
-      : []),
+    `(It is ${now.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' })}, ${timeZone}.)`,
+    ...(asked ? [`(${asked})`] : []),
     ...(targetResourceId ? [`(It is about the one with the id ${targetResourceId}.)`] : []),
     ...(done.length > 0 ? [`(Done so far, in this order: ${done.map(({ name }) => name).join(', ')}.)`] : []),
   ].join('\n')
 }
-
-const inFull = (time: Date): string => time.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' })
 
 /** How much of each answer is kept at least. With less, a model can't see what it is about. */
 const LEAST = 500
