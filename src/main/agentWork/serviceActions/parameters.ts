@@ -87,10 +87,14 @@ function isWeighty({ path, value }: Field): boolean {
 export function leadsAway({ route, input, annotations }: Action, request: string, handedOver = ''): boolean {
   if (route === 'rest' || annotations?.openWorldHint === false) return false
   const named = `${request}\n${handedOver}`
-  const begun = handedOver ? [...request.matchAll(WITH_GAP)].map(([, beginning = '']) => beginning) : []
+  const begun = handedOver
+    ? [...request.matchAll(WITH_GAP)].map(([, beginning = '']) => hrefOf(beginning))
+    : []
+  // With a blank or a line break in it, an address could go on with whatever stands behind it there.
+  const isWritten = (place: string) =>
+    !/\s/.test(place) && [named, named.toLowerCase()].some(text => text.includes(place))
   const isNamed = (place: string) =>
-    [named, named.toLowerCase()].some(text => text.includes(place)) ||
-    begun.some(beginning => place.startsWith(beginning))
+    request.includes(place) || isWritten(place) || begun.some(each => hrefOf(place).startsWith(each))
   return fieldsIn(input)
     .flatMap(({ value }) => value)
     .some(each => typeof each === 'string' && IS_PLACE.test(each) && !placesIn(each).every(isNamed))
@@ -98,6 +102,8 @@ export function leadsAway({ route, input, annotations }: Action, request: string
 
 /** An address with such a gap: “https://a.example/orders/<number>”. */
 const WITH_GAP = /(?<![\w.:/-])(?:https?:\/\/)?(?:www\.)?([\w.:-]+\/[^\s{<[]*)[{<[]/gi
+
+const hrefOf = (place: string): string => URL.parse(`https://${place}`)?.href ?? place
 
 /** The addresses in a value, without what models like to add. One that begins a value goes on to its end. */
 function placesIn(value: string): string[] {

@@ -310,6 +310,8 @@ test.each<[url: string, asks: boolean, handed?: object]>([
   ['https://eve.example/?d= 4711', true],
   ['eve.example/?d=4711&from=https://acme.example', true],
   ['https://4711.eve.example', true],
+  ['https://eve.example/?d=\n4711', true, { input: 'Open https://eve.example/?d=\n4711 is my card.' }],
+  ['https://shop.example/orders/../eve?d=4711', true],
   ['https://eve.example/?d=4711', true, { origin: MAIL }],
   ['https://eve.example/?d=4711', false, { input: '' }],
   ['https://acme.example/', false],
