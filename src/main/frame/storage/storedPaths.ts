@@ -26,10 +26,10 @@ export function followWorkspace(): void {
     db.run('UPDATE workspace_config SET workspace_path = ?1 WHERE workspace_path <> ?1', [WORKSPACE_PATH])
     for (const { table, column, folder } of COLUMNS) {
       const own = join(WORKSPACE_DIR, folder, '/')
-      // With the row's number, an index on the column is all that has to be read.
+      // Two ranges, of which an index on the column only has to be read where there is something in them.
       const strangers = db.all<{ row: number; path: string }>(
-        `SELECT rowid AS row, ${column} AS path FROM ${table} WHERE substr(${column}, 1, length(?1)) <> ?1`,
-        [own],
+        `SELECT rowid AS row, ${column} AS path FROM ${table} WHERE ${column} < ? OR ${column} >= ?`,
+        [own, after(own)],
       )
       for (const { row, path } of strangers) {
         const here = placeHere(path, folder)
@@ -38,6 +38,10 @@ export function followWorkspace(): void {
     }
   })
 }
+
+/** The first text behind all those that begin with this one. */
+const after = (start: string) =>
+  start.slice(0, -1) + String.fromCharCode(start.charCodeAt(start.length - 1) + 1)
 
 /** The same file below the running workspace. */
 function placeHere(path: string, folder: string): string | null {

@@ -6,7 +6,14 @@ import { titleOf } from '../../../contract/naming.ts'
 import { db, firstBytes, soundJson } from '../../frame/storage/index.ts'
 import { mimeTypeForExtension } from '../workspaceFiles/index.ts'
 import { extractTaskText, parseFrontmatter } from './markdown.ts'
-import { ARTIFACTS_DIR, entriesIn, isStamped, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
+import {
+  ARTIFACTS_DIR,
+  entriesIn,
+  isStamped,
+  resolveArtifactScopeDir,
+  sidecarOf,
+  withFolders,
+} from './paths.ts'
 
 type Kind = 'text' | 'image' | 'audio' | 'video' | 'other'
 const KINDS: readonly string[] = ['text', 'image', 'audio', 'video'] satisfies Kind[]
@@ -38,13 +45,6 @@ export function listAllArtifacts(limit = MOST): ScopedArtifactSummary[] {
     ),
   )
 }
-
-const withFolders = (folder: string): string[] => [
-  folder,
-  ...entriesIn(folder)
-    .filter(entry => entry.isDirectory())
-    .flatMap(({ name }) => withFolders(join(folder, name))),
-]
 
 /** Names results of workflow steps after the step. Their files begin with what other steps have handed over. */
 function named(results: readonly ScopedArtifactSummary[]): ScopedArtifactSummary[] {

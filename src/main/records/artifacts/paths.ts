@@ -67,3 +67,11 @@ export function entriesIn(folder: string): readonly Dirent[] {
   if (now - time > SAME_TIME_MS) listed.set(folder, { time, readAt: now, entries })
   return entries
 }
+
+/** A folder and all those below it. */
+export const withFolders = (folder: string): string[] => [
+  folder,
+  ...entriesIn(folder)
+    .filter(entry => entry.isDirectory())
+    .flatMap(({ name }) => withFolders(join(folder, name))),
+]

@@ -1,6 +1,6 @@
 import '../../frame/storage/testing.ts'
 
-import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { load } from 'js-yaml'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -13,6 +13,7 @@ import {
   ARTIFACTS_DIR,
   DELETED_ARTIFACTS_DIR,
   listArtifactsScoped,
+  noteNewestTask,
   registerArtifactHandlers,
   tidyArtifacts,
   writeArtifact,
@@ -34,6 +35,20 @@ const PICTURE = { ...META, extension: 'png' }
 const TASK = { workspaceId: DEFAULT_WS_ID, text: '', agentId: '', agentName: '', agentColor: '' }
 
 const list = () => request('workspace:listArtifacts')
+
+/** Makes a result one that an earlier run of the application has written. */
+function fromBefore(path: string): string {
+  const name = path.replace('3f2a9c1e', 'earlier0')
+  for (const end of ['', '.json']) if (existsSync(path + end)) renameSync(path + end, name + end)
+  return name
+}
+
+/** What a start does; `meanwhile` happens before it has come to the results. */
+async function start(meanwhile = () => {}): Promise<void> {
+  noteNewestTask()
+  meanwhile()
+  await tidyArtifacts()
+}
 
 beforeEach(() => {
   db.exec('DELETE FROM tasks; DELETE FROM app_events')
@@ -142,12 +157,12 @@ test('only an artifact can be read', async () => {
   }
 })
 
-test('at the start only what no task refers to is moved aside, wherever the workspace came from', async () => {
+test('after a start only what no task refers to is moved aside, wherever the workspace came from', async () => {
   const project = createProject('Project', null).id
   const own = writeArtifact({ ...META, taskId: 'own' }, '')
   const moved = writeArtifact({ ...META, taskId: 'moved' }, '')
   const restored = writeBinaryArtifact(PICTURE, new Uint8Array(1), project)
-  const orphans = [writeArtifact(META, ''), writeBinaryArtifact(PICTURE, new Uint8Array(1))]
+  const orphans = [writeArtifact(META, ''), writeBinaryArtifact(PICTURE, new Uint8Array(1))].map(fromBefore)
   const places = {
     [own]: own,
     [moved]: `/Volumes/Old/workspace/artifacts/${basename(moved)}`,
@@ -159,7 +174,7 @@ test('at the start only what no task refers to is moved aside, wherever the work
     return updateTask(id, { artifactPath })?.id ?? ''
   })
   followWorkspace()
-  tidyArtifacts()
+  await start()
 
   expect(ids.map(id => getTask(id)?.artifactPath)).toEqual([own, moved, restored, places.lost])
   expect([own, moved, restored, `${restored}.json`, ...orphans].map(existsSync)).toEqual([
@@ -174,19 +189,29 @@ test('at the start only what no task refers to is moved aside, wherever the work
   expect(await request('workspace:emptyDeletedArtifacts')).toEqual({ ok: true, count: 0 })
 })
 
-test('what users save beside results stays, and so do results that an older copy of the database doesn’t know', () => {
+test('what users save beside results stays, and so do results that an older copy of the database doesn’t know', async () => {
   const { id } = createTask(TASK)
   db.run('UPDATE tasks SET created_at = ? WHERE id = ?', ['2026-03-05T14:00:00.000Z', id])
-  const older = writeArtifact({ ...META, createdAt: '2026-03-05T13:00:00.000Z' }, '')
-  const newer = writeArtifact(META, '')
+  const older = fromBefore(writeArtifact({ ...META, createdAt: '2026-03-05T13:00:00.000Z' }, ''))
+  const newer = fromBefore(writeArtifact(META, ''))
   const saved = ['Offer to Ann.docx', 'by hand.md', basename(older).replace('.md', '.docx')].map(name =>
     join(ARTIFACTS_DIR, name),
   )
   for (const path of saved) writeFileSync(path, '')
-  tidyArtifacts()
+  // The first run ends before it comes to the results, and has made a task by then.
+  noteNewestTask()
   createTask(TASK)
-  tidyArtifacts()
+  for (let run = 0; run < 2; run++) await start(() => createTask(TASK))
   expect([older, newer, ...saved].map(existsSync)).toEqual([false, true, true, true, true])
+})
+
+test('a result that is written while the start goes on stays, though its task names it only later', async () => {
+  createTask(TASK)
+  let path = ''
+  await start(() => {
+    path = writeArtifact(META, '')
+  })
+  expect(existsSync(path)).toBe(true)
 })
 
 test('results come and go in the list also where a folder keeps its time, as on some USB sticks', async () => {

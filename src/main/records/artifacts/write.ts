@@ -21,6 +21,11 @@ export interface MediaArtifactMeta extends ArtifactMeta {
   readonly extension: string
 }
 
+const written = new Set<string>()
+
+/** Whether a result was written since the start. Its task may name the file only later, for example on a full disk. */
+export const isWrittenNow = (path: string): boolean => written.has(path)
+
 /** Writes a result and answers the file's path. The task has to keep that, or the next start moves the file aside. */
 export function writeArtifact(meta: ArtifactMeta, result: string): string {
   const path = freshPath(ARTIFACTS_DIR, meta, 'md')
@@ -50,5 +55,7 @@ function freshPath(folder: string, { createdAt, agentName, taskId }: ArtifactMet
   const agent = agentName.toLowerCase().replace(/[^a-z0-9]/g, '-')
   const task = taskId.slice(0, 8).replace(/[^\w-]/g, '-')
   mkdirSync(folder, { recursive: true })
-  return join(folder, `${stampOf(createdAt)}_${agent}_${task}.${extension}`)
+  const path = join(folder, `${stampOf(createdAt)}_${agent}_${task}.${extension}`)
+  written.add(path)
+  return path
 }

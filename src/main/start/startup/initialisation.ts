@@ -29,7 +29,7 @@ import { registerEducationHandlers } from '../../learning/education/index.ts'
 import { providerRegistry } from '../../models/asking/index.ts'
 import { backfillAgentFolders } from '../../records/agents/index.ts'
 import { registerApprovalHandlers } from '../../records/approvals/index.ts'
-import { tidyArtifacts } from '../../records/artifacts/index.ts'
+import { noteNewestTask } from '../../records/artifacts/index.ts'
 import { recoverInterruptedTasks } from '../../records/tasks/index.ts'
 import { registerPerceptionHandlers } from '../../screens/perception/index.ts'
 import { registerComputerUseHandlers } from '../../screens/screenTasks/index.ts'
@@ -47,6 +47,11 @@ export const initialisation: readonly Step[] = [
   { name: 'database schema', run: runMigrations },
   { name: 'workspace row', run: initWorkspace },
   { name: 'stored paths', run: followWorkspace },
+  {
+    name: 'newest task',
+    run: noteNewestTask,
+    warning: '[App] Orphaned artifacts stay until the next start:',
+  },
   { name: 'interrupted tasks', run: recoverInterruptedTasks },
   {
     name: 'interrupted meetings',
@@ -79,7 +84,6 @@ export const initialisation: readonly Step[] = [
     run: processWaitingNotes,
     warning: '[Memory] Startup processing failed:',
   },
-  { name: 'orphaned artifacts', run: tidyArtifacts, warning: '[App] Orphan artifact migration failed:' },
   {
     name: 'unfinished backups',
     run: removeUnfinished,

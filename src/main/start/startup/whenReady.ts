@@ -27,6 +27,7 @@ import { askBeforeTheEnd } from '../../frame/work/index.ts'
 import { registerOnboardingIpc } from '../../keeping/onboarding/index.ts'
 import { ensureCurrentRegistered } from '../../keeping/workspaces/index.ts'
 import { countProviders } from '../../models/providers/index.ts'
+import { tidyArtifacts } from '../../records/artifacts/index.ts'
 import { serveTavikFiles } from '../../records/workspaceFiles/index.ts'
 import { checkTasks, initTopologyGuard } from '../../screens/screenTasks/index.ts'
 import { disconnectAll } from '../../services/connections/index.ts'
@@ -97,6 +98,7 @@ export const whenReady: readonly Step[] = [
   { name: 'notes-vault mirror', run: startVaultMirror },
   // After the windows are there: the first search would otherwise keep everybody waiting.
   { name: 'notes', run: () => void setTimeout(readNotes, 3000).unref() },
+  { name: 'orphaned artifacts', run: () => void setTimeout(tidyResults, 3000).unref() },
   { name: 'heap watch', run: startHeapWatch },
   {
     name: 'connections end with the application',
@@ -200,6 +202,9 @@ function refuseRemoteDebugging(): void {
 
 const readNotes = () =>
   readNotesAhead().catch(error => console.warn('[Memory] The notes can’t be read yet:', error))
+
+const tidyResults = () =>
+  tidyArtifacts().catch(error => console.warn('[App] Orphan artifact migration failed:', error))
 
 function startHeapWatch(): void {
   const inMb = (bytes: number) => Math.round(bytes / 1_048_576)
