@@ -1,5 +1,5 @@
 import { asText, withoutSecrets } from '../errors/index.ts'
-import { appendLine } from './log.ts'
+import { appendLine, logToDisk } from './log.ts'
 
 const LEVELS = [
   { level: 'log', tag: '' },
@@ -8,6 +8,7 @@ const LEVELS = [
 ] as const
 
 let installed = false
+let isLogged = false
 
 /** Copies the console into a log file; TAVIK_MAIN_LOG "warn" leaves out ordinary lines, "off" copies nothing. */
 export function installMainConsoleTee(resolveLogPath: () => string | null | undefined): void {
@@ -23,11 +24,23 @@ export function installMainConsoleTee(resolveLogPath: () => string | null | unde
         console,
         values.map((value, index) => safely(value, texts[index])),
       )
+      if (isLogged) return
       try {
         const logPath = resolveLogPath()
         if (logPath) appendLine(logPath, `${new Date().toISOString()} ${tag}${texts.join(' ')}`)
       } catch {}
     }
+  }
+}
+
+/** Prints a line and writes it into the application log: once, and whatever TAVIK_MAIN_LOG says. */
+export function printAndLog(level: 'log' | 'warn' | 'error', line: string): void {
+  logToDisk(line)
+  isLogged = true
+  try {
+    console[level](line)
+  } finally {
+    isLogged = false
   }
 }
 

@@ -1,5 +1,5 @@
 export { DEFAULT_WS_ID } from '../../../contract/workspace.ts'
-export { installMainConsoleTee } from './consoleTee.ts'
+export { installMainConsoleTee, printAndLog } from './consoleTee.ts'
 export { DatabaseFailure } from './databaseFailure.ts'
 export { db, storageFailure } from './db.ts'
 export { isDiskFull } from './diskFull.ts'

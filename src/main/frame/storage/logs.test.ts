@@ -10,6 +10,7 @@ import {
   LOGS_DIR,
   listSessionLogs,
   logToDisk,
+  printAndLog,
   readSessionLog,
   sessionLog,
 } from './index.ts'
@@ -44,6 +45,13 @@ test('the console is copied as text, and goes on when the log cannot be written'
   console.warn('lost')
   expect(linesOf(log)).toBe('[warn] count 3 {"a":1} undefined [object Object]\n')
   expect(printed).toHaveBeenCalledTimes(2)
+
+  path = appLogPath()
+  writeFileSync(path, '')
+  printAndLog('warn', 'once')
+  console.warn('after')
+  expect(linesOf(path)).toBe('once\n[warn] after\n')
+  expect(printed).toHaveBeenCalledWith('once')
 })
 
 test('a session log holds one event a line and is read back', () => {

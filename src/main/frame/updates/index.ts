@@ -2,7 +2,7 @@ import { app } from 'electron'
 import { ExplainedError } from '../errors/index.ts'
 import { handle, handleOk } from '../messages/index.ts'
 import { getAutoUpdateEnabled, setAutoUpdateEnabled } from '../settings/index.ts'
-import { logToDisk } from '../storage/index.ts'
+import { printAndLog } from '../storage/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { isAppBusy, mayEnd } from '../work/index.ts'
 import { restartApp } from './restart.ts'
@@ -32,10 +32,7 @@ export function startUpdater(): void {
   })
 }
 
-function log(message: string): void {
-  console.log(message)
-  logToDisk(message)
-}
+const log = (message: string) => printAndLog('log', message)
 
 /** Channels for the setting and the restart, which every build has. The updater adds its own where it runs. */
 export function registerUpdateSettingHandlers(): void {

@@ -1,14 +1,11 @@
 import type { BrowserWindow } from 'electron'
-import { logToDisk } from '../storage/index.ts'
+import { logToDisk, printAndLog } from '../storage/index.ts'
 import { consumePendingCloseReason } from './closeReasons.ts'
 
 /** Records how a window fares and why it ended. */
 export function attachWindowDiagnostics(window: BrowserWindow, label: string): void {
   const note = (text: string) => logToDisk(`[${label}] ${text}`)
-  const alarm = (text: string) => {
-    note(text)
-    console.error(`[${label}] ${text}`)
-  }
+  const alarm = (text: string) => printAndLog('error', `[${label}] ${text}`)
   window.webContents.on('render-process-gone', (_event, { reason, exitCode }) =>
     alarm(`render-process-gone: reason=${reason} exitCode=${exitCode}`),
   )

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { SourceMap } from 'node:module'
 import { join } from 'node:path'
 import { app, type BrowserWindow } from 'electron'
-import { logToDisk } from '../storage/index.ts'
+import { printAndLog } from '../storage/index.ts'
 
 /** Names of the pages' console levels by number. */
 export const LEVEL_NAMES = ['verbose', 'info', 'warn', 'error'] as const
@@ -28,9 +28,7 @@ export function attachRendererLogForwarder(window: BrowserWindow, source: string
     if (number >= 2) {
       const file = sourceId.split('/').at(-1) || '?'
       const text = `[${LEVEL_NAMES[number]}] ${message} (${file}:${lineNumber})`
-      const line = `[renderer:${source}] ${withSources(text)}`
-      console.log(line)
-      logToDisk(line)
+      printAndLog('log', `[renderer:${source}] ${withSources(text)}`)
     } else if (ordinary) {
       console.log(`[renderer:${source}] ${message}`)
     }

@@ -13,7 +13,14 @@ import { registerDisplayChangeListener } from '../../frame/desktopAccess/index.t
 import { messageOf } from '../../frame/errors/index.ts'
 import { findWayOut } from '../../frame/http/index.ts'
 import { createOverlayWindow, followFocus } from '../../frame/orb/index.ts'
-import { activeRoot, DB_PATH, logToDisk, storageFailure, WORKSPACE_DIR } from '../../frame/storage/index.ts'
+import {
+  activeRoot,
+  DB_PATH,
+  logToDisk,
+  printAndLog,
+  storageFailure,
+  WORKSPACE_DIR,
+} from '../../frame/storage/index.ts'
 import { startUpdater } from '../../frame/updates/index.ts'
 import {
   createWindow,
@@ -211,9 +218,7 @@ function startHeapWatch(): void {
   const timer = setInterval(() => {
     const { heapUsed, rss } = process.memoryUsage()
     if (inMb(heapUsed) <= HEAP_LIMIT_MB) return
-    const warning = `[Memory] High: heap=${inMb(heapUsed)}MB rss=${inMb(rss)}MB`
-    logToDisk(warning)
-    console.warn(warning)
+    printAndLog('warn', `[Memory] High: heap=${inMb(heapUsed)}MB rss=${inMb(rss)}MB`)
   }, HEAP_PERIOD_MS)
   app.on('will-quit', () => clearInterval(timer))
 }
