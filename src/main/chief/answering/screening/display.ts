@@ -4,8 +4,11 @@ import { bareBeginning, beginsCall, CALL_TAGS, FIRST_CALL, withoutTagFragment } 
 const MARKER = /\[removed:[^\]]*\]/gi
 const CALL_TAG = new RegExp(`</?(?:${CALL_TAGS.join('|')})(?:\\s[^<>]*)?/?>`, 'gi')
 const BLANKS_BEFORE_BREAK = /(?<![ \t])[ \t]+\n/g
-/** A block of code without content. It is left over when an action is removed. */
-const EMPTY_CODE = /^([`~]{3,})(?![`~])[^`\n]*(?:\n\s*)?\1?$/
+/**
+ * A block of code without content. It is left over when an action is removed. What has words behind its signs is a
+ * sentence: “Use ``` to begin a block.”
+ */
+const EMPTY_CODE = /^([`~]{3,})(?![`~])[\w+#-]*[ \t]*(?:\n\s*)?\1?$/
 
 /**
  * Everything that is shown, spoken or stored as the chief's words has passed through here. Only calls are taken out:

@@ -83,6 +83,7 @@ test.each([
   // The marks around a call are removed with it, but no others.
   ['So:\n```xml\n<parameter>1</parameter>\n```\n\n```\na\n```', 'So:\n\n```\na\n```'],
   ['```\na\n```\n```xml\n', '```\na\n```'],
+  ['Use ``` to begin a block of code.', null],
 ])('code is kept as it was written: %j', (reply, kept) => {
   expect(sanitizeForDisplay(screenReply(reply).text)).toBe(kept ?? reply)
 })

@@ -5,6 +5,7 @@ import { useAction } from '../../../../../shared/index.ts'
 import { typeOver } from '../../../../lib/typeOver.ts'
 import { bar, type Order, type OutputType, shownIn } from './order.ts'
 import { agentFor, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
+import { sending } from './sending.ts'
 
 const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
   text: 'Text',
@@ -37,6 +38,8 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
         error: 'No model answered, so your request is as it was. Look at Settings → Providers.',
       }
     }
+    // A new wording of what is on its way would stand there as if it hadn't been sent.
+    if (sending.get().texts.includes(content)) return
     if (shownIn(bar.get()).text !== content) {
       return { ok: false, error: 'You went on writing, so your request is as you left it.' }
     }
