@@ -269,7 +269,7 @@ test('nor is one that it sends from another account, while a customer’s with t
     arrive('Ann <Ann@example.org>', 'Summary')
     const toRecipients = [{ emailAddress: { address: 'ann@shop.example' } }]
     return taking('me.sendMail', {
-      message: { subject: 'Summary', body: { content: 'A lamp' }, toRecipients },
+      message: { subject: 'Summary ', body: { content: 'A lamp' }, toRecipients },
     })
   })
   arrive('Bob <bob@example.org>', 'Order')

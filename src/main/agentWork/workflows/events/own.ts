@@ -89,7 +89,8 @@ export const titleIn = ({ title, summary, name }: Item): string | undefined =>
 const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
 
 /** Stands for a mail that was sent to an address, where the service tells no id of it. */
-const sentAs = (subject: string, to: string): string => `sent: ${subject} → ${to.toLowerCase()}`
+const sentAs = (subject: string, to: string): string =>
+  `sent: ${subject.trim().replace(/\s+/g, ' ')} → ${to.toLowerCase()}`
 
 const TEXTS = /^(body|content|html|text)$/i
 
