@@ -3,6 +3,12 @@ import { CLIENT } from '../../../../test/services/accounts.ts'
 import { startGoogle } from '../../../../test/services/google.ts'
 import { replaceAddresses } from '../../../../test/vendors/index.ts'
 
+const notices: string[] = []
+vi.mock(import('../../frame/notifications/index.ts'), async original => ({
+  ...(await original()),
+  showNotification: ({ title }) => void notices.push(title),
+}))
+
 const google = await startGoogle()
 replaceAddresses(google.addresses)
 await import('../../frame/storage/testing.ts')
@@ -76,6 +82,7 @@ test('a reminder follows its meeting, unless it was wanted before it, and never 
   vi.setSystemTime(at('08:15'))
   await followMoved()
   expect(states()).toEqual(['cancelled', 'armed', 'armed'])
+  expect(notices).toEqual(['“moved” is gone from your calendar'])
   // What stood in a calendar that isn't connected any more takes place all the same.
   google.events.delete('unknown')
   const [connection] = await request('platform:list', 'ws-default')

@@ -1,6 +1,7 @@
 import type { CalendarMeeting } from '../../../contract/index.ts'
+import { showNotification } from '../../frame/notifications/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
-import { fold, localMinute } from '../../frame/text/index.ts'
+import { clipLine, fold, localMinute } from '../../frame/text/index.ts'
 import { type ArmedJoin, followEvent, listArmedJoins, updateArmedJoinStatus } from './armedJoins.ts'
 import { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
 
@@ -34,6 +35,10 @@ export async function followMoved(): Promise<void> {
     else if (isCancelled(join, answer.entries.get(join.calendarId ?? ''))) {
       updateArmedJoinStatus(join.id, 'cancelled')
       console.log(`[Meeting] armed join ${join.id} cancelled — its event is gone from the calendar`)
+      showNotification({
+        title: `“${clipLine(join.title, 80)}” is gone from your calendar`,
+        body: 'So you won’t be reminded of it.',
+      })
     }
   }
 }
