@@ -67,17 +67,19 @@ export const wordsInName = (name: string): string[] =>
     .toLowerCase()
     .split(/[^a-z]+/)
 
-/** Whether a name says that something is changed which is there. Many names say nothing of it, such as `place_order`. */
-export const saysOverwriting = (name: string): boolean =>
-  wordsInName(name).some(word => OVERWRITES.test(word))
+const says = (name: string, pattern: RegExp): boolean => wordsInName(name).some(word => pattern.test(word))
+
+/**
+ * Whether a name says that something is changed which is there, and nothing new is made, as `create_or_update` does. Many names
+ * say nothing of it, such as `place_order`.
+ */
+export const saysOnlyOverwriting = (name: string): boolean => says(name, OVERWRITES) && !says(name, ADDS)
 
 /** The effect of an action, by the words in its name. If several fit, the worst counts. */
 export function effectOf(name: string): Effect {
-  const words = wordsInName(name)
-  const has = (pattern: RegExp) => words.some(word => pattern.test(word))
-  if (saysOverwriting(name)) return 'overwrites'
-  if (has(SENDS) || has(ACTS)) return 'acts'
-  return has(ADDS) ? 'adds' : 'overwrites'
+  if (says(name, OVERWRITES)) return 'overwrites'
+  if (says(name, SENDS) || says(name, ACTS)) return 'acts'
+  return says(name, ADDS) ? 'adds' : 'overwrites'
 }
 
 /**
@@ -88,6 +90,6 @@ export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
   const { readOnlyHint, destructiveHint } = annotations
   if (readOnlyHint === true) return 'reads'
   if (destructiveHint === true) return 'overwrites'
-  if (destructiveHint === false) return wordsInName(name).some(word => SENDS.test(word)) ? 'acts' : 'adds'
+  if (destructiveHint === false) return says(name, SENDS) ? 'acts' : 'adds'
   return effectOf(name) === 'overwrites' ? 'overwrites' : 'acts'
 }

@@ -1,5 +1,5 @@
 export { act } from './account.ts'
-export { saysOverwriting } from './action.ts'
+export { saysOnlyOverwriting } from './action.ts'
 export { registerActingHandlers } from './channels.ts'
 export type { Change } from './job.ts'
 export { untilTold } from './telling.ts'

@@ -25,6 +25,14 @@ const shop = await startMcp([
   },
   { name: 'update_order', destructive: false, run: () => ({}) },
   {
+    name: 'create_or_update_order',
+    destructive: false,
+    run({ title }) {
+      orders.push({ id: orders.length + 1, title })
+      return {}
+    },
+  },
+  {
     name: 'break_down',
     destructive: false,
     run({ title }) {
@@ -306,11 +314,11 @@ test('an order that a workflow adds starts nothing; one whose number a bill has 
   expect(billing()).toHaveLength(3)
 
   // Only the first tool tells what it has made, and not every name says that something is new.
-  for (const capabilityId of ['add_order', 'add_quietly', 'place_order']) {
+  for (const capabilityId of ['add_order', 'add_quietly', 'place_order', 'create_or_update_order']) {
     db.exec('DELETE FROM workflows')
     orders.length = 0
     const adding = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId })
-    vendors.ollama.always(taking(capabilityId, { title: 'The way there' }))
+    vendors.ollama.always(taking(capabilityId, { title: 'The way there', after: 1 }))
     orders.push({ id: 1, title: 'Lamp' })
     await look()
     expect([adding().length, orders.length]).toEqual([1, 2])

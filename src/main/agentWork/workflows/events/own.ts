@@ -1,7 +1,7 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import { messageOf } from '../../../frame/errors/index.ts'
 import { type Item, isFromUser, type Row, withServiceToken } from '../../../services/connections/index.ts'
-import { type Change, saysOverwriting } from '../../serviceActions/index.ts'
+import { type Change, saysOnlyOverwriting } from '../../serviceActions/index.ts'
 import type { Run } from '../runs/live.ts'
 import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
@@ -74,7 +74,7 @@ async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Pr
   // What was only changed can have the same title as the next one, such as “Contact form”. In doubt it is new, or the workflow
   // would start itself for ever.
   const isChanged =
-    saysOverwriting(change.name) &&
+    saysOnlyOverwriting(change.name) &&
     Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
   return [
     subject ? sentTo(change.input, subject) : [],
