@@ -386,3 +386,28 @@ test.each<[string, () => unknown]>([
   vi.restoreAllMocks()
   expect([runs().length, google.events.size]).toEqual([1, 2])
 })
+
+test('a row starts nothing of its own where Google adds it and answers with a fault', async () => {
+  let rows: unknown[][] = [['What', 'Price']]
+  google.files.set(SHEET, { name: 'Orders' })
+  google.spreadsheets.set(SHEET, {
+    get Orders() {
+      return rows
+    },
+    set Orders(now) {
+      rows = now
+      throw new Refusal(503, 'Backend Error')
+    },
+  } as never)
+  const runs = await watch(
+    atGoogle,
+    { triggerType: 'sheets_row_added', spreadsheetId: SHEET },
+    { platformId: 'google_sheets', capabilityId: 'spreadsheets.values.append' },
+  )
+  vendors.ollama.always(
+    taking('spreadsheets.values.append', { spreadsheetId: SHEET, values: [['VAT', 1.9]] }),
+  )
+  rows.push(['Lamp', '10'])
+  await look()
+  expect([runs().length, rows.length]).toEqual([1, 3])
+})
