@@ -232,22 +232,31 @@ test('what is agreed to by button and by word is done once, and can be asked for
   expect(await say('Tell her again')).toMatchObject({ actions: [{ status: 'done' }] })
 })
 
-test('what a word has ordered in other words isn’t done again by the button, which is pressed while the chief still answers', async () => {
-  createAgent({ workspaceId: 'ws-default', name: 'Ute', icon: '', color: '' })
-  const tell = (content: string) => action('agent.curate', { agentName: 'Ute', content })
-  ollama.next(`I can. ${tell('Lamps are cheap')}`)
-  const { capabilityProposal } = (await say('Should Ute know that?')) as Extract<
-    ChiefAnswer,
-    { response: string }
-  >
-  let pressed: Promise<unknown> | undefined
-  ollama.next(tell('Lamps cost little'), () => {
-    pressed = request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
-    return 'She learns it.'
-  })
-  expect(await say('Yes please')).toMatchObject({ actions: [{ status: 'done' }] })
-  expect(await pressed).toMatchObject({ status: 'error', message: expect.stringContaining('resolved while') })
-})
+test.each([
+  ['the same words', 'Urs', 'Lamps are cheap'],
+  ['other words', 'Ute', 'Lamps cost little'],
+])(
+  'what a word has ordered in %s isn’t done again by the button, which is pressed while the chief still answers',
+  async (_how, agentName, content) => {
+    createAgent({ workspaceId: 'ws-default', name: agentName, icon: '', color: '' })
+    const tell = (text: string) => action('agent.curate', { agentName, content: text })
+    ollama.next(`I can. ${tell('Lamps are cheap')}`)
+    const { capabilityProposal } = (await say(`Should ${agentName} know that?`)) as Extract<
+      ChiefAnswer,
+      { response: string }
+    >
+    let pressed: Promise<unknown> | undefined
+    ollama.next(tell(content), () => {
+      pressed = request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+      return 'She learns it.'
+    })
+    expect(await say('Yes please')).toMatchObject({ actions: [{ status: 'done' }] })
+    expect(await pressed).toMatchObject({
+      status: 'error',
+      message: expect.stringContaining('resolved while'),
+    })
+  },
+)
 
 test('an approved action that waits for an answer isn’t begun any more once all was stopped', async () => {
   createAgent({ workspaceId: 'ws-default', name: 'Uwe', icon: '', color: '' })

@@ -23,6 +23,9 @@ const pending = new Map<string, PendingProposal>()
 /** The questions that were answered with APPROVE. */
 const approved = new Set<string>()
 
+/** Those that were withdrawn because of an answer. */
+const settled = new Set<string>()
+
 function prune(): void {
   for (const [token, { createdAt }] of pending) {
     if (Date.now() - createdAt > TTL_MS) pending.delete(token)
@@ -46,6 +49,7 @@ export function settleSame(sameAs: string, sessionId: string, token?: string): v
   for (const [each, { context, ...proposal }] of pending) {
     if (each === token || proposal.sameAs !== sameAs || context.sessionId !== sessionId) continue
     pending.delete(each)
+    settled.add(each)
     try {
       noteDecision(sessionId, each)
     } catch (error) {
@@ -62,14 +66,13 @@ export function doubtAlike(id: string, { sessionId, over }: DispatchContext): vo
 }
 
 /**
- * Waits for an answer under way that may have done the same, unless the user stops that. Answers whether the question was
- * settled meanwhile.
+ * Waits for an answer under way that may have done the same, unless the user stops that. Answers whether the question is
+ * settled by one.
  */
 export async function settledByAnswer(token: string, signal: AbortSignal): Promise<boolean> {
   const { doubtful } = pending.get(token) ?? {}
-  if (!doubtful) return false
-  await unlessAborted(doubtful, signal).catch(() => {})
-  return !pending.has(token)
+  if (doubtful) await unlessAborted(doubtful, signal).catch(() => {})
+  return settled.has(token)
 }
 
 /** Answers a waiting action, but only once. */
