@@ -27,7 +27,7 @@ export interface Job {
   readonly capabilityId?: string
   /** What the user has chosen for it to be done to. */
   readonly targetResourceId?: string
-  /** Told of each change that was made or may have been, before anybody looks for what is new in this account. */
+  /** Told of each change that was made or may have been, before anybody looks for what is new there. */
   readonly onChange?: (change: Change) => Promise<void>
 }
 

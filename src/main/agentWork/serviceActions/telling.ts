@@ -3,13 +3,16 @@ import { isAnswered } from '../../services/connections/index.ts'
 import type { Action } from './action.ts'
 import type { Job } from './job.ts'
 
-const lineOf = (accountId: string) => `changes at ${accountId}`
+const LINE = 'changes in services'
 
 /** Some servers go on for hours. */
 const LONGEST_MS = 120_000
 
-/** Waits until the jobs that change something in an account right now know what they have made. */
-export const untilTold = (accountId: string): Promise<void> => inLine(lineOf(accountId), async () => {})
+/**
+ * Waits until the jobs that change something right now know what they have made. A mail can arrive in another account than it
+ * was sent from.
+ */
+export const untilTold = (): Promise<void> => inLine(LINE, async () => {})
 
 /**
  * A request for a change, of which the job is told once there is an answer, though nobody waits for that any more. If the
@@ -17,7 +20,7 @@ export const untilTold = (accountId: string): Promise<void> => inLine(lineOf(acc
  */
 export function telling<T>(
   request: () => Promise<T>,
-  { name, input, credentialId }: Action,
+  { name, input }: Action,
   { onChange }: Job,
   answerIn: (told: T) => unknown,
   mayBeMade = (error: unknown) => !isAnswered(error),
@@ -34,7 +37,7 @@ export function telling<T>(
   return () => {
     const limit = AbortSignal.timeout(LONGEST_MS)
     const atWork = work()
-    inLine(lineOf(credentialId), () => unlessAborted(atWork, limit)).catch(() => {})
+    inLine(LINE, () => unlessAborted(atWork, limit)).catch(() => {})
     return atWork
   }
 }

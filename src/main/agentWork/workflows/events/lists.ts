@@ -65,7 +65,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   }
   const unseen = unseenAmong(workflow.id, ids)
   // A run may just be making one of them.
-  if (unseen.size > 0) await untilTold(workflow.connectorAccountId ?? '')
+  if (unseen.size > 0) await untilTold()
   // If the service only lists the newest things, an old one appears at the end when another is removed. It isn't new.
   const lastSeen = ids.findLastIndex(id => !unseen.has(id))
   const end = new Set(lastSeen < 0 ? [] : ids.slice(lastSeen + 1))

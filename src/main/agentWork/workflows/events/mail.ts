@@ -6,6 +6,7 @@ import {
   type EmailEvent,
   getPlatformCredential,
 } from '../../../services/connections/index.ts'
+import { untilTold } from '../../serviceActions/index.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { getWatch, isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
@@ -92,6 +93,8 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   const emails = await checkForNewEmails(accountId, since, mail =>
     able.every(({ id }) => isEventSeen(id, mail)),
   )
+  // A run may just be sending one of them.
+  if (emails.length > 0) await untilTold()
   // By mail from the future it shows that the clock is behind.
   const isBehind = emails.some(({ receivedAt }) => receivedAt > begun + MARGIN_MS)
   for (const workflow of able) {

@@ -27,12 +27,9 @@ export interface Occurrence {
 }
 
 /** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
-export async function startRuns(
-  { id, connectorAccountId }: Workflow,
-  occurrences: readonly Occurrence[],
-): Promise<void> {
+export async function startRuns({ id }: Workflow, occurrences: readonly Occurrence[]): Promise<void> {
   // A run may just be making one of them, and note that as its own.
-  if (occurrences.length > 0) await untilTold(connectorAccountId ?? '')
+  if (occurrences.length > 0) await untilTold()
   for (const occurrence of occurrences) {
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return

@@ -50,6 +50,14 @@ const shop = await startMcp([
     },
   },
   {
+    name: 'mail',
+    destructive: false,
+    async run() {
+      await meanwhile()
+      return { structuredContent: { id: 'sent-7f3a' } }
+    },
+  },
+  {
     name: 'place_order',
     destructive: false,
     run({ title }) {
@@ -248,31 +256,32 @@ test('a summary that a workflow mails to its user isn’t summed up in turn', as
   expect(runs()).toEqual(['completed'])
 })
 
+const atGmail = await connect(
+  'google_workspace',
+  google.issue(['https://mail.google.com/']),
+  undefined,
+  'ann@shop.example',
+)
+const arrive = (From: string, Subject: string) =>
+  google.mails.push({
+    id: `a${google.mails.length}`,
+    internalDate: String(Date.now()),
+    payload: {
+      headers: Object.entries({ From, To: 'ann@shop.example', Subject }).map(([name, value]) => ({
+        name,
+        value,
+      })),
+    },
+    snippet: 'A lamp',
+  })
+
 test('nor is one that it sends from another account, while a customer’s with the same subject is', async () => {
-  const atGmail = await connect(
-    'google_workspace',
-    google.issue(['https://mail.google.com/']),
-    undefined,
-    'ann@shop.example',
-  )
   const sending = {
     platformId: 'microsoft_365',
     platformCredentialId: atMicrosoft,
     capabilityId: 'me.sendMail',
   }
   const runs = await watch(atGmail, {}, sending)
-  const arrive = (From: string, Subject: string) =>
-    google.mails.push({
-      id: `a${google.mails.length}`,
-      internalDate: String(Date.now()),
-      payload: {
-        headers: Object.entries({ From, To: 'ann@shop.example', Subject }).map(([name, value]) => ({
-          name,
-          value,
-        })),
-      },
-      snippet: 'A lamp',
-    })
   vendors.ollama.always(() => {
     arrive('Ann <Ann@example.org>', 'Summary')
     const toRecipients = [{ emailAddress: { address: 'ann@shop.example' } }]
@@ -295,6 +304,23 @@ test('nor is one that it sends from another account, while a customer’s with t
     await look()
   }
   expect(runs()).toHaveLength(4)
+})
+
+test('nor is one that a server sends, which tells an id of its own and answers after the mail has arrived', async () => {
+  google.mails.length = 0
+  shop.now.admits = 'anybody'
+  const atShop = await connect('custom_mcp', '', shop.address)
+  const mailing = { platformId: 'custom_mcp', platformCredentialId: atShop, capabilityId: 'mail' }
+  const runs = await watch(atGmail, {}, mailing)
+  meanwhile = async () => {
+    arrive('Ann <Ann@example.org>', 'Report')
+    void request('workflow:pollNow')
+    await sleep(200)
+  }
+  vendors.ollama.always(taking('mail', { to: 'ann@shop.example', subject: 'Report' }))
+  arrive('Bob <bob@example.org>', 'Order')
+  await look()
+  expect(runs()).toEqual(['completed'])
 })
 
 test('an order that a workflow adds starts nothing; one whose number a bill has elsewhere does', async () => {

@@ -69,17 +69,17 @@ async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Pr
     return ownRows(workflow, spreadsheetId, change)
   }
   const justMade = (known: string | undefined) => (isHere && known ? madeAs(known) : [])
-  if (ids.length > 0) return ids.flatMap(id => (NUMBER.test(id) ? justMade(id) : id))
   const subject = subjectIn(change.input)
+  // Where it arrives, a mail has another id than where it was sent.
+  const sent = subject ? addressesIn(headOf(change.input)).map(to => sentAs(subject, to)) : []
+  if (ids.length > 0) return [...sent, ...ids.flatMap(id => (NUMBER.test(id) ? justMade(id) : id))]
   // What was only changed can have the same title as the next one, such as “Contact form”. In doubt it is new, or the workflow
   // would start itself for ever.
   const isChanged =
     saysOnlyOverwriting(change.name) &&
     Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
-  return [
-    subject ? sentTo(change.input, subject) : [],
-    isChanged ? [] : justMade(titleIn(change.input)),
-  ].flat()
+  const toNobody = subject && sent.length === 0 ? sentAs(subject, '') : []
+  return [sent, toNobody, isChanged ? [] : justMade(titleIn(change.input))].flat()
 }
 
 /** By this, something new is known as a run's own where the service has told no id of it. */
@@ -94,11 +94,8 @@ const sentAs = (subject: string, to: string): string =>
 
 const TEXTS = /^(body|content|html|text)$/i
 
-function sentTo(input: Item, subject: string): string[] {
-  const head = JSON.stringify(input, (name, value) => (TEXTS.test(name) ? undefined : value))
-  const addresses = addressesIn(head)
-  return (addresses.length > 0 ? addresses : ['']).map(to => sentAs(subject, to))
-}
+const headOf = (input: Item): string =>
+  JSON.stringify(input, (name, value) => (TEXTS.test(name) ? undefined : value))
 
 const addressesIn = (text: string): string[] => text.match(/[^\s"'<>(),;:\\]+@[^\s"'<>(),;:\\]+/g) ?? []
 
