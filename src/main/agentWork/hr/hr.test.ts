@@ -23,7 +23,7 @@ const { registerMemoryNoteHandlers } = await import('../memory/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
 const { registerPauseHandlers } = await import('../../frame/settings/index.ts')
 const { DEFAULT_WS_ID, db } = await import('../../frame/storage/index.ts')
-const { createTask } = await import('../../records/tasks/index.ts')
+const { createTask, registerTaskHandlers } = await import('../../records/tasks/index.ts')
 const { recordTaskOutcome, setTrustMode } = await import('../../records/trust/index.ts')
 const { forgetStudies, registerHrHandlers, requestHrCuration } = await import('./index.ts')
 const { readyForPromotion } = await import('./promotion.ts')
@@ -31,6 +31,7 @@ registerHrHandlers()
 registerFindingHandlers()
 registerMemoryNoteHandlers()
 registerPauseHandlers()
+registerTaskHandlers()
 afterAll(vendors.stop)
 
 setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
@@ -97,6 +98,23 @@ test('new mistakes reach Learn.md, ten at a time, and a flagged result only once
     'Signal: task_revised\nWhat went wrong: Count the revised otters\nResolution: Shorter\n',
   )
 })
+
+test.each(['task:delete', 'tasks:permanentDelete'] as const)(
+  'after %s, nobody learns what the task was about',
+  async channel => {
+    judge('rejected')
+    await check()
+    const by = { workspaceId: DEFAULT_WS_ID, agentId: ada.id, agentName: '', agentColor: '' }
+    for (const text of ['Diagnosis of Ana', 'Count the otters']) {
+      const { id: taskId } = createTask({ ...by, text })
+      recordTaskOutcome(ada.id, 'revised', null, { taskId, taskText: text })
+      if (text.includes('Ana')) await request(channel, taskId)
+    }
+    await check()
+    expect(fileOf('Learn.md')).toContain('Count the otters')
+    expect(fileOf('Learn.md')).not.toContain('Ana')
+  },
+)
 
 test.each([
   [

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../../contract/index.ts'
 import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
+import { forgetTaskTexts } from '../trust/index.ts'
 import { tasksChanged } from './changes.ts'
 import { withEnd } from './ends.ts'
 import { hasOutsideWords } from './outsideWords.ts'
@@ -142,12 +143,7 @@ export function alsoPurge(forget: typeof whenPurged): void {
   whenPurged = forget
 }
 
-export function deleteTask(id: string): boolean {
-  tasksChanged(id)
-  const isGone = tasks.remove(id)
-  whenPurged([id])
-  return isGone
-}
+export const deleteTask = (id: string): boolean => purge('id = ?', [id]).length > 0
 
 /** The tasks that one workflow run has created, or those with one of these statuses, in the order of its steps. */
 export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskStatus[]): Task[] {
@@ -194,7 +190,7 @@ function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
 
 /** Removes a task for good. Answers the path of its artifact, if it has one. */
 export function permanentlyDeleteTask(id: string): string | null {
-  return purge('id = ?', [id])[0] ?? null
+  return purge('id = ?', [id])[0]?.artifactPath ?? null
 }
 
 /**
@@ -203,16 +199,20 @@ export function permanentlyDeleteTask(id: string): string | null {
  */
 export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): string[] {
   const [which, values] = projectId === undefined ? ['', []] : ['AND project_id IS ?', [projectId]]
-  return purge(`status = 'deleted' ${which}`, values)
+  return purge(`status = 'deleted' ${which}`, values).flatMap(({ artifactPath }) => artifactPath ?? [])
 }
 
-function purge(which: string, values: readonly (string | null)[]): string[] {
-  const purged = db.all<{ id: string; artifact_path: string | null }>(
-    `DELETE FROM tasks WHERE ${which} RETURNING id, artifact_path`,
-    values,
-  )
+function purge(which: string, values: readonly (string | null)[]) {
+  const purged = db.transaction(() => {
+    const removed = db.all<Pick<Task, 'id' | 'artifactPath'>>(
+      `DELETE FROM tasks WHERE ${which} RETURNING id, artifact_path AS artifactPath`,
+      values,
+    )
+    forgetTaskTexts(removed.map(({ id }) => id))
+    return removed
+  })
   const ids = purged.map(({ id }) => id)
   tasksChanged(...ids)
   whenPurged(ids)
-  return purged.flatMap(task => task.artifact_path ?? [])
+  return purged
 }

@@ -8,5 +8,5 @@ export {
   recordDeclinedPromotion,
 } from './evidence.ts'
 export { insertAnomalyFlag, listAnomalyFlags, resolveAnomalyFlag } from './flags.ts'
-export { type AgentOutcome, listAgentOutcomes, recordTaskOutcome } from './outcomes.ts'
+export { type AgentOutcome, forgetTaskTexts, listAgentOutcomes, recordTaskOutcome } from './outcomes.ts'
 export { getAgentTrustStats, percentage, setTrustMode } from './stats.ts'

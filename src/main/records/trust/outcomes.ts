@@ -68,6 +68,13 @@ export function listAgentOutcomes(agentId: string, sinceId = ''): AgentOutcome[]
   return outcomes.all('WHERE agent_id = ? AND id > ? ORDER BY id', [agentId, sinceId])
 }
 
+/** Forgets what these tasks were about, since they are removed for good. How they turned out still counts. */
+export function forgetTaskTexts(taskIds: readonly string[]): void {
+  db.run('UPDATE agent_outcomes SET task_text = NULL WHERE task_id IN (SELECT value FROM json_each(?))', [
+    JSON.stringify(taskIds),
+  ])
+}
+
 function isApproved(agentId: string, taskId = ''): boolean {
   const [last] = outcomes.all('WHERE agent_id = ? AND task_id = ? ORDER BY id DESC LIMIT 1', [
     agentId,

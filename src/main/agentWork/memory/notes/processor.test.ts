@@ -104,7 +104,7 @@ test.each([
   expect(openai.asked).toHaveLength(1)
 })
 
-test('a task that is deleted for good becomes no note, while its result waits and while one is made', async () => {
+test('of a task that is deleted for good no result stays, whether it waits, becomes a note or is one', async () => {
   registerTaskHandlers()
   registerMemoryNoteHandlers()
   const make = (text: string) =>
@@ -128,6 +128,9 @@ test('a task that is deleted for good becomes no note, while its result waits an
   finish('Count')
   await expect.poll(places).toEqual({ staging: 0, vault: 2, archive: 2 })
   expect(listVaultNotes().map(({ title }) => title)).toEqual(['Count', 'Brush'])
+
+  await request('tasks:permanentDelete', kept.id)
+  expect(places()).toEqual({ staging: 0, vault: 2, archive: 1 })
 })
 
 test('a model that declines isn’t asked about the same result for ever', async () => {

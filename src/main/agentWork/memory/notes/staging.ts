@@ -39,17 +39,17 @@ export function writeStagingNote(note: StagingNote): string {
   )
 }
 
-/**
- * The results that wait for the memory manager, of these tasks or of all. Files that can't be read are left where they
- * are.
- */
-export function listStagingNotes(taskIds?: readonly string[]): { path: string; note: StagingNote }[] {
+/** The results that wait for the memory manager. */
+export const listStagingNotes = () => notesIn(STAGING_DIR)
+
+/** The results in a folder, of these tasks or of all. Files that can't be read are left where they are. */
+function notesIn(folder: string, taskIds?: readonly string[]): { path: string; note: StagingNote }[] {
   ensureMemoryDirs()
   const wanted = taskIds && new Set(taskIds.map(shortId))
   const isWanted = (name: string) => !wanted || wanted.has(shortId(name.split(/[_.]/)[1] ?? ''))
-  const names = readdirSync(STAGING_DIR).filter(name => name.endsWith('.json') && isWanted(name))
+  const names = readdirSync(folder).filter(name => name.endsWith('.json') && isWanted(name))
   return names.flatMap(name => {
-    const path = join(STAGING_DIR, name)
+    const path = join(folder, name)
     try {
       return { path, note: JSON.parse(readFileSync(path, 'utf8')) }
     } catch {
@@ -58,15 +58,20 @@ export function listStagingNotes(taskIds?: readonly string[]): { path: string; n
   })
 }
 
-/** Removes the results of these tasks that still wait. The tasks are gone already, so this never fails. */
+/**
+ * Removes the results of these tasks, whether they still wait or are notes already. The tasks are gone, so this never
+ * fails.
+ */
 export function removeStagingNotes(taskIds: readonly string[]): void {
-  try {
-    const removed = new Set(taskIds)
-    for (const { path, note } of listStagingNotes(taskIds)) {
-      if (removed.has(note.taskId)) patiently(() => rmSync(path, { force: true }))
+  const removed = new Set(taskIds)
+  for (const folder of [STAGING_DIR, ARCHIVE_DIR]) {
+    try {
+      for (const { path, note } of notesIn(folder, taskIds)) {
+        if (removed.has(note.taskId)) patiently(() => rmSync(path, { force: true }))
+      }
+    } catch (error) {
+      console.warn('[Memory] The result of a deleted task is still there:', error)
     }
-  } catch (error) {
-    console.warn('[Memory] The result of a deleted task still waits:', error)
   }
 }
 
