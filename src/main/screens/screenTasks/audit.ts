@@ -48,7 +48,8 @@ export function noteTurn(
     transform: seen.transform,
     actionType: action?.type,
     actionParams: action,
-    rationale,
+    // Beside a text that it types, the model may repeat it.
+    rationale: turn.actions.some(({ text }) => text) ? null : rationale,
     guardrailEvents: events,
     outcome,
     latencyMs: elapsed(turn),

@@ -477,6 +477,13 @@ test('a display that comes or goes has the user say when all is settled', async 
   ])
 })
 
+test('what was typed stays nowhere in the record of a task', async () => {
+  const typing = { actions: [click(350, 200), type('hunter2')], rationale: 'I enter hunter2' }
+  await run(modelThat(typing, [type('hunter2')]))
+  expect(desk.done.filter(what => what === 'hunter2')).toHaveLength(2)
+  expect(JSON.stringify(db.all('SELECT * FROM computer_use_iterations'))).not.toContain('hunter2')
+})
+
 test('nothing lands in what has taken the window’s place', async () => {
   const elsewhere = { ...MAIN, bounds: { ...MAIN.bounds, x: 300 } }
   const model = modelThat([click(350, 200)], [click(350, 200)], [type('a'), type('b')])

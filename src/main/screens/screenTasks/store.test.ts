@@ -26,7 +26,13 @@ function begin(id: string): void {
 }
 const step = (taskId: string, screenshotPath: string | null = null) =>
   insertCuIteration({
-    ...{ taskId, iterationN: 7, screenshotPath, actionType: 'type', actionParams: { text: 'Ada' } },
+    ...{
+      taskId,
+      iterationN: 7,
+      screenshotPath,
+      actionType: 'type',
+      actionParams: { type: 'type', text: 'Ada' },
+    },
     ...{ outcome: 'dispatching', latencyMs: 0, tokensIn: 900, tokensOut: 40 },
   })
 const row = (table: string, id: string) => db.get(`SELECT * FROM ${table} WHERE id = ?`, [id])
@@ -38,9 +44,24 @@ test('a step is on record before it is done, and gets its outcome after', () => 
   updateCuIteration(id, { outcome: 'dispatched', guardrailEvents: ['dispatched'], latencyMs: 12 })
   expect(row('computer_use_iterations', id)).toMatchObject({
     ...{ outcome: 'dispatched', guardrail_events_json: '["dispatched"]', latency_ms: 12, batch_id: null },
-    ...{ action_params_json: '{"text":"Ada"}', ax_context_json: 'null' },
+    ...{ action_params_json: '{"type":"type"}', ax_context_json: 'null' },
   })
   expect(() => step('nobody')).toThrow(/FOREIGN KEY/)
+})
+
+test('what earlier versions have kept of typed texts is removed at the next start', () => {
+  begin('old')
+  const id = step('old')
+  const typed = `{"type":"type","text":"hunter2","resolved":null}`
+  db.run(
+    'UPDATE computer_use_iterations SET action_params_json = ?, ax_context_json = ?, model_rationale = ? WHERE id = ?',
+    [typed, '{"frontmost":"a","focusedValue":"hunter2"}', 'I type hunter2', id],
+  )
+  runCuSelfCheck(vi.fn())
+  expect(row('computer_use_iterations', id)).toMatchObject({
+    ...{ action_params_json: '{"type":"type","resolved":null}', ax_context_json: '{"frontmost":"a"}' },
+    ...{ model_rationale: null, action_type: 'type', outcome: 'dispatching' },
+  })
 })
 
 test('a task that a crash cut off is closed at the next start, and told of once', () => {

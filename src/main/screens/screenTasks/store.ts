@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CuConsent, CuEffect, CuExpectation, CuMode, CuTaskEnded } from '../../../contract/index.ts'
 import { messageOf } from '../../frame/errors/index.ts'
-import { db } from '../../frame/storage/index.ts'
+import { db, getAppPref, setAppPref, soundJson } from '../../frame/storage/index.ts'
 import { settleRecording, settleRecordings } from './recording.ts'
 
 export interface CuTaskRecord {
@@ -90,7 +90,10 @@ const CU_STATEMENTS = {
 }
 
 const now = () => new Date().toISOString()
-const asJson = (content: object | null = null) => JSON.stringify(content)
+/** What is typed can be a password, and a field then holds it. Neither is kept. */
+const TYPED = ['text', 'focusedValue']
+const asJson = (content: object | null = null) =>
+  JSON.stringify(content, (name, value) => (TYPED.includes(name) ? undefined : value))
 
 export function insertCuTask(task: CuTaskRecord): void {
   db.run(CU_STATEMENTS.insertCuTask, [
@@ -161,6 +164,7 @@ export function runCuSelfCheck(tellOf: (orphan: OrphanedCuTask) => void): CuStat
     return checks
   }
   try {
+    forgetTyped()
     const orphans = reconcileOrphanedCuTasks()
     if (orphans.length > 0) console.warn(`[CU:store] ${orphans.length} task(s) were cut off → ORPHANED`)
     for (const orphan of orphans) tellOf(orphan)
@@ -169,6 +173,24 @@ export function runCuSelfCheck(tellOf: (orphan: OrphanedCuTask) => void): CuStat
   }
   void settleRecordings()
   return checks
+}
+
+const DONE = 'cu_steps_without_typed_text'
+
+/** Removes what earlier versions have kept of the texts that tasks had typed. */
+function forgetTyped(): void {
+  if (getAppPref(DONE)) return
+  db.transaction(() => {
+    db.run(`
+      UPDATE computer_use_iterations SET model_rationale = NULL,
+        action_params_json = json_remove(${soundJson('action_params_json')}, '$.text')
+      WHERE action_params_json LIKE '%"text":%'`)
+    db.run(`
+      UPDATE computer_use_iterations
+      SET ax_context_json = json_remove(${soundJson('ax_context_json')}, '$.focusedValue')
+      WHERE ax_context_json LIKE '%"focusedValue":%'`)
+    setAppPref(DONE, '1')
+  })
 }
 
 function check(name: string, sql: string): CuStatementCheck {
