@@ -6,7 +6,7 @@ import { getCuIterationCap, getCuModelId } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
-import { noteTaskStart } from '../../records/conversations/index.ts'
+import { noteTaskStart, workOfGoal } from '../../records/conversations/index.ts'
 import { checkComputerUseDispatch, isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
 import { runComputerUseTask } from './loop.ts'
 import { AnthropicCUAdapter } from './model/adapter.ts'
@@ -28,10 +28,16 @@ const UNPROVEN =
 let starting: { readonly request: CuStartRequest; readonly stop: AbortController } | null = null
 
 /** Answers what was stopped. */
-export function stopAnyTask(): Pick<CuStartRequest, 'goal' | 'targetApp' | 'sessionId'> | null {
-  starting?.stop.abort(new ExplainedError('You have stopped it before it began.'))
-  return starting?.request ?? stopActiveTask()
+export function stopAnyTask(): Pick<CuTaskSpec, 'goal' | 'workOf' | 'targetApp' | 'sessionId'> | null {
+  if (!starting) return stopActiveTask()
+  const { request, stop } = starting
+  stop.abort(new ExplainedError('You have stopped it before it began.'))
+  return { ...request, workOf: quotedIn(request) }
 }
+
+/** The agents whose work a goal may quote. One that comes from no conversation is an agent's own practice. */
+const quotedIn = ({ sessionId, agentId, goal }: CuStartRequest) =>
+  sessionId ? workOfGoal(sessionId, goal) : agentId
 
 /** Answers as soon as the task is on its way, or says why it can't begin. */
 export async function startComputerUseTask(request: CuStartRequest): Promise<CuStartResult> {
@@ -147,6 +153,7 @@ function specOf(
   return {
     ...{ taskId, workspaceId, agentId, sessionId, goal, mode, consent, ...target },
     rights: () => rightsOf(request),
+    workOf: quotedIn(request),
     brief: filesystemExpectation ? goal : `${goal}\n\n${UNPROVEN}`,
     // Text that is typed into a terminal is run, and some agents may only look. Both then need the user's approval for
     // everything that changes something.

@@ -25,6 +25,8 @@ export interface CuTaskSpec {
   readonly agentId: string
   readonly sessionId?: string
   readonly goal: string
+  /** The agents whose work the goal may quote. */
+  readonly workOf?: string
   /** The goal as the model reads it. */
   readonly brief: string
   /** The application's target id, and what people call it. */
@@ -106,10 +108,7 @@ const UNUSED: CuTokens = { tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreatio
 
 let active: ActiveCuTask | null = null
 
-export interface ActiveTaskInfo {
-  readonly taskId: string
-  readonly goal: string
-  readonly targetApp: string
+export interface ActiveTaskInfo extends Pick<CuTaskSpec, 'taskId' | 'goal' | 'workOf' | 'targetApp'> {
   /** Whether the task waits for the user to say something at its card. */
   readonly isWaiting: boolean
   /** Whether it waits for an answer that can only be given beside the application. */
@@ -123,6 +122,7 @@ export const getActiveTaskInfo = (): ActiveTaskInfo | null =>
   active && {
     taskId: active.taskId,
     goal: active.goal,
+    workOf: active.workOf,
     targetApp: active.targetApp,
     isWaiting: active.hear !== null,
     isAsking: active.isAsking,
@@ -181,8 +181,8 @@ export function stopActiveTask() {
   if (!active) return null
   console.log('[CU:start] STOP requested — abort signalled')
   active.end(new TaskEnd('STOPPED', active.whenStopped))
-  const { goal, targetName: targetApp, sessionId } = active
-  return { goal, targetApp, sessionId }
+  const { goal, workOf, targetName: targetApp, sessionId } = active
+  return { goal, workOf, targetApp, sessionId }
 }
 
 /**

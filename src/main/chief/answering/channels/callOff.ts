@@ -18,15 +18,16 @@ export function callOff(sessionId: string, wasHeard = false): CalledOff {
   const task = stopAnyTask()
   const isHeard = wasHeard || isSpeaking()
   silence()
+  const other = task && task.sessionId !== sessionId ? task : null
   const elsewhere = [
     ...answering.filter(id => id !== sessionId).map(id => `the answer in “${titleOf(id)}”`),
-    ...(task && task.sessionId !== sessionId ? [`“${task.goal}” in ${task.targetApp}`] : []),
+    ...(other ? [`“${other.goal}” in ${other.targetApp}`] : []),
   ]
   const isOnlyHeard = isHeard && answering.length === 0 && !task
   const what = isOnlyHeard ? ['reading aloud'] : elsewhere
   return {
     hasEnded: isHeard || answering.length > 0 || task !== null,
-    told: what.length > 0 ? note(sessionId, what) : undefined,
+    told: what.length > 0 ? note(sessionId, what, other?.workOf) : undefined,
   }
 }
 
@@ -36,10 +37,10 @@ function titleOf(sessionId: string): string {
 }
 
 /** Adds a message about what has ended. If it can't be stored, that has ended all the same. */
-function note(sessionId: string, what: readonly string[]): ChiefMessage | undefined {
+function note(sessionId: string, what: readonly string[], workOf?: string): ChiefMessage | undefined {
   try {
     const { content, event } = tell({ type: 'calledOff', what })
-    insertChiefMessage(sessionId, 'assistant', content, { event })
+    insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
     return listChiefMessages(sessionId, 1)[0]
   } catch (error) {
     console.warn('[Chief] a conversation can’t keep what was called off:', error)

@@ -1,6 +1,6 @@
 import { markOfWork } from '../../../../contract/naming.ts'
 import { workOfSkill } from '../../../../contract/skills.ts'
-import { requestOf, type Task } from '../../../../contract/tasks.ts'
+import { requestOf, type Task, type TaskFilter } from '../../../../contract/tasks.ts'
 import { ANYBODY, marked, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import { getWorkflowRun, listNews, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
@@ -32,6 +32,8 @@ interface Reader {
   readonly workspaceId: string
   /** A model with little room. */
   readonly isShort: boolean
+  /** Which agents' work is told, by its request. All of it when absent. */
+  readonly isNamed?: ((request: string) => boolean) | undefined
 }
 
 type Block = (reader: Reader) => readonly string[]
@@ -183,18 +185,21 @@ function asked(task: Task): string {
     : marked(task.agentId, firstWords(ownWordsIn(requestOf(task)), 80))
 }
 
+const tasksFor = ({ workspaceId, isNamed = () => true }: Reader, filter: TaskFilter): readonly Task[] =>
+  listTasks(workspaceId, filter).filter(task => isNamed(asked(task)))
+
 /** Who does a task, for a model that may not read its words. */
 const by = ({ agentName, meta }: Task) => (meta.step?.study ? '' : ` (${agentName})`)
 
-function runningTasks({ workspaceId }: Reader): readonly string[] {
-  const running = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS + 1 })
+function runningTasks(reader: Reader): readonly string[] {
+  const running = tasksFor(reader, { status: 'running', limit: SHOWN_TASKS + 1 })
   const lines = firstOf(running, SHOWN_TASKS, task => `- ${shortId(task.id)}: ${asked(task)}${by(task)}`)
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
 }
 
-function waitingTasks({ workspaceId }: Reader): readonly string[] {
+function waitingTasks(reader: Reader): readonly string[] {
   const found = (['paused_approval', 'paused_decision'] as const).map(status =>
-    listTasks(workspaceId, { status, limit: SHOWN_TASKS + 1 }),
+    tasksFor(reader, { status, limit: SHOWN_TASKS + 1 }),
   )
   const waiting = found.flatMap(tasks => tasks.slice(0, SHOWN_TASKS))
   const steps = Map.groupBy(waiting, ({ id, meta }) => meta.step?.id ?? id)
@@ -228,14 +233,14 @@ const BY_SUBJECT =
  * The tasks that have ended last, since users ask about a result as soon as it is there. Before them stand those that have
  * failed since yesterday: “Did everything work last night?”
  */
-function endedTasks({ workspaceId }: Reader): readonly string[] {
+function endedTasks(reader: Reader): readonly string[] {
   const yesterday = new Date()
   yesterday.setDate(yesterday.getDate() - 1)
   yesterday.setHours(0, 0, 0, 0)
-  const failed = listTasks(workspaceId, { status: 'error', limit: SHOWN_TASKS, brief: true }).filter(
+  const failed = tasksFor(reader, { status: 'error', limit: SHOWN_TASKS, brief: true }).filter(
     task => new Date(task.completedAt ?? task.createdAt) >= yesterday,
   )
-  const latest = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
+  const latest = tasksFor(reader, { limit: LATEST_TASKS, brief: true })
   const lines = [...failed, ...latest.filter(task => !failed.some(({ id }) => id === task.id))]
     // Studies are left out. They are listed while they last, and their end is an event.
     .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
@@ -249,10 +254,12 @@ function endedTasks({ workspaceId }: Reader): readonly string[] {
 }
 
 /** The task on the screen. The user may answer it in the conversation instead of on its card. */
-function screenTask(): readonly string[] {
+function screenTask({ isNamed = () => true }: Reader): readonly string[] {
   const task = getActiveTaskInfo()
-  if (!task) return []
-  return ['### Computer-use task under way', `- ${firstWords(task.goal, 80)} — ${stateOf(task)}`]
+  if (!task || !isNamed(task.goal)) return []
+  const goal = firstWords(task.goal, 80)
+  const told = task.workOf ? marked(task.workOf, goal) : goal
+  return ['### Computer-use task under way', `- ${told} — ${stateOf(task)}`]
 }
 
 function stateOf({ isAsking, isWaiting }: ActiveTaskInfo): string {

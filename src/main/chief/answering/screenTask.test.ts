@@ -1,0 +1,78 @@
+import '../../frame/storage/testing.ts'
+import { afterAll, expect, test, vi } from 'vitest'
+import { request } from '../../../../test/request.ts'
+import { startVendors } from '../../../../test/vendors/index.ts'
+import { setComputerUseEnabled } from '../../frame/settings/index.ts'
+import { setProviders } from '../../models/asking/testing.ts'
+import { createAgent } from '../../records/agents/index.ts'
+import { insertChiefMessage, tell } from '../../records/conversations/index.ts'
+import { registerComputerUseHandlers } from '../../screens/screenTasks/index.ts'
+import { registerChiefHandlers } from './index.ts'
+
+const APP = 'com.mail'
+const WINDOW = { title: 'Mail', bounds: { x: 0, y: 0, width: 9, height: 9 }, isOnscreen: true }
+
+vi.mock('../../frame/desktopAccess/index.ts', async original => ({
+  ...(await original<object>()),
+  resolveAppTarget: async () => ({ ok: true, bundleId: APP, method: 'name' }),
+  getPlatformAdapter: () => ({
+    listTargets: async () => [{ appId: APP, name: 'Mail', pid: 1, windows: [WINDOW] }],
+    activateTarget: async () => ({ ok: true }),
+    startDispatcher: async () => {},
+    stopDispatcher: async () => {},
+    // The task goes no further than this.
+    getFrontmost: () => new Promise(() => {}),
+  }),
+}))
+
+vi.mock('../../screens/screenTasks/actingLine.ts', () => ({
+  showActingLine: () => {},
+  hideActingLine: () => {},
+  closeActingLine: () => {},
+}))
+
+const vendors = await startVendors()
+afterAll(vendors.stop)
+const { ollama, openai } = vendors
+registerChiefHandlers()
+registerComputerUseHandlers()
+
+test('what the goal of a task on the screen quotes of an agent’s work is kept from others, also once it is stopped', async () => {
+  const { baseUrl } = openai
+  const [, here] = setProviders(
+    { vendor: 'openai', baseUrl },
+    { vendor: 'ollama', baseUrl: ollama.baseUrl },
+    { vendor: 'anthropic', baseUrl },
+  )
+  const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }
+  const mira = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '', aiPermissions })
+  const { agentId } = await request('chief:saveConfig', { onboardingComplete: true })
+  setComputerUseEnabled(true)
+  openai.always('Fine.')
+  const say = (text: string) => request('chief:chat', 'here', text)
+
+  const goal = 'Write “Rosewater rash” into a mail'
+  const { content, event } = tell({ type: 'task', goal })
+  insertChiefMessage('there', 'assistant', content, { event, workOf: mira.id })
+  const task = {
+    agentId: agentId ?? '',
+    sessionId: 'there',
+    goal,
+    targetApp: 'Mail',
+    mode: 'supervised',
+  } as const
+  for (const hasBegun of [true, false]) {
+    const start = request('cu:start', task)
+    if (hasBegun) {
+      expect(await start).toMatchObject({ ok: true })
+      await say('How is it going?')
+      expect(JSON.stringify(openai.asked.at(-1)?.body)).toContain('Computer-use task under way')
+    }
+    const { told } = await request('chief:callOff', 'here')
+    expect(told?.content).toContain('Rosewater')
+    await start
+    await say('What was that?')
+  }
+  expect(openai.asked).toHaveLength(3)
+  expect(JSON.stringify(openai.asked.map(({ body }) => body))).not.toMatch(/rosewater/i)
+}, 20_000)
