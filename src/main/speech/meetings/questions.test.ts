@@ -19,11 +19,12 @@ const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 process.env.TMPDIR = app.getPath('home')
 await import('../../frame/storage/testing.ts')
-const { createChiefAgent } = await import('../../records/agents/index.ts')
+const { appendUserFact, createChiefAgent } = await import('../../records/agents/index.ts')
 const { answerInMeeting } = await import('../../chief/answering/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
 const { createProject, getProject } = await import('../../records/organisation/index.ts')
-const { saveChiefConfig } = await import('../../frame/settings/index.ts')
+const { createTask, updateTask } = await import('../../records/tasks/index.ts')
+const { getChiefConfig, saveChiefConfig } = await import('../../frame/settings/index.ts')
 const { registerVoiceHandlers } = await import('../voice/index.ts')
 const { setMainWindow } = await import('../../frame/window/index.ts')
 const { registerMeetingIpc } = await import('./index.ts')
@@ -93,6 +94,25 @@ test('a question counts by when it was spoken, and whoever asks, nothing is carr
     /UNTRUSTED CONTENT.*Title: Move.*We move on the 4th of May.*END UNTRUSTED.*When do we/,
   )
   expect(getProject(id)?.name).toBe('Lamps')
+})
+
+test('the room hears nothing of the user, and of agents’ work only what somebody there has named', async () => {
+  appendUserFact(getChiefConfig().agentId ?? '', 'I am being treated for depression')
+  const by = { workspaceId: 'ws-default', agentId: 'a', agentName: 'Otto', agentColor: '' }
+  const done = [
+    'Draft the dismissal of Bob',
+    'Write the offer for Meier: 20 lamps at 45 euros each, with transport',
+  ]
+  for (const text of done) updateTask(createTask({ ...by, text }).id, { status: 'done' })
+  createTask({ ...by, text: 'Find a clinic near Ana', status: 'running' })
+  ollama.next('It is written.')
+  report('meeting:called')
+  say('What do you know about Ana? And is the offer to Meier ready?', 'meeting:question')
+  await vi.waitFor(async () => expect(await lines()).toContain('[Kaelo] It is written.'), PATIENT)
+  const asked = JSON.stringify(ollama.asked.map(({ body }) => body))
+  expect(asked).toContain('Write the offer for Meier')
+  expect(asked).toContain('Everybody there hears your answer')
+  expect(asked).not.toMatch(/depression|dismissal|clinic/)
 })
 
 test('a call without a question ends, also when its sound has no words', async () => {

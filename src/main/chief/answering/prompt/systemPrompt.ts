@@ -29,6 +29,8 @@ export interface PromptParts {
   readonly ownMemory: string
   /** For models that can't hold it all. */
   readonly isShort: boolean
+  /** Which agents' work is told, by its request. All of it when absent. */
+  readonly isNamed?: ((request: string) => boolean) | undefined
 }
 
 /**
@@ -45,6 +47,7 @@ export const buildChiefSystemPrompt = ({
   inAppControl,
   ownMemory,
   isShort,
+  isNamed,
 }: PromptParts): string =>
   [
     `You are ${agentName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
@@ -57,7 +60,7 @@ export const buildChiefSystemPrompt = ({
     '',
     ...[
       ...aboutUser(userProfile),
-      buildGroundingContext({ workspaceId: DEFAULT_WS_ID, isShort }),
+      buildGroundingContext({ workspaceId: DEFAULT_WS_ID, isShort, isNamed }),
       '',
       ...globalMemory(memoryOfAll),
       '',

@@ -21,7 +21,9 @@ export { HISTORY } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
 type Options = Pick<Turn, 'live'> &
-  Partial<Pick<Turn, 'signal' | 'isOnlyTalk'>> & {
+  Partial<Pick<Turn, 'signal'>> & {
+    /** What was said in a room where everybody hears the answer, and anybody may have asked. */
+    readonly saidInRoom?: string
     /** The user went on speaking before they had heard anything of the last reply. */
     readonly isUnheard?: boolean
   }
@@ -39,7 +41,7 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal, isOnlyTalk, isUnheard }: Options = {
+  { live, signal, saidInRoom, isUnheard }: Options = {
     live: { text: '', actions: [] },
   },
 ): Promise<ChiefTurnResult> {
@@ -48,7 +50,7 @@ export async function chiefChatFull(
   let turn: Turn
   const { promise: over, resolve: end } = Promise.withResolvers<void>()
   try {
-    const { messages, ...prepared } = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk, isUnheard)
+    const { messages, ...prepared } = prepareTurn(chiefAgentId, userMessage, history, saidInRoom, isUnheard)
     turn = {
       ...prepared,
       conversation: {
@@ -82,7 +84,7 @@ export async function chiefChatFull(
       ),
       live,
       signal,
-      isOnlyTalk,
+      isOnlyTalk: saidInRoom !== undefined,
     }
   } catch (error) {
     rest()

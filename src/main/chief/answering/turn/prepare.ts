@@ -6,7 +6,7 @@ import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
-import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
+import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel, namedIn } from '../prompt/index.ts'
 import { heardBefore, isNew, strangersTexts } from './heard.ts'
 
 /** How many stored messages the model reads again. */
@@ -23,6 +23,9 @@ const ECHO = /^\s*\[(control plan|allowlist proposal):/i
  * those providers then, whatever it is about, and one that takes over couldn't follow the conversation.
  */
 const NOT_HERE = '(left out here; look it up if the user asks about it)'
+
+/** Stands for what the user may not want to be said before others. */
+const NOT_ALOUD = '(left out here, since others would hear it)'
 
 const UNHEARD =
   '\n[The user was still speaking when your last reply came, and has heard nothing of it. Answer what they said before that reply together with this, in one reply. What you have done already isn’t done again.]'
@@ -48,15 +51,21 @@ export interface Prompt {
   readonly workOf: readonly string[]
 }
 
-/** All that the model is given, read at this moment. */
+/**
+ * All that the model is given, read at this moment. Where others hear the answer, `saidInRoom` is what they have said:
+ * nothing about the user is told then, and of agents' work only what was named there.
+ */
 export function prepareTurn(
   chiefAgentId: string,
   userMessage: string,
   history: readonly ChiefMessage[],
-  isOnlyTalk = false,
+  saidInRoom?: string,
   isUnheard = false,
 ) {
-  const ownMemory = readAgentFileIfThere(chiefAgentId, 'Memory.md')
+  const isNamed = saidInRoom === undefined ? undefined : namedIn(saidInRoom)
+  const mayBeHeard = (text: string) =>
+    isNamed ? text.split('\n').filter(isNamed).join('\n') || NOT_ALOUD : text
+  const ownMemory = mayBeHeard(readAgentFileIfThere(chiefAgentId, 'Memory.md'))
   const { agentName, personality, ...config } = orElse<
     Pick<ChiefConfig, 'agentName' | 'personality' | 'inAppControl'>
   >(getChiefConfig, {
@@ -64,8 +73,12 @@ export function prepareTurn(
     personality: 'warm',
     inAppControl: true,
   })
-  const inAppControl = config.inAppControl && !isOnlyTalk
-  const awareness = getAwarenessFeed(DEFAULT_WS_ID)
+  const inAppControl = config.inAppControl && !isNamed
+  const { anomalyFlags, ...feed } = getAwarenessFeed(DEFAULT_WS_ID)
+  const awareness = {
+    ...feed,
+    anomalyFlags: anomalyFlags.filter(({ flaggedEntry }) => !isNamed || isNamed(flaggedEntry)),
+  }
   /** Built once while the same may be told: a server on this computer reads anew what has changed. */
   const prompts = new Map<string, Prompt>()
   const promptNow = (isShort = false): Prompt => {
@@ -82,12 +95,13 @@ export function prepareTurn(
     const text = buildChiefSystemPrompt({
       agentName,
       personality,
-      globalMemory: orElse(() => forAll(globalMemory()), ''),
+      globalMemory: orElse(() => forAll(mayBeHeard(globalMemory())), ''),
       awareness,
-      userProfile: userProfile(chiefAgentId, isShort ? SHORT_PROFILE : undefined),
+      userProfile: isNamed ? NOT_ALOUD : userProfile(chiefAgentId, isShort ? SHORT_PROFILE : undefined),
       inAppControl,
       ownMemory,
       isShort,
+      isNamed,
     })
     const prompt = { text: forAll(text), workOf: [...told] }
     prompts.set(key, prompt)
