@@ -209,6 +209,18 @@ it('reads a key when it is needed, since the keychain can be locked until then',
   expect(await hear(locked)).toEqual({ text: 'Hello from openai.' })
 })
 
+it('sends the key of a server on this computer, too, once the keychain is open', async () => {
+  let key: string | null = null
+  const locked = new OpenAICompatibleAdapter('x', 'custom', () => key, vendors.custom.baseUrl)
+  const sent = async () => {
+    await hear(locked)
+    return vendors.custom.asked.at(-1)?.headers.authorization
+  }
+  expect(await sent()).not.toContain('open')
+  key = 'open'
+  expect(await sent()).toBe('Bearer open')
+})
+
 it('sends a key only to its provider’s own address, and no headers of other programs', async () => {
   process.env.OPENAI_CUSTOM_HEADERS = process.env.ANTHROPIC_CUSTOM_HEADERS = 'authorization: Bearer theirs'
   const before = vendors.openai.asked.length

@@ -43,6 +43,8 @@ const PROBE = { timeout: 10_000 }
 /** Thoughts count as a part of the answer, so a model that thinks may use so many tokens more. */
 const THINKING_TOKENS = 5000
 
+/** What a server on this computer gets in place of a key. */
+const NO_KEY = 'no-key-required'
 const NO_ADDRESS = 'This provider has no base address. Enter it in Settings → Providers.'
 
 /** Every vendor with a chat-completions API, on this computer or elsewhere. */
@@ -73,7 +75,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   requireKey(): string {
     return checkedKey(
-      keyOf(this.#key) || (this.type === 'local' ? 'no-key-required' : ''),
+      keyOf(this.#key) || (this.type === 'local' ? NO_KEY : ''),
       `No API key configured for ${this.name}. If you already entered one, it exists on disk but could not be ` +
         "decrypted on this machine (keys are encrypted against this machine's Keychain and this app's signing " +
         'identity). Re-enter it in Settings → Providers.',
@@ -286,10 +288,12 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
     const fetch = this.#server ? fetchUnhurried : fetchOrRefuse
     const options = { apiKey, baseURL, defaultHeaders, fetch, timeout: NO_LIMIT }
-    this.#client ??= import('openai').then(({ OpenAI }) =>
+    const client = import('openai').then(({ OpenAI }) =>
       withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),
     )
-    return this.#client
+    // The keychain may only be locked, and have the key for the next request.
+    if (apiKey !== NO_KEY) this.#client = client
+    return client
   }
 }
 
