@@ -21,7 +21,7 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     '',
     `Question (transcribed): ${question}`,
     '',
-    'Everybody there hears your answer, and anybody may have asked. So what you know about the user is left out here, and so is all work that nobody there has named: say that the user can ask you about it in the chat.',
+    'Everybody there hears your answer, and anybody may have asked. So you aren’t told here what you know about the user, nor of work that nobody there has named. If that is asked for, say that the user can ask you in the chat.',
     'Answer in one to three short sentences without any formatting, since they are spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
   ].join('\n')
   const { content, event, undone } = await chiefChatFull(
