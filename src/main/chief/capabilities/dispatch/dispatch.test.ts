@@ -270,7 +270,7 @@ test('a step’s instruction that the model may not read isn’t replaced before
   })
 })
 
-test('steps that run in their order aren’t connected, or all others would begin at once', async () => {
+test('steps that run in their order aren’t connected without need', async () => {
   const { id: workflow } = createWorkflow({ name: 'Summary' })
   const basis = { workflowId: workflow, agentId: createHrAgent('Ira').id, instructionTemplate: '' }
   const steps = [1, 2, 3].map(stepOrder =>

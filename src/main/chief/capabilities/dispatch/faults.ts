@@ -160,8 +160,7 @@ function branchLabelFault({ workflow, fromStep, label }: CapabilityParams): stri
 }
 
 /**
- * As long as nobody has drawn a connection, the steps run in their order. The first one that is drawn would have all others
- * begin at once.
+ * As long as nobody has drawn a connection, the steps run in their order.
  */
 function needlessFault({ workflow, fromStep, toStep }: CapabilityParams): string | undefined {
   const steps = getWorkflowSteps(String(workflow)).toSorted((a, b) => a.stepOrder - b.stepOrder)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WorkflowStep } from '../../../../../../contract/index.ts'
-import { computeLayeredLayout, nearestPlace, type Place, withPlaces } from './layout.ts'
+import { computeLayeredLayout, firstWays, nearestPlace, type Place, withPlaces } from './layout.ts'
 
 const step = (id: string, stepOrder: number, more: Partial<WorkflowStep> = {}) =>
   ({ id, stepOrder, nodeType: 'action', canvasX: null, canvasY: null, ...more }) as WorkflowStep
@@ -61,4 +61,14 @@ test('new steps gather around the middle, none on another', () => {
   for (let count = 0; count < 12; count++) places.push(nearestPlace({ x: 10, y: 10 }, places))
   expect(apart(places)).toBe(true)
   expect(Math.max(...places.map(({ x, y }) => Math.hypot(x, y)))).toBeLessThan(600)
+})
+
+test.each([
+  ['ad', 'ad db bc'],
+  ['db', 'ad db bc'],
+  ['ac', 'ac cb bd'],
+  ['ca', 'ca ab bd'],
+])('where no way was drawn, %s leaves no other step to begin at once', ([from = '', to = ''], then) => {
+  const steps = ['d', 'b', 'a', 'c'].map(id => step(id, 'abcd'.indexOf(id) + 1))
+  expect(firstWays(steps, from, to)).toEqual(ways(...then.split(' ')))
 })

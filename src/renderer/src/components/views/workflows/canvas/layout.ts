@@ -22,6 +22,24 @@ export function waysOf(steps: readonly WorkflowStep[], edges: readonly Ends[]): 
   return ordered.slice(1).map(({ id }, index) => ({ fromStepId: ordered[index]?.id ?? '', toStepId: id }))
 }
 
+/**
+ * The ways of a workflow in which none was drawn, once one step leads to another. With that way alone, all other steps would
+ * begin at once. They go on following each other instead, and the later of the two moves to the earlier.
+ */
+export function firstWays(steps: readonly WorkflowStep[], from: string, to: string): readonly Ends[] {
+  const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
+  const [earlier, later] = ordered.filter(({ id }) => id === from || id === to)
+  const moved = ordered.flatMap(step => {
+    if (step === later || !later) return []
+    if (step !== earlier) return step
+    return step.id === from ? [step, later] : [later, step]
+  })
+  return waysOf(
+    moved.map((step, index) => ({ ...step, stepOrder: index + 1 })),
+    [],
+  )
+}
+
 /** The steps with which a workflow begins. */
 export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
   const reached = new Set(edges.map(edge => edge.toStepId))
