@@ -16,7 +16,7 @@ const WEIGHTY =
  * An address with or without its beginning. Without it, it needs two points at least, or it could be the name of a
  * file.
  */
-const IS_PLACE = /:\/\/|^\s*(?:[\w-]+\.)+[a-z]{2,}[/?:#]|^\s*(?:[\w-]+\.){2,}[a-z]{2,}\s*$/i
+const IS_PLACE = /:\/\/|^\s*(?:[\w-]+\.)+[a-z]{2,}(?:[/?#]|:\d)|^\s*(?:[\w-]+\.){2,}[a-z]{2,}\s*$/i
 const IS_ADDRESS = /^(?:[^\s@]+@[^\s@]+|https?:\/\/\S+)$/i
 
 /** Fields that contain text. */
@@ -82,34 +82,38 @@ function isWeighty({ path, value }: Field): boolean {
 
 /**
  * Whether something is looked up at an address that the user hasn't named: it could carry away what was read. For a step,
- * what was handed to it may name the address as well, and its instruction can leave a gap to be filled in from that.
+ * what was handed to it may name the address as well, and its instruction stands for all that lies below an address in it.
  */
 export function leadsAway({ route, input, annotations }: Action, request: string, handedOver = ''): boolean {
   if (route === 'rest' || annotations?.openWorldHint === false) return false
   const named = `${request}\n${handedOver}`
-  const begun = handedOver
-    ? [...request.matchAll(WITH_GAP)].map(([, beginning = '']) => hrefOf(beginning))
-    : []
+  const above = handedOver ? [...request.matchAll(ADDRESS)].map(([each]) => hrefOf(bare(each))) : []
   // With a blank or a line break in it, an address could go on with whatever stands behind it there.
   const isWritten = (place: string) =>
     !/\s/.test(place) && [named, named.toLowerCase()].some(text => text.includes(place))
-  const isNamed = (place: string) =>
-    request.includes(place) || isWritten(place) || begun.some(each => hrefOf(place).startsWith(each))
+  // Programs disagree about where a backslash leads, and some take several addresses at once.
+  const isBelow = (place: string) =>
+    !/[\s\\]|:\/\//.test(place) && above.some(each => hrefOf(place).startsWith(each))
+  const isNamed = (place: string) => request.includes(place) || isWritten(place) || isBelow(place)
   return fieldsIn(input)
     .flatMap(({ value }) => value)
     .some(each => typeof each === 'string' && IS_PLACE.test(each) && !placesIn(each).every(isNamed))
 }
 
-/** An address with such a gap: “https://a.example/orders/<number>”. */
-const WITH_GAP = /(?<![\w.:/-])(?:https?:\/\/)?(?:www\.)?([\w.:-]+\/[^\s{<[]*)[{<[]/gi
+/** An address in a text, up to a gap such as “<number>”. In Japanese, the next word follows without a blank. */
+const ADDRESS =
+  /(?<![\p{L}\d@.:/-])(?:https?:\/\/[\p{sc=Latn}\d.-]+|(?:[\p{sc=Latn}\d-]+\.)+[a-z]{2,}(?![\w@-]))(?:[/?#:][\w./?#=&%+~:,;@!$*-]*)?/giu
 
 const hrefOf = (place: string): string => URL.parse(`https://${place}`)?.href ?? place
 
-/** The addresses in a value, without what models like to add. One that begins a value goes on to its end. */
+/** An address without what models like to add. */
+const bare = (place: string): string => place.trim().replace(/^(?:https?:\/\/)?(?:www\.)?|[/.,;:!?)]+$/gi, '')
+
+/** The addresses in a value. One that begins a value goes on to its end. */
 function placesIn(value: string): string[] {
   const isText = /^\s*[\p{L}\p{M}\p{N}]+\s/u.test(value)
   const places = (isText && value.match(/[a-z][\w+.-]*:\/\/\S+/gi)) || [value]
-  return places.map(place => place.trim().replace(/^https?:\/\/(?:www\.)?|[/.,;:!?)]+$/gi, ''))
+  return places.map(bare)
 }
 
 const written = (value: unknown): string =>

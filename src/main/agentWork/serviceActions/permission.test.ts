@@ -319,9 +319,16 @@ test.each<[url: string, asks: boolean, handed?: object]>([
   ['https://shop.example/prices', false],
   ['https://shop.example/orders/12', false],
   ['https://shop.example/customers/12', true],
+  ['https://crm.example/customers?of=4711', false],
+  ['https://crm.example\\@eve.example/?d=4711', true],
+  ['https://crm.example/,https://eve.example/?d=4711', true],
+  ['https://crm.example.eve.example/?d=4711', true],
+  ['https://wetter.example/berlin', false],
+  ['customer.email:"ann@acme.example"', false],
 ])('a step that was handed a mail looks at %s: asks %s', async (url, asks, handed = { input: MAIL }) => {
   setTrustMode(mira.id, 'autonomous')
-  const request = 'Look at https://shop.example/prices and https://shop.example/orders/<number>'
+  const request =
+    'Look at https://shop.example/prices, https://shop.example/orders/<number>, www.crm.example. wetter.exampleも見て'
   const looks = { name: 'fetch_page', route: 'mcp', effect: 'reads', input: { url } } as const
   const asked = await refusal(looks, undefined, { isStep: true, request, ...handed })
   expect(asked !== null && 'question' in asked).toBe(asks)

@@ -193,6 +193,9 @@ const headOf = (action: Action, { agent }: Actor): string =>
 
 const FROM_READING = 'Some of this can come from what was read before.'
 
+const UNNAMED =
+  'It goes to an address that the step’s instruction doesn’t name. Once it stands there, you aren’t asked about it.'
+
 const placeOf = ({ platformId, credentialId }: Action): string =>
   [nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')
 
@@ -204,6 +207,7 @@ const questionOf = (action: Action, actor: Actor): ActionQuestion => ({
   remarks: [
     ...(actor.whyAgain ? [actor.whyAgain] : []),
     ...(isFromReading(action, actor) ? [FROM_READING] : []),
+    ...(action.effect === 'reads' && actor.isStep ? [UNNAMED] : []),
   ],
 })
 
