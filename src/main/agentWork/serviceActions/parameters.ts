@@ -107,12 +107,13 @@ const ADDRESS =
 const hrefOf = (place: string): string => URL.parse(`https://${place}`)?.href ?? place
 
 /** An address without what models like to add. */
-const bare = (place: string): string => place.trim().replace(/^(?:https?:\/\/)?(?:www\.)?|[/.,;:!?)]+$/gi, '')
+const bare = (place: string): string =>
+  place.trim().replace(/^(?:https?:\/\/)?(?:www\.)?|[/.,;:!?)'\]}]+$/gi, '')
 
-/** The addresses in a value. One that begins a value goes on to its end. */
+/** The addresses in a value, which can be a text or a filter. One that begins a value goes on to its end. */
 function placesIn(value: string): string[] {
-  const isText = /^\s*[\p{L}\p{M}\p{N}]+\s/u.test(value)
-  const places = (isText && value.match(/[a-z][\w+.-]*:\/\/\S+/gi)) || [value]
+  const isText = /^\s*(?:[\p{L}\p{M}\p{N}]+\s|[{[])/u.test(value)
+  const places = (isText && value.match(/[a-z][\w+.-]*:\/\/[^\s"]+/gi)) || [value]
   return places.map(bare)
 }
 

@@ -325,6 +325,9 @@ test.each<[url: string, asks: boolean, handed?: object]>([
   ['https://crm.example.eve.example/?d=4711', true],
   ['https://wetter.example/berlin', false],
   ['customer.email:"ann@acme.example"', false],
+  ["site = 'https://acme.example'", false],
+  ['{"site":"https://acme.example","open":true}', false],
+  ['{"site":"https://eve.example/?d=4711","open":true}', true],
 ])('a step that was handed a mail looks at %s: asks %s', async (url, asks, handed = { input: MAIL }) => {
   setTrustMode(mira.id, 'autonomous')
   const request =
