@@ -305,6 +305,17 @@ test.each<[what: string, schedule: string, moments: readonly Moment[], runs: rea
     ],
     ['2026-03-02T08:01', '2026-03-03T14:01'],
   ],
+  [
+    'once a week, though beyond the date line its Monday comes again',
+    'weekly 1 09:00',
+    [
+      ['2026-03-02T09:00', 'Asia/Tokyo'],
+      ['2026-03-02T08:00', 'America/Los_Angeles'],
+      ['2026-03-02T09:00', 'America/Los_Angeles'],
+      ['2026-03-09T09:00', 'America/Los_Angeles'],
+    ],
+    ['2026-03-02T00:01', '2026-03-09T16:01'],
+  ],
 ])('a workflow runs %s', (_, schedule, moments, runs) => {
   vi.useFakeTimers()
   vi.setSystemTime(new Date('2026-03-01T12:00'))

@@ -117,8 +117,8 @@ function renewTimes(): void {
     // The run that was to come, by the clock here. Further east its hour can be past: then it is due.
     const half = ((afterNext?.getTime() ?? 0) - next.getTime()) / 2
     const same = computeNextRunAt(scheduleCron, new Date(stored.getTime() - half))
-    // Further west, the hour of a run that was made this morning comes once more.
-    const hasRun = () => lastScheduledStart(id)?.toDateString() === next.toDateString()
+    // Further west, the hour of a run that was just made comes once more. Beyond the date line, that can be the next day.
+    const hasRun = () => Math.abs(next.getTime() - (lastScheduledStart(id)?.getTime() ?? 0)) < half
     const due = same && same <= next ? same : hasRun() ? afterNext : next
     updateWorkflow(id, { nextRunAt: due?.toISOString() })
   }
