@@ -52,6 +52,8 @@ const LOOK_FIRST = {
 const LOOKS = 'looks'
 
 const GOES_ON = 'more_follows'
+const SAME_AGAIN =
+  'True only if the task asks for this more than once, such as for each of several customers, and this is not the last'
 
 /** Longer lists of tools are first shown by name only, since not every model can hold them. */
 const SHORT = 24_000
@@ -136,7 +138,7 @@ async function chooseAny<T extends Offer>(
   const first = offers.find(({ name }) => name === wanted)
   let open = offers
   if (first) {
-    const filled = await fillIn(first, misfilled?.goesOn ?? false, { reading, job, signal })
+    const filled = await fillIn(first, misfilled?.goesOn, { reading, job, signal })
     if (filled !== LOOKS) return filled
     open = reading
   }
@@ -205,18 +207,21 @@ interface Around<T> {
 
 /**
  * Fills in a tool's fields, unless something else has to be read first. Null where all is done: of several customers to be
- * reminded, only what was read tells which was the last.
+ * reminded, only what was read tells which was the last. Without `goesOn`, the user has chosen the action beforehand, and it
+ * is still open whether they want it for more than one.
  */
 async function fillIn<T extends Offer>(
   offer: T,
-  goesOn: boolean,
+  goesOn: boolean | undefined,
   { reading, job, signal }: Around<T>,
 ): Promise<Choice<T> | typeof LOOKS | null> {
   const others = reading.filter(each => each !== offer)
   const mayLook = offer.effect !== 'reads' && others.length > 0
   // After a failure, that would pass for all being done.
   const mayEnd = hasChanged(job) && [undefined, DONE_ALREADY].includes(job.misfilled?.why)
-  const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), ...(mayEnd ? [ANSWER] : []), NOTHING]
+  // What was handed over may be a stranger's, so the user's words alone then tell whether there is a next one.
+  const shown = goesOn === undefined ? withGoesOn(offer, offer, SAME_AGAIN) : offer
+  const tools = [shown, ...(mayLook ? [LOOK_FIRST] : []), ...(mayEnd ? [ANSWER] : []), NOTHING]
   const isShown = offer.effect !== 'overwrites'
   const isTold = writesText(offer) && (isShown || !hasOutsideText(knowledgeFor(job)))
   const ask = (answers: string, canShorten: boolean) =>
@@ -240,9 +245,9 @@ async function fillIn<T extends Offer>(
   if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
   const { toolName, toolInput, provider } = taken
   if (toolName === ANSWER.name) return null
-  return toolName === LOOK_FIRST.name
-    ? LOOKS
-    : { offer, input: withInput(toolInput, offer, job), provider, goesOn }
+  if (toolName === LOOK_FIRST.name) return LOOKS
+  const { [GOES_ON]: isAsked, ...input } = toolInput
+  return { offer, input: withInput(input, offer, job), provider, goesOn: goesOn ?? isAsked === true }
 }
 
 const byName = ({ name, description }: Offer): MCPTool => ({
@@ -252,10 +257,14 @@ const byName = ({ name, description }: Offer): MCPTool => ({
 })
 
 /**
- * Adds a field in which the model says whether the user wants more after this. It only gets that while it reads nothing
- * but the user's words.
+ * Adds a field in which the model says whether the user wants more after this. What that is, it chooses by nothing but the
+ * user's words.
  */
-const withGoesOn = (tool: MCPTool, { effect }: Offer): MCPTool =>
+const withGoesOn = (
+  tool: MCPTool,
+  { effect }: Offer,
+  description = 'True only if the task asks for something else after this',
+): MCPTool =>
   effect === 'reads'
     ? tool
     : {
@@ -264,10 +273,7 @@ const withGoesOn = (tool: MCPTool, { effect }: Offer): MCPTool =>
           ...tool.inputSchema,
           properties: {
             ...(tool.inputSchema.properties as object),
-            [GOES_ON]: {
-              type: 'boolean',
-              description: 'True only if the task asks for something else after this',
-            },
+            [GOES_ON]: { type: 'boolean', description },
           },
         },
       }
