@@ -24,10 +24,15 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           },
           emailAddress: {
             type: 'string',
+            readOnly: true,
             description:
               'Output only. The email address of the user or group to which this permission refers.',
           },
-          domain: { type: 'string', description: 'Output only. The domain to which this permission refers.' },
+          domain: {
+            type: 'string',
+            readOnly: true,
+            description: 'Output only. The domain to which this permission refers.',
+          },
           role: {
             type: 'string',
             description:

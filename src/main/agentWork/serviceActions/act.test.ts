@@ -932,7 +932,7 @@ test('a file is shared with one person, moved into another folder, and found by 
   expect(offered).toContain('"enum":["owner","organizer","fileOrganizer","writer","commenter","reader"]')
   expect(offered).not.toContain('"enum":["createdTime"')
 
-  choosing(['files.update', { fileId: 'Prices', addParents: folder }])
+  choosing(['files.update', { fileId: 'Prices', addParents: 'clients' }])
   await task('google_drive', 'Move the prices to the clients')
   expect(google.files.get(ID)?.parents).toEqual([folder])
   for (const q of ["fullText contains 'warranty'", 'name contains "Prices"']) {
@@ -1152,6 +1152,29 @@ test('the folder into which a file is moved goes by its name', async () => {
   expect(lastQuestion().detail).toContain('add parents: Clients')
 })
 
+test('a series that has begun keeps its past dates when it gets another hour', async () => {
+  const times = {
+    start: { dateTime: nine(-70).toISOString() },
+    end: { dateTime: nine(-70, 1).toISOString() },
+  }
+  google.events.clear()
+  google.events.set('series0001abcdef', { summary: 'Standup', ...times, recurrence: ['RRULE:FREQ=WEEKLY'] })
+  const at = (day: number) => ({
+    eventId: 'series0001abcdef',
+    start: { dateTime: nine(day, 1).toISOString() },
+  })
+  choosing(['events.update', at(7)], ['events.update', at(-70)])
+  await task('google_calendar', 'Have the standup at 10 from now on')
+  expect(google.events.get('series0001abcdef')?.start).toMatchObject(at(-70).start)
+
+  choosing(['events.update', at(7)], ['events.update', at(7)])
+  const { success, result } = await task('google_calendar', 'Have the standup at 10 from now on')
+  expect([success, result]).toEqual([
+    false,
+    expect.stringMatching(/^This series began on .* would be gone\./),
+  ])
+})
+
 /** Does something as the same step twice: until it waits for the user, and after their answer. */
 function waitingStep(platformId: string, instruction: string) {
   const { id: taskId } = createTask({ workspaceId, text: '', agentId: '', agentName: '', agentColor: '' })
@@ -1330,6 +1353,10 @@ test('the question on a meeting says what changes, and whether it is one date or
   expect(lastQuestion().detail).not.toMatch(/attendees|recurrence/)
   expect(google.events.get('series0001abcdef')).toMatchObject({ start: later, attendees, recurrence })
 
+  choosing(['events.update', { eventId: 'series0001abcdef_20270106', start: times.start, recurrence: [] }])
+  await task('google_calendar', 'The next standup stays at 9')
+  expect(lastQuestion().detail).toContain('start')
+  expect(lastQuestion().detail).not.toContain('recurrence')
   choosing(['events.delete', { eventId: 'series0001abcdef_20270106' }])
   await task('google_calendar', 'Cancel the next standup')
   expect(lastQuestion().message).toMatch(/on “Standup \(\w{3} \d+ \w{3}, 09:00\)”$/)

@@ -10,6 +10,7 @@ const FILES: Readonly<Record<string, string>> = {
   documentId: 'document',
   spreadsheetId: 'spreadsheet',
   presentationId: 'presentation',
+  addParents: 'folder',
 }
 
 export const goesByName = (field: string): boolean => Object.hasOwn(FILES, field)
@@ -19,7 +20,9 @@ export async function withFileIds(token: string, input: Input): Promise<Input> {
   const ids: Record<string, string> = {}
   for (const field of Object.keys(input).filter(goesByName)) {
     const given = idIn(input, field)
-    const isId = !given || given !== textIn(input, field) || /^(?=.*\d)[\w-]{19,}$/.test(given)
+    // “root” is Google's own name for the folder around all others.
+    const isId =
+      /^(root)?$/.test(given) || given !== textIn(input, field) || /^(?=.*\d)[\w-]{19,}$/.test(given)
     ids[field] = isId ? given : await idOf(token, given, FILES[field])
   }
   return { ...input, ...ids }

@@ -20,7 +20,7 @@ import { type Looked, lookAround, readerOf } from './called.ts'
 import { hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service, Unclear } from './operation.ts'
 import { shaped } from './shaped.ts'
-import { withTimes } from './times.ts'
+import { requireFirstDate, withTimes } from './times.ts'
 
 /** What a service offers by its published description. */
 export async function described(platformId: string): Promise<Service> {
@@ -68,7 +68,8 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const timed = properties.start && properties.end ? withTimes(settled, present, isMicrosoft) : settled
       // The guests have the link of a call that is there, and models pass it along.
       const { conferenceData, ...others } = timed
-      const settledNow = present?.conferenceData && conferenceData ? others : timed
+      const settledNow = withoutIdleLists(present?.conferenceData && conferenceData ? others : timed, present)
+      requireFirstDate(timed, present)
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...settledNow }
       const canTell = capability.queryParams.some(({ name }) => name === 'sendUpdates')
@@ -115,6 +116,14 @@ function withoutBlanks(input: Input, changeable: object): Input {
     ),
   )
 }
+
+/** Without empty lists where there are none, which would read as if something went. */
+const withoutIdleLists = (input: Input, present?: object): Input =>
+  Object.fromEntries(
+    Object.entries(input).filter(
+      ([name, value]) => !(present && !(name in present) && Array.isArray(value) && value.length === 0),
+    ),
+  )
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */
 async function leftBy(input: Input, read: ReturnType<typeof readerOf>): Promise<Input> {

@@ -31,8 +31,6 @@ export interface Found extends Timed {
   /** The id of the series to which the event belongs. */
   readonly recurringEventId?: string
   readonly seriesMasterId?: string
-  /** Of a whole series, at Google. */
-  readonly recurrence?: unknown
 }
 
 type Ask = (id: string, input: Input) => Promise<unknown>

@@ -1,3 +1,4 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
 import { localMinute } from '../../../frame/text/index.ts'
 import { inUtc } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
@@ -17,6 +18,8 @@ export interface Timed {
   readonly isAllDay?: boolean | null
   /** `seriesMaster` of a whole series, at Microsoft. */
   readonly type?: string
+  /** Of a whole series: its rule. */
+  readonly recurrence?: unknown
 }
 
 const HOUR_MS = 3_600_000
@@ -83,6 +86,22 @@ export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false
     ...(isWhole ? { start: midnightOf(start), end: midnightOf(end) } : times),
     isAllDay: isWhole,
   }
+}
+
+const WEEK_MS = 7 * 24 * HOUR_MS
+
+/**
+ * Fails where a series that has begun would begin anew. Models have read its next date, and give that with the new hour: all
+ * dates before it would be gone.
+ */
+export function requireFirstDate({ start }: Timed, { start: first, recurrence }: Timed = {}): void {
+  if (!recurrence || !first || !start) return
+  const [from, to] = [momentOf(first), momentOf(start)]
+  if (from.getTime() > Date.now() || to.getTime() - from.getTime() < WEEK_MS) return
+  const [[day], [later, hour]] = [localMinute(from).split(' '), localMinute(to).split(' ')]
+  throw new ExplainedError(
+    `This series began on ${day}, and all its dates before ${later} would be gone. To change its hour, give its first day with the new one: ${day}T${hour}.`,
+  )
 }
 
 /** Small models send the empty form of a time that doesn't change. */

@@ -188,7 +188,7 @@ function schemaToJsonSchema(
       Object.entries(properties).flatMap(([name, field]) => {
         const isWanted = isNew && depth === 0 && 'role' in properties && SHARED_WITH.includes(name)
         const told = isWanted
-          ? { ...field, description: field.description?.replace(/^Output only\. /, '') }
+          ? { ...field, readOnly: false, description: field.description?.replace(/^Output only\. /, '') }
           : field
         return isForUse(told) ? [[name, inner(told, depth + 1)]] : []
       }),
