@@ -217,6 +217,15 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             },
             request: { $ref: 'Event' },
           },
+          quickAdd: {
+            httpMethod: 'POST',
+            path: 'calendars/{calendarId}/events/quickAdd',
+            description: 'Creates an event based on a simple text string.',
+            parameters: {
+              calendarId: { location: 'path', required: true, type: 'string' },
+              text: { location: 'query', required: true, type: 'string' },
+            },
+          },
           delete: {
             httpMethod: 'DELETE',
             path: 'calendars/{calendarId}/events/{eventId}',

@@ -488,6 +488,7 @@ function entered(cell: unknown, option: string): unknown {
   if (cell.startsWith('=')) return { formula: cell }
   if (cell.startsWith("'")) return cell.slice(1)
   if (/^[+0]\d+$/.test(cell)) return String(Number(cell))
+  if (/^[+-].*\p{L}/u.test(cell)) return '#ERROR!'
   // Days, shares and amounts in the sheet's own language.
   return /^(\d{4}-\d\d-\d\d|[\d.,]+ ?%?)$/.test(cell) ? { typed: cell } : cell
 }

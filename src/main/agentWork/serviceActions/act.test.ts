@@ -730,12 +730,12 @@ test('new rows stand above the totals, as they were written', async () => {
   const rows = () => google.spreadsheets.get(EXPENSES)?.Sales
   const add = (...values: readonly unknown[]) =>
     ['spreadsheets.values.append', { spreadsheetId: EXPENSES, range: 'Sales!A1', values }] as const
-  choosing(add(['Bob', '01067', '1.234'], ['Eve', '+49 170 1234567', '=1+1']))
+  choosing(add(['Bob', '01067', '1.234'], ['Eve', '+49 170 1234567', '=1+1', '- call back']))
   await task('google_sheets', 'Add Bob and Eve')
   expect(rows()).toEqual([
     ['Ann', '10115', '5'],
     ['Bob', '01067', { typed: '1.234' }],
-    ['Eve', '+49 170 1234567', { formula: '=1+1' }],
+    ['Eve', '+49 170 1234567', { formula: '=1+1' }, '- call back'],
     ['', '', ''],
     totals,
   ])
@@ -924,7 +924,11 @@ test('a file is shared with one person, moved into another folder, and found by 
   google.files.set(ID, { name: 'Prices', parents: [old] })
   google.files.set(folder, { name: 'Clients' })
   const anna = { type: 'user', role: 'reader', emailAddress: 'anna@example.org' }
-  choosing(['permissions.create', { fileId: 'Prices', ...anna }])
+  const { emailAddress: _, ...nobody } = anna
+  choosing(
+    ['permissions.create', { fileId: 'Prices', ...nobody }],
+    ['permissions.create', { fileId: 'Prices', ...anna }],
+  )
   expect(await task('google_drive', 'Share the prices with Anna')).toMatchObject({ success: true })
   expect(lastQuestion().detail).toMatch(/email address: anna@example\.org/)
   expect(google.files.get(ID)?.permissions).toMatchObject([anna])

@@ -22,14 +22,19 @@ import { HOW_MANY, mostIn, type Operation, type Service, Unclear } from './opera
 import { shaped } from './shaped.ts'
 import { requireFirstDate, withTimes } from './times.ts'
 
-/** What a service offers by its published description. */
-export async function described(platformId: string): Promise<Service> {
+/** Google makes an event of a sentence, on a day that no question could show. Only the user can choose that. */
+const UNSEEN = 'events.quickAdd'
+
+/** What a service offers by its published description, and what the user has chosen of it. */
+export async function described(platformId: string, capabilityId?: string): Promise<Service> {
   const capabilities = await listCapabilities(platformId)
   return {
-    operations: capabilities.map(capability => ({
-      ...operationOf(capability, capabilities),
-      ...readingOn(capability, capabilities),
-    })),
+    operations: capabilities
+      .filter(({ id }) => id !== UNSEEN || id === capabilityId)
+      .map(capability => ({
+        ...operationOf(capability, capabilities),
+        ...readingOn(capability, capabilities),
+      })),
     byWords({ request, capabilityId = GOOGLE_DEFAULTS[platformId], targetResourceId }) {
       const capability = capabilities.find(({ id }) => id === capabilityId)
       return capability && { name: capability.id, input: inputFor(capability, request, targetResourceId) }

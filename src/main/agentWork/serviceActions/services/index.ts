@@ -21,7 +21,7 @@ const OWN: Readonly<Record<KeyedService, Service> & Record<string, Service>> = {
 /** What can be done in a service without its MCP server. Those without any interface here have no operations. */
 export async function serviceOf(platformId: string, capabilityId?: string): Promise<Service> {
   const own = Object.hasOwn(OWN, platformId) ? OWN[platformId] : undefined
-  if (!own) return described(platformId)
+  if (!own) return described(platformId, capabilityId)
   // The service's description isn't needed then.
   if (own.operations.some(({ name }) => name === capabilityId)) return own
   try {

@@ -87,6 +87,12 @@ test.each([
   expect(JSON.stringify(await answer)).toMatch(told)
 })
 
+test('an event whose day no question could show is made only where the user has chosen that action', async () => {
+  const name = 'events.quickAdd'
+  const offers = await Promise.all([undefined, name].map(chosen => serviceOf('google_calendar', chosen)))
+  expect(offers.map(({ operations }) => operations.some(each => each.name === name))).toEqual([false, true])
+})
+
 test('taxes have the currency of their invoice, and counts have none', async () => {
   const lines = { data: [{ amount: 10_000 }], total_count: 1 }
   const invoice = {

@@ -151,8 +151,11 @@ async function rowsAround(
   return { told: isMore ? `, in ${which}${rows.map(row => row.join(' | ')).join('\n')}` : '', entered }
 }
 
-/** Postal codes and telephone numbers, which would lose their first sign if they counted as typed. */
-const DIGITS = /^(0[\d ]*\d|\+\d[\d ()/-]{5,})$/
+/**
+ * Postal codes and telephone numbers, which would lose their first sign if they counted as typed, and words behind a dash or a
+ * plus, which would be a wrong formula.
+ */
+const TEXT = /^(0[\d ]*\d|\+\d[\d ()/-]{5,}|[+-].*\p{L}.*)$/su
 /** What only counts as a day, a share or an amount if it is typed: “1.234” is 1234 in a German sheet. */
 const TYPED = /^(\d{4}-\d\d-\d\d|-?\d+ ?%|-?[1-9]\d{0,2}\.\d{3})$/
 
@@ -163,7 +166,7 @@ const TYPED = /^(\d{4}-\d\d-\d\d|-?\d+ ?%|-?[1-9]\d{0,2}\.\d{3})$/
 function asEntered(rows: readonly Row[], isFromOutside: boolean): readonly [readonly Row[], ValueInput] {
   const isTyped = (cell: unknown) => typeof cell === 'string' && TYPED.test(cell)
   if (isFromOutside && !rows.flat().some(isTyped)) return [rows, 'RAW']
-  const isText = (cell: string) => (isFromOutside ? cell !== '' && !isTyped(cell) : DIGITS.test(cell))
+  const isText = (cell: string) => (isFromOutside ? cell !== '' && !isTyped(cell) : TEXT.test(cell))
   const cells = rows.map(row =>
     row.map(cell => (typeof cell === 'string' && isText(cell) ? `'${cell}` : cell)),
   )

@@ -311,7 +311,10 @@ const quoted = (search: string): string =>
 
 export function buildRequestBody({ id, bodySchema }: Capability, input: Input): Input {
   const { properties = {}, required = [] } = bodySchema ?? {}
-  const missing = required.filter(name => !(name in input))
+  // Google says only in words that a person needs an address.
+  const isForSomebody = id === 'permissions.create' && /^(user|group)$/.test(String(input.type))
+  const needed = isForSomebody ? [...required, 'emailAddress'] : required
+  const missing = needed.filter(name => !(name in input))
   if (missing.length > 0) throw missingFrom('fields', missing)
   const fields = Object.fromEntries(Object.entries(input).filter(([name]) => name in properties))
   const [, part] = id.split('/')
