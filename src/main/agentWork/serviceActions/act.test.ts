@@ -1091,10 +1091,21 @@ test('a holiday in Outlook is told for its day, also where a model wants a few f
   choosing(['me.events.list', { ...span, $select: 'subject,start,end' }])
   const onOffice = { platformCredentialId: office }
   const { result } = await task('microsoft_365', 'What is on 4 January?', onOffice)
+  const besides: string[] = []
+  for (const [zone, day] of [
+    ['America/Los_Angeles', '2027-01-03'],
+    ['Europe/Berlin', '2027-01-05'],
+  ]) {
+    process.env.TZ = zone
+    choosing(['me.events.list', { startDateTime: day, endDateTime: day }])
+    besides.push((await task('microsoft_365', `What is on ${day}?`, onOffice)).result)
+  }
+  process.env.TZ = 'America/Los_Angeles'
   choosing(['me.events.update', { id: 'Holiday 2027-01-04', start: { dateTime: '2027-01-08' } }])
   await task('microsoft_365', 'Move the holiday on 4 January to the 8th', onOffice)
   process.env.TZ = 'UTC'
   expect(result).toContain('"date": "2027-01-04"')
+  expect(besides.join()).not.toContain('Holiday')
   expect(microsoft.calendar).toMatchObject([{ isAllDay: true, start: { dateTime: '2027-01-08T00:00:00' } }])
   expect(lastQuestion()).toMatchObject({
     message: expect.stringContaining('on “Holiday (Mon 4 Jan → Fri 8 Jan)”'),

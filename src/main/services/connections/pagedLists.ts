@@ -41,6 +41,9 @@ function withShortTexts<T>(entries: readonly T[]): readonly T[] {
   })
 }
 
+const firstOf = (count: number) =>
+  count === 1 ? 'This is only the first one.' : `These are only the first ${count}.`
+
 /**
  * A list as models and users read it. If something is missing that is said first, so that it isn't lost when the text
  * is shortened.
@@ -49,6 +52,6 @@ export const toldAs = <T>(
   name: string,
   { entries, hasMore }: Listed<T>,
 ): Readonly<Record<string, unknown>> => ({
-  ...(hasMore && { incomplete: `These are only the first ${entries.length}. There are more.` }),
+  ...(hasMore && { incomplete: `${firstOf(entries.length)} There are more.` }),
   [name]: withShortTexts(entries),
 })

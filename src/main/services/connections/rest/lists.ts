@@ -62,13 +62,30 @@ export async function readList(
     name ??= listNameIn(answer)
     const entries = name ? ((answer as Item)[name] as unknown[] | undefined) : undefined
     return {
-      entries: (entries ?? []).filter(entry => !isHidden(entry)),
+      entries: (entries ?? []).filter(entry => !isHidden(entry) && !isBeside(entry as WholeDays, request)),
       next: addressAfter(request, capability, answer),
     }
   })
   if (!name) return first
   const { nextPageToken, '@odata.nextLink': link, [name]: entries, ...about } = first as Page & Item
   return { ...about, ...(order && { order }), ...toldAs(name, listed) }
+}
+
+interface WholeDays {
+  readonly isAllDay?: boolean
+  readonly start?: { readonly dateTime?: string }
+  readonly end?: { readonly dateTime?: string }
+}
+
+/**
+ * Whether an event lasts whole days of which none was asked for. Microsoft begins these in Greenwich, so a holiday would count
+ * as one of the day after it as well.
+ */
+function isBeside({ isAllDay, start, end }: WholeDays, { address }: CapabilityRequest): boolean {
+  const asked = new URL(address).searchParams
+  const [from, to] = ['startDateTime', 'endDateTime'].map(name => Date.parse(asked.get(name) ?? ''))
+  const midnightOf = (time: WholeDays['start']) => Date.parse(`${time?.dateTime?.slice(0, 10)}T00:00`)
+  return isAllDay === true && (midnightOf(end) <= Number(from) || midnightOf(start) >= Number(to))
 }
 
 /** Microsoft sorts what some filters find, and refuses others. */
