@@ -49,6 +49,8 @@ export interface ConnectorTriggerConfig {
   readonly capabilityName?: string
   readonly productId?: string
   readonly idField?: string
+  /** The field in which an answer has its list, where its name doesn't say that. */
+  readonly listField?: string
   readonly mcpTool?: string
   readonly triggerType?: string
   readonly spreadsheetId?: string

@@ -32,7 +32,13 @@ export interface WatchedList {
 
 /** Identifies a list. If one of these values changes, it is another list. */
 const sourceOf = ({ workflow, productId, name }: WatchedList) =>
-  JSON.stringify([workflow.connectorAccountId, productId, name, idFieldOf(workflow)])
+  JSON.stringify([
+    workflow.connectorAccountId,
+    productId,
+    name,
+    idFieldOf(workflow),
+    ...[workflow.connectorConfig?.listField ?? []].flat(),
+  ])
 
 /** Whether a watch began in the future: the clock was ahead then, or is behind now. Such a watch begins anew. */
 const isAhead = ({ beganAt }: Watch) => Date.parse(beganAt) - MARGIN_MS > Date.now()

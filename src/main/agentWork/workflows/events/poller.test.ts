@@ -17,6 +17,11 @@ const mcp = await startMcp([
     readOnly: true,
     run: () => ({ structuredContent: isBusy ? { ok: false, error: 'ratelimited' } : { items: issues } }),
   },
+  {
+    name: 'list_tickets',
+    readOnly: true,
+    run: () => ({ structuredContent: { total: issues.length, tickets: issues } }),
+  },
   { name: 'close_issue', readOnly: false },
 ])
 mcp.now.admits = 'anybody'
@@ -456,6 +461,19 @@ test('what a list holds at first starts nothing, nor does an old item that moves
   await poll()
   expect(contexts(id)).toEqual([expect.stringMatching(/^New list_issues event:\n\{\n {2}"number": 4/)])
   expect([contexts(closing), mcp.ran.includes('close_issue')]).toEqual([[], false])
+})
+
+test('what is new in a list that its server names after it starts a run, also where something else has gone', async () => {
+  issues.push({ id: 't1' }, { id: 't2' })
+  const tickets = { capabilityName: 'list_tickets', listField: 'tickets' }
+  const id = await watch(await connect('custom_mcp', {}, mcp.address), {
+    capabilitySource: 'mcp',
+    ...tickets,
+  })
+  await poll()
+  issues.splice(0, 2, { id: 't3' }, { id: 't2' })
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('t3')])
 })
 
 test('a list that its server was too busy to give as the watch began starts nothing once it is there', async () => {

@@ -79,11 +79,12 @@ async function watchServer(
         const checkedAt = new Date()
         const result = await asUser(server, (url, auth) => callTool(url, auth, name, {}))
         // A refusal taken for an empty list would leave all that is there for the next look, as new.
-        const items = itemsIn(dataIn(withRefusal(result)))
+        const answer = dataIn(withRefusal(result))
         for (const { workflow } of watching) {
+          const { listField } = workflow.connectorConfig ?? {}
           await startForNew(
             { workflow, name, productId: server.productId, fired: 'Triggered' },
-            items,
+            itemsIn(listField ? Object(answer)[listField] : answer),
             checkedAt,
           )
         }

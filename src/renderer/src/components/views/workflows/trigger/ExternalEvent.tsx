@@ -46,7 +46,12 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
     async () => (sampled ? takeSample(credId, sampled) : null),
     [credId, sampled],
   )
-  const idField = typedIdField || (sample?.guess ?? '')
+  // An entry can have other fields now than when one was chosen.
+  const isOffered = !sample?.fields.length || sample.fields.includes(typedIdField)
+  const idField = (isOffered && typedIdField) || (sample?.guess ?? '')
+  // Where there is nothing to see now, the list is where it was.
+  const isUnseen = sample?.fields.length === 0 && toolName === stored?.capabilityName
+  const listField = sample?.listField ?? (isUnseen ? stored.listField : undefined)
   const needsId = tool !== undefined && tool.source !== 'hybrid'
   const isComplete = account !== undefined && tool !== undefined && (!needsId || idField.trim() !== '')
 
@@ -64,6 +69,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
       capabilityName: tool.name,
       capabilitySource: tool.source,
       ...(needsId && { idField }),
+      ...(listField && { listField }),
       ...(tool.productId && { productId: tool.productId }),
     })
     if (!answer.ok || !answer.workflow) return { ok: false, error: answer.error ?? 'Failed to save.' }

@@ -52,6 +52,7 @@ test.for([
   ['[{"title":"t","threadId":"x"}]', ['title', 'threadId'], 'threadId'],
   ['{"name":"only"}', ['name'], 'name'],
   ['{"at":{},"number":4}', ['number'], 'number'],
+  ['[{"title":"Lamp","id":7}]', ['title', 'id'], 'id'],
   ['["a","b"]', [], undefined],
   ['Nothing new.', [], undefined],
 ] as const)('in %s an item is known by its %s', async ([text, fields, guess]) => {
@@ -59,9 +60,16 @@ test.for([
   expect(await takeSample('c', 'list')).toMatchObject({ fields, ...(guess && { guess }) })
 })
 
-test('lists within an entry identify nothing', async () => {
-  serve({ mcpCallTool: async () => ({ ok: true, text: '{"entities":[{"name":"Ann"}],"relations":[]}' }) })
-  expect((await takeSample('c', 'read_graph')).guess).toBeUndefined()
+test.for([
+  ['{"entities":[{"name":"Ann"}],"relations":[]}', 'entities', 'name'],
+  ['{"total":1,"tickets":[{"number":7,"title":"Lamp"}]}', 'tickets', 'number'],
+  ['{"total":0,"tickets":[]}', 'tickets', undefined],
+  ['{"id":7,"labels":[{"name":"new"}]}', undefined, 'id'],
+  ['{"one":[["a"]],"two":[["b"]]}', undefined, undefined],
+] as const)('%s has its entries in %s, each known by its %s', async ([text, listField, guess]) => {
+  serve({ mcpCallTool: async () => ({ ok: true, text }) })
+  const sample = await takeSample('c', 'list')
+  expect([sample.listField, sample.guess]).toEqual([listField, guess])
 })
 
 test('a refused sample says why', async () => {
