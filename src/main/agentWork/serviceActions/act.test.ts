@@ -1357,6 +1357,7 @@ test('the question on a meeting says what changes, and whether it is one date or
   google.events.set('series0001abcdef_20270106', {
     summary: 'Standup',
     ...times,
+    attendees,
     recurringEventId: 'series0001abcdef',
   })
   const later = { dateTime: nine(1, 2).toISOString() }
@@ -1368,10 +1369,12 @@ test('the question on a meeting says what changes, and whether it is one date or
   expect(lastQuestion().detail).not.toMatch(/attendees|recurrence/)
   expect(google.events.get('series0001abcdef')).toMatchObject({ start: later, attendees, recurrence })
 
-  choosing(['events.update', { eventId: 'series0001abcdef_20270106', start: times.start, recurrence: [] }])
+  const next = 'series0001abcdef_20270106'
+  choosing(['events.update', { eventId: next, start: times.start, attendees: [], recurrence: [] }])
   await task('google_calendar', 'The next standup stays at 9')
   expect(lastQuestion().detail).toContain('start')
-  expect(lastQuestion().detail).not.toContain('recurrence')
+  expect(lastQuestion().detail).not.toMatch(/attendees|recurrence/)
+  expect(google.events.get(next)).toMatchObject({ attendees })
   choosing(['events.delete', { eventId: 'series0001abcdef_20270106' }])
   await task('google_calendar', 'Cancel the next standup')
   expect(lastQuestion().message).toMatch(/on “Standup \(\w{3} \d+ \w{3}, 09:00\)”$/)

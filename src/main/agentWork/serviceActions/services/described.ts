@@ -59,21 +59,22 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const found = await withFoundId(capability, all, await withFileIds(token, known(input)), token)
       const { properties = {} } = bodySchema ?? {}
       const isMicrosoft = capability.platformId === 'microsoft_365'
+      // Of cells, only the place of the first is called `start`.
+      const isTimed = Boolean(properties.start && properties.end)
       const wanted = shaped(found, { type: 'object', properties }) as Input
       const settled = inputFor(
         capability,
         '',
         undefined,
-        isMicrosoft ? withoutBlanks(wanted, properties) : wanted,
+        isMicrosoft || isTimed ? withoutBlanks(wanted, properties) : wanted,
       )
       const { present, called, target, entered }: Partial<Looked> =
         safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
-      // Of cells, only the place of the first is called `start`.
-      const timed = properties.start && properties.end ? withTimes(settled, present, isMicrosoft) : settled
+      const timed = isTimed ? withTimes(settled, present, isMicrosoft) : settled
       // The guests have the link of a call that is there, and models pass it along.
       const { conferenceData, ...others } = timed
-      const settledNow = withoutIdleLists(present?.conferenceData && conferenceData ? others : timed, present)
+      const settledNow = present?.conferenceData && conferenceData ? others : timed
       requireFirstDate(timed, present)
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...settledNow }
@@ -110,25 +111,18 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
 
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
- * its room, and Microsoft refuses the rest. Where a single field is given, that is what is wanted: no room any more.
+ * its room or its guests, and Microsoft refuses the rest. Where a single field is given, that is what is wanted: no room any more.
  */
 function withoutBlanks(input: Input, changeable: object): Input {
   const isAlone = Object.keys(input).filter(name => name in changeable).length === 1
   return Object.fromEntries(
     Object.entries(input).filter(
       ([name, given]) =>
-        (isAlone && name in changeable) || !fieldsIn(given).every(({ value }) => value === ''),
+        (isAlone && name in changeable) ||
+        !fieldsIn(given).every(({ value }) => value === '' || (Array.isArray(value) && value.length === 0)),
     ),
   )
 }
-
-/** Without empty lists where there are none, which would read as if something went. */
-const withoutIdleLists = (input: Input, present?: object): Input =>
-  Object.fromEntries(
-    Object.entries(input).filter(
-      ([name, value]) => !(present && !(name in present) && Array.isArray(value) && value.length === 0),
-    ),
-  )
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */
 async function leftBy(input: Input, read: ReturnType<typeof readerOf>): Promise<Input> {

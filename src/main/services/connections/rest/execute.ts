@@ -311,11 +311,11 @@ const quoted = (search: string): string =>
 
 export function buildRequestBody({ id, bodySchema }: Capability, input: Input): Input {
   const { properties = {}, required = [] } = bodySchema ?? {}
-  // Google says only in words that a person needs an address.
-  const isForSomebody = id === 'permissions.create' && /^(user|group)$/.test(String(input.type))
-  const needed = isForSomebody ? [...required, 'emailAddress'] : required
-  const missing = needed.filter(name => !(name in input))
+  const missing = required.filter(name => !(name in input))
   if (missing.length > 0) throw missingFrom('fields', missing)
+  // Google says only in words that a person needs an address.
+  if (id === 'permissions.create' && /^(user|group)$/.test(String(input.type)) && !input.emailAddress)
+    throw new ExplainedError('It isn’t clear with whom this is to be shared. Give their e-mail address.')
   const fields = Object.fromEntries(Object.entries(input).filter(([name]) => name in properties))
   const [, part] = id.split('/')
   return part ? { requests: [{ [part]: fields }] } : fields
