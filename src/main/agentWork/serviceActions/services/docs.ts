@@ -16,11 +16,12 @@ import { fields, type Operation, type Service, textIn, titleIn } from './operati
 import { type Place, piecesIn, placesOf, textOf, withGap } from './pieces.ts'
 
 const DOCUMENT = { documentId: 'Title of the document, its address or its id' }
+/** An agent that is to change another tab has to say that it can't. */
+const CHANGED = { documentId: `${DOCUMENT.documentId}. Of several tabs, only the first can be changed` }
 
 interface Document {
   readonly title?: string
   readonly revisionId?: string
-  readonly body?: object
   readonly tabs?: readonly Tab[]
 }
 
@@ -34,7 +35,7 @@ const withChildren = (tab: Tab): readonly Tab[] => [tab, ...(tab.childTabs ?? []
 
 /** The text of all tabs of a document, each below its title. */
 async function readWhole(token: string, id: string) {
-  const { title = '', tabs = [] } = (await getDocument(token, id, true)) as Document
+  const { title = '', tabs = [] } = (await getDocument(token, id)) as Document
   const all = tabs.flatMap(withChildren).map(({ tabProperties, documentTab }) => ({
     tab: tabProperties?.title ?? '',
     text: textOf(piecesIn(documentTab?.body)),
@@ -44,18 +45,19 @@ async function readWhole(token: string, id: string) {
   return { ...made(id), title, canChange: 'only the first tab', text }
 }
 
-/** A document's text. The place and look of each piece are left out, which would be most of it. */
-async function read(token: string, id: string) {
-  const { title = '', body } = (await getDocument(token, id)) as Document
-  return { ...made(id), title, text: textOf(piecesIn(body)) }
+/** What can be changed of a document. Its name says so where that isn't all: the user may mean another tab. */
+async function readFirstTab(token: string, id: string) {
+  const { title = '', revisionId, tabs = [] } = (await getDocument(token, id)) as Document
+  const name = tabs.flatMap(withChildren).length > 1 ? `${title}, first tab` : title
+  return { name, revisionId, pieces: piecesIn(tabs[0]?.documentTab?.body) }
 }
 
 const made = (id: string) => ({ id, url: `${address('google-editors')}/document/d/${id}/edit` })
 
 async function prepare(token: string, input: Input) {
   const whole = await withFileIds(token, input)
-  const { title: target, text } = await read(token, textIn(whole, 'documentId'))
-  return { input: whole, target, present: { text }, called: { documentId: target } }
+  const { name: target, pieces } = await readFirstTab(token, textIn(whole, 'documentId'))
+  return { input: whole, target, present: { text: textOf(pieces) }, called: { documentId: target } }
 }
 
 async function prepareAdding(token: string, input: Input) {
@@ -70,13 +72,12 @@ const TOP: Place = { startIndex: 1, endIndex: 1 }
 /** Models can't count letters, so a place goes by the words that stand there. */
 async function findPassage(token: string, input: Input) {
   const passage = textIn(input, 'passage') || textIn(input, 'after')
-  const { title = '', revisionId, body } = (await getDocument(token, textIn(input, 'documentId'))) as Document
-  if (!passage && input.at === AT_TOP.at) return { title, place: TOP, revisionId }
-  const pieces = piecesIn(body)
+  const { name, revisionId, pieces } = await readFirstTab(token, textIn(input, 'documentId'))
+  if (!passage && input.at === AT_TOP.at) return { name, place: TOP, revisionId }
   const [place, ...others] = placesOf(passage, pieces)
-  if (!place) throw new ExplainedError(`“${clip(passage, 100)}” can’t be found in “${title}”.`)
+  if (!place) throw new ExplainedError(`“${clip(passage, 100)}” can’t be found in “${name}”.`)
   if (others.length === 0)
-    return { title, place: textIn(input, 'text') ? place : withGap(place, pieces), revisionId }
+    return { name, place: textIn(input, 'text') ? place : withGap(place, pieces), revisionId }
   throw new ExplainedError(
     `“${clip(passage, 100)}” is there ${others.length + 1} times. Name more of the text around the one that is meant.`,
   )
@@ -97,8 +98,8 @@ const atPassage = (
   async prepare(token, input) {
     const isAtTop = name === 'insertText' && !textIn(input, 'after')
     const whole = { ...(await withFileIds(token, input)), ...(isAtTop && AT_TOP) }
-    const { title } = await findPassage(token, whole)
-    return { input: whole, target: title, called: { documentId: title } }
+    const { name: target } = await findPassage(token, whole)
+    return { input: whole, target, called: { documentId: target } }
   },
   async run(token, input) {
     const id = textIn(input, 'documentId')
@@ -147,7 +148,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'documents.batchUpdate',
     description: 'Add a text at the end of a document',
     effect: 'adds',
-    inputSchema: fields({ ...DOCUMENT, text: 'The text to be added, as plain text without Markdown' }),
+    inputSchema: fields({ ...CHANGED, text: 'The text to be added, as plain text without Markdown' }),
     targetField: 'documentId',
     prepare: prepareAdding,
     async run(token, input) {
@@ -160,7 +161,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'documents.batchUpdate.replace',
     description: 'Replace the whole text of a document',
     effect: 'overwrites',
-    inputSchema: fields({ ...DOCUMENT, text: 'The new text, as plain text without Markdown' }),
+    inputSchema: fields({ ...CHANGED, text: 'The new text, as plain text without Markdown' }),
     targetField: 'documentId',
     prepare,
     async run(token, input) {
@@ -173,7 +174,7 @@ const OPERATIONS: readonly Operation[] = [
     'deleteContentRange',
     'Delete a passage of a document, or put another text in its place',
     fields(
-      { ...DOCUMENT, passage: 'What goes, exactly as it is written there' },
+      { ...CHANGED, passage: 'What goes, exactly as it is written there' },
       { text: 'What comes in its place, if anything does' },
     ),
     (range, text) => [{ deleteContentRange: { range } }, ...inserting(text, range.startIndex)],
@@ -182,7 +183,7 @@ const OPERATIONS: readonly Operation[] = [
     'insertText',
     'Insert a text into a document, or put it at the top',
     fields(
-      { ...DOCUMENT, text: 'The text to be inserted, with the blank or line break before it' },
+      { ...CHANGED, text: 'The text to be inserted, with the blank or line break before it' },
       {
         after:
           'The words after which it comes, exactly as they are written there. Left out, it comes at the top',

@@ -11,9 +11,9 @@ export async function createDocument(token: string, title: string): Promise<{ id
   return { id, url: `${address('google-editors')}/document/d/${id}/edit` }
 }
 
-/** A document: its first tab, which is the one that is changed, or all of them. */
-export const getDocument = (token: string, documentId: string, withTabs = false): Promise<unknown> =>
-  ask('getDocument', token, pathOf(documentId) + (withTabs ? '?includeTabsContent=true' : ''))
+/** A document with all its tabs. Only the first one is changed. */
+export const getDocument = (token: string, documentId: string): Promise<unknown> =>
+  ask('getDocument', token, `${pathOf(documentId)}?includeTabsContent=true`)
 
 export async function appendTextToDocument(
   token: string,
