@@ -905,6 +905,10 @@ test('a document in a shared drive is found by its long name and told to its las
   expect((await task('google_docs', 'What does the move cost?')).result).toMatch(
     /We move[\s\S]*# Costs\\n500 euros/,
   )
+  // The user sees where it goes before it is written.
+  choosing(['documents.batchUpdate', { documentId: 'Betriebskostenabrechnung', text: 'Boxes' }])
+  await task('google_docs', 'Add the boxes to the costs')
+  expect(lastQuestion().message).toContain('on “Betriebskostenabrechnung, first tab”')
   google.files.set(`${ID}-2`, { name: 'Betriebskostenabrechnung' })
   choosing(['documents.get', { documentId: 'Betriebskostenabrechnung' }])
   expect((await task('google_docs', 'What does the move cost?')).result).toMatch(/could be any of these/)
@@ -1105,6 +1109,7 @@ test('a holiday in Outlook is told for its day, also where a model wants a few f
   await task('microsoft_365', 'Move the holiday on 4 January to the 8th', onOffice)
   process.env.TZ = 'UTC'
   expect(result).toContain('"date": "2027-01-04"')
+  expect(result).toContain('"lastDay": "2027-01-04"')
   expect(besides.join()).not.toContain('Holiday')
   expect(microsoft.calendar).toMatchObject([{ isAllDay: true, start: { dateTime: '2027-01-08T00:00:00' } }])
   expect(lastQuestion()).toMatchObject({

@@ -176,6 +176,14 @@ export function lastDay(end: Time): Time {
   return { ...end, date: last.toISOString().slice(0, 10) }
 }
 
+/** What a service has answered, with the last of each event's whole days. A holiday to the 8th would be told to the 9th. */
+export const withLastDays = (data: unknown): unknown =>
+  typeof data === 'object'
+    ? JSON.parse(JSON.stringify(data), (name, value) =>
+        name === 'end' && DAY.test(value?.date) ? { ...value, lastDay: lastDay(value).date } : value,
+      )
+    : data
+
 /** A time as people write it, if a record is nothing else. */
 export function timeIn(record: object): string | undefined {
   const { dateTime, date, timeZone, ...others } = record as Time
