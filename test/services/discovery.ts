@@ -153,11 +153,22 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
         },
       },
       ConferenceData: { type: 'object', properties: { createRequest: { type: 'object' } } },
+      FreeBusyRequest: {
+        type: 'object',
+        properties: {
+          timeMin: { type: 'string' },
+          timeMax: { type: 'string' },
+          items: { type: 'array', items: { type: 'object', properties: { id: { type: 'string' } } } },
+        },
+      },
       EventAttendee: { type: 'object', properties: { email: { type: 'string' } } },
       EventDateTime: { type: 'object', properties: { dateTime: { type: 'string' } } },
     },
     resources: {
       calendarList: { methods: { list: { path: 'users/me/calendarList' } } },
+      freebusy: {
+        methods: { query: { httpMethod: 'POST', path: 'freeBusy', request: { $ref: 'FreeBusyRequest' } } },
+      },
       events: {
         methods: {
           list: {
@@ -400,6 +411,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             methods: {
               get: { path: 'v4/spreadsheets/{spreadsheetId}/values/{range}' },
               append: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}:append' },
+              batchUpdate: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values:batchUpdate' },
               update: { httpMethod: 'PUT', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}' },
               clear: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}:clear' },
             },

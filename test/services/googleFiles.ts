@@ -217,6 +217,7 @@ export function googleFiles() {
 
   function calendar(path: string, { method, query, body }: Ask): object | null {
     if (path === 'calendar/v3/users/me/calendarList') return { items: calendars }
+    if (path === 'calendar/v3/freeBusy') return { calendars: { [body.items[0].id]: { busy: [] } } }
     const [, id] = /^calendar\/v3\/calendars\/primary\/events(?:\/(.+))?$/.exec(path) ?? notFound()
     const { requestId } = body?.conferenceData?.createRequest ?? {}
     const isIgnored = query.get('conferenceDataVersion') !== '1' || known.has(requestId)

@@ -1012,13 +1012,16 @@ test('whoever asks for free time hears of the calendars that weren’t read', as
     { id: 'family@group', summary: 'Family', selected: true },
     { id: 'holidays@group', summary: 'Holidays' },
   )
+  const calendarsNotRead = [{ calendar: 'Family', calendarId: 'family@group' }]
   choosing(['events.list', {}])
   const { result } = await task('google_calendar', 'Am I free?')
+  expect(JSON.parse(result)).toMatchObject({ calendarsNotRead, items: [] })
+  const [timeMin, timeMax] = [nine(1), nine(2)]
+  choosing(['freebusy.query', { timeMin, timeMax, items: [{ id: 'primary' }] }])
+  const free = await task('google_calendar', 'Am I free?')
   google.calendars.length = 0
-  expect(JSON.parse(result)).toMatchObject({
-    calendarsNotRead: [{ calendar: 'Family', calendarId: 'family@group' }],
-    items: [],
-  })
+  expect(JSON.parse(free.result)).toMatchObject({ calendarsNotRead, calendars: { primary: { busy: [] } } })
+  expect(ask).not.toHaveBeenCalled()
 })
 
 test('of many mails in Outlook, the newest of somebody is told, and a file by its name alone', async () => {

@@ -22,15 +22,19 @@ import { HOW_MANY, mostIn, type Operation, type Service, Unclear } from './opera
 import { shaped } from './shaped.ts'
 import { requireFirstDate, withTimes } from './times.ts'
 
-/** Google makes an event of a sentence, on a day that no question could show. Only the user can choose that. */
-const UNSEEN = 'events.quickAdd'
+/**
+ * What only the user can choose, since no question could show what it does: Google makes an event of a sentence, on a day of its
+ * own, and overwrites cells without telling what stood there, with texts that may be formulas.
+ */
+const UNSEEN =
+  /^(events\.quickAdd|spreadsheets\.(values\.batch(Update|Clear)(ByDataFilter)?|batchUpdate\/pasteData))$/
 
 /** What a service offers by its published description, and what the user has chosen of it. */
 export async function described(platformId: string, capabilityId?: string): Promise<Service> {
   const capabilities = await listCapabilities(platformId)
   return {
     operations: capabilities
-      .filter(({ id }) => id !== UNSEEN || id === capabilityId)
+      .filter(({ id }) => !UNSEEN.test(id) || id === capabilityId)
       .map(capability => ({
         ...operationOf(capability, capabilities),
         ...readingOn(capability, capabilities),
@@ -183,17 +187,23 @@ function requireWhole(
   )
 }
 
-/** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */
+const FREE_TIME = 'freebusy.query'
+
+/** How a list is read: up to as many entries as are wanted. Nothing for what is neither that nor somebody's free time. */
 function readingOn(capability: Capability, all: readonly Capability[]): Pick<Operation, 'run'> | undefined {
   const size = sizeFieldOf(capability)
-  if (!size) return undefined
+  if (!size && capability.id !== FREE_TIME) return undefined
   return {
     async run(token, input) {
-      const most = mostIn(input, size, isOfSpan(capability, input))
       const whole = inputFor(capability, '', undefined, input)
-      const answer = await readList(capability, whole, most, token)
-      const isMain = capability.id === 'events.list' && whole.calendarId === 'primary'
-      const notRead = isMain ? await otherCalendars(all, token) : []
+      const answer = size
+        ? await readList(capability, whole, mostIn(input, size, isOfSpan(capability, input)), token)
+        : await executeCapability(capability, whole, token)
+      const asked = JSON.stringify(whole)
+      const isMain = ['events.list', FREE_TIME].includes(capability.id) && asked.includes('"primary"')
+      const notRead = isMain
+        ? (await otherCalendars(all, token)).filter(({ calendarId = '' }) => !asked.includes(calendarId))
+        : []
       return notRead.length > 0 ? { calendarsNotRead: notRead, ...(answer as object) } : answer
     },
   }

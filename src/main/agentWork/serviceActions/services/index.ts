@@ -25,7 +25,7 @@ export async function serviceOf(platformId: string, capabilityId?: string): Prom
   // The service's description isn't needed then.
   if (own.operations.some(({ name }) => name === capabilityId)) return own
   try {
-    const { operations } = await described(platformId)
+    const { operations } = await described(platformId, capabilityId)
     const others = operations.filter(({ name }) => !own.operations.some(known => known.name === name))
     return { ...own, operations: [...own.operations, ...others] }
   } catch (error) {

@@ -87,9 +87,11 @@ test.each([
   expect(JSON.stringify(await answer)).toMatch(told)
 })
 
-test('an event whose day no question could show is made only where the user has chosen that action', async () => {
-  const name = 'events.quickAdd'
-  const offers = await Promise.all([undefined, name].map(chosen => serviceOf('google_calendar', chosen)))
+test.each([
+  ['google_calendar', 'events.quickAdd'],
+  ['google_sheets', 'spreadsheets.values.batchUpdate'],
+])('in %s, models aren’t offered %s, whose effect no question could show', async (platform, name) => {
+  const offers = await Promise.all([undefined, name].map(chosen => serviceOf(platform, chosen)))
   expect(offers.map(({ operations }) => operations.some(each => each.name === name))).toEqual([false, true])
 })
 

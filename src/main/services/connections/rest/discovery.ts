@@ -22,6 +22,7 @@ export const GOOGLE_DISCOVERY_URLS: Readonly<Record<string, Api>> = {
 
 /** Operations that only read, although they are sent as POST. */
 const READ_ONLY_POST_OVERRIDES: readonly string[] = [
+  'freebusy.query',
   'spreadsheets.values.batchGetByDataFilter',
   'spreadsheets.getByDataFilter',
 ]
