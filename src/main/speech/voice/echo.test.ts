@@ -12,6 +12,8 @@ test.each([
   ['the lamp costs', ''],
   ['The lamb costs fifty euros as you have said', ''],
   ['as you have said. Yes, do that.', 'Yes, do that.'],
+  ['On the 4th of May. The 4th.', 'The 4th.'],
+  ['The lamp costs fifty euros. On the 4th of May.', ''],
   ['The lamp costs fifty euros, as you have said we need forty', 'we need forty'],
   [
     'The lamp costs fifty euros as you The blue boxes are still in the hall by the old stairs',

@@ -32,8 +32,19 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
  */
 export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
   const replies = spoken.map(wordsOf)
-  const own = splitSentences(heard).map(sentence => withoutReplies(sentence, replies, isOnlyEnd))
+  let left = replies
+  const own = splitSentences(heard).map(sentence => {
+    const rest = withoutReplies(sentence, left, isOnlyEnd)
+    if (!rest) left = followingOn(sentence, left)
+    return rest
+  })
   return own.filter(Boolean).join(' ') || callAmong(heard, replies)
+}
+
+/** What the chief says after an echo. If that has reached a reply's end, whoever repeats the reply answers it. */
+function followingOn(echo: string, replies: readonly (readonly string[])[]) {
+  const end = wordsOf(echo).slice(-FEW_WORDS).join(' ')
+  return replies.slice(1 + replies.findIndex(reply => ` ${reply.join(' ')}`.endsWith(` ${end}`)))
 }
 
 /** The "Stop!" that somebody has called, maybe into the chief's own words; undefined if it is something else. */
