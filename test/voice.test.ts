@@ -249,6 +249,7 @@ story('what is said belongs where it was begun, also when it is sent later', asy
   await main.control('chief.send-speech').waitFor()
   await main.page.keyboard.press('Escape')
   await main.click('chief.new-conversation')
+  await main.click('chief.tab.close.t0')
   serveTranscripts(openai, 'Buy a lamp.')
   ollama.next('I buy it.')
   await main.click('chief.send-speech')

@@ -31,7 +31,7 @@ import { useRefusals } from './useRefusals.ts'
 
 /** The conversations with the chief; lying, they are one line along the foot of the window. */
 export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
-  const { all, active, openings, error, open, begin, close, forget } = useTabs()
+  const { all, active, openings, error, open, bringBack, begin, close, forget } = useTabs()
   const chief = useChief()
   const { titles, again: readTitles } = useTitles(active)
   const log = useLog()
@@ -53,11 +53,15 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
     if (!active) return
     window.tavik.voice.activeSession(active)
     hearFor({
-      say: (text, isUnheard) => void hear(active, text, isUnheard),
+      say(text, isUnheard) {
+        // The user may have closed it since they spoke.
+        bringBack(active)
+        void hear(active, text, isUnheard)
+      },
       stop: call => void hearStop(active, call),
       tell: notice => conversations.change(active, last => ({ ...last, notice })),
     })
-  }, [active])
+  }, [active, bringBack])
 
   // Notices about a missing chief are out of date once there is one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once there is a chief

@@ -37,6 +37,15 @@ export function useTabs() {
     void openAndFollow(conversation)
     setTabs(last => opened(last, conversation))
   }, [])
+  /** Has a tab for a conversation that may be closed, and shows the same one as before. */
+  const bringBack = useCallback(
+    (conversation: string) => {
+      if (latest.current.all.some(tab => tab.conversation === conversation)) return
+      void openAndFollow(conversation)
+      setTabs(last => ({ ...last, all: withTab(last.all, conversation) }))
+    },
+    [latest],
+  )
   /** Opens a new conversation at once, without asking for an id: the user goes on typing. */
   const begin = (id: string = takeBegun() ?? crypto.randomUUID()) => {
     conversations.set(id, newConversation)
@@ -66,6 +75,7 @@ export function useTabs() {
     ...tabs,
     error: start.error,
     open,
+    bringBack,
     /**
      * Opens a new conversation. If there is an unused one already, that is shown, unless a text from a closed one waits
      * to be continued.
@@ -94,13 +104,16 @@ function isUnused(id: string): boolean {
 
 /** Shows a conversation in its own tab, in that of an unused one, or in a new one. */
 function opened({ all, active, openings }: Tabs, conversation: string): Tabs {
-  const next = { active: conversation, openings: openings + 1 }
-  if (all.some(tab => tab.conversation === conversation)) return { all, ...next }
   const place = all.findIndex(tab => tab.conversation === active && isUnused(tab.conversation))
+  return { all: withTab(all, conversation, place), active: conversation, openings: openings + 1 }
+}
+
+function withTab(all: Tabs['all'], conversation: string, place = -1): Tabs['all'] {
+  if (all.some(tab => tab.conversation === conversation)) return all
   const free = all.findIndex((_, index) => !all.some(({ id }) => id === `t${index}`))
   const id = all[place]?.id ?? `t${free < 0 ? all.length : free}`
   const tab = { id, conversation }
-  return { all: place < 0 ? [...all, tab] : all.with(place, tab), ...next }
+  return place < 0 ? [...all, tab] : all.with(place, tab)
 }
 
 function closed({ all, active, openings }: Tabs, conversation: string): Tabs {
