@@ -32,7 +32,7 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
  */
 export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
   const replies = spoken.map(wordsOf)
-  let left = replies
+  let left: readonly (readonly string[])[] = replies
   const own = splitSentences(heard).map(sentence => {
     const rest = withoutReplies(sentence, left, isOnlyEnd)
     if (!rest) left = followingOn(sentence, left)
