@@ -20,7 +20,7 @@ import { type Looked, lookAround, readerOf } from './called.ts'
 import { hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service, Unclear } from './operation.ts'
 import { shaped } from './shaped.ts'
-import { requireFirstDate, withTimes } from './times.ts'
+import { requireFirstDate, withOwnDays, withTimes } from './times.ts'
 
 /**
  * What only the user can choose, since no question could show what it does: Google makes an event of a sentence, on a day of its
@@ -195,7 +195,7 @@ function readingOn(capability: Capability, all: readonly Capability[]): Pick<Ope
   if (!size && capability.id !== FREE_TIME) return undefined
   return {
     async run(token, input) {
-      const whole = inputFor(capability, '', undefined, input)
+      const whole = inputFor(capability, '', undefined, withOwnDays(input))
       const answer = size
         ? await readList(capability, whole, mostIn(input, size, isOfSpan(capability, input)), token)
         : await executeCapability(capability, whole, token)

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest'
 import { inOwnWords } from '../readable.ts'
-import { onOwnClock, withTimes } from './times.ts'
+import { onOwnClock, withOwnDays, withTimes } from './times.ts'
 
 const utc = (dateTime: string) => ({ dateTime, timeZone: 'UTC' })
 const inBerlin = (dateTime: string) => ({ dateTime, timeZone: 'Europe/Berlin' })
@@ -104,6 +104,17 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
       start: first,
       end: new Date(Date.parse(end) - 1).toISOString().slice(0, 10),
     })
+  })
+
+  test('the days of a list are the user’s own, also with the sign for Greenwich', () => {
+    const at = (written: string) => new Date(written).toISOString()
+    const day = { timeMin: '2027-01-04T00:00:00Z', timeMax: '2027-01-04T23:59:59Z' }
+    const own = { timeMin: at('2027-01-04T00:00'), timeMax: at('2027-01-04T23:59:59') }
+    expect(withOwnDays(day)).toEqual(own)
+    const since = (time: string) => ({ $filter: `isRead eq false and receivedDateTime ge ${time}` })
+    expect(withOwnDays(since(day.timeMin))).toEqual(since(own.timeMin))
+    const counted = { timeMin: '2027-01-05T00:00:00Z', timeMax: '2027-01-05T08:00:00Z' }
+    expect(withOwnDays(counted)).toEqual(counted)
   })
 
   test('what a small model says of whole days by habit changes nothing', () => {

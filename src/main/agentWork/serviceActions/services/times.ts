@@ -176,6 +176,20 @@ export function lastDay(end: Time): Time {
   return { ...end, date: last.toISOString().slice(0, 10) }
 }
 
+const INSTANTS = /\d{4}-\d\d-\d\dT[\d:.]+(?:Z|[+-]\d\d:\d\d)/g
+const EDGE_OF_DAY = /T(00:00|23:59)[\d:.]*(Z|\+00:00)$/
+
+/**
+ * What a list is asked for, with the user's own days. Models write them with the sign for Greenwich, as all examples for these
+ * services do: in Auckland, today's mails would begin at 13:00. An hour of another kind beside them shows that they were counted.
+ */
+export function withOwnDays(input: Input): Input {
+  const told = JSON.stringify(input)
+  const areDays = told.match(INSTANTS)?.every(time => EDGE_OF_DAY.test(time))
+  const own = (time: string) => inUtc(time.replace(/(Z|\+00:00)$/, '')).dateTime
+  return areDays ? JSON.parse(told.replace(INSTANTS, own)) : input
+}
+
 /** What a service has answered, with the last of each event's whole days. A holiday to the 8th would be told to the 9th. */
 export const withLastDays = (data: unknown): unknown =>
   typeof data === 'object'
