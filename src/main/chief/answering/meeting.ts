@@ -5,6 +5,9 @@ import type { MeetingQuestion } from '../../speech/meetings/index.ts'
 import { isChiefPaused, PAUSED } from './pause.ts'
 import { chiefChatFull } from './turn/index.ts'
 
+/** “Is it ready?” is about what the lines before it name. The last one is the question itself. */
+const JUST_SAID = 3
+
 /**
  * Answers a question that somebody has asked aloud in a meeting. It belongs to no conversation, and no action is
  * carried out for it.
@@ -21,7 +24,7 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     '',
     `Question (transcribed): ${question}`,
     '',
-    'Everybody there hears your answer, and anybody may have asked. So you aren’t told here what you know about the user, nor of work that nobody there has named. If that is asked for, say that the user can ask you in the chat.',
+    'Everybody there hears your answer, and anybody may have asked. So you aren’t told here what you know about the user or have done for them, nor of work that nobody there has just named. If that is asked for, say that the user can ask you in the chat.',
     'Answer in one to three short sentences without any formatting, since they are spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
   ].join('\n')
   const { content, event, undone } = await chiefChatFull(
@@ -33,7 +36,7 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     {
       live: { text: '', actions: [] },
       signal,
-      saidInRoom: [title, ...lines, question].join('\n'),
+      saidInRoom: [title, ...lines.slice(-JUST_SAID), question].join('\n'),
     },
   )
   // Otherwise the failure would be read aloud in the room, and be in the minutes.

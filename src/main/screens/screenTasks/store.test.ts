@@ -52,6 +52,12 @@ test('a step is on record before it is done, and gets its outcome after', () => 
 test('what earlier versions have kept of typed texts is removed at the next start', () => {
   begin('old')
   const id = step('old')
+  const click = step('old')
+  const beside = { action_params_json: '{"type":"click"}', model_rationale: 'I enter hunter2' }
+  db.run('UPDATE computer_use_iterations SET action_params_json = ?, model_rationale = ? WHERE id = ?', [
+    ...Object.values(beside),
+    click,
+  ])
   const typed = `{"type":"type","text":"hunter2","resolved":null}`
   db.run(
     'UPDATE computer_use_iterations SET action_params_json = ?, ax_context_json = ?, model_rationale = ? WHERE id = ?',
@@ -62,6 +68,7 @@ test('what earlier versions have kept of typed texts is removed at the next star
     ...{ action_params_json: '{"type":"type","resolved":null}', ax_context_json: '{"frontmost":"a"}' },
     ...{ model_rationale: null, action_type: 'type', outcome: 'dispatching' },
   })
+  expect(row('computer_use_iterations', click)).toMatchObject({ ...beside, model_rationale: null })
 })
 
 test('a task that a crash cut off is closed at the next start, and told of once', () => {

@@ -164,12 +164,16 @@ export function runCuSelfCheck(tellOf: (orphan: OrphanedCuTask) => void): CuStat
     return checks
   }
   try {
-    forgetTyped()
     const orphans = reconcileOrphanedCuTasks()
     if (orphans.length > 0) console.warn(`[CU:store] ${orphans.length} task(s) were cut off → ORPHANED`)
     for (const orphan of orphans) tellOf(orphan)
   } catch (error) {
     console.warn('[CU:selfcheck] orphan reconciliation failed:', error)
+  }
+  try {
+    forgetTyped()
+  } catch (error) {
+    console.warn('[CU:selfcheck] typed texts of earlier versions are still there:', error)
   }
   void settleRecordings()
   return checks
@@ -177,13 +181,19 @@ export function runCuSelfCheck(tellOf: (orphan: OrphanedCuTask) => void): CuStat
 
 const DONE = 'cu_steps_without_typed_text'
 
-/** Removes what earlier versions have kept of the texts that tasks had typed. */
+/**
+ * Removes what earlier versions have kept of the texts that tasks had typed. The model's words stood beside each action of
+ * a turn.
+ */
 function forgetTyped(): void {
   if (getAppPref(DONE)) return
   db.transaction(() => {
     db.run(`
-      UPDATE computer_use_iterations SET model_rationale = NULL,
-        action_params_json = json_remove(${soundJson('action_params_json')}, '$.text')
+      UPDATE computer_use_iterations SET model_rationale = NULL WHERE (task_id, iteration_n) IN
+        (SELECT task_id, iteration_n FROM computer_use_iterations WHERE action_params_json LIKE '%"text":%')`)
+    db.run(`
+      UPDATE computer_use_iterations
+      SET action_params_json = json_remove(${soundJson('action_params_json')}, '$.text')
       WHERE action_params_json LIKE '%"text":%'`)
     db.run(`
       UPDATE computer_use_iterations

@@ -37,7 +37,7 @@ export async function followMoved(): Promise<void> {
       console.log(`[Meeting] armed join ${join.id} cancelled — its event is gone from the calendar`)
       showNotification({
         title: `“${clipLine(join.title, 80)}” is gone from your calendar`,
-        body: 'So you won’t be reminded of it.',
+        body: 'It was deleted, declined or put off for weeks, so you won’t be reminded of it.',
       })
     }
   }

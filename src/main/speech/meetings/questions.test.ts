@@ -19,7 +19,7 @@ const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 process.env.TMPDIR = app.getPath('home')
 await import('../../frame/storage/testing.ts')
-const { appendUserFact, createChiefAgent } = await import('../../records/agents/index.ts')
+const { appendToAgentFile, appendUserFact, createChiefAgent } = await import('../../records/agents/index.ts')
 const { answerInMeeting } = await import('../../chief/answering/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
 const { createProject, getProject } = await import('../../records/organisation/index.ts')
@@ -97,7 +97,10 @@ test('a question counts by when it was spoken, and whoever asks, nothing is carr
 })
 
 test('the room hears nothing of the user, and of agents’ work only what somebody there has named', async () => {
-  appendUserFact(getChiefConfig().agentId ?? '', 'I am being treated for depression')
+  const chief = getChiefConfig().agentId ?? ''
+  appendUserFact(chief, 'I am being treated for depression')
+  const log = '- 2026-03-02 10:00 — Dispatch a task / generate media: agent=Otto; text=Search a lawyer'
+  appendToAgentFile(chief, 'Memory.md', log)
   const by = { workspaceId: 'ws-default', agentId: 'a', agentName: 'Otto', agentColor: '' }
   const done = [
     'Draft the dismissal of Bob',
@@ -105,14 +108,17 @@ test('the room hears nothing of the user, and of agents’ work only what somebo
   ]
   for (const text of done) updateTask(createTask({ ...by, text }).id, { status: 'done' })
   createTask({ ...by, text: 'Find a clinic near Ana', status: 'running' })
+  // Ordinary talk has most of the words that requests have.
+  for (const line of ['We have to find a date.', 'May is near, and this is a draft.']) say(line)
+  await vi.waitFor(async () => expect(await lines()).toHaveLength(2), PATIENT)
   ollama.next('It is written.')
   report('meeting:called')
-  say('What do you know about Ana? And is the offer to Meier ready?', 'meeting:question')
+  say('What do you know about Ana? And has Otto done his task, the offer to Meier?', 'meeting:question')
   await vi.waitFor(async () => expect(await lines()).toContain('[Kaelo] It is written.'), PATIENT)
   const asked = JSON.stringify(ollama.asked.map(({ body }) => body))
   expect(asked).toContain('Write the offer for Meier')
   expect(asked).toContain('Everybody there hears your answer')
-  expect(asked).not.toMatch(/depression|dismissal|clinic/)
+  expect(asked).not.toMatch(/depression|dismissal|clinic|lawyer/)
 })
 
 test('a call without a question ends, also when its sound has no words', async () => {

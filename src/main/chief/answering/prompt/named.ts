@@ -1,17 +1,27 @@
 import { withoutMarks } from '../../../../contract/workOf.ts'
 import { fold, isTelling, wordsOf } from '../../../frame/text/index.ts'
 
-const tellingIn = (text: string) => [...new Set(wordsOf(fold(withoutMarks(text))))].filter(isTelling)
+/** A short word says something if it is a name, such as “Bob” or “Rom”. */
+const tellingIn = (text: string) => {
+  const words = wordsOf(withoutMarks(text)).filter(word => isTelling(word) || /^\p{Lu}/u.test(word))
+  return [...new Set(words.map(fold))]
+}
+
+/** Long words may have other endings. */
+const isSame = (one: string, other: string) =>
+  one === other || (isTelling(one) && isTelling(other) && (one.startsWith(other) || other.startsWith(one)))
 
 /**
  * Tells whether a short text is about something that was named in what people said: half of its telling words were, or two
- * of them. Words may have other endings.
+ * of them, in one line. Over many lines, ordinary words would name nearly everything.
  */
 export function namedIn(said: string): (text: string) => boolean {
-  const heard = tellingIn(said)
+  const lines = said.split('\n').map(tellingIn)
   return text => {
     const words = tellingIn(text)
-    const named = words.filter(word => heard.some(each => each.startsWith(word) || word.startsWith(each)))
-    return named.length > 0 && named.length >= Math.min(2, words.length / 2)
+    return lines.some(heard => {
+      const named = words.filter(word => heard.some(each => isSame(each, word)))
+      return named.length > 0 && named.length >= Math.min(2, words.length / 2)
+    })
   }
 }

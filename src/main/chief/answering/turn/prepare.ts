@@ -52,8 +52,8 @@ export interface Prompt {
 }
 
 /**
- * All that the model is given, read at this moment. Where others hear the answer, `saidInRoom` is what they have said:
- * nothing about the user is told then, and of agents' work only what was named there.
+ * All that the model is given, read at this moment. Where others hear the answer, `saidInRoom` is what was just said there:
+ * nothing about the user is told then, nor what was done for them, and of agents' work only what was named.
  */
 export function prepareTurn(
   chiefAgentId: string,
@@ -65,7 +65,8 @@ export function prepareTurn(
   const isNamed = saidInRoom === undefined ? undefined : namedIn(saidInRoom)
   const mayBeHeard = (text: string) =>
     isNamed ? text.split('\n').filter(isNamed).join('\n') || NOT_ALOUD : text
-  const ownMemory = mayBeHeard(readAgentFileIfThere(chiefAgentId, 'Memory.md'))
+  // Who asks for “Otto's task” would name each entry of this log.
+  const ownMemory = isNamed ? '' : readAgentFileIfThere(chiefAgentId, 'Memory.md')
   const { agentName, personality, ...config } = orElse<
     Pick<ChiefConfig, 'agentName' | 'personality' | 'inAppControl'>
   >(getChiefConfig, {

@@ -15,7 +15,10 @@ export async function browserInteract(params: CapabilityParams, context: Dispatc
   if (result.ok) {
     const { performed, holds } = result
     if (holds === undefined) return { performed }
-    const text = `${performed}. The page has made something else of the text. There now stands: ${holds || '(nothing)'}`
+    const now = holds
+      ? `The page has made something else of the text. There now stands: ${holds}`
+      : 'Nothing stands there any more: the page has either taken the text, as a list does that makes an entry of it, or refused it. Look at the page before you type it again.'
+    const text = `${performed}. ${now}`
     return { performed, content: asPageEnvelope({ ...page, title: '', text }) }
   }
   throw result.mayBeDone ? new MaybeDoneError(result.error) : new ExplainedError(result.error)

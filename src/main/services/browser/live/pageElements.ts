@@ -264,5 +264,7 @@ export const READ_BACK_JS = `() => {
     : element.isContentEditable ? element.innerText : element.value;
   const words = text => text.replace(/\\p{Default_Ignorable_Code_Point}/gu, '').replace(/\\s+/g, ' ').trim();
   if (words(holds) === words(text)) return {};
-  return { holds: isSecret(element) ? holds.replace(/\\S/g, '\\u2022') : holds.slice(0, 2000) };
+  if (isSecret(element)) return { holds: holds.replace(/\\S/g, '\\u2022') };
+  const rest = holds.length - 2000;
+  return { holds: rest > 0 ? holds.slice(0, 2000) + '\\u2026 (and ' + rest + ' more characters)' : holds };
 }`

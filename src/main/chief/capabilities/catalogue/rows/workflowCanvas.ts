@@ -31,7 +31,7 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.connectSteps',
     title: 'Connect two steps on the canvas',
     description:
-      'Opens the workflow, connects one step to another and reads all steps. A connection that leaves a decision step needs the label of its branch; any other has none. Where none is drawn yet, this draws the whole order in which the steps run, with the later of these two moved to the earlier. Every step to which none leads begins with the run.',
+      'Opens the workflow, connects one step to another and reads all steps. A connection that leaves a decision step needs the label of its branch; any other has none. Where none is drawn yet, this draws the whole order in which the steps run, with the later of these two moved to the earlier. If no step decides, a way that would lead back in a circle is taken away. Every step to which none leads begins with the run.',
     gate: 'none',
     effect: 'changes',
     readsBack: true,

@@ -16,7 +16,7 @@ import styles from './Canvas.module.css'
 import { type NodeCommand, type NodeTools, WorkflowLiveContext } from './context.ts'
 import { useNodeControls } from './controls.ts'
 import { type CanvasNode, type Graph, workflowOfNode } from './graph.ts'
-import { firstWays } from './layout.ts'
+import { firstWays, waysBack } from './layout.ts'
 import { NODE_TYPES } from './nodes.tsx'
 import { FIT, MIN_ZOOM, Toolbar } from './Toolbar.tsx'
 import { useShownGraph } from './useShownGraph.ts'
@@ -59,11 +59,13 @@ export function Canvas(props: CanvasProps) {
   function command(id: string, { move, connectTo, disconnectFrom, select }: NodeCommand) {
     if (move) return updateSteps(new Map([[id, { canvasX: Number(move.x), canvasY: Number(move.y) }]]))
     if (connectTo) {
-      const isFirst =
-        edges.length === 0 && id !== connectTo && steps.every(each => each.nodeType === 'action')
-      return isFirst
+      const isInOrder = id !== connectTo && steps.every(each => each.nodeType === 'action')
+      if (!isInOrder) {
+        return begin({ source: id, target: connectTo, sourceHandle: null, targetHandle: null })
+      }
+      return edges.length === 0
         ? replaceEdges([], firstWays(steps, id, connectTo))
-        : begin({ source: id, target: connectTo, sourceHandle: null, targetHandle: null })
+        : replaceEdges(waysBack(edges, id, connectTo), [{ fromStepId: id, toStepId: connectTo }])
     }
     if (disconnectFrom) {
       const edge = edges.find(each => each.fromStepId === id && each.toStepId === disconnectFrom)

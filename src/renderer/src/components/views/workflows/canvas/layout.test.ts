@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WorkflowStep } from '../../../../../../contract/index.ts'
-import { computeLayeredLayout, firstWays, nearestPlace, type Place, withPlaces } from './layout.ts'
+import { computeLayeredLayout, firstWays, nearestPlace, type Place, waysBack, withPlaces } from './layout.ts'
 
 const step = (id: string, stepOrder: number, more: Partial<WorkflowStep> = {}) =>
   ({ id, stepOrder, nodeType: 'action', canvasX: null, canvasY: null, ...more }) as WorkflowStep
@@ -72,3 +72,17 @@ test.each([
   const steps = ['d', 'b', 'a', 'c'].map(id => step(id, 'abcd'.indexOf(id) + 1))
   expect(firstWays(steps, from, to)).toEqual(ways(...then.split(' ')))
 })
+
+test.each([
+  ['both lead to the last', ['ac', 'bc'], 'ac bc'],
+  ['the first comes last', ['ca', 'bc'], 'ca bc'],
+])(
+  'where %s, the order that was drawn with the first way makes no circle',
+  (_what, [first = '', next = ''], then) => {
+    const steps = ['a', 'b', 'c'].map((id, index) => step(id, index + 1))
+    const drawn = firstWays(steps, first.charAt(0), first.charAt(1))
+    const [from, to] = [next.charAt(0), next.charAt(1)]
+    const back = waysBack(drawn, from, to)
+    expect([...drawn.filter(way => !back.includes(way)), ...ways(next)]).toEqual(ways(...then.split(' ')))
+  },
+)

@@ -40,6 +40,18 @@ export function firstWays(steps: readonly WorkflowStep[], from: string, to: stri
   )
 }
 
+/**
+ * The ways that lead back to a step once it leads to another. With them, the steps would form a circle, and no run could
+ * begin.
+ */
+export function waysBack<Way extends Ends>(ways: readonly Way[], from: string, to: string): readonly Way[] {
+  const reached = new Set([to])
+  for (const id of reached) {
+    for (const { fromStepId, toStepId } of ways) if (fromStepId === id && toStepId) reached.add(toStepId)
+  }
+  return ways.filter(({ fromStepId, toStepId }) => toStepId === from && reached.has(fromStepId))
+}
+
 /** The steps with which a workflow begins. */
 export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
   const reached = new Set(edges.map(edge => edge.toStepId))
