@@ -388,7 +388,7 @@ test('a sheet that is gone stops its workflow after an hour, which is told once,
     await poll()
   }
   expect(await stopped()).toEqual({
-    [id]: 'It can’t see any more what is new: Requested entity was not found. See to that there, or choose another trigger.',
+    [id]: 'It can’t see any more what is new: The spreadsheet was deleted, or this account may not see it any more. See to that there, or choose another trigger.',
   })
   expect((await told()) - before).toBe(1)
   // Kaelo reads it among what it takes for ours, so a service has no say there.
@@ -520,7 +520,7 @@ test('one failing source ends neither the pass nor the account, except for a ref
   google.spreadsheets.set('s2', { Blatt: [['New']] })
   expect(await poll()).toEqual({
     ok: true,
-    problems: ['getSheetValues failed: Requested entity was not found'],
+    problems: ['The spreadsheet was deleted, or this account may not see it any more.'],
   })
   expect(contexts(id)).toHaveLength(1)
   const isValid = async () => (await request('platform:list', 'ws-default'))[0]?.isValid

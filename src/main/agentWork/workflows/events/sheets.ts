@@ -1,4 +1,6 @@
 import type { Workflow } from '../../../../contract/index.ts'
+import { ExplainedError } from '../../../frame/errors/index.ts'
+import { HttpError } from '../../../frame/http/index.ts'
 import { type Row, withServiceToken } from '../../../services/connections/index.ts'
 import {
   beginWatch,
@@ -28,7 +30,7 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
 
   const { range, rows } = await withServiceToken(connectorAccountId ?? '', token =>
     readSheet(token, spreadsheetId, sheetRange, last?.sheetRange),
-  )
+  ).catch(explainMissing)
   if (last?.lastRowsJson === JSON.stringify(rows)) return
   const [first = []] = rows
   const { added, typed: begun } = last ? addedTo(rows, last.lastRowsJson) : NOTHING
@@ -54,6 +56,12 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
     lastCheckedAt: now,
   })
   if (!last) beginWatch({ workflowId: workflow.id, source, checkedAt: now }, [])
+}
+
+function explainMissing(error: unknown): never {
+  if (!(error instanceof HttpError) || error.status !== 404) throw error
+  const why = 'The spreadsheet was deleted, or this account may not see it any more.'
+  throw new ExplainedError(error.message, why, { cause: error })
 }
 
 function occurrenceOf(spreadsheetId: string, range: string, row: Row, at: number): Occurrence {
