@@ -101,9 +101,8 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
   const { id, status, startedAt, triggerContext, remark, repeatedBy, sent, mark } = run
   const context = triggerContext ?? ''
   const state = waits ? 'waiting' : stateOf(run)
-  const hasButton = status === 'failed' || state === 'running'
   return (
-    <li className={styles.entry} data-button={hasButton || undefined}>
+    <li className={styles.entry}>
       <RegClickable
         as="button"
         regId={`workflows.run-result.${id}`}
@@ -114,7 +113,7 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
         onClick={onOpen}
       >
         <span className={styles.state}>{state}</span>
-        <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
+        <span className={`second ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
           {nameOfOrigin({ subject: subjectOf(context), sender: senderOf(context) })}
         </span>
         <span className="value">{when(startedAt)}</span>
