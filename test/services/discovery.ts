@@ -12,7 +12,14 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
   '/discovery/v1/apis/drive/v3/rest': {
     baseUrl: 'https://www.googleapis.com/drive/v3/',
     schemas: {
-      File: { type: 'object', properties: { name: { type: 'string' }, mimeType: { type: 'string' } } },
+      File: {
+        type: 'object',
+        properties: {
+          name: { type: 'string' },
+          mimeType: { type: 'string' },
+          parents: { type: 'array', items: { type: 'string' } },
+        },
+      },
       Permission: {
         type: 'object',
         properties: {

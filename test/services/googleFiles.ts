@@ -50,7 +50,7 @@ export function googleFiles() {
   const files = new Map<string, DriveFile>()
   const presentations = new Map<string, object>()
   const events = new Map<string, Readonly<Record<string, unknown>>>()
-  const calendars: object[] = []
+  const calendars: { readonly id: string; readonly [more: string]: unknown }[] = []
   /** The ids with which video calls were requested. */
   const known = new Set<string>()
 
@@ -160,7 +160,7 @@ export function googleFiles() {
     // What a file contains goes to another address.
     if (!id && method === 'POST') {
       const made = `file-${randomUUID()}`
-      files.set(made, { name: body.name ?? 'Untitled' })
+      files.set(made, { name: body.name ?? 'Untitled', parents: body.parents })
       return masked({ id: made, ...files.get(made) }, fields)
     }
     if (!id) {
@@ -218,7 +218,12 @@ export function googleFiles() {
   function calendar(path: string, { method, query, body }: Ask): object | null {
     if (path === 'calendar/v3/users/me/calendarList') return { items: calendars }
     if (path === 'calendar/v3/freeBusy') return { calendars: { [body.items[0].id]: { busy: [] } } }
-    const [, id] = /^calendar\/v3\/calendars\/primary\/events(?:\/(.+))?$/.exec(path) ?? notFound()
+    const [, calendarId, id] =
+      /^calendar\/v3\/calendars\/([^/]+)\/events(?:\/(.+))?$/.exec(path) ?? notFound()
+    // All events are in the main calendar.
+    if (calendarId !== 'primary') {
+      return calendars.some(each => each.id === calendarId) ? { summary: calendarId, items: [] } : notFound()
+    }
     const { requestId } = body?.conferenceData?.createRequest ?? {}
     const isIgnored = query.get('conferenceDataVersion') !== '1' || known.has(requestId)
     if (body && (isIgnored || !requestId)) delete body.conferenceData

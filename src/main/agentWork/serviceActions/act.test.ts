@@ -940,6 +940,9 @@ test('a file is shared with one person, moved into another folder, and found by 
   expect(offered).toContain('"enum":["owner","organizer","fileOrganizer","writer","commenter","reader"]')
   expect(offered).not.toContain('"enum":["createdTime"')
 
+  choosing(['files.create', { name: 'Letters', parents: ['clients'] }])
+  await task('google_drive', 'Make a folder for letters below that of the clients')
+  expect([...google.files.values()].at(-1)).toMatchObject({ name: 'Letters', parents: [folder] })
   choosing(['files.update', { fileId: 'Prices', addParents: 'clients' }])
   await task('google_drive', 'Move the prices to the clients')
   expect(google.files.get(ID)?.parents).toEqual([folder])
@@ -1019,6 +1022,11 @@ test('whoever asks for free time hears of the calendars that weren’t read', as
   const [timeMin, timeMax] = [nine(1), nine(2)]
   choosing(['freebusy.query', { timeMin, timeMax, items: [{ id: 'primary' }] }])
   const free = await task('google_calendar', 'Am I free?')
+  choosing(['events.list', { calendarId: 'family' }])
+  expect((await task('google_calendar', 'Is the family free?')).result).toContain('"summary": "family@group"')
+  choosing(['events.list', { calendarId: 'School' }], ['events.list', { calendarId: 'School' }])
+  const { result: unknown } = await task('google_calendar', 'Is there school?')
+  expect(unknown).toBe('There is no calendar “School”, only “Me”, “Family”, “Holidays”.')
   google.calendars.length = 0
   expect(JSON.parse(free.result)).toMatchObject({ calendarsNotRead, calendars: { primary: { busy: [] } } })
   expect(ask).not.toHaveBeenCalled()

@@ -11,6 +11,7 @@ const FILES: Readonly<Record<string, string>> = {
   spreadsheetId: 'spreadsheet',
   presentationId: 'presentation',
   addParents: 'folder',
+  parents: 'folder',
 }
 
 export const goesByName = (field: string): boolean => Object.hasOwn(FILES, field)

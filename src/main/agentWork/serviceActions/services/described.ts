@@ -18,7 +18,7 @@ import { CONTENT, fieldsIn } from '../parameters.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Looked, lookAround, readerOf } from './called.ts'
 import { hintFor, labelOf, withFoundId } from './found.ts'
-import { HOW_MANY, mostIn, type Operation, type Service, Unclear } from './operation.ts'
+import { HOW_MANY, mostIn, type Operation, type Service, textIn, Unclear } from './operation.ts'
 import { shaped } from './shaped.ts'
 import { requireFirstDate, withOwnDays, withTimes } from './times.ts'
 
@@ -60,7 +60,8 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     targetField: pathParams.at(-1)?.name,
     replacesLists: true,
     async prepare(token, input) {
-      const found = await withFoundId(capability, all, await withFileIds(token, known(input)), token)
+      const named = await withCalendarId(await withFileIds(token, known(input)), all, token)
+      const found = await withFoundId(capability, all, named, token)
       const { properties = {} } = bodySchema ?? {}
       const isMicrosoft = capability.platformId === 'microsoft_365'
       // Of cells, only the place of the first is called `start`.
@@ -217,20 +218,36 @@ interface Calendar {
   readonly primary?: boolean
 }
 
-/** The calendars that Google's page shows together with the main one: whoever is free in that alone may not be. */
-async function otherCalendars(all: readonly Capability[], token: string) {
+async function calendarsOf(all: readonly Capability[], token: string): Promise<readonly Calendar[]> {
   const list = all.find(({ id }) => id === 'calendarList.list')
   try {
     const { items = [] } = ((list && (await executeCapability(list, {}, token))) ?? {}) as {
       readonly items?: readonly Calendar[]
     }
     return items
-      .filter(({ selected, primary }) => selected && !primary)
-      .map(({ id, summary, summaryOverride: calendar = summary }) => ({ calendar, calendarId: id }))
   } catch (error) {
     console.warn('[Acting] The other calendars can’t be listed:', messageOf(error))
     return []
   }
+}
+
+/** The calendars that Google's page shows together with the main one: whoever is free in that alone may not be. */
+const otherCalendars = async (all: readonly Capability[], token: string) =>
+  (await calendarsOf(all, token))
+    .filter(({ selected, primary }) => selected && !primary)
+    .map(({ id, summary, summaryOverride: calendar = summary }) => ({ calendar, calendarId: id }))
+
+/** Users know their calendars by name, and Google only by addresses. */
+async function withCalendarId(input: Input, all: readonly Capability[], token: string): Promise<Input> {
+  const name = textIn(input, 'calendarId')
+  if (!name || name === 'primary' || name.includes('@')) return input
+  const calendars = await calendarsOf(all, token)
+  const isIt = (own?: string) => own?.toLowerCase() === name.toLowerCase()
+  const found = calendars.find(({ summary, summaryOverride }) => isIt(summaryOverride) || isIt(summary))
+  if (found) return { ...input, calendarId: found.id }
+  if (calendars.length === 0) return input
+  const names = calendars.map(({ summary, summaryOverride = summary }) => `“${summaryOverride}”`).join(', ')
+  throw new ExplainedError(`There is no calendar “${name}”, only ${clipLine(names, 300)}.`)
 }
 
 /** Microsoft's events are always those of a span. */
