@@ -4,10 +4,11 @@ import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 
 /** What a task has had services do, be it only a draft, as the user would have read it in a question. */
-export function Sent({ id, meta: { sent = [] } }: Pick<Task, 'id' | 'meta'>) {
-  if (sent.length === 0) return null
+export function Sent({ id, meta: { sent = [], unanswered } }: Pick<Task, 'id' | 'meta'>) {
+  // Some tools are called without any value, and the one that was is named above.
+  if (sent.length < 2 && !sent[0]?.fields.length) return null
   return (
-    <Section title="Carried out">
+    <Section title={unanswered ? 'Asked for' : 'Carried out'}>
       {sent.map(({ title, fields }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the same can be sent twice, and it never changes
         <div key={index} className={styles.sent}>

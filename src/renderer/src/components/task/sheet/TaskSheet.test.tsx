@@ -173,7 +173,7 @@ test('a task that may have changed something isn’t said to have only read, and
   const text = await show({ status: 'error', error: 'The service had a fault.', meta })
   expect(text()).toContain('It may have been carried out.')
   expect(text()).not.toContain('only read')
-  expect(text()).toContain('Carried outbodyWe accept.')
+  expect(text()).toContain('Asked forbodyWe accept.')
 })
 
 test('a released video prompt keeps the length and shape that were asked for', async () => {
