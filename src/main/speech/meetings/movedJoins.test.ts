@@ -38,7 +38,7 @@ test('a reminder follows its meeting, unless it was wanted before it, and never 
     alias: 'Google Workspace',
   } as const
   const secrets = { accessToken: google.issue(['calendar']), clientId: CLIENT.id, grantedScopes: 'calendar' }
-  const expiresAt = new Date(Date.now() + 3_600_000).toISOString()
+  const expiresAt = new Date(Date.now() + 48 * 3_600_000).toISOString()
   await request('platform:add', account, '', { ...secrets, expiresAt })
 
   arm('moved', '15:00', '16:00')
@@ -91,4 +91,14 @@ test('a reminder follows its meeting, unless it was wanted before it, and never 
   vi.setSystemTime(at('08:20'))
   await followMoved()
   expect(states()).toEqual(['cancelled', 'armed', 'armed'])
+
+  // What was on earlier days isn't read any more, so nobody knows whether it is gone.
+  google.events.set('yesterday', during('15:00', '16:00'))
+  arm('yesterday', '15:00', '16:00')
+  vi.setSystemTime(at('08:25'))
+  await followMoved()
+  vi.setSystemTime(Date.parse(at('08:25')) + 24 * 3_600_000)
+  await followMoved()
+  expect(getArmedJoin('yesterday')).toMatchObject({ status: 'armed', calendarId: expect.any(String) })
+  expect(notices).toHaveLength(1)
 })

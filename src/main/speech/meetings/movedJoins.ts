@@ -51,6 +51,8 @@ function isCancelled(join: ArmedJoin, entries: readonly CalendarMeeting[] | unde
   const { eventId, title, eventStartsAt = '' } = join
   const start = new Date(eventStartsAt)
   if (!entries || !(start.getTime() < Date.now() + DAY_MS)) return false
+  // What was on earlier days isn't read: a computer that was off since then would take it for deleted.
+  if (dayOf(start.getTime()) < dayOf(Date.now())) return false
   const isLike = (entry: CalendarMeeting) =>
     fold(entry.title) === fold(title) && dayOf(Date.parse(entry.startsAt)) === dayOf(start.getTime())
   return !entries.some(entry => entry.eventId === eventId || isLike(entry))
