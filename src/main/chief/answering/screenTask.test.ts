@@ -2,6 +2,7 @@ import '../../frame/storage/testing.ts'
 import { afterAll, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
+import { STRANGERS } from '../../../contract/workOf.ts'
 import { setComputerUseEnabled } from '../../frame/settings/index.ts'
 import { setProviders } from '../../models/asking/testing.ts'
 import { createAgent } from '../../records/agents/index.ts'
@@ -51,9 +52,12 @@ test('what the goal of a task on the screen quotes of an agent’s work is kept 
   openai.always('Fine.')
   const say = (text: string) => request('chief:chat', 'here', text)
 
+  const propose = (goal: string, workOf: string) => {
+    const { content, event } = tell({ type: 'task', goal })
+    insertChiefMessage('there', 'assistant', content, { event, workOf })
+  }
   const goal = 'Write “Rosewater rash” into a mail'
-  const { content, event } = tell({ type: 'task', goal })
-  insertChiefMessage('there', 'assistant', content, { event, workOf: mira.id })
+  propose(goal, mira.id)
   const task = {
     agentId: agentId ?? '',
     sessionId: 'there',
@@ -75,4 +79,11 @@ test('what the goal of a task on the screen quotes of an agent’s work is kept 
   }
   expect(openai.asked).toHaveLength(3)
   expect(JSON.stringify(openai.asked.map(({ body }) => body))).not.toMatch(/rosewater/i)
+
+  // What was proposed after a page was read is the chief's own wording, and everybody may hear of it.
+  propose('Answer Ann', STRANGERS)
+  expect(await request('cu:start', { ...task, goal: 'Answer Ann' })).toMatchObject({ ok: true })
+  await say('How is it going now?')
+  expect(JSON.stringify(openai.asked.at(-1)?.body)).toContain('- Answer Ann — ')
+  await request('chief:callOff', 'here')
 }, 20_000)
