@@ -46,3 +46,9 @@ test.each([
 ])('in %j somebody calls %j', (heard, call) => {
   expect(callIn(heard, spoken)).toBe(call)
 })
+
+test('a reply that repeats itself at its end is its own echo, all of it', () => {
+  const reply = 'Your dentist is on Tuesday at nine. Shall I remind you on Tuesday at nine?'
+  expect(withoutEcho(reply, [reply])).toBe('')
+  expect(withoutEcho(`${reply} On Tuesday.`, [reply])).toBe('On Tuesday.')
+})

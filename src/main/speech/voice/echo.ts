@@ -41,10 +41,17 @@ export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd 
   return own.filter(Boolean).join(' ') || callAmong(heard, replies)
 }
 
-/** What the chief says after an echo. If that has reached a reply's end, whoever repeats the reply answers it. */
+/**
+ * What the chief says after an echo. Whoever repeats what was said before it answers that. The chief can end a reply with
+ * words that it has said already, so the first place counts.
+ */
 function followingOn(echo: string, replies: readonly (readonly string[])[]) {
-  const end = wordsOf(echo).slice(-FEW_WORDS).join(' ')
-  return replies.slice(1 + replies.findIndex(reply => ` ${reply.join(' ')}`.endsWith(` ${end}`)))
+  const end = wordsOf(echo).slice(-FEW_WORDS)
+  for (const [index, reply] of replies.entries()) {
+    const place = reply.findIndex((_word, at) => end.every((word, next) => word === reply[at + next]))
+    if (place >= 0) return [reply.slice(place + end.length), ...replies.slice(index + 1)]
+  }
+  return replies
 }
 
 /** The "Stop!" that somebody has called, maybe into the chief's own words; undefined if it is something else. */
