@@ -1386,10 +1386,11 @@ test('the question on a meeting says what changes, and whether it is one date or
   expect(google.events.get('series0001abcdef')).toMatchObject({ start: later, attendees, recurrence })
 
   const next = 'series0001abcdef_20270106'
-  choosing(['events.update', { eventId: next, start: times.start, attendees: [], recurrence: [] }])
+  const whole = { summary: 'Standup', recurringEventId: 'series0001abcdef' }
+  choosing(['events.update', { eventId: next, ...whole, start: times.start, attendees: [], recurrence: [] }])
   await task('google_calendar', 'The next standup stays at 9')
   expect(lastQuestion().detail).toContain('start')
-  expect(lastQuestion().detail).not.toMatch(/attendees|recurrence/)
+  expect(lastQuestion().detail).not.toMatch(/attendees|recurrence|summary/)
   expect(google.events.get(next)).toMatchObject({ attendees })
   choosing(['events.delete', { eventId: 'series0001abcdef_20270106' }])
   await task('google_calendar', 'Cancel the next standup')

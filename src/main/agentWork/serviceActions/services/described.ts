@@ -20,7 +20,7 @@ import { type Looked, lookAround, readerOf } from './called.ts'
 import { hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service, textIn, Unclear } from './operation.ts'
 import { shaped } from './shaped.ts'
-import { requireFirstDate, withOwnDays, withTimes } from './times.ts'
+import { onOwnClock, requireFirstDate, withOwnDays, withTimes } from './times.ts'
 
 /**
  * What only the user can choose, since no question could show what it does: Google makes an event of a sentence, on a day of its
@@ -79,7 +79,9 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const timed = isTimed ? withTimes(settled, present, isMicrosoft) : settled
       // The guests have the link of a call that is there, and models pass it along.
       const { conferenceData, ...others } = timed
-      const settledNow = present?.conferenceData && conferenceData ? others : timed
+      const whatChanges = present?.conferenceData && conferenceData ? others : timed
+      const settledNow =
+        httpMethod === 'PATCH' ? withoutStanding(whatChanges, properties, present) : whatChanges
       requireFirstDate(timed, present)
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...settledNow }
@@ -127,6 +129,22 @@ function withoutBlanks(input: Input, changeable: object): Input {
         !fieldsIn(given).every(({ value }) => value === '' || (Array.isArray(value) && value.length === 0)),
     ),
   )
+}
+
+/**
+ * Without what stands there just so. Some models give back the whole event that they have read: the question would be full of
+ * it, a colleague's change since then undone, and Google refuses some of it. Times belong together, and lists are looked at later.
+ */
+function withoutStanding(input: Input, changeable: object, present: object = {}): Input {
+  const standing = onOwnClock(present) as Input
+  const isSame = ([name, given]: readonly [string, unknown]) =>
+    name in changeable &&
+    !['start', 'end', 'isAllDay'].includes(name) &&
+    !Array.isArray(given) &&
+    JSON.stringify(given) === JSON.stringify(standing[name])
+  const left = Object.entries(input).filter(field => !isSame(field))
+  // What is there already can be all that is wanted.
+  return left.some(([name]) => name in changeable) ? Object.fromEntries(left) : input
 }
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */
