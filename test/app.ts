@@ -140,8 +140,9 @@ async function connect(port: number, running: RunningProcess): Promise<Browser> 
   for (const end = Date.now() + 60_000; Date.now() < end; await sleep(20)) {
     if (!running.isRunning()) break
     try {
-      // The driver's defaults would switch the animations on again.
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true })
+      // The driver's defaults would switch the animations on again. Now and then a connection hangs while the windows
+      // open, and the next one doesn't.
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, timeout: 15_000 })
     } catch {}
   }
   running.signal('SIGKILL')

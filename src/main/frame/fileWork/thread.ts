@@ -36,8 +36,11 @@ interface Call {
   readonly order: unknown
 }
 
-/** Jobs that come often and are done sooner than a thread can start. So their thread is kept for the next one. */
-const OFTEN: readonly JobName[] = ['mirrorVault']
+/**
+ * Jobs that come often and leave nothing open. Their thread is kept for the next one: starting it takes longer than the
+ * job, and where many threads end, the engine now and then fails with them.
+ */
+const OFTEN: readonly JobName[] = ['copyWorkspace', 'mirrorVault', 'writePicture']
 let waiting: Worker | null = null
 
 type Message =
