@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { namedIn } from './named.ts'
+
+test.each([
+  ['Is the offer for Bob ready?', 'Write the offer for Bob: 20 lamps at 45 euros', true],
+  ['Is Bob’s CV ready?', 'Bob’s CV', true],
+  ['Ist der Flug nach Rom gebucht?', 'Such einen Flug nach Rom für Mai', true],
+  ['マイヤーさんへの見積もりはできましたか？', 'マイヤーへの見積もりを書いて', true],
+  ['マイヤーさんへの見積もりはできましたか？', 'ボブの解雇通知を書いて', false],
+  // One said the offer, somebody else a name.
+  ['The offer went out.\nMeier was there.', 'Write the offer for Meier, with transport', false],
+  ['Bob, can you draft a plan?', 'Draft the dismissal of Carl', false],
+])('whoever says %j has named %j: %s', (said, request, isNamed) => {
+  expect(namedIn(said)(request)).toBe(isNamed)
+})
