@@ -15,7 +15,7 @@ export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
   return (
     <ul className={styles.list}>
       {workflows.map(workflow => {
-        const { id, status, scheduleCron } = workflow
+        const { id, status, triggerType, scheduleCron } = workflow
         return (
           <li key={id}>
             <RegClickable
@@ -31,7 +31,7 @@ export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
                 {workflowTitle(workflow)}
               </span>
               {status === 'draft' && <span className={`caption ${styles.draft}`}>Draft</span>}
-              {scheduleCron && <span className="value">{scheduleCron}</span>}
+              {triggerType === 'scheduled' && <span className="value">{scheduleCron}</span>}
               <Stopped workflowId={id} />
               <RunNews workflowId={id} />
             </RegClickable>

@@ -23,7 +23,7 @@ function TriggerNode({ data: { workflow } }: NodeProps<TriggerNodeType>) {
         <Icon name={TRIGGER_ICONS[workflow.triggerType] ?? 'bolt'} size={16} />
         {workflow.triggerType}
       </span>
-      {workflow.scheduleCron && <span className={styles.line}>{workflow.scheduleCron}</span>}
+      {workflow.triggerType === 'scheduled' && <span className={styles.line}>{workflow.scheduleCron}</span>}
       <Stopped workflowId={workflow.id} className={styles.line} />
       <Handle type="source" position={Position.Bottom} isConnectable={false} />
     </div>
