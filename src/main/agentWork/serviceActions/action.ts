@@ -25,6 +25,8 @@ export type Called = Readonly<Record<string, string>>
 /** Something that can be done in a service: a tool of its MCP server, or an action of its own interface. */
 export interface Offer extends MCPTool {
   readonly effect: Effect
+  /** Only if it creates something: the action that later runs of the same step use to change that. */
+  readonly laterAs?: string
 }
 
 /** Something about to be done, settled to its last detail. Nothing has been sent yet. */

@@ -219,8 +219,10 @@ async function fillIn<T extends Offer>(
   const mayLook = offer.effect !== 'reads' && others.length > 0
   // After a failure, that would pass for all being done.
   const mayEnd = hasChanged(job) && [undefined, DONE_ALREADY].includes(job.misfilled?.why)
+  // What a step creates is what its later runs go on with, so there is only one of it.
+  const isOpen = goesOn === undefined && !offer.laterAs
   // What was handed over may be a stranger's, so the user's words alone then tell whether there is a next one.
-  const shown = goesOn === undefined ? withGoesOn(offer, offer, SAME_AGAIN) : offer
+  const shown = isOpen ? withGoesOn(offer, offer, SAME_AGAIN) : offer
   const tools = [shown, ...(mayLook ? [LOOK_FIRST] : []), ...(mayEnd ? [ANSWER] : []), NOTHING]
   const isShown = offer.effect !== 'overwrites'
   const isTold = writesText(offer) && (isShown || !hasOutsideText(knowledgeFor(job)))
@@ -246,8 +248,13 @@ async function fillIn<T extends Offer>(
   const { toolName, toolInput, provider } = taken
   if (toolName === ANSWER.name) return null
   if (toolName === LOOK_FIRST.name) return LOOKS
-  const { [GOES_ON]: isAsked, ...input } = toolInput
-  return { offer, input: withInput(input, offer, job), provider, goesOn: goesOn ?? isAsked === true }
+  const { [GOES_ON]: isWanted, ...input } = toolInput
+  return {
+    offer,
+    input: withInput(input, offer, job),
+    provider,
+    goesOn: isOpen ? isWanted === true : goesOn === true,
+  }
 }
 
 const byName = ({ name, description }: Offer): MCPTool => ({

@@ -23,8 +23,6 @@ export interface Operation extends Offer {
   readonly replacesLists?: boolean
   /** The field with the target. */
   readonly targetField?: string
-  /** Only if it creates something: the action that later runs of the same step use to change that. */
-  readonly laterAs?: string
 }
 
 /** What a service can do without its MCP server. */
