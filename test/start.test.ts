@@ -131,6 +131,24 @@ story('a missing workspace is asked for, and no other takes its place by itself'
 })
 
 story(
+  'a drive that goes while its workspace is open is asked for at the next start',
+  async ({ home, start }) => {
+    const [root, away] = [home.inside('DuvevOV'), home.inside('away')]
+    const app = await start({ home })
+    const main = await app.window()
+    renameSync(root, away)
+    mkdirSync(root)
+    await main.show('memory')
+    await app.quit()
+
+    const { status, notices } = await runToEnd({ home })
+    expect(status).toBe(1)
+    expect(JSON.stringify(notices)).toContain(`Your workspace isn’t in its folder: ${root}`)
+    expect(home.listing('DuvevOV')).not.toContain('workspace')
+  },
+)
+
+story(
   'a program in the workspace’s own folder says how to part them, and touches nothing',
   async ({ home, start }) => {
     const { main } = copyApplication(home)

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 
@@ -46,3 +46,13 @@ export function missingRoot(): string | null {
   const chosen = readPointer()
   return chosen && !existsSync(chosen) ? chosen : null
 }
+
+/**
+ * What a folder can have although its drive isn't connected: macOS adds a file of its own, and DuvevOV makes these folders
+ * anew if the drive goes while it is at work, but never `workspace`.
+ */
+const LEFT_OVER = /^(\.DS_Store|config|memory)$/
+
+/** Whether a workspace's folder is there without the workspace. */
+export const isVacant = (root: string): boolean =>
+  existsSync(root) && readdirSync(root).every(name => LEFT_OVER.test(name))

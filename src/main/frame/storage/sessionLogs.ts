@@ -1,10 +1,11 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionLogEntry } from '../../../contract/index.ts'
 import { ExplainedError, withoutSecrets } from '../errors/index.ts'
 import { oneLine } from './lineEnds.ts'
 import { LOGS_DIR } from './log.ts'
 import { realPathInside } from './realPathInside.ts'
+import { makeFolder } from './root.ts'
 
 /** Never throws: a log that can't be written costs the line and nothing else. */
 export function sessionLog(event: string, details: Readonly<Record<string, unknown>> = {}): void {
@@ -12,7 +13,7 @@ export function sessionLog(event: string, details: Readonly<Record<string, unkno
   const pairs = Object.entries(details).map(([key, value]) => `${key}=${oneLine(value)}`)
   const text = withoutSecrets([event, pairs.join(' ')].filter(Boolean).join(' | '))
   try {
-    mkdirSync(LOGS_DIR, { recursive: true })
+    makeFolder(LOGS_DIR)
     appendFileSync(
       join(LOGS_DIR, `session-${localDate(now)}.log`),
       `[${now.toLocaleTimeString('en-GB')}] ${text}\n`,

@@ -11,6 +11,7 @@ import {
   isInProgram,
   isInside,
   isPlainName,
+  isVacant,
   makeFolder,
   normalizeWorkspaceRoot,
   patiently,
@@ -88,7 +89,7 @@ export async function destroyWorkspaceFiles(
   if (confirmName !== name) {
     return refused(`Confirmation name mismatch — typed '${confirmName}', workspace is '${name}'`)
   }
-  if (!isFolder(root) || isEmptyFolder(root)) return refused(outOfReach(root))
+  if (!isFolder(root) || isVacant(root)) return refused(outOfReach(root))
   expectNoneInside(root)
   await deleteWorkspaceFolder(root)
   removeFromRegistry(id)
@@ -96,7 +97,6 @@ export async function destroyWorkspaceFiles(
   return { ok: true, deletedRoot: root }
 }
 
-/** The folder of a drive that isn't connected is missing, or there and empty. */
 const outOfReach = (root: string) =>
   `The workspace’s folder can’t be reached: there is nothing at ${root}. Nothing was deleted. Connect the drive or the encrypted folder in which it lies, then try again. If it is gone for good, remove it from the registry.`
 

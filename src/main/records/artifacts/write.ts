@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../frame/storage/index.ts'
+import { makeFolder, replaceFile } from '../../frame/storage/index.ts'
 import { markdownArtifact } from './markdown.ts'
 import { ARTIFACTS_DIR, resolveArtifactScopeDir, sidecarOf, stampOf } from './paths.ts'
 
@@ -54,6 +54,7 @@ export function writeBinaryArtifact(
 function freshPath(folder: string, { createdAt, agentName, taskId }: ArtifactMeta, extension: string) {
   const agent = agentName.toLowerCase().replace(/[^a-z0-9]/g, '-')
   const task = taskId.slice(0, 8).replace(/[^\w-]/g, '-')
+  makeFolder(ARTIFACTS_DIR)
   mkdirSync(folder, { recursive: true })
   const path = join(folder, `${stampOf(createdAt)}_${agent}_${task}.${extension}`)
   written.add(path)

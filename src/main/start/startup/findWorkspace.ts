@@ -1,9 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs'
 import { app, dialog } from 'electron'
 import { ExplainedError, forUser, isHeld } from '../../frame/errors/index.ts'
 import {
   activeRoot,
   DEFAULT_ROOT,
+  isVacant,
   missingRoot,
   POINTER_FILE,
   resolveWorkspaceDir,
@@ -72,7 +72,7 @@ async function arrive(): Promise<Obstacle | null> {
   const copy = movingCopy(root)
   if (copy) return finishMove(root, copy)
   const missing = missingRoot()
-  if (!missing) return isEmpty(root) ? emptied(root) : null
+  if (!missing) return isVacant(root) ? emptied(root) : null
   return {
     message: `The folder of your workspace is missing: ${missing}`,
     detail:
@@ -83,10 +83,8 @@ async function arrive(): Promise<Obstacle | null> {
 }
 
 /** A new workspace has its folders before it is first opened. */
-const isEmpty = (root: string) => existsSync(root) && readdirSync(root).length === 0
-
 const emptied = (root: string): Obstacle => ({
-  message: `There is nothing in the folder of your workspace: ${root}`,
+  message: `Your workspace isn’t in its folder: ${root}`,
   detail:
     'If it lies on a drive or in an encrypted folder that isn’t connected, connect that and try again. ' +
     'If you have emptied it yourself, you can begin anew there.',
