@@ -58,6 +58,10 @@ const EARLIEST_MS = 60 * 60_000
 
 const isJustBefore = (reminder: number, start: number) => reminder <= start && reminder >= start - EARLIEST_MS
 
+/** When the meeting itself begins, of which the user may want to be reminded before. */
+export const meetingStart = ({ startsAt, eventStartsAt = '' }: ArmedJoin): string =>
+  isJustBefore(Date.parse(startsAt), Date.parse(eventStartsAt)) ? eventStartsAt : startsAt
+
 /** Takes over from the calendar what was changed there: when the meeting is, and the call's address. */
 export function followEvent({ id, mode, ...join }: ArmedJoin, event: CalendarMeeting): void {
   const { startsAt, endsAt } = joinTimes(event)

@@ -1,9 +1,15 @@
 import type { JoinCard } from '../../../contract/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { showNotification } from '../../frame/notifications/index.ts'
-import { clipLine } from '../../frame/text/index.ts'
+import { clipLine, localMinute } from '../../frame/text/index.ts'
 import { getMainWindow, openAddress } from '../../frame/window/index.ts'
-import { type ArmedJoin, getArmedJoin, listArmedJoins, updateArmedJoinStatus } from './armedJoins.ts'
+import {
+  type ArmedJoin,
+  getArmedJoin,
+  listArmedJoins,
+  meetingStart,
+  updateArmedJoinStatus,
+} from './armedJoins.ts'
 import { classifyUrl } from './calendar/links.ts'
 import { callWindowIn, scanWindows } from './call/index.ts'
 
@@ -37,13 +43,13 @@ export async function checkJoins(): Promise<void> {
   }
 }
 
-const cardOf = ({ id: joinId, title, startsAt, mode, appId, meetingUrl = '' }: ArmedJoin): JoinCard => ({
-  joinId,
-  title,
-  startsAt,
-  mode,
-  appId,
-  canOpen: classifyUrl(meetingUrl) !== undefined,
+const cardOf = (join: ArmedJoin): JoinCard => ({
+  joinId: join.id,
+  title: join.title,
+  startsAt: meetingStart(join),
+  mode: join.mode,
+  appId: join.appId,
+  canOpen: classifyUrl(join.meetingUrl ?? '') !== undefined,
 })
 
 /** Anybody can have written the invitation, so only what is known to be a call is opened. */
@@ -66,8 +72,10 @@ function tell(due: readonly JoinCard[]): void {
     push(getMainWindow(), 'meeting:joinCard', card)
     // By then the user is in the call's own application, and the chat lies behind that.
     if (isNew) {
+      const start = new Date(card.startsAt)
+      const time = start.getTime() > Date.now() ? ` at ${localMinute(start).slice(-5)}` : ''
       showNotification({
-        title: `“${clipLine(card.title, 80)}” begins`,
+        title: `“${clipLine(card.title, 80)}” begins${time}`,
         body: 'Open DuvevOV to have it recorded.',
       })
     }

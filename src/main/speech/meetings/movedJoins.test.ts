@@ -15,6 +15,8 @@ await import('../../frame/storage/testing.ts')
 const { request } = await import('../../../../test/request.ts')
 const { registerConnectionHandlers } = await import('../../services/connections/index.ts')
 const { armJoin, getArmedJoin, updateArmedJoinStatus } = await import('./armedJoins.ts')
+const { checkJoins } = await import('./joins.ts')
+const { localMinute } = await import('../../frame/text/index.ts')
 const { followMoved } = await import('./movedJoins.ts')
 registerConnectionHandlers()
 
@@ -101,4 +103,9 @@ test('a reminder follows its meeting, unless it was wanted before it, and never 
   await followMoved()
   expect(getArmedJoin('yesterday')).toMatchObject({ status: 'armed', calendarId: expect.any(String) })
   expect(notices).toHaveLength(1)
+
+  // Who is reminded a quarter of an hour before is told when it begins.
+  vi.setSystemTime(at('10:45'))
+  await checkJoins()
+  expect(notices.at(-1)).toBe(`“before” begins at ${localMinute(new Date(at('11:00'))).slice(-5)}`)
 })
