@@ -301,7 +301,7 @@ test('what a transcript lacks is named', () => {
   const call = line('09', MARKS.callLost)
   const transcript = `# Plan\n\n${lost('01')}${lost('02')}${lost('03')}${spoken}${lost('07')}${call}${gone}`
   expect(gapsIn(transcript)).toBe(
-    'What was said at 00:01:00–00:03:00, 00:07:00 could not be written down. There was no microphone at 00:10:00–00:12:00, 00:20:00. From 00:09:00 on, only your side was recorded.',
+    'What was said at 00:01:00–00:03:00, 00:07:00 could not be written down. There was no microphone at 00:10:00–00:12:00, 00:20:00. From 00:09:00 on, only your microphone was recorded.',
   )
   expect(gapsIn(`# Plan\n\n${spoken}`)).toBeNull()
 })

@@ -43,7 +43,7 @@ export function gapsIn(transcript: string): string | null {
   const sentences = [
     unheard && `What was said at ${unheard} could not be written down.`,
     deaf && `There was no microphone at ${deaf}.`,
-    oneSided && `From ${oneSided.match(TIME)} on, only your side was recorded.`,
+    oneSided && `From ${oneSided.match(TIME)} on, only your microphone was recorded.`,
     limit && `The recording ended by itself at ${limit.match(TIME)}. What was said later isn’t in it.`,
   ]
   return sentences.filter(Boolean).join(' ') || null

@@ -10,7 +10,7 @@ export function UnsentSpeech() {
   if (recordings.length === 0) return null
   return (
     <section className={styles.unsent} aria-label="Not sent">
-      <p className="second">What you said is kept until you send it, or cancel it.</p>
+      <p className="second">What you said is kept until you send it, cancel it or close this window.</p>
       <RegButton
         regId="chief.send-speech"
         surface="chief"
