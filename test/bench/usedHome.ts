@@ -26,14 +26,14 @@ export async function usedHome({ tasks, events, notes }: typeof YEARS): Promise<
       `INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, result, artifact_path, created_at)
        ${rows} SELECT 'task-' || i, 'ws-default', 'Write offer ' || i || ' for our lamps', 'done',
          'agent-' || (i % 10), 'Ada', printf('%.5000c', 'x'),
-         ? || '/' || replace(substr(${timeOf('i')}, 1, 19), ':', '-') || '_Ada_' || i || '.md', ${timeOf('i')} FROM n`,
+         ? || '/' || replace(substr(${timeOf('i')}, 1, 19), ':', '-') || '_ada_' || i || '.md', ${timeOf('i')} FROM n`,
     )
     .run(tasks, results)
   database
     .prepare(
       `INSERT INTO app_events (id, workspace_id, type, payload, timestamp)
        ${rows} SELECT 'event-' || i, 'ws-default', 'TaskQueued',
-         json_object('taskId', 'task-' || (1 + i * ? / ?), 'agentName', 'Ada'), ${timeOf('i * ? / ?')} FROM n`,
+         json_object('taskId', 'task-' || CAST(1 + i * ? / ? AS INTEGER), 'agentName', 'Ada'), ${timeOf('i * ? / ?')} FROM n`,
     )
     .run(events, tasks, events, tasks, events)
   for (const { path } of database.prepare('SELECT artifact_path AS path FROM tasks').all()) {

@@ -136,6 +136,23 @@ test('the chief remembers whose work an action has named', async () => {
   expect(withoutMarks(told.join(), [by.agentId])).not.toContain('Rosewater')
 })
 
+test('a task that is shown by its id is found without reading all others', async () => {
+  const given = {
+    workspaceId: DEFAULT_WS_ID,
+    text: 'Price a lamp',
+    agentId: '',
+    agentName: '',
+    agentColor: '',
+  }
+  const [{ id } = { id: '' }] = Array.from({ length: 40 }, () => createTask(given))
+  play = async flow => ({ flowRun: { flowId: flow.id, steps: [], status: 'completed' }, screenshots: [] })
+  const read = vi.spyOn(db, 'all')
+  expect(await act('task.read', { task: id })).toMatchObject({ status: 'done' })
+  const counts = read.mock.results.map(({ value }) => value.length)
+  read.mockRestore()
+  expect(Math.max(...counts)).toBeLessThan(40)
+})
+
 test('a request that can’t begin after all says so on the pages that are open', async () => {
   const window = openWindow()
   play = async ({ id }, _folder, { onUnbegun } = {}) => {

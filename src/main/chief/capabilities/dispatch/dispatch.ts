@@ -89,8 +89,10 @@ async function dispatchDescriptorUnrecorded(
   if (repeated) return repeated
 
   const { gate, emit } = descriptor
-  const own = inOwnWords(descriptor, params, context)
-  const decision = context.approved ? 'do' : await decisionOn(descriptor, params, same, own, context)
+  // Naming a record can take all of its kind, and whatever only reads hardly ever needs it.
+  let own: ReturnType<typeof inOwnWords> | undefined
+  const inWords = () => (own ??= inOwnWords(descriptor, params, context))
+  const decision = context.approved ? 'do' : await decisionOn(descriptor, params, same, inWords, context)
   // While a model judged the action, the user may have decided.
   if (!context.approved && context.wishes?.isApproved(same)) return approvedMeanwhile(id)
   if (!context.approved && !getChiefConfig().inAppControl) return refused(id, SWITCHED_OFF)
@@ -104,6 +106,7 @@ async function dispatchDescriptorUnrecorded(
   }
   // Before it runs, or the user could approve it a second time meanwhile.
   const deed = deedOf(descriptor, params, context)
+  const told = deed ? inWords().told : ''
   if (deed) {
     settleSame(same, context.sessionId)
     if (!context.approved) doubtAlike(id, context)
@@ -115,7 +118,7 @@ async function dispatchDescriptorUnrecorded(
   if (deed === undefined) return { ...outcome, ...soughtBy(descriptor, params, context) }
   if (outcome.status === 'error') return outcome
   if (outcome.status === 'done') {
-    context.deeds?.push({ id, params, sameAs: same, asked: JSON.stringify(raw), told: own.told })
+    context.deeds?.push({ id, params, sameAs: same, asked: JSON.stringify(raw), told })
   }
   return { ...outcome, ...deed, sameAs: same }
 }
@@ -128,7 +131,7 @@ function decisionOn(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   same: string,
-  { told, text }: ReturnType<typeof inOwnWords>,
+  inWords: () => ReturnType<typeof inOwnWords>,
   context: DispatchContext,
 ) {
   const { triggeringMessage, wishes } = context
@@ -146,7 +149,7 @@ function decisionOn(
     earlier: wishes?.earlier(same, descriptor.id),
     doubt,
   }
-  return decide(facts, async what => wishes?.judge(what, told, text))
+  return decide(facts, async what => wishes?.judge(what, inWords().told, inWords().text))
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */
