@@ -23,7 +23,7 @@ This agent has the following installed skills. When a task relates to one, its f
 /**
  * What an agent's skills add to its prompt. The files are read for each task, so a change in one counts from the next
  * task on. `share` is the part of the fitting guidance for which a model has room: what has the most words in common with
- * the task, but at least one skill's.
+ * the task, in its name and then in its description, but at least one skill's.
  */
 export function buildSkillPromptLayers(agentId: string, taskText: string, share = 1): SkillPromptLayers {
   const skills = listInstalledSkills(agentId)
@@ -31,7 +31,7 @@ export function buildSkillPromptLayers(agentId: string, taskText: string, share 
 
   const task = fold(taskText)
   const lines: string[] = []
-  const fitting: { slug: string; title: string; body: string; common: number }[] = []
+  const fitting: { slug: string; title: string; body: string; common: number; told: number }[] = []
   for (const skill of skills) {
     const guidance = readGuidance(skill)
     if (guidance === null) continue
@@ -47,10 +47,13 @@ export function buildSkillPromptLayers(agentId: string, taskText: string, share 
       title,
       body: `### Skill guidance: ${title}\n${body}${supportingFiles(skill)}`,
       common,
+      told: tellingWords(fold(description)).filter(word => isMentioned(word, task)).length,
     })
   }
   const best = new Set(
-    fitting.toSorted((a, b) => b.common - a.common).slice(0, Math.max(1, Math.ceil(fitting.length * share))),
+    fitting
+      .toSorted((a, b) => b.common - a.common || b.told - a.told)
+      .slice(0, Math.max(1, Math.ceil(fitting.length * share))),
   )
   const missing = fitting.filter(skill => !best.has(skill)).map(({ title }) => title)
   const bodies = fitting.filter(skill => best.has(skill)).map(({ body }) => body)

@@ -96,6 +96,13 @@ test('a model without room for all guidance gets that which has the most in comm
   ).toEqual(['email-sales', 'invoice-sales-report'])
   expect(guidance(0).match(/(?<=By )[\w-]+/g)).toEqual(['invoice-sales-report'])
   expect(guidance(0)).toMatch(/no room for the guidance of: .*email-sales/)
+
+  // Of those whose names say as much, the one described for it.
+  const best = { 'SKILL.md': '---\ndescription: For emails to our sales team\n---\nBy the best.' }
+  for (const [id, files] of Object.entries({ 'report-1': best, 'report-2': { 'SKILL.md': 'By another.' } }))
+    installSkill(mira, 'local-folder', skill(id, files), [])
+  const { injectedBodies } = buildSkillPromptLayers(mira, 'Email the sales team the report', 0)
+  expect(injectedBodies).toContain('By the best.')
 })
 
 test.each([
