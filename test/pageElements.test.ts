@@ -170,6 +170,17 @@ test.each([
   expect(await page.title()).toBe(pressed)
 })
 
+test('a menu that opens as soon as the mouse goes down is opened, once', async () => {
+  await page.setContent('<button>Menu</button><p hidden>Rename')
+  await page.evaluate(`{
+    const menu = document.querySelector('p')
+    document.querySelector('button').onpointerdown = ({ button }) => { if (button === 0) menu.hidden = !menu.hidden }
+  }`)
+  const [menu] = await listed()
+  await act(menu as ListedElement, { action: 'click' })
+  expect(await page.isVisible('p')).toBe(true)
+})
+
 test('a line that shows another order once the user has scrolled isn’t the one that was meant', async () => {
   await page.setContent(`<ul>${ORDERS}</ul>`)
   await page.evaluate(`document.title = ''; document.onclick = () => document.title = 'pressed'

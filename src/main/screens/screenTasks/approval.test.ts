@@ -59,7 +59,7 @@ test.each([
   [{ type: 'type', text: 'a\tb\r\nc\n' }, 'type "a\tb\r\nc\n" (press Return 2 times, press Tab once)'],
   [
     { type: 'type_ref', expect: '', role: 'textbox', text: 'a\n' },
-    'type "a\n" into what has no name (textbox)\nIn place of: all that stands there',
+    'type into what has no name (textbox)\nIn place of: all that stands there\nText: "a\n"',
   ],
   [{ type: 'click_ref', expect: 'Delete — Carl', role: 'button' }, 'click "Delete — Carl" (button)'],
 ])('the question about %j says %j', (action, words) => {
@@ -84,7 +84,7 @@ test('only the window that asks, and the shortcuts that could be had, answer a q
       'click',
       'type "a "b""',
       'press Tab',
-      'type "68" into "Price"\nIn place of: all that stands there',
+      'type into "Price"\nIn place of: all that stands there\nText: "68"',
     ],
     reason: '(no rationale)',
     shortcuts: { approve: 'Ctrl+Shift+Enter' },

@@ -27,7 +27,8 @@ export function inWords({
     case 'type_ref':
       return role === 'select'
         ? `choose "${text}" in ${control}`
-        : `type "${text}" into ${control}\nIn place of: all that stands there`
+        : // A long text comes last: the window beside it shows only its beginning until the user scrolls.
+          `type into ${control}\nIn place of: all that stands there\nText: "${text}"`
     case 'scroll':
       return `scroll ${scrollDirection ?? 'down'}`
     case 'wait':

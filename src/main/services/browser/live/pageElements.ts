@@ -218,6 +218,13 @@ export const actionScript = (listed: ListedElement, { action, text }: PageAction
   memory.actedAt = Date.now();
   element.scrollIntoView({ block: 'center' });
   if (action === 'click') {
+    // Many menus open as soon as the button goes down, and don't notice a click alone.
+    const all = { bubbles: true, cancelable: true, composed: true, view: window };
+    const mouse = { ...all, pointerType: 'mouse', isPrimary: true };
+    element.dispatchEvent(new PointerEvent('pointerdown', { ...mouse, buttons: 1 }));
+    element.dispatchEvent(new MouseEvent('mousedown', { ...all, buttons: 1, detail: 1 }));
+    element.dispatchEvent(new PointerEvent('pointerup', mouse));
+    element.dispatchEvent(new MouseEvent('mouseup', { ...all, detail: 1 }));
     element.click();
     return {};
   }
