@@ -739,6 +739,13 @@ test('new rows stand above the totals, as they were written', async () => {
     ['', '', ''],
     totals,
   ])
+  choosing([
+    'spreadsheets.values.append',
+    { spreadsheetId: EXPENSES, range: 'Sales', values: ['Dora', 'x', 7] },
+  ])
+  await task('google_sheets', 'Add Dora')
+  expect(rows()?.slice(3)).toEqual([['Dora', 'x', '7'], ['', '', ''], totals])
+  google.spreadsheets.get(EXPENSES)?.Sales?.splice(3, 1)
   // What comes from elsewhere isn't typed, but for what would be no day or share otherwise.
   const on = { capabilityId: 'spreadsheets.values.append', targetResourceId: EXPENSES }
   choosing(add(['=IMPORTXML("x")', '01067', '2027-01-05', '15 %', 7]), add(['=1+1', '01067', "'s"]))

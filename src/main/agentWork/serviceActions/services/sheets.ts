@@ -184,6 +184,27 @@ function numbered(rows: readonly (readonly unknown[])[], range: string, sheets: 
 
 const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, 'range')] as const
 
+/** A formula over cells of one column, such as a sum. */
+const OVER_COLUMN = /^=.*\b([A-Z]+)\$?\d+:\$?\1\$?\d+\b/i
+
+const isTotal = (row: readonly unknown[]): boolean => row.some(cell => OVER_COLUMN.test(String(cell)))
+
+/**
+ * The table that new rows belong to, unless a cell of it was named. Google puts them below all that stands in a range, and so
+ * below the totals that stand apart there.
+ */
+async function aboveTotals(token: string, id: string, wanted: string): Promise<string> {
+  if (/![A-Z]+\d+$/i.test(wanted)) return wanted
+  const { range, values } = await getSheetEntries(token, id, wanted)
+  const isEmpty = (row: readonly unknown[] = []) => row.every(cell => cell === '')
+  const last = values.findLastIndex(row => !isEmpty(row) && !isTotal(row))
+  const hasTotals = last >= 0 && last < values.length - 1 && isEmpty(values[last + 1])
+  const [, sheet = '', column = 'A', row] = /^(.*!)([A-Z])(\d*)(?![A-Z])[^!]*$/.exec(range) ?? []
+  if (!hasTotals || !sheet) return wanted
+  const first = values[last]?.findIndex(cell => cell !== '') ?? 0
+  return sheet + String.fromCharCode(column.charCodeAt(0) + first) + ((Number(row) || 1) + last)
+}
+
 /** The service answers with the number of rows. The user, and the next step of a workflow, want to know what is in them. */
 async function write(how: typeof updateSheetValues, token: string, input: Input, isFromOutside: boolean) {
   const values = rowsIn(input)
@@ -211,7 +232,10 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: withRows(fields(SPREADSHEET, SHEET)),
     targetField: 'spreadsheetId',
     prepare,
-    run: (token, input, isFromOutside) => write(appendToSheet, token, input, isFromOutside),
+    async run(token, input, isFromOutside) {
+      const range = await aboveTotals(token, ...place(input))
+      return write(appendToSheet, token, { ...input, range }, isFromOutside)
+    },
   },
   {
     name: 'spreadsheets.values.update',
