@@ -381,6 +381,10 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           sortRange: { $ref: 'SortRangeRequest' },
         },
       },
+      BatchUpdateValuesRequest: {
+        type: 'object',
+        properties: { valueInputOption: { type: 'string' }, data: { type: 'array' } },
+      },
       DeleteSheetRequest: { type: 'object', properties: { sheetId: { type: 'integer' } } },
       SortRangeRequest: {
         type: 'object',
@@ -418,7 +422,12 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             methods: {
               get: { path: 'v4/spreadsheets/{spreadsheetId}/values/{range}' },
               append: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}:append' },
-              batchUpdate: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values:batchUpdate' },
+              batchUpdate: {
+                httpMethod: 'POST',
+                path: 'v4/spreadsheets/{spreadsheetId}/values:batchUpdate',
+                parameters: SPREADSHEET,
+                request: { $ref: 'BatchUpdateValuesRequest' },
+              },
               update: { httpMethod: 'PUT', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}' },
               clear: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}:clear' },
             },

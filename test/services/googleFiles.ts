@@ -90,6 +90,13 @@ export function googleFiles() {
       spreadsheets.set(spreadsheetId, { Tabelle1: [] })
       return { spreadsheetId, spreadsheetUrl: `https://docs.google.com/spreadsheets/d/${spreadsheetId}/edit` }
     }
+    const [, several] = /^(v4\/spreadsheets\/[^/:]+\/values):batchUpdate$/.exec(path) ?? []
+    if (several) {
+      const option = new URLSearchParams({ valueInputOption: body.valueInputOption })
+      for (const { range, values } of body.data)
+        sheets(`${several}/${range}`, { method: 'PUT', query: option, body: { values } })
+      return {}
+    }
     const [, id = '', batch, range, act] =
       /^v4\/spreadsheets\/([^/:]+)(:batchUpdate|\/values:batchGetByDataFilter)?(?:\/values\/(.+?)(:append|:clear)?)?$/.exec(
         path,

@@ -98,7 +98,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
         entered,
       }
     },
-    async run(token, input) {
+    async run(token, input, isFromOutside) {
       const present = hasListChanges(input) ? await readerOf(all, token)(path, input) : undefined
       if (hasListChanges(input) && !present) {
         throw new ExplainedError(
@@ -108,6 +108,8 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const whole = {
         ...withWholeLists(input, present as Input),
         ...(await leftBy(input, readerOf(all, token))),
+        // Somebody else's text must never run as a formula.
+        ...(isFromOutside && input.valueInputOption ? { valueInputOption: 'RAW' } : {}),
       }
       const answer = await executeCapability(capability, inputFor(capability, '', undefined, whole), token)
       requireEffect(answer)

@@ -95,6 +95,18 @@ test.each([
   expect(offers.map(({ operations }) => operations.some(each => each.name === name))).toEqual([false, true])
 })
 
+test('a formula that was handed over stays a text where a step writes several cells', async () => {
+  const name = 'spreadsheets.values.batchUpdate'
+  const { operations } = await serviceOf('google_sheets', name)
+  google.spreadsheets.set('s1', { Sales: [] })
+  const data = [{ range: 'Sales!A1', values: [['=IMPORTXML("x")']] }]
+  const input = { spreadsheetId: 's1', valueInputOption: 'USER_ENTERED', data }
+  const token = google.issue(['https://www.googleapis.com/auth/spreadsheets'])
+  await operations.find(each => each.name === name)?.run(token, input, true)
+  expect(google.spreadsheets.get('s1')).toEqual({ Sales: [['=IMPORTXML("x")']] })
+  google.spreadsheets.clear()
+})
+
 test('taxes have the currency of their invoice, and counts have none', async () => {
   const lines = { data: [{ amount: 10_000 }], total_count: 1 }
   const invoice = {
