@@ -141,10 +141,14 @@ story(
     await main.show('memory')
     await app.quit()
 
-    const { status, notices } = await runToEnd({ home })
-    expect(status).toBe(1)
-    expect(JSON.stringify(notices)).toContain(`Your workspace isn’t in its folder: ${root}`)
     expect(home.listing('DuvevOV')).not.toContain('workspace')
+    // The folder itself can be missing, too.
+    for (const prepare of [() => {}, () => rmSync(root, { recursive: true })]) {
+      prepare()
+      const { status, notices } = await runToEnd({ home })
+      expect(status).toBe(1)
+      expect(JSON.stringify(notices)).toContain(`Your workspace isn’t in its folder: ${root}`)
+    }
   },
 )
 

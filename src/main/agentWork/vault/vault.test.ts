@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { dialog } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
@@ -224,6 +225,15 @@ test('a copy of the workspace leaves the vault alone while the other is in use, 
     await pick(vault)
     expect(await sync()).toMatchObject({ ran: true })
   }
+
+  leave()
+  rmSync(join(other, '.arrival'), { recursive: true })
+  await expect(sync()).rejects.toThrow(`The workspace in ${other} mirrors`)
+  // The user has moved this workspace by hand, and a new one has begun where it was.
+  const begun = new DatabaseSync(database)
+  begun.exec('CREATE TABLE app_prefs (key, value)')
+  begun.close()
+  expect(await sync()).toMatchObject({ ran: true })
 })
 
 test('a vault that is gone is left alone', async () => {

@@ -14,6 +14,7 @@ export {
   isVacant,
   normalizeWorkspaceRoot,
   POINTER_FILE,
+  REGISTRY_FILE,
   readPointer,
 } from './pointer.ts'
 export { getAppPref, setAppPref } from './prefs.ts'

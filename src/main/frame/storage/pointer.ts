@@ -6,6 +6,9 @@ import { basename, dirname, join, resolve } from 'node:path'
 export const POINTER_FILE = join(homedir(), '.duvevov-workspace')
 export const DEFAULT_ROOT = join(homedir(), 'DuvevOV')
 
+/** The file that lists the workspaces of this computer's user. */
+export const REGISTRY_FILE = join(homedir(), '.duvevov-workspaces.json')
+
 export const DATABASE = 'duvevov.db'
 
 /** The root of a workspace as an absolute path. The given path may also be that of the `workspace` folder inside it. */
@@ -56,3 +59,12 @@ const LEFT_OVER = /^(\.DS_Store|config|memory)$/
 /** Whether a workspace's folder is there without the workspace. */
 export const isVacant = (root: string): boolean =>
   existsSync(root) && readdirSync(root).every(name => LEFT_OVER.test(name))
+
+/** Whether a workspace was in this folder, which is missing now. */
+export function isGone(root: string): boolean {
+  try {
+    return !existsSync(root) && readFileSync(REGISTRY_FILE, 'utf8').includes(JSON.stringify(root))
+  } catch {
+    return false
+  }
+}

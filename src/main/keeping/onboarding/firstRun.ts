@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { OnboardingState } from '../../../contract/index.ts'
-import { db, getAppPref, POINTER_FILE, setAppPref } from '../../frame/storage/index.ts'
-import { REGISTRY_FILE } from '../workspaces/index.ts'
+import { db, getAppPref, POINTER_FILE, REGISTRY_FILE, setAppPref } from '../../frame/storage/index.ts'
 
 /**
  * Whether there was no workspace before this start. Found out when this file loads, since the start itself writes the

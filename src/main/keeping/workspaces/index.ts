@@ -1,5 +1,5 @@
 export { registerWorkspaceHandlers } from './channels.ts'
 export { ensureCurrentRegistered, writePointer } from './current.ts'
 export { deleteWorkspaceFolder, expectNoneInside, isEmptyFolder, refusalInside } from './folders.ts'
-export { findByRoot, loadRegistry, REGISTRY_FILE, registerWorkspace, removeFromRegistry } from './registry.ts'
+export { findByRoot, loadRegistry, registerWorkspace, removeFromRegistry } from './registry.ts'
 export { registerWorkspaceRegistryHandlers } from './registryChannels.ts'

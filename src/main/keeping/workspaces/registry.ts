@@ -1,12 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
 import type { WorkspaceRegistryEntry } from '../../../contract/index.ts'
-import { normalizeWorkspaceRoot, replaceFile } from '../../frame/storage/index.ts'
-
-/** The file that lists the workspaces of this computer's user. */
-export const REGISTRY_FILE = join(homedir(), '.duvevov-workspaces.json')
+import { normalizeWorkspaceRoot, REGISTRY_FILE, replaceFile } from '../../frame/storage/index.ts'
 
 /** The known workspaces. Damaged entries are left out. */
 export function loadRegistry(): WorkspaceRegistryEntry[] {

@@ -14,12 +14,17 @@ import { dirname, join } from 'node:path'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import { DEFAULT_ROOT, openDatabase, POINTER_FILE, setAppPref } from '../../frame/storage/index.ts'
+import {
+  DEFAULT_ROOT,
+  openDatabase,
+  POINTER_FILE,
+  REGISTRY_FILE,
+  setAppPref,
+} from '../../frame/storage/index.ts'
 import { getActiveTaskInfo, isTaskActive } from '../../screens/screenTasks/index.ts'
 import {
   ensureCurrentRegistered,
   loadRegistry,
-  REGISTRY_FILE,
   registerWorkspace,
   registerWorkspaceHandlers,
   registerWorkspaceRegistryHandlers,

@@ -3,6 +3,7 @@ import { ExplainedError, forUser, isHeld } from '../../frame/errors/index.ts'
 import {
   activeRoot,
   DEFAULT_ROOT,
+  isGone,
   isVacant,
   missingRoot,
   POINTER_FILE,
@@ -72,7 +73,7 @@ async function arrive(): Promise<Obstacle | null> {
   const copy = movingCopy(root)
   if (copy) return finishMove(root, copy)
   const missing = missingRoot()
-  if (!missing) return isVacant(root) ? emptied(root) : null
+  if (!missing) return isVacant(root) || isGone(root) ? emptied(root) : null
   return {
     message: `The folder of your workspace is missing: ${missing}`,
     detail:
@@ -87,7 +88,7 @@ const emptied = (root: string): Obstacle => ({
   message: `Your workspace isn’t in its folder: ${root}`,
   detail:
     'If it lies on a drive or in an encrypted folder that isn’t connected, connect that and try again. ' +
-    'If you have emptied it yourself, you can begin anew there.',
+    'If you have moved it, move it back first. If you have deleted it, you can begin anew there.',
   otherwise: 'Begin anew there',
 })
 

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { ExplainedError, messageOf } from '../../errors/index.ts'
 import { realPath } from '../../storage/realPathInside.ts'
+import { type Database, openDatabase } from '../../storage/sqlite.ts'
 import { ARRIVAL, DATABASE_FILE, LEFT } from '../tree.ts'
 import { hashOf, overwrite, readIfThere } from './files.ts'
 import { VAULT_SUBFOLDER } from './naming.ts'
@@ -29,7 +30,7 @@ export function claimVault({ vault, owner, home, isRestored = false }: Claim): v
     const [id = '', last = ''] = found?.toString().trim().split(/\r?\n/) ?? []
     if (id && id !== owner) throw belongsToAnother(root)
     if (last && realPath(last) === realPath(home)) return
-    if (last && isInUse(last)) throw isMirroredTo(root, last)
+    if (last && isInUse(last, owner)) throw isMirroredTo(root, last)
     if (id && isRestored) throw mayBelongToAnother(root)
     overwrite(path, Buffer.from(`${owner}\n${home}`), found && hashOf(found))
   } catch (error) {
@@ -41,8 +42,21 @@ export function claimVault({ vault, owner, home, isRestored = false }: Claim): v
 }
 
 /** Whether a workspace still lies in a folder, and hasn't moved away from there. */
-const isInUse = (home: string) =>
-  existsSync(join(home, DATABASE_FILE)) && !existsSync(join(home, ARRIVAL, LEFT))
+const isInUse = (home: string, owner: string) =>
+  existsSync(join(home, DATABASE_FILE)) && !existsSync(join(home, ARRIVAL, LEFT)) && !isAnother(home, owner)
+
+/** Whether a new workspace has begun in a folder, after its user has taken the former one elsewhere by hand. */
+function isAnother(home: string, owner: string): boolean {
+  let database: Database | undefined
+  try {
+    database = openDatabase(join(home, DATABASE_FILE), { readOnly: true })
+    return !database.get('SELECT key FROM app_prefs WHERE value = ?', [owner])
+  } catch {
+    return false
+  } finally {
+    database?.close()
+  }
+}
 
 const isMirroredTo = (root: string, home: string) =>
   new ExplainedError(
