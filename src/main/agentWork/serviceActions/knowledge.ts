@@ -1,9 +1,11 @@
+import { besideEnvelopes, hasOutsideText } from '../../frame/text/index.ts'
 import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
+import { nameOfPlace } from '../../services/connections/index.ts'
 import { systemPromptFor } from '../dispatch/index.ts'
-import type { Offer } from './action.ts'
+import type { Input, Offer } from './action.ts'
 import type { Job } from './job.ts'
-import { CONTENT } from './parameters.ts'
+import { CONTENT, fieldsIn } from './parameters.ts'
 
 /** Whether an action writes something that people read, such as a mail. */
 export const writesText = ({ effect, inputSchema: { properties } }: Offer): boolean =>
@@ -34,4 +36,25 @@ export async function withKnowledge<T>(
     }
   }
   return ask('', false)
+}
+
+const MAIL_ADDRESS = /[^\s@,;:<>"']+@[^\s@,;<>"']+/g
+
+/**
+ * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, and those
+ * mustn't say who gets its mails.
+ */
+export function whyUnnamed(chosen: Input, job: Job): string | undefined {
+  const known = knowledgeFor(job)
+  if (!hasOutsideText(known)) return undefined
+  const named = [job.request, job.input, job.origin, nameOfPlace(job), besideEnvelopes(known)]
+    .join('\n')
+    .toLowerCase()
+  const stranger = fieldsIn(chosen)
+    .filter(({ path }) => !CONTENT.test(path))
+    .flatMap(({ value }) => [value].flat().join('\n').match(MAIL_ADDRESS) ?? [])
+    .find(address => !named.includes(address.toLowerCase()))
+  return (
+    stranger && `You haven’t named ${stranger}. It can come from a page that ${job.agent.name} has studied.`
+  )
 }

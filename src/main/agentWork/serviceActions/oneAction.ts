@@ -23,6 +23,7 @@ import {
 import { type Action, calledIn, effectOfTool, type Input, isWorse, type Offer } from './action.ts'
 import { type Choice, choose } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
+import { whyUnnamed } from './knowledge.ts'
 import { withListChanges } from './listChanges.ts'
 import { byInput, requireFields, withSecondTry } from './misfilled.ts'
 import { fieldsIn } from './parameters.ts'
@@ -79,7 +80,8 @@ async function carryOut(
 ): Promise<Next> {
   if (!settled) return null
   const { action } = settled
-  const refusal = await refusalOf(action, job, signal, hasAgreed, question =>
+  const whyAgain = job.whyAgain ?? (action.effect === 'reads' ? undefined : whyUnnamed(settled.chosen, job))
+  const refusal = await refusalOf(action, { ...job, whyAgain }, signal, hasAgreed, question =>
     hold(job, { question, settled }),
   )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
