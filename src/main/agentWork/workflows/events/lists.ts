@@ -107,10 +107,11 @@ const isOnlyChanged = ({ name }: WatchedList, item: Item = {}, { beganAt }: Watc
   name === 'events.list' && (item.status === 'cancelled' || bornAt(item) < Date.parse(beganAt) - MARGIN_MS)
 
 /** A mail as Microsoft lists it. */
-const mailIn = ({ subject, from, toRecipients }: Item = {}) => ({
-  subject: String(subject),
-  from: String(Object(from).emailAddress?.address),
-  to: JSON.stringify(toRecipients ?? ''),
+const mailIn = (item: Item = {}) => ({
+  subject: String(item.subject),
+  from: String(Object(item.from).emailAddress?.address),
+  to: JSON.stringify(item.toRecipients ?? ''),
+  receivedAt: bornAt(item),
 })
 
 const BORN = /^(created?|received)_?(at|on|time|date|datetime)?$/i

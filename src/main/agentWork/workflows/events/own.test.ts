@@ -306,6 +306,26 @@ test('nor is one that it sends from another account, while a customer’s with t
   expect(runs()).toHaveLength(4)
 })
 
+test('a mail from the user’s own website starts its run, though one with that subject was sent to them before', async () => {
+  google.mails.length = 0
+  const sending = {
+    platformId: 'microsoft_365',
+    platformCredentialId: atMicrosoft,
+    capabilityId: 'me.sendMail',
+  }
+  const runs = await watch(atGmail, {}, sending)
+  const toRecipients = [{ emailAddress: { address: 'ann@shop.example' } }]
+  vendors.ollama.always(taking('me.sendMail', { message: { subject: 'Contact form', toRecipients } }))
+  for (const count of [1, 2]) {
+    arrive('ann@example.org', 'Contact form')
+    await look()
+    expect(runs()).toHaveLength(count)
+    db.run("UPDATE connector_seen_events SET seen_at = ? WHERE event_id LIKE 'sent: %'", [
+      new Date(Date.now() - 3_600_000).toISOString(),
+    ])
+  }
+})
+
 test('nor is one that a server sends, which tells an id of its own and answers after the mail has arrived', async () => {
   google.mails.length = 0
   shop.now.admits = 'anybody'

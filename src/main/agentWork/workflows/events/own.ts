@@ -3,7 +3,7 @@ import { messageOf } from '../../../frame/errors/index.ts'
 import { type Item, isFromUser, type Row, withServiceToken } from '../../../services/connections/index.ts'
 import { type Change, saysOnlyOverwriting } from '../../serviceActions/index.ts'
 import type { Run } from '../runs/live.ts'
-import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen } from '../store/triggers.ts'
+import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen, whenSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { addedTo, headOfRow, idOfRow, placeOf, readSheet } from './rows.ts'
 
@@ -99,13 +99,29 @@ const headOf = (input: Item): string =>
 
 const addressesIn = (text: string): string[] => text.match(/[^\s"'<>(),;:\\]+@[^\s"'<>(),;:\\]+/g) ?? []
 
+interface Mail {
+  readonly subject: string
+  readonly from: string
+  readonly to: string
+  readonly receivedAt: number
+}
+
+/** The longest time that a mail takes between two of the user's accounts. */
+const ON_ITS_WAY_MS = 10 * 60_000
+
 /**
  * Whether a run of the workflow has sent this mail, from any of the user's accounts. Others may write with the same subject, and
- * so may the user what the run has passed on to somebody else.
+ * so may the user what the run has passed on to somebody else, or their website with its next enquiry.
  */
-export const isSentByRun = (workflowId: string, mail: Readonly<Record<'subject' | 'from' | 'to', string>>) =>
-  ['', ...addressesIn(mail.to)].some(to => isEventSeen(workflowId, sentAs(mail.subject, to))) &&
-  isFromUser(mail.from)
+export function isSentByRun(workflowId: string, { subject, from, to, receivedAt }: Mail): boolean {
+  // The clock here can be behind that of the service.
+  const arrived = Math.min(receivedAt, Date.now())
+  const isSent = (address: string) => {
+    const sent = whenSeen(workflowId, sentAs(subject, address))
+    return sent !== null && !(arrived > sent + ON_ITS_WAY_MS)
+  }
+  return ['', ...addressesIn(to)].some(isSent) && isFromUser(from)
+}
 
 const subjectIn = (input: Item): string | undefined => {
   const { subject = (input.message as Item | undefined)?.subject } = input

@@ -154,6 +154,15 @@ export const isEventSeen = (workflowId: string, eventId: string): boolean =>
     eventId,
   ]) !== null
 
+/** When the workflow has last seen an event; null if it never has. */
+export const whenSeen = (workflowId: string, eventId: string): number | null => {
+  const seen = db.get<{ at: string }>(
+    'SELECT seen_at AS at FROM connector_seen_events WHERE workflow_id = ? AND event_id = ?',
+    [workflowId, eventId],
+  )
+  return seen && Date.parse(seen.at)
+}
+
 /** Stands for something that a run has made, and of which only a number or its title is known. */
 export const madeAs = (known: string): string => `made: ${known}`
 
