@@ -67,6 +67,7 @@ story('a second start opens the main window again after it was closed', async ({
 })
 
 story('starts whole after being killed at any moment', async ({ home, start }) => {
+  mkdirSync(home.inside('DuvevOV'))
   for (const killAfter of [60, 150, 300, 600, 1200]) await runToEnd({ home, killAfter })
 
   const { page } = await (await start({ home })).window()

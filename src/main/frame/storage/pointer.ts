@@ -60,10 +60,11 @@ const LEFT_OVER = /^(\.DS_Store|config|memory)$/
 export const isVacant = (root: string): boolean =>
   existsSync(root) && readdirSync(root).every(name => LEFT_OVER.test(name))
 
-/** Whether a workspace was in this folder, which is missing now. */
+/** Whether a workspace that was in this folder is missing there. In a new home, nothing is. */
 export function isGone(root: string): boolean {
+  if (existsSync(root) && !isVacant(root)) return false
   try {
-    return !existsSync(root) && readFileSync(REGISTRY_FILE, 'utf8').includes(JSON.stringify(root))
+    return readPointer() !== null || readFileSync(REGISTRY_FILE, 'utf8').includes(JSON.stringify(root))
   } catch {
     return false
   }

@@ -4,7 +4,6 @@ import {
   activeRoot,
   DEFAULT_ROOT,
   isGone,
-  isVacant,
   missingRoot,
   POINTER_FILE,
   resolveWorkspaceDir,
@@ -73,7 +72,7 @@ async function arrive(): Promise<Obstacle | null> {
   const copy = movingCopy(root)
   if (copy) return finishMove(root, copy)
   const missing = missingRoot()
-  if (!missing) return isVacant(root) || isGone(root) ? emptied(root) : null
+  if (!missing) return isGone(root) ? emptied(root) : null
   return {
     message: `The folder of your workspace is missing: ${missing}`,
     detail:
