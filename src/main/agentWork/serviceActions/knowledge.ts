@@ -1,3 +1,4 @@
+import { STRANGERS, withoutMarks } from '../../../contract/workOf.ts'
 import { besideEnvelopes, hasOutsideText } from '../../frame/text/index.ts'
 import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
@@ -47,7 +48,10 @@ const MAIL_ADDRESS = /[^\s@,;:<>"']+@[^\s@,;<>"']+/g
 export function whyUnnamed(chosen: Input, job: Job): string | undefined {
   const known = knowledgeFor(job)
   if (!hasOutsideText(known)) return undefined
-  const named = [job.request, job.input, job.origin, nameOfPlace(job), besideEnvelopes(known)]
+  // The guidance of a skill that quotes pages was written from them, and can repeat whom they name.
+  const [files = '', ...skills] = known.split(/^(?=### Skill guidance: )/m)
+  const own = [files, ...skills.filter(skill => !hasOutsideText(skill))].map(besideEnvelopes).join('')
+  const named = [job.request, job.input, job.origin, nameOfPlace(job), withoutMarks(own, [STRANGERS])]
     .join('\n')
     .toLowerCase()
   const stranger = fieldsIn(chosen)
