@@ -12,7 +12,6 @@ test.each([
   ['the lamp costs', ''],
   ['The lamb costs fifty euros as you have said', ''],
   ['as you have said. Yes, do that.', 'Yes, do that.'],
-  ['On the 4th of May. The 4th.', 'The 4th.'],
   ['The lamp costs fifty euros. On the 4th of May.', ''],
   ['The lamp costs fifty euros, as you have said we need forty', 'we need forty'],
   [
@@ -45,6 +44,24 @@ test.each([
   ['At the bus stop', undefined],
 ])('in %j somebody calls %j', (heard, call) => {
   expect(callIn(heard, spoken)).toBe(call)
+})
+
+test.each([
+  [['Is it on the 4th of May?'], 'Is it on the 4th of May? The 4th.', 'The 4th.'],
+  [['It is late.', 'Otto or Mira?'], 'It is late. Otto or Mira? Otto.', 'Otto.'],
+  // The user has answered while the chief went on.
+  [
+    ['Shall it be Monday or Tuesday?', 'On Monday you have a meeting, and on Tuesday you are free.'],
+    'Shall it be Monday or Tuesday? Tuesday. On Monday you have a meeting, and on Tuesday you are free.',
+    '',
+  ],
+  [
+    ['月曜日と火曜日のどちらがいいですか？', '月曜日は会議がありますが、火曜日は空いています。'],
+    '月曜日と火曜日のどちらがいいですか？火曜日。月曜日は会議がありますが、火曜日は空いています。',
+    '',
+  ],
+])('once the chief has said %j, its words are the user’s answer, and not before', (said, heard, own) => {
+  expect(withoutEcho(heard, said)).toBe(own)
 })
 
 test('a reply that repeats itself at its end is its own echo, all of it', () => {

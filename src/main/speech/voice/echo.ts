@@ -34,22 +34,25 @@ export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd 
   const replies = spoken.map(wordsOf)
   let left: readonly (readonly string[])[] = replies
   const own = splitSentences(heard).map(sentence => {
-    const rest = withoutReplies(sentence, left, isOnlyEnd)
+    // Once the chief has said everything, whoever repeats its words answers it.
+    if (left.every(reply => reply.length === 0)) return sentence
+    const rest = withoutReplies(sentence, replies, isOnlyEnd)
     if (!rest) left = followingOn(sentence, left)
     return rest
   })
   return own.filter(Boolean).join(' ') || callAmong(heard, replies)
 }
 
-/**
- * What the chief says after an echo. Whoever repeats what was said before it answers that. The chief can end a reply with
- * words that it has said already, so the first place counts.
- */
+/** What the chief says after an echo. It can end a reply with words that it has said already, so the first place counts. */
 function followingOn(echo: string, replies: readonly (readonly string[])[]) {
-  const end = wordsOf(echo).slice(-FEW_WORDS)
+  const words = wordsOf(echo)
+  const end = words.slice(-FEW_WORDS)
   for (const [index, reply] of replies.entries()) {
     const place = reply.findIndex((_word, at) => end.every((word, next) => word === reply[at + next]))
-    if (place >= 0) return [reply.slice(place + end.length), ...replies.slice(index + 1)]
+    if (place < 0) continue
+    // A few words out of a sentence can be the user's, said while the chief goes on.
+    if (words.length <= FEW_WORDS && words.length < reply.length) return replies
+    return [reply.slice(place + end.length), ...replies.slice(index + 1)]
   }
   return replies
 }
