@@ -35,7 +35,7 @@ const { disconnectAll, getMcpEndpoint, registerConnectionHandlers } = await impo
 const { listEvents } = await import('../../frame/events/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
 const { db, DEFAULT_WS_ID: workspaceId } = await import('../../frame/storage/index.ts')
-const { createTask, getTask } = await import('../../records/tasks/index.ts')
+const { createTask, getTask, noteOutsideWords } = await import('../../records/tasks/index.ts')
 const { cancelTask } = await import('../../frame/work/index.ts')
 const { setTrustMode } = await import('../../records/trust/index.ts')
 registerActingHandlers()
@@ -598,6 +598,13 @@ test('rows are added, overwritten and cleared, and nobody else’s text runs as 
   // Whoever sees only what it comes to doesn't know that a formula is lost.
   expect(lastQuestion().detail).toContain('(now "=1+1", "1")')
   expect(rows()).toEqual([])
+
+  const repeated = 'Add =IMPORTXML("x") to the list'
+  noteOutsideWords(repeated)
+  const range = { spreadsheetId: sheet, range: 'Tabelle1' }
+  choosing(['spreadsheets.values.append', { ...range, values: [['=IMPORTXML("x")']] }])
+  await task('google_sheets', repeated)
+  expect(rows()).toEqual([['=IMPORTXML("x")']])
 })
 
 /** What the model was shown, request by request. */

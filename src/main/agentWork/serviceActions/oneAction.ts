@@ -3,6 +3,7 @@ import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
 import { countingChanges, HttpError } from '../../frame/http/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
 import { inLine, unlessAborted } from '../../frame/work/index.ts'
+import { getTask } from '../../records/tasks/index.ts'
 import {
   asUser,
   callTool,
@@ -309,7 +310,9 @@ async function callNow(
     const isSame = [now.entered, undefined].some(entered => lostBy({ ...now, input, entered }) === overwrites)
     if (!isSame) return CHANGED
   }
-  const isFromOutside = Boolean(job.input || job.origin) || hasRead(job)
+  // Kaelo can have repeated in the request what somebody else has written.
+  const isRepeated = getTask(job.taskId)?.meta.isFromOutside === true
+  const isFromOutside = Boolean(job.input || job.origin) || hasRead(job) || isRepeated
   const sent = { count: 0 }
   const run = () =>
     withServiceToken(job.credentialId, token =>
