@@ -136,18 +136,18 @@ test('the chief remembers whose work an action has named', async () => {
   expect(withoutMarks(told.join(), [by.agentId])).not.toContain('Rosewater')
 })
 
-test('a task that is shown by its id is found without reading all others', async () => {
-  const given = {
-    workspaceId: DEFAULT_WS_ID,
-    text: 'Price a lamp',
-    agentId: '',
-    agentName: '',
-    agentColor: '',
-  }
-  const [{ id } = { id: '' }] = Array.from({ length: 40 }, () => createTask(given))
+test('a task that is named by its id is shown, and asked about, without reading all others', async () => {
+  const given = { workspaceId: DEFAULT_WS_ID, agentId: '', agentName: '', agentColor: '' }
+  for (let n = 0; n < 40; n++) createTask({ ...given, text: 'Price a lamp' })
+  createTask({ ...given, text: 'Polish\n50 % of the doors' })
+  const { id } = createTask({ ...given, text: 'Polish 50 % of the doors' })
   play = async flow => ({ flowRun: { flowId: flow.id, steps: [], status: 'completed' }, screenshots: [] })
   const read = vi.spyOn(db, 'all')
   expect(await act('task.read', { task: id })).toMatchObject({ status: 'done' })
+  expect(await act('task.softDelete', { task: id })).toMatchObject({
+    status: 'proposal',
+    details: [{ value: expect.stringMatching(/^Polish 50 % of the doors \(/) }],
+  })
   const counts = read.mock.results.map(({ value }) => value.length)
   read.mockRestore()
   expect(Math.max(...counts)).toBeLessThan(40)

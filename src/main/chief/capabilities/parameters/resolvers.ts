@@ -33,7 +33,7 @@ import {
   WHICH,
 } from './match.ts'
 import { matchByText, type Told } from './matchText.ts'
-import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
+import { notesInView, openFlags, stateOf, tasksCalled, tasksIn } from './told.ts'
 
 /** `resolved` holds the parameters that are declared before the one in question. */
 type List<Row extends Named = Named> = (
@@ -47,6 +47,8 @@ interface Resolver {
   readonly list: List
   /** The record with this id, where the list can be long. */
   readonly get?: (id: string, context: DispatchContext) => Named | undefined
+  /** All that may have the same name as this one, where the list can be long. */
+  readonly alike?: (record: Named, context: DispatchContext) => readonly Named[]
 }
 
 /** How each kind of reference finds its record. */
@@ -99,6 +101,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
     find: findTask,
     list: ({ workspaceId }) => tasksIn(workspaceId),
     get: (id, { workspaceId }) => tasksIn(workspaceId, id).find(task => task.id === id),
+    alike: (task, { workspaceId }) => tasksCalled(task, workspaceId),
   },
   noteRef: { find: value => matchByText(value, notesInView(), 'note'), list: notesInView },
   flagRef: { find: value => matchByText(value, openFlags(), 'flag'), list: openFlags },

@@ -3,6 +3,7 @@ import { searchNotes } from '../../../agentWork/memory/index.ts'
 import { db, soundJson } from '../../../frame/storage/index.ts'
 import { firstWords, localMinute } from '../../../frame/text/index.ts'
 import { listAnomalyFlags } from '../../../records/trust/index.ts'
+import type { Named } from './match.ts'
 import type { Told } from './matchText.ts'
 
 /** How much of a task's text is searched. */
@@ -18,19 +19,32 @@ const META = soundJson('meta')
 const STUDY = `${META} ->> '$.step.workflowName' || ': ' || (${META} ->> '$.step.study.part')`
 
 /** With the plus sign, these are looked up by themselves, not among all tasks of the workspace. */
-const BEGUN = 'id >= ? AND id < ? || char(1114111) AND +workspace_id = ?'
+const BEGUN = 'id >= ?1 AND id < ?1 || char(1114111) AND +workspace_id = ?2'
 
 /**
  * The tasks, or those whose ids begin so, the newest first. Only the user's request is searched, and not what others have
  * handed to a task.
  */
 export const tasksIn = (workspaceId: string, beginning = ''): readonly ToldTask[] =>
+  beginning ? tasksWhere(BEGUN, beginning, workspaceId) : tasksWhere('workspace_id = ?', workspaceId)
+
+/**
+ * Every task that can be called like this one, and it itself. Of all others only the text is read, which takes a tenth of
+ * the time. What is done to learn has a title that stands nowhere in its text.
+ */
+export function tasksCalled({ id, name }: Named, workspaceId: string): readonly ToldTask[] {
+  const words = `%${(name ?? '').slice(0, 200).replace(/[^\p{L}\p{M}\p{N}]+/gu, '%')}%`
+  const found = tasksWhere('workspace_id = ? AND text LIKE ?', workspaceId, words)
+  return found.some(task => task.id === id) ? found : tasksIn(workspaceId)
+}
+
+const tasksWhere = (which: string, ...values: readonly string[]): readonly ToldTask[] =>
   db
     .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(
       `SELECT id, status, agent_id AS workOf, created_at AS createdAt,
          substr(coalesce(${STUDY}, ${META} ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text FROM tasks
-       WHERE ${beginning ? BEGUN : 'workspace_id = ?'} ORDER BY created_at DESC, rowid DESC`,
-      beginning ? [beginning, beginning, workspaceId] : [workspaceId],
+       WHERE ${which} ORDER BY created_at DESC, rowid DESC`,
+      [...values],
     )
     .map(({ id, status, workOf, text, createdAt }) => ({
       id,

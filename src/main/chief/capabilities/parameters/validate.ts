@@ -64,10 +64,12 @@ export function nameOfReference(
   params: CapabilityParams,
   context: DispatchContext,
 ): string | undefined {
-  const records = recordsOf(type, params, context)
-  const meant = records.find(({ id }) => id === params[name])
-  if (!meant) return undefined
-  const others = records.filter(({ id, name }) => id !== meant.id && name === meant.name)
+  const meant = recordOf({ name, type }, params, context)
+  if (!meant || !isReference(type)) return undefined
+  const { alike, list } = RESOLVERS[type]
+  const others = (alike?.(meant, context) ?? list(context, params)).filter(
+    ({ id, name }) => id !== meant.id && name === meant.name,
+  )
   if (others.length === 0) return meant.name ?? undefined
   const isTold = meant.about && others.every(({ about }) => about !== meant.about)
   return `${meant.name} (${isTold ? meant.about : `id ${meant.id.slice(0, 8)}`})`
@@ -75,14 +77,22 @@ export function nameOfReference(
 
 /** What a record is about, in the words of others. This is shown to the user, and given to no model. */
 export const detailsOfReference = (
-  { name, type }: DescriptorParam,
+  param: DescriptorParam,
   params: CapabilityParams,
   context: DispatchContext,
-): readonly ProposalDetail[] =>
-  recordsOf(type, params, context).find(({ id }) => id === params[name])?.details ?? []
+): readonly ProposalDetail[] => recordOf(param, params, context)?.details ?? []
 
-const recordsOf = (type: ParamType, params: CapabilityParams, context: DispatchContext) =>
-  isReference(type) ? RESOLVERS[type].list(context, params) : []
+/** The record that a checked parameter stands for, if it stands for one. */
+function recordOf(
+  { name, type }: Pick<DescriptorParam, 'name' | 'type'>,
+  params: CapabilityParams,
+  context: DispatchContext,
+) {
+  const wanted = params[name]
+  if (!isReference(type) || wanted === undefined) return undefined
+  const { get, list } = RESOLVERS[type]
+  return get ? get(String(wanted), context) : list(context, params).find(({ id }) => id === wanted)
+}
 
 /**
  * The agents whose work is quoted in the names of a call's records. A task, for example, is named after its request.
@@ -91,18 +101,7 @@ export const workQuoted = (
   { params: declared }: CapabilityDescriptor,
   params: CapabilityParams,
   context: DispatchContext,
-): string =>
-  declared
-    .flatMap(({ name, type }) => {
-      const wanted = params[name]
-      if (!isReference(type) || wanted === undefined) return []
-      const { get, list } = RESOLVERS[type]
-      const record = get
-        ? get(String(wanted), context)
-        : list(context, params).find(({ id }) => id === wanted)
-      return record?.workOf ?? []
-    })
-    .join(' ')
+): string => declared.flatMap(param => recordOf(param, params, context)?.workOf ?? []).join(' ')
 
 /** The same, and those whose work the chief may repeat in the call. */
 export const workTold = (
