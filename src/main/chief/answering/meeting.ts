@@ -7,6 +7,8 @@ import { chiefChatFull } from './turn/index.ts'
 
 /** “Is it ready?” is about what the lines before it name. The last one is the question itself. */
 const JUST_SAID = 3
+/** When a line was said, and by whom. Who speaks hasn’t been spoken of. */
+const MARKS = /^(?:\[[^\]]*\] )+/
 
 /**
  * Answers a question that somebody has asked aloud in a meeting. It belongs to no conversation, and no action is
@@ -36,7 +38,9 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     {
       live: { text: '', actions: [] },
       signal,
-      saidInRoom: [title, ...lines.slice(-JUST_SAID), question].join('\n'),
+      saidInRoom: [title, ...lines.slice(-JUST_SAID).map(line => line.replace(MARKS, '')), question].join(
+        '\n',
+      ),
     },
   )
   // Otherwise the failure would be read aloud in the room, and be in the minutes.

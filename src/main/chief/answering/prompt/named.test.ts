@@ -10,6 +10,7 @@ test.each([
   // One said the offer, somebody else a name.
   ['The offer went out.\nMeier was there.', 'Write the offer for Meier, with transport', false],
   ['Bob, can you draft a plan?', 'Draft the dismissal of Carl', false],
+  ['Is the offer ready?', 'Is it cancer?', false],
 ])('whoever says %j has named %j: %s', (said, request, isNamed) => {
   expect(namedIn(said)(request)).toBe(isNamed)
 })

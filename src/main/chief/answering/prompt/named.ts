@@ -1,9 +1,11 @@
 import { withoutMarks } from '../../../../contract/workOf.ts'
 import { fold, isTelling, wordsOf } from '../../../frame/text/index.ts'
 
-/** A short word says something if it is a name, such as “Bob” or “Rom”. */
+/** A short word says something if it is a name, such as “Bob” or “Rom”. Any first word has a capital. */
 const tellingIn = (text: string) => {
-  const words = wordsOf(withoutMarks(text)).filter(word => isTelling(word) || /^\p{Lu}/u.test(word))
+  const words = wordsOf(withoutMarks(text)).filter(
+    (word, index) => isTelling(word) || (index > 0 && /^\p{Lu}/u.test(word)),
+  )
   return [...new Set(words.map(fold))]
 }
 
