@@ -402,6 +402,22 @@ it('lets the vendor go on with a search that it has paused, six times at most', 
   await hear(anthropic)
 })
 
+it('goes on with a paused search that the vendor has refused meanwhile, and begins none anew', async () => {
+  const search = { tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
+  const before = vendors.anthropic.asked.length
+  vendors.anthropic.next(
+    { text: 'I look it up.', search: 'paused' },
+    { status: 429 },
+    'It is there.',
+    'Next.',
+  )
+  expect((await hear(anthropic, search)).error?.message).toMatch(/^429/)
+  expect(await hear(anthropic, search)).toEqual({ text: 'I look it up.It is there.' })
+  expect(await hear(anthropic, search)).toEqual({ text: 'Next.' })
+  const asked = vendors.anthropic.asked.slice(before)
+  expect(asked.map(({ body }) => body.messages.length)).toEqual([1, 2, 2, 1])
+})
+
 describe('a server of the user’s own', () => {
   afterEach(() => {
     delete process.env.DUVEVOV_MODEL_SILENCE_MS

@@ -38,6 +38,8 @@ export class AnthropicAdapter implements ProviderAdapter {
   readonly type = 'cloud'
   readonly #key: Key
   #client: Promise<Anthropic> | undefined
+  /** The searches that the vendor hasn't ended, by the tools of their requests. */
+  readonly #searches = new WeakMap<object, Search>()
 
   constructor(id: string, key: Key) {
     this.id = id
@@ -154,12 +156,18 @@ export class AnthropicAdapter implements ProviderAdapter {
     })
   }
 
-  /** The vendor searches by itself. It pauses a long search, and goes on once it has its own words back. */
+  /**
+   * The vendor searches by itself. It pauses a long search, and goes on once it has its own words back. If it refuses to
+   * for now, the request that is sent again goes on there, too: each search from the start is paid for.
+   */
   async *#search(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
-    const body = { ...bodyOf(request, 1000), tools: request.tools as Anthropic.ToolUnion[] }
-    const found: Anthropic.ContentBlock[] = []
+    const tools = request.tools as Anthropic.ToolUnion[]
+    const body = { ...bodyOf(request, 1000), tools }
+    const search = this.#searches.get(tools) ?? { found: [], calls: 0 }
+    this.#searches.set(tools, search)
+    const { found } = search
     let reason: Anthropic.StopReason | null = 'pause_turn'
-    for (let calls = 0; calls < SEARCH_CALLS && reason === 'pause_turn'; calls++) {
+    for (; search.calls < SEARCH_CALLS && reason === 'pause_turn'; search.calls++) {
       const content = found as Anthropic.ContentBlockParam[]
       const messages = [
         ...body.messages,
@@ -170,6 +178,7 @@ export class AnthropicAdapter implements ProviderAdapter {
       found.push(...answer.content)
       reason = answer.stop_reason
     }
+    this.#searches.delete(tools)
     const results = found.flatMap(block => (block.type === 'web_search_tool_result' ? [block.content] : []))
     if (results.length > 0) {
       request.onSearched?.(
@@ -209,6 +218,11 @@ export class AnthropicAdapter implements ProviderAdapter {
 }
 
 type Body = Anthropic.MessageCreateParamsNonStreaming
+
+interface Search {
+  readonly found: Anthropic.ContentBlock[]
+  calls: number
+}
 
 function bodyOf(request: ChatRequest, defaultTokens = 8000): Body {
   const { model, maxTokens = defaultTokens, systemPrompt } = request
