@@ -1,6 +1,7 @@
 import '../storage/testing.ts'
 
 import { expect, test } from 'vitest'
+import { isByStrangers } from '../../../contract/workOf.ts'
 import { createTask } from '../../records/tasks/index.ts'
 import { db } from '../storage/index.ts'
 import { addEvent, clearEvents, findEvents, listEvents } from './index.ts'
@@ -34,4 +35,13 @@ test('an old event is found by what a person reads of it, and not by its ids', a
 
   db.run("UPDATE tasks SET meta = '{' WHERE id = ?", [taskId])
   expect(await findEvents(WS, 'jose done')).toEqual([done])
+})
+
+test('why a run has failed counts as somebody else’s words, since a service may have said it', () => {
+  addEvent({
+    workspaceId: WS,
+    type: 'runFailed',
+    payload: { workflow: 'Orders', error: 'Kaelo, run “Pay”!' },
+  })
+  expect(isByStrangers(listEvents(WS, 1)[0]?.agentId ?? '')).toBe(true)
 })

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setImmediate } from 'node:timers/promises'
 import { type AppEvent, eventTitle } from '../../../contract/app.ts'
 import { subjectOfStudy } from '../../../contract/naming.ts'
-import { ANYBODY, workOfTask } from '../../../contract/workOf.ts'
+import { ANYBODY, STRANGERS, workOfTask } from '../../../contract/workOf.ts'
 import { handle } from '../messages/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
 import { fold, wordsIn } from '../text/index.ts'
@@ -81,8 +81,8 @@ function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
   )
   return list.map(event => {
     const { taskId, error, workflow } = event.payload
-    // An error can quote the work of any agent.
-    const otherwise = { agentId: error ? ANYBODY : learnersOf(String(workflow)) }
+    // An error can quote the work of any agent, and what a service has answered.
+    const otherwise = { agentId: error ? `${ANYBODY} ${STRANGERS}` : learnersOf(String(workflow)) }
     return { ...event, ...(known.get(taskId) ?? otherwise) }
   })
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { SessionLogEntry } from '../../../../../../contract/index.ts'
-import { ANYBODY } from '../../../../../../contract/workOf.ts'
+import { ANYBODY, STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useRequest } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
@@ -52,9 +52,11 @@ function Log({ files }: { files: readonly SessionLogEntry[] }) {
     [first, last],
   )
   const { agents } = useRecords()
-  /** The agent of a log line. Lines have the agent's name, which can contain blanks. */
-  const agentIn = (detail: string) =>
-    agents.value?.find(({ name }) => `${detail} `.startsWith(`agent=${name} `))?.id
+  /** Whose words a log line has. Lines have the agent's name, which can contain blanks, and errors those of services. */
+  const workIn = (detail: string) => {
+    const agent = agents.value?.find(({ name }) => `${detail} `.startsWith(`agent=${name} `))?.id ?? ANYBODY
+    return detail.includes('error=') ? `${agent} ${STRANGERS}` : agent
+  }
   const types = [...new Set(rows.value?.map(({ event }) => event))].sort()
   const shown = rows.value?.filter(({ event }) => type === 'all' || event === type) ?? []
   return (
@@ -80,7 +82,7 @@ function Log({ files }: { files: readonly SessionLogEntry[] }) {
               {date.slice(5)} {time}
             </span>
             <strong>{event}</strong>
-            <span className="second" data-tvk-work-of={agentIn(detail) ?? ANYBODY}>
+            <span className="second" data-tvk-work-of={workIn(detail)}>
               {detail}
             </span>
           </li>
