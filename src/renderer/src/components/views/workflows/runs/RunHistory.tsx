@@ -81,7 +81,8 @@ export function RunHistory({ workflowId, live, waiting, team, asked, ask }: RunH
         onConfirm={() => asked && window.tavik.workflows.runAgain(asked.id)}
         onClose={() => ask(null)}
       >
-        {asked?.sent.join(' ')} <strong>Run again, it can happen a second time.</strong>
+        <span data-tvk-work-of={`${team} ${STRANGERS}`}>{asked?.sent.join(' ')}</span>{' '}
+        <strong>Run again, it can happen a second time.</strong>
       </Confirmation>
     </>
   )
@@ -101,6 +102,8 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
   const { id, status, startedAt, triggerContext, remark, repeatedBy, sent, mark } = run
   const context = triggerContext ?? ''
   const state = waits ? 'waiting' : stateOf(run)
+  // A mail's subject, and what a step has made of it.
+  const theirs = `${team} ${STRANGERS}`
   return (
     <li className={styles.entry}>
       <RegClickable
@@ -113,7 +116,7 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
         onClick={onOpen}
       >
         <span className={styles.state}>{state}</span>
-        <span className={`second ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
+        <span className={`second ${styles.subject}`} dir="auto" data-tvk-work-of={theirs}>
           {nameOfOrigin({ subject: subjectOf(context), sender: senderOf(context) })}
         </span>
         <span className="value">{when(startedAt)}</span>
@@ -137,13 +140,13 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
       )}
       {status === 'completed' && mark && <p className={`second ${styles.remark}`}>{mark}</p>}
       {remark && remark !== RUN_CANCELLED && (
-        <p className={`second ${styles.remark}`} dir="auto" data-tvk-work-of={`${team} ${STRANGERS}`}>
+        <p className={`second ${styles.remark}`} dir="auto" data-tvk-work-of={theirs}>
           {remark}
         </p>
       )}
       {status === 'failed' &&
         sent.map(sentence => (
-          <p key={sentence} className={`second ${styles.sent}`} dir="auto">
+          <p key={sentence} className={`second ${styles.sent}`} dir="auto" data-tvk-work-of={theirs}>
             {sentence}
           </p>
         ))}
