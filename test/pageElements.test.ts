@@ -181,6 +181,32 @@ test('a menu that opens as soon as the mouse goes down is opened, once', async (
   expect(await page.isVisible('p')).toBe(true)
 })
 
+test.each([
+  [
+    'also listens to mice of old browsers',
+    'b.onpointerdown = e => { e.preventDefault(); add() }; b.onmousedown = add',
+  ],
+  [
+    'is for keyboards as well',
+    'b.onmousedown = add; b.onclick = ({ detail }) => { if (detail === 0) add() }',
+  ],
+  [
+    'stands in a dialog that closes when something beside it is pressed',
+    `const { left } = b.getBoundingClientRect()
+    document.onmousedown = ({ clientX }) => { if (clientX < left) b.remove() }; b.onclick = () => { if (b.isConnected) add() }`,
+  ],
+])('a button that %s adds one thing, as with a real mouse', async (_case, script) => {
+  await page.setContent('<button style="margin: 99px">Add</button><output>0')
+  await page.evaluate(`{
+    const [b, count] = document.querySelectorAll('button, output')
+    const add = () => count.value++
+    ${script}
+  }`)
+  const [button] = await listed()
+  await act(button as ListedElement, { action: 'click' })
+  expect(await page.innerText('output')).toBe('1')
+})
+
 test('a line that shows another order once the user has scrolled isn’t the one that was meant', async () => {
   await page.setContent(`<ul>${ORDERS}</ul>`)
   await page.evaluate(`document.title = ''; document.onclick = () => document.title = 'pressed'

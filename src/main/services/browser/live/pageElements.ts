@@ -218,14 +218,18 @@ export const actionScript = (listed: ListedElement, { action, text }: PageAction
   memory.actedAt = Date.now();
   element.scrollIntoView({ block: 'center' });
   if (action === 'click') {
-    // Many menus open as soon as the button goes down, and don't notice a click alone.
-    const all = { bubbles: true, cancelable: true, composed: true, view: window };
-    const mouse = { ...all, pointerType: 'mouse', isPrimary: true };
-    element.dispatchEvent(new PointerEvent('pointerdown', { ...mouse, buttons: 1 }));
-    element.dispatchEvent(new MouseEvent('mousedown', { ...all, buttons: 1, detail: 1 }));
-    element.dispatchEvent(new PointerEvent('pointerup', mouse));
-    element.dispatchEvent(new MouseEvent('mouseup', { ...all, detail: 1 }));
-    element.click();
+    // Many menus open as soon as the button goes down, and don't notice a click alone. Pages tell a mouse from a keyboard by the
+    // details, and what is outside of a dialog by the place: without them, they would do it twice, or close.
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const place = { clientX: x + width / 2, clientY: y + height / 2 };
+    const all = { bubbles: true, cancelable: true, composed: true, view: window, ...place };
+    const pointer = { ...all, pointerId: 1, pointerType: 'mouse', isPrimary: true };
+    const once = { ...all, detail: 1 };
+    const isHeard = element.dispatchEvent(new PointerEvent('pointerdown', { ...pointer, buttons: 1 }));
+    if (isHeard) element.dispatchEvent(new MouseEvent('mousedown', { ...once, buttons: 1 }));
+    element.dispatchEvent(new PointerEvent('pointerup', pointer));
+    if (isHeard) element.dispatchEvent(new MouseEvent('mouseup', once));
+    element.dispatchEvent(new MouseEvent('click', once));
     return {};
   }
   const noText = { problem: 'noText', kind: element.type };
