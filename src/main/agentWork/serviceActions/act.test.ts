@@ -1041,6 +1041,15 @@ test('whoever asks for free time hears of the calendars that weren’t read', as
   choosing(['events.list', { calendarId: 'School' }], ['events.list', { calendarId: 'School' }])
   const { result: unknown } = await task('google_calendar', 'Is there school?')
   expect(unknown).toBe('There is no calendar “School”, only “Me”, “Family”, “Holidays”.')
+  // The user knows the first one as “Home”, so only the second is “Work”.
+  const work = { summary: 'Work' }
+  google.calendars.push({ ...work, id: 'home@group', summaryOverride: 'Home' }, { ...work, id: 'work@group' })
+  choosing(['events.list', { calendarId: 'Work' }])
+  expect((await task('google_calendar', 'What is on at work?')).result).toContain('work@group')
+  google.calendars.push({ ...work, id: 'other@group' })
+  choosing(['events.list', { calendarId: 'Work' }])
+  const { result: several } = await task('google_calendar', 'What is on at work?')
+  expect(several).toMatch(/^There are several calendars “Work”: work@group, other@group\./)
   google.calendars.length = 0
   expect(JSON.parse(free.result)).toMatchObject({ calendarsNotRead, calendars: { primary: { busy: [] } } })
   expect(ask).not.toHaveBeenCalled()
@@ -1765,6 +1774,17 @@ test.each([
     writeAgentFile(mira.id, 'Knowledge.md', '')
   },
 )
+
+test('the calendar that a step has as its target counts as named, though its id is an address', async () => {
+  writeAgentFile(mira.id, 'Knowledge.md', asOutsideText(COPY))
+  google.calendars.push({ id: 'family@group', summary: 'Family' })
+  choosing(['events.insert', { summary: 'Lesson', start: { dateTime: nine(1).toISOString() } }])
+  const chosen = { capabilityId: 'events.insert', targetResourceId: 'family@group' }
+  await step('google_calendar', 'Add the lesson', '', chosen)
+  expect(lastQuestion().detail).not.toContain('haven’t named')
+  google.calendars.length = 0
+  writeAgentFile(mira.id, 'Knowledge.md', '')
+})
 
 test('an agent with many skills writes with what it knows on a model that can’t hold them', async () => {
   writeAgentFile(mira.id, 'Knowledge.md', 'Lamps may be returned for 45 days.')

@@ -51,7 +51,9 @@ export function whyUnnamed(chosen: Input, job: Job): string | undefined {
   // The guidance of a skill that quotes pages was written from them, and can repeat whom they name.
   const [files = '', ...skills] = known.split(/^(?=### Skill guidance: )/m)
   const own = [files, ...skills.filter(skill => !hasOutsideText(skill))].map(besideEnvelopes).join('')
-  const named = [job.request, job.input, job.origin, nameOfPlace(job), withoutMarks(own, [STRANGERS])]
+  // Google's calendars have such addresses, too, and a step's can be its target.
+  const { request, targetResourceId, input, origin } = job
+  const named = [request, targetResourceId, input, origin, nameOfPlace(job), withoutMarks(own, [STRANGERS])]
     .join('\n')
     .toLowerCase()
   const stranger = fieldsIn(chosen)

@@ -262,8 +262,15 @@ async function withCalendarId(input: Input, all: readonly Capability[], token: s
   const name = textIn(input, 'calendarId')
   if (!name || name === 'primary' || name.includes('@')) return input
   const calendars = await calendarsOf(all, token)
-  const isIt = (own?: string) => own?.toLowerCase() === name.toLowerCase()
-  const found = calendars.find(({ summary, summaryOverride }) => isIt(summaryOverride) || isIt(summary))
+  const called = (nameOf: (calendar: Calendar) => string | undefined) =>
+    calendars.filter(each => nameOf(each)?.toLowerCase() === name.toLowerCase())
+  // Another one can have this name for its owner alone.
+  const shown = called(({ summary, summaryOverride = summary }) => summaryOverride)
+  const [found, ...others] = shown.length > 0 ? shown : called(({ summary }) => summary)
+  if (others.length > 0) {
+    const ids = [found, ...others].map(each => each?.id).join(', ')
+    throw new Unclear(`There are several calendars “${name}”: ${ids}. Give the address of the one you mean.`)
+  }
   if (found) return { ...input, calendarId: found.id }
   if (calendars.length === 0) return input
   const names = calendars.map(({ summary, summaryOverride = summary }) => `“${summaryOverride}”`).join(', ')
