@@ -345,6 +345,17 @@ describe('a model that takes a video as a job', () => {
     expect(google.asked.filter(({ path }) => path.includes(':predictLongRunning'))).toHaveLength(1)
   })
 
+  test('is waited for while nobody can be asked, for longer than it takes to make one', async () => {
+    const uri = `${google.baseUrl}/v1beta/files/clip:download`
+    const response = { generateVideoResponse: { generatedSamples: [{ video: { uri } }] } }
+    google.on('clip:download', () => new Response(MP4))
+    let asked = 0
+    // What isn't packed as it says breaks off, as it does without a connection.
+    const lost = () => new Response('lost', { headers: { 'content-encoding': 'gzip' } })
+    google.on('/operations/1', () => (++asked > 100 ? Response.json({ done: true, response }) : lost()))
+    expect(outcome(await film('Waves'))).toMatchObject({ status: 'done' })
+  })
+
   test('gets the picture that is meant, or does nothing', async () => {
     for (const { filePath } of listPictures()) rmSync(filePath)
     const tasks = listTasks(DEFAULT_WS_ID).length

@@ -6,7 +6,10 @@ import type { Film } from './index.ts'
 import { POLL_SECONDS, pollInterval } from './pause.ts'
 import { type VideoResponse, videoOf } from './result.ts'
 
-const POLLS = 60
+/** So often the vendor may answer that it isn't done: for ten minutes. */
+const ANSWERS = 60
+/** Without a connection nobody knows whether it is, and it is asked for longer: for an hour. */
+const POLLS = 360
 const LONGEST_QUESTION_MS = 30_000
 
 interface Operation {
@@ -35,7 +38,8 @@ export async function filmAsJob(
 
   onProgress('Video generation in progress...')
   const asking = { service, signal, timeoutMs: Math.min(silenceLimit(), LONGEST_QUESTION_MS) }
-  for (let poll = 1; poll <= POLLS; poll++) {
+  let answers = 0
+  for (let poll = 1; poll <= POLLS && answers < ANSWERS; poll++) {
     await sleep(pollInterval(), undefined, { signal })
     onProgress(`Generating video... ${clock(poll * POLL_SECONDS)} elapsed`)
     // It goes on being made, and is paid for, however often nobody is reached.
@@ -43,12 +47,17 @@ export async function filmAsJob(
       signal?.throwIfAborted()
       console.warn(`[Media] ${service} could not be asked how far it is:`, error)
     })
+    if (answer) answers++
     if (answer?.status !== 200) continue
     const { done, error, response = {} } = readRecord<Operation>(service, answer.body)
     if (error) throw new ExplainedError(`${service} made no video: ${error.message ?? 'it gave no reason'}`)
     if (done) return videoOf(response, order, onProgress)
   }
-  throw new ExplainedError(`${service} was not done after 10 minutes. Try again later.`)
+  throw new ExplainedError(
+    answers < ANSWERS
+      ? `${service} could not be reached for the video for an hour. Try again later.`
+      : `${service} was not done after 10 minutes. Try again later.`,
+  )
 }
 
 const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
