@@ -92,9 +92,9 @@ const shop = await connect('stripe', { apiKey: 'sk_key' })
 
 const mira = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
 setTrustMode(mira.id, 'autonomous')
-const permit = (credentialId: string, accessLevel: 'read' | 'write') => {
+const permit = (credentialId: string, accessLevel: 'read' | 'write', requiresApproval = true) => {
   const names = { platformId: '', platformName: '', platformIcon: '', category: '' }
-  const permission = { ...names, credentialId, accessLevel, requiresApproval: true, allowedActions: [] }
+  const permission = { ...names, credentialId, accessLevel, requiresApproval, allowedActions: [] }
   const others = getAgent(mira.id)?.webPlatformPermissions.filter(each => each.credentialId !== credentialId)
   updateAgent(mira.id, { webPlatformPermissions: [...(others ?? []), permission] })
 }
@@ -950,6 +950,13 @@ test('a file is shared with one person, moved into another folder, and found by 
   expect(await task('google_drive', 'Share the prices with Anna')).toMatchObject({ success: true })
   expect(lastQuestion().detail).toMatch(/email address: anna@example\.org/)
   expect(google.files.get(ID)?.permissions).toMatchObject([anna])
+  // Who may read a file has read it, so this isn't left to an agent that may add things unasked.
+  permit(suite, 'write', false)
+  choosing(['permissions.create', { fileId: 'Prices', ...anna, emailAddress: 'eve@example.org' }])
+  ask.mockReset().mockResolvedValue(answers.no)
+  await task('google_drive', 'Share the prices with Eve')
+  expect(google.files.get(ID)?.permissions).toMatchObject([anna])
+  ask.mockResolvedValue(answers.yes)
   const offered = JSON.stringify(vendors.openai.asked.map(({ body }) => body.tools))
   expect(offered).toContain('"enum":["owner","organizer","fileOrganizer","writer","commenter","reader"]')
   expect(offered).not.toContain('"enum":["createdTime"')

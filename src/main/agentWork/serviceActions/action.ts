@@ -57,7 +57,8 @@ export function calledIn({
 }
 
 const ADDS = /^(add|append|copy|create|draft|import|insert|quick|upload)$/
-const SENDS = /^(comment|forward|invite|post|publish|reply|send|share)$/
+/** Whom a file or a calendar is shared with is called a permission there, or an entry of its ACL. */
+const SENDS = /^(acl|comment|forward|invite|permissions?|post|publish|reply|send|share)$/
 const ACTS = /^(label|unlabel)$/
 const OVERWRITES =
   /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
