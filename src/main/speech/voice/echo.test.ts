@@ -64,6 +64,12 @@ test.each([
   expect(withoutEcho(heard, said)).toBe(own)
 })
 
+test('where only its last word was heard, whoever repeats that answers', () => {
+  const question = 'Shall it be Monday or Tuesday?'
+  expect(withoutEcho('Tuesday?', [question], true)).toBe('')
+  expect(withoutEcho('Tuesday? Tuesday.', [question], true)).toBe('Tuesday.')
+})
+
 test('a reply that repeats itself at its end is its own echo, all of it', () => {
   const reply = 'Your dentist is on Tuesday at nine. Shall I remind you on Tuesday at nine?'
   expect(withoutEcho(reply, [reply])).toBe('')

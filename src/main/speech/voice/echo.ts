@@ -33,11 +33,15 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
 export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
   const replies = spoken.map(wordsOf)
   let left: readonly (readonly string[])[] = replies
+  /** The chief says its last words once. */
+  let isEndHeard = false
   const own = splitSentences(heard).map(sentence => {
+    const isShort = wordsOf(sentence).length <= FEW_WORDS
     // Once the chief has said everything, whoever repeats its words answers it.
-    if (left.every(reply => reply.length === 0)) return sentence
+    if (left.every(reply => reply.length === 0) || (isEndHeard && isShort)) return sentence
     const rest = withoutReplies(sentence, replies, isOnlyEnd)
     if (!rest) left = followingOn(sentence, left)
+    isEndHeard ||= !rest && isOnlyEnd && isShort
     return rest
   })
   return own.filter(Boolean).join(' ') || callAmong(heard, replies)
