@@ -26,9 +26,7 @@ export function startUpdater(): void {
   getMainWindow()?.webContents.once('did-finish-load', async () => {
     const start = await initAutoUpdater({ log, isBusy: isAppBusy, isAutomatic: getAutoUpdateEnabled })
     if (start.started) return
-    handleOk('update:check', () => {
-      throw new ExplainedError(NO_UPDATER[start.reason])
-    })
+    handle('update:check', () => ({ ok: false, error: NO_UPDATER[start.reason] }))
   })
 }
 

@@ -11,6 +11,6 @@ export function attachWindowDiagnostics(window: BrowserWindow, label: string): v
   )
   window.on('unresponsive', () => alarm('unresponsive'))
   window.on('responsive', () => note('responsive (recovered)'))
-  window.on('close', () => note(`close event. stack:\n${new Error().stack}`))
+  window.on('close', () => note(`close event. stack:\n${new Error().stack?.replace('Error\n', '')}`))
   window.on('closed', () => note(`closed (reason=${consumePendingCloseReason(window)})`))
 }

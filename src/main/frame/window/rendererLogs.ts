@@ -10,10 +10,11 @@ export const LEVEL_NAMES = ['verbose', 'info', 'warn', 'error'] as const
 const LEVELS = { debug: 0, info: 1, warning: 2, error: 3 } as const
 
 /**
- * What the browser reports when a page looks whether the wake phrase has its files. They may be missing, and the page
- * says so where they are needed.
+ * What is as it should be, and stays in the page's console: the files of the wake phrase may be missing, and the page
+ * says so where they are needed; of two controls with one id, the later is the one to drive.
  */
-const ABSENT = /\/detector\/(?:melspectrogram|embedding_model|hey_\w+)\.onnx Failed to load resource/
+const EXPECTED =
+  /\/detector\/(?:melspectrogram|embedding_model|hey_\w+)\.onnx Failed to load resource| \[uiControl\] duplicate /
 
 /** Copies the console of a window's page into the main log; ordinary lines only in development or on demand. */
 export function attachRendererLogForwarder(window: BrowserWindow, source: string): void {
@@ -24,7 +25,8 @@ export function attachRendererLogForwarder(window: BrowserWindow, source: string
       `TAVIK_RENDERER_LOGS=${wish ?? 'unset'} packaged=${app.isPackaged}`,
   )
   window.webContents.on('console-message', ({ level, message, lineNumber, sourceId }) => {
-    const number = ABSENT.test(`${sourceId} ${message}`) ? LEVELS.info : LEVELS[level]
+    if (EXPECTED.test(`${sourceId} ${message}`)) return
+    const number = LEVELS[level]
     if (number >= 2) {
       const file = sourceId.split('/').at(-1) || '?'
       const text = `[${LEVEL_NAMES[number]}] ${message} (${file}:${lineNumber})`
