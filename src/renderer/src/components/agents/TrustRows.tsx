@@ -31,7 +31,7 @@ export function TrustRows({ agent: { id, name }, trust: { stats, done, last }, o
   const { trustMode, trustSuggestion, tasksCompleted, tasksApproved, tasksRejected } = stats
   // A task to which nobody has objected counts as approved.
   const objections = tasksCompleted - tasksApproved
-  const flagged = objections > 0 ? `${grouped(objections)} flagged` : 'none flagged'
+  const flagged = objections > 0 ? `, ${grouped(objections)} flagged` : ''
   return (
     <dl className={styles.trust}>
       <div>
@@ -55,7 +55,7 @@ export function TrustRows({ agent: { id, name }, trust: { stats, done, last }, o
         <dd className={styles.meaning}>{MEANINGS[trustMode]}</dd>
       </div>
       {trustSuggestion && <Row name="Suggested">{MODES[SUGGESTED[trustSuggestion]]}</Row>}
-      <Row name="Tasks">{done > 0 ? `${grouped(done)} done, ${flagged}` : 'None yet'}</Row>
+      <Row name="Tasks">{done > 0 ? `${grouped(done)} done${flagged}` : 'None yet'}</Row>
       {tasksRejected > 0 && <Row name="Rejected">{tasksRejected}</Row>}
       {last && (
         <Row name="Last" about={inWords(last.actionCategory)}>
