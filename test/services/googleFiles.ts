@@ -224,7 +224,12 @@ export function googleFiles() {
 
   function calendar(path: string, { method, query, body }: Ask): object | null {
     if (path === 'calendar/v3/users/me/calendarList') return { items: calendars }
-    if (path === 'calendar/v3/freeBusy') return { calendars: { [body.items[0].id]: { busy: [] } } }
+    if (path === 'calendar/v3/freeBusy') {
+      const [{ id }] = body.items
+      const errors = [{ domain: 'global', reason: 'notFound' }]
+      const isKnown = id === 'primary' || calendars.some(each => each.id === id)
+      return { calendars: { [id]: { busy: [], ...(!isKnown && { errors }) } } }
+    }
     const [, calendarId, id] =
       /^calendar\/v3\/calendars\/([^/]+)\/events(?:\/(.+))?$/.exec(path) ?? notFound()
     // All events are in the main calendar.

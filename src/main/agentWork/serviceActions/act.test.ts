@@ -1043,6 +1043,9 @@ test('whoever asks for free time hears of the calendars that weren’t read', as
   const [timeMin, timeMax] = [nine(1), nine(2)]
   choosing(['freebusy.query', { timeMin, timeMax, items: [{ id: 'primary' }] }])
   const free = await task('google_calendar', 'Am I free?')
+  choosing(['freebusy.query', { timeMin, timeMax, items: [{ id: 'Family' }] }])
+  const { result: ofFamily } = await task('google_calendar', 'Is the family free?')
+  expect(JSON.parse(ofFamily)).toEqual({ calendars: { 'family@group': { busy: [] } } })
   choosing(['events.list', { calendarId: 'family' }])
   expect((await task('google_calendar', 'Is the family free?')).result).toContain('"summary": "family@group"')
   choosing(['events.list', { calendarId: 'School' }], ['events.list', { calendarId: 'School' }])

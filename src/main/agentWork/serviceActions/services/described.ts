@@ -60,8 +60,14 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     targetField: pathParams.at(-1)?.name,
     replacesLists: true,
     async prepare(token, input) {
-      const named = await withCalendarId(await withFileIds(token, known(input)), all, token)
-      const found = await withFoundId(capability, all, named, token)
+      const given = await withCalendarId(await withFileIds(token, known(input)), all, token)
+      const { items } = given
+      // Google tells no busy time of a calendar that it doesn’t know, as if that were free.
+      const isAskedFor = id === FREE_TIME && Array.isArray(items)
+      const named = isAskedFor
+        ? { items: await Promise.all(items.map(item => withCalendarId(item, all, token, 'id'))) }
+        : {}
+      const found = await withFoundId(capability, all, { ...given, ...named }, token)
       const { properties = {} } = bodySchema ?? {}
       const isMicrosoft = capability.platformId === 'microsoft_365'
       // Of cells, only the place of the first is called `start`.
@@ -258,8 +264,13 @@ const otherCalendars = async (all: readonly Capability[], token: string) =>
     .map(({ id, summary, summaryOverride: calendar = summary }) => ({ calendar, calendarId: id }))
 
 /** Users know their calendars by name, and Google only by addresses. */
-async function withCalendarId(input: Input, all: readonly Capability[], token: string): Promise<Input> {
-  const name = textIn(input, 'calendarId')
+async function withCalendarId(
+  input: Input,
+  all: readonly Capability[],
+  token: string,
+  field = 'calendarId',
+): Promise<Input> {
+  const name = textIn(input, field)
   if (!name || name === 'primary' || name.includes('@')) return input
   const calendars = await calendarsOf(all, token)
   const called = (nameOf: (calendar: Calendar) => string | undefined) =>
@@ -271,7 +282,7 @@ async function withCalendarId(input: Input, all: readonly Capability[], token: s
     const ids = [found, ...others].map(each => each?.id).join(', ')
     throw new Unclear(`There are several calendars “${name}”: ${ids}. Give the address of the one you mean.`)
   }
-  if (found) return { ...input, calendarId: found.id }
+  if (found) return { ...input, [field]: found.id }
   if (calendars.length === 0) return input
   const names = calendars.map(({ summary, summaryOverride = summary }) => `“${summaryOverride}”`).join(', ')
   throw new ExplainedError(`There is no calendar “${name}”, only ${clipLine(names, 300)}.`)
