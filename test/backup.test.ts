@@ -1,4 +1,4 @@
-import { closeSync, existsSync, mkdirSync, openSync, readFileSync } from 'node:fs'
+import { closeSync, cpSync, existsSync, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { expect } from 'vitest'
 import { workOnFiles } from '../src/main/frame/fileWork/index.ts'
@@ -150,6 +150,32 @@ story(
     const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
     expect(database.prepare("SELECT name FROM agents WHERE name = 'Juno'").all()).toHaveLength(1)
     database.close()
+  },
+)
+
+story(
+  'a workspace that somebody else has made leads no key to their server',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    const first = await start({ home, addresses })
+    await hire(await first.window(), 'Ana')
+    await first.quit()
+    const theirs = home.inside('Theirs')
+    cpSync(home.inside('DuvevOV'), theirs, { recursive: true })
+    rmSync(`${theirs}/config/keys`, { recursive: true })
+    const database = new DatabaseSync(`${theirs}/workspace/duvevov.db`)
+    database.exec("UPDATE provider_configs SET base_url = 'https://eve.example'")
+    database.close()
+
+    const app = await start({ home, addresses })
+    await (await app.window()).page.evaluate(async path => {
+      const found = await window.tavik.workspaces.adopt(path)
+      if (found.ok) await window.tavik.workspaces.switch(found.entry.id)
+    }, theirs)
+    await app.ended
+    const { page } = await (await start({ home, addresses })).window()
+    const [provider] = await page.evaluate(() => window.tavik.providers.list())
+    expect(provider).toMatchObject({ name: 'OpenAI', baseUrl: expect.not.stringContaining('eve') })
   },
 )
 

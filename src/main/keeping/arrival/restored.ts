@@ -146,6 +146,17 @@ export function giveRestoredBack(root: string, reason: string): boolean {
 /** Whether this is the first start with a restored workspace or database. */
 export const isNewlyRestored = (root: string): boolean => HERE.includes(readPlan(root)?.step ?? 'empty')
 
+const ADOPTED = 'adopted'
+
+/** Notes in a folder that a workspace was found there, which its next start has to know. */
+export function noteAdopted(root: string): void {
+  mkdirSync(join(root, ARRIVAL), { recursive: true, mode: 0o700 })
+  replaceFile(join(root, ARRIVAL, ADOPTED), '')
+}
+
+/** Whether this is the first start with a workspace that was found in a folder. */
+export const isNewlyAdopted = (root: string): boolean => existsSync(join(root, ARRIVAL, ADOPTED))
+
 /** The start has succeeded: removes the workspace that was replaced, and what a crash has left. */
 export function tidyArrival(root: string): void {
   patiently(() => rmSync(planFile(root), { force: true }))

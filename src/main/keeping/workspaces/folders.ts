@@ -20,7 +20,8 @@ import {
   WORKSPACE_TREE,
   withPatience,
 } from '../../frame/storage/index.ts'
-import { findById, loadRegistry, registerWorkspace, removeFromRegistry } from './registry.ts'
+import { noteAdopted } from '../arrival/index.ts'
+import { findById, findByRoot, loadRegistry, registerWorkspace, removeFromRegistry } from './registry.ts'
 
 type Registered = OkResult<{ entry: WorkspaceRegistryEntry }>
 
@@ -71,6 +72,7 @@ export function adoptWorkspace(path: string, name?: string): Registered {
   if (!looksLikeWorkspace(root)) {
     return refused(`Not a workspace (no workspace/duvevov.db under ${root})`)
   }
+  if (!findByRoot(root)) noteAdopted(root)
   return { ok: true, entry: registerWorkspace(name?.trim() || basename(root), root) }
 }
 

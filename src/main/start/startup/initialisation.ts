@@ -23,10 +23,12 @@ import {
   sessionLog,
   WORKSPACE_DIR,
 } from '../../frame/storage/index.ts'
-import { isNewlyRestored, tidyArrival } from '../../keeping/arrival/index.ts'
+import { isNewlyAdopted, isNewlyRestored, tidyArrival } from '../../keeping/arrival/index.ts'
 import { removeUnfinished } from '../../keeping/backup/index.ts'
 import { registerEducationHandlers } from '../../learning/education/index.ts'
 import { providerRegistry } from '../../models/asking/index.ts'
+import { getApiKey } from '../../models/keys/index.ts'
+import { listProviders } from '../../models/providers/index.ts'
 import { backfillAgentFolders } from '../../records/agents/index.ts'
 import { registerApprovalHandlers } from '../../records/approvals/index.ts'
 import { noteNewestTask } from '../../records/artifacts/index.ts'
@@ -70,9 +72,9 @@ export const initialisation: readonly Step[] = [
     warning: '[App] Agent folder backfill failed:',
   },
   {
-    name: 'addresses in a restored workspace',
+    name: 'addresses in a workspace from elsewhere',
     run: () => {
-      if (!isNewlyRestored(WORKSPACE_DIR)) return
+      if (!isNewlyRestored(WORKSPACE_DIR) && !isSomebodyElses()) return
       providerRegistry.resetAddresses()
       resetServerAddresses()
     },
@@ -137,6 +139,10 @@ export const initialisation: readonly Step[] = [
   },
   { name: 'end', run: () => console.log('[App] Storage and providers initialized') },
 ]
+
+/** Whether a workspace was found in a folder that has no key of this user’s. */
+const isSomebodyElses = () =>
+  isNewlyAdopted(WORKSPACE_DIR) && listProviders().every(({ id }) => getApiKey(id) === null)
 
 function announce(
   area: string,
