@@ -17,7 +17,7 @@ export default {
         const longest = await page.evaluateHandle(watchRequests)
         await show('telemetry')
         await page.getByText('Write offer 45000 for our lamps').first().click()
-        await page.getByText('Related memory').waitFor()
+        await page.getByText('Related memory').first().waitFor()
         await page.keyboard.press('Escape')
         await show('memory')
         await page.getByText('Task 8000').first().waitFor()
