@@ -1840,6 +1840,23 @@ test('a step whose action the user has chosen does it for each customer, if the 
   expect(google.written).toHaveLength(3)
 })
 
+test('a model that always wants more sends one mail to each, in whatever words', async () => {
+  const server = await startMcp([{ name: 'send_email', readOnly: false }])
+  server.now.admits = 'anybody'
+  const credentialId = await connect('custom_mcp', {}, server.address)
+  permit(credentialId, 'write')
+  const again = (at: number) => ({ to: 'bob@x.org', subject: `Reminder ${at}`, body: `Please pay ${at}.` })
+  choosing(
+    ['send_email', { ...again(1), more_follows: true }],
+    ['send_email', { more_follows: true }],
+    ['send_email', again(2)],
+    ['send_email', again(3)],
+  )
+  const chosen = { credentialId, capabilityId: 'send_email' }
+  await step('custom_mcp', 'Remind Bob', 'bob@x.org has not paid', chosen)
+  expect(server.ran).toEqual(['send_email'])
+})
+
 test('what was read is cut to what the model holds, and the task says so', async () => {
   google.documents.set(ID, { title: 'Novel', text: 'A lamp. '.repeat(20_000) })
   choosing(['documents.get', { documentId: ID }], ['answer_user'])

@@ -6,7 +6,7 @@ import { withoutScope } from '../skills/index.ts'
 import type { Input, Offer } from './action.ts'
 import { hasChanged, type Job, type JobSoFar } from './job.ts'
 import { knowledgeFor, withKnowledge, writesText } from './knowledge.ts'
-import { CONTENT } from './parameters.ts'
+import { CONTENT, recipientsIn } from './parameters.ts'
 import { ownWords, withAnswers } from './reading.ts'
 import { canChoose, NothingFits, takeTool, unchosen } from './takeTool.ts'
 
@@ -119,12 +119,17 @@ async function chooseNew<T extends Offer>(
 
 const DONE_ALREADY = 'That was done already. Fill in what is still missing, or say that all is done.'
 
-/** Only after a change there can be something new to see. */
-function isRepeated({ offer, input }: Choice<Offer>, { done }: JobSoFar): boolean {
+/**
+ * Only after a change there can be something new to see. Where the user has chosen what is sent, each gets one: a model that
+ * always wants more would write to the same person again and again, in other words.
+ */
+function isRepeated({ offer, input }: Choice<Offer>, { done, capabilityId }: JobSoFar): boolean {
   const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
+  const isSent = offer.effect === 'acts' && offer.name === capabilityId
+  const told = (each: Input) => JSON.stringify(isSent ? recipientsIn(each) : each)
   return done
     .slice(offer.effect === 'reads' ? lastChange + 1 : 0)
-    .some(deed => deed.name === offer.name && JSON.stringify(deed.input) === JSON.stringify(input))
+    .some(deed => deed.name === offer.name && told(deed.input) === told(input))
 }
 
 async function chooseAny<T extends Offer>(
