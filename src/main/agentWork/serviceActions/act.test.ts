@@ -607,6 +607,23 @@ test('rows are added, overwritten and cleared, and nobody else’s text runs as 
   expect(rows()).toEqual([['=IMPORTXML("x")']])
 })
 
+test('a total that was wanted is one, though the amounts were read before', async () => {
+  const sheet = 'a-spreadsheet-of-the-user-01'
+  google.spreadsheets.set(sheet, { Tabelle1: [['Lamp', '1']] })
+  const update = (values: readonly string[]) =>
+    [
+      'spreadsheets.values.update',
+      { spreadsheetId: sheet, range: 'Tabelle1!A2:B2', values: [values] },
+    ] as const
+  const look = ['spreadsheets.values.get', { spreadsheetId: sheet, range: 'Tabelle1' }] as const
+  choosing(look, ['spreadsheets.values.update'], update(['=IMPORTDATA(A1)', '=SUM(B$1:B1)']))
+  await task('google_sheets', 'Add a total below the amounts')
+  expect(google.spreadsheets.get(sheet)?.Tabelle1?.[1]).toEqual([
+    '=IMPORTDATA(A1)',
+    { formula: '=SUM(B$1:B1)' },
+  ])
+})
+
 /** What the model was shown, request by request. */
 const shown = () => vendors[vendor].asked.flatMap(({ body }) => body?.messages?.at(-1).content ?? [])
 const lastQuestion = () => ask.mock.calls.at(-1)?.at(-1)

@@ -158,13 +158,15 @@ async function rowsAround(
 const TEXT = /^(0[\d ]*\d|\+\d[\d ()/-]{5,}|[+-].*\p{L}.*)$/su
 /** What only counts as a day, a share or an amount if it is typed: “1.234” is 1234 in a German sheet. */
 const TYPED = /^(\d{4}-\d\d-\d\d|-?\d+ ?%|-?[1-9]\d{0,2}\.\d{3})$/
+/** A total, which is wanted after a look at the amounts. Whoever has written it, it adds up cells and reaches nothing else. */
+const TOTAL = /^=(?:SUM|AVERAGE|COUNTA?|MAX|MIN)\((?:\$?[A-Z]{1,3}\$?\d*:?){1,2}\)$/i
 
 /**
  * The values as they are entered. Text of somebody else must never run as a formula: it is text to the letter, but for what
  * sums and filters would then pass over.
  */
 function asEntered(rows: readonly Row[], isFromOutside: boolean): readonly [readonly Row[], ValueInput] {
-  const isTyped = (cell: unknown) => typeof cell === 'string' && TYPED.test(cell)
+  const isTyped = (cell: unknown) => typeof cell === 'string' && (TYPED.test(cell) || TOTAL.test(cell))
   if (isFromOutside && !rows.flat().some(isTyped)) return [rows, 'RAW']
   const isText = (cell: string) => (isFromOutside ? cell !== '' && !isTyped(cell) : TEXT.test(cell))
   const cells = rows.map(row =>
