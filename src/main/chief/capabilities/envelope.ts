@@ -42,7 +42,7 @@ export const quotesOthers = (id: string): boolean => /^(?:browser|native)\./.tes
 
 /** Whether an action can have failed with the words of a server. */
 export const failsInOthersWords = (id: string): boolean =>
-  quotesOthers(id) || /^(?:connection|provider)\./.test(id)
+  quotesOthers(id) || /^(?:connection|provider)\.|^workflow\.pollNow$/.test(id)
 
 export const asControlsEnvelope = (app: string, lines: readonly string[]): string =>
   envelope(
