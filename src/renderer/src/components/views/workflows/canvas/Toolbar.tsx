@@ -51,12 +51,23 @@ function DrawnToolbar({ steps, edges, agentId, arranged, addStep, updateSteps }:
   const arrangeAtFirst = useLatest(() => void (arranged && arrange()))
   useEffect(() => arrangeAtFirst.current(), [arrangeAtFirst])
 
-  // With large text, the panel leaves hardly any room. When there is more again, the graph is fitted into it again.
+  // In a window of another size, a graph that was seen as a whole still is. With large text, the panel leaves hardly any
+  // room: when there is more again, the graph is fitted into it, too.
   useEffect(() => {
     const canvas = tools.current?.closest('.react-flow')
     if (!canvas) return
+    let before = { width: 0, height: 0 }
     const observer = new ResizeObserver(() => {
-      if (view.getZoom() <= MIN_ZOOM) setTimeout(() => view.fitView(FIT), 50)
+      const { x, y, zoom } = view.getViewport()
+      const graph = view.getNodesBounds(view.getNodes())
+      const left = x + graph.x * zoom
+      const top = y + graph.y * zoom
+      const wasWhole =
+        Math.min(left, top) >= 0 &&
+        left + graph.width * zoom <= before.width &&
+        top + graph.height * zoom <= before.height
+      before = { width: canvas.clientWidth, height: canvas.clientHeight }
+      if (wasWhole || zoom <= MIN_ZOOM) setTimeout(() => view.fitView(FIT), 50)
     })
     observer.observe(canvas)
     return () => observer.disconnect()
