@@ -71,7 +71,7 @@ test('a provider lives from its first key to its removal, and its key is nowhere
   })
   expect(await request('provider:listModels', id)).toEqual([])
   expect(listEvents('ws-default').map(({ type, payload }) => ({ type, payload }))).toEqual([
-    { type: 'ProviderRemoved', payload: { providerId: id } },
+    { type: 'ProviderRemoved', payload: { providerId: id, name: 'Mine' } },
     { type: 'ProviderAdded', payload: { providerId: id, vendor: 'openai', name: 'Mine' } },
   ])
 })

@@ -182,10 +182,11 @@ function remove(id: string): boolean {
   providerRegistry.unregister(id)
   deleteApiKey(id)
   forgetRefusal(id)
+  const name = getProvider(id)?.name
   const wasThere = removeProvider(id)
   tryAgain(id)
   if (wasThere) {
-    addEvent({ workspaceId: DEFAULT_WS_ID, type: 'ProviderRemoved', payload: { providerId: id } })
+    addEvent({ workspaceId: DEFAULT_WS_ID, type: 'ProviderRemoved', payload: { providerId: id, name } })
   }
   return wasThere
 }
