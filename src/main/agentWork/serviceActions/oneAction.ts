@@ -31,7 +31,7 @@ import { fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { changesOf, keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
-import { onOwnClock, withLastDays } from './services/times.ts'
+import { asUsersRead } from './services/times.ts'
 import { canChoose, NothingFits, Unchosen } from './takeTool.ts'
 import { telling } from './telling.ts'
 import { hold } from './waiting.ts'
@@ -330,7 +330,7 @@ async function callNow(
     () => sent.count > 0,
   )
   const request = effect === 'reads' ? run : change
-  const data = withLastDays(onOwnClock(await unlessRefused(job, send(action, job, signal, request, sent))))
+  const data = asUsersRead(await unlessRefused(job, send(action, job, signal, request, sent)))
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const [done = `“${calledIn(action)}” has found nothing.`] =
     effect === 'reads' ? [] : changesOf(job.taskId).slice(-1)

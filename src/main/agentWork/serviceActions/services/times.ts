@@ -191,7 +191,7 @@ export function withOwnDays(input: Input): Input {
 }
 
 /** What a service has answered, with the last of each event's whole days. A holiday to the 8th would be told to the 9th. */
-export const withLastDays = (data: unknown): unknown =>
+const withLastDays = (data: unknown): unknown =>
   typeof data === 'object'
     ? JSON.parse(JSON.stringify(data), (name, value) =>
         name === 'end' && DAY.test(value?.date) ? { ...value, lastDay: lastDay(value).date } : value,
@@ -234,3 +234,6 @@ export function onOwnClock<T>(data: T): T {
   }
   return shown(data, false) as T
 }
+
+/** What a service has given, with its times and days as the user would tell them. */
+export const asUsersRead = (data: unknown): unknown => withLastDays(onOwnClock(data))

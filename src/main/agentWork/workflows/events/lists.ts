@@ -1,6 +1,6 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import type { Item } from '../../../services/connections/index.ts'
-import { untilTold } from '../../serviceActions/index.ts'
+import { asUsersRead, untilTold } from '../../serviceActions/index.ts'
 import {
   beginWatch,
   getWatch,
@@ -87,7 +87,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     workflow,
     found.map(id => ({
       id,
-      context: `New ${name} event:\n${JSON.stringify(byId.get(id), null, 2)}`,
+      context: `New ${name} event:\n${JSON.stringify(asUsersRead(byId.get(id)), null, 2)}`,
       source: name,
       subject: `${name}: ${id}`,
       fired,

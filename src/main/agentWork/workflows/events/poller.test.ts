@@ -510,6 +510,22 @@ test.each([
   expect(contexts(id)).toHaveLength(45)
 })
 
+test('a run that a new appointment starts reads its hour by the user’s clock', async () => {
+  vi.stubEnv('TZ', 'Asia/Kolkata')
+  microsoft.events.length = 0
+  const account = await connect('microsoft_365', signedIn(microsoft.issue([])))
+  const config = { capabilitySource: 'rest', capabilityName: 'me.events.list', productId: 'microsoft_365' }
+  const id = await watch(account, config as ConnectorTriggerConfig)
+  await poll()
+  const at = (hour: string) => ({ dateTime: `2026-03-04T${hour}:00.0000000`, timeZone: 'UTC' })
+  microsoft.events.push({ id: 'e1', subject: 'Dentist', start: at('09:00'), end: at('20:00') })
+  await poll()
+  vi.unstubAllEnvs()
+  const [context = ''] = contexts(id)
+  expect(context).toContain('"2026-03-04T14:30"')
+  expect(context).toContain('"2026-03-05T01:30"')
+})
+
 test('one failing source ends neither the pass nor the account, except for a refused sign-in', async () => {
   const account = await toGoogle()
   google.spreadsheets.set('s1', { Blatt: [] })
