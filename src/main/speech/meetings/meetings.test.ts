@@ -83,6 +83,11 @@ async function stop() {
   return over()
 }
 
+function dayOf({ startedAt }: { readonly startedAt: string }): string {
+  const begun = new Date(startedAt)
+  return `${begun.toLocaleDateString('en', { weekday: 'long' })}, ${localMinute(begun).slice(0, 10)}`
+}
+
 test('what is said becomes a transcript, minutes, and work for agents', async () => {
   const ada = createAgent({ workspaceId: 'ws-default', name: 'Ada', icon: '', color: '' })
   ollama.next(`## Summary
@@ -96,7 +101,12 @@ test('what is said becomes a transcript, minutes, and work for agents', async ()
   expect(await request('meeting:start', {})).toEqual({ ok: false, error: 'MEETING_ALREADY_LIVE' })
   say('We move in May.', 1000)
   say('Ada writes a letter.', 62_000)
+  vi.stubEnv('TZ', 'Pacific/Kiritimati')
   const { meeting, done, transcript, minutes } = await stop()
+  // Here it is mostly another day than in Greenwich.
+  expect(JSON.stringify(ollama.asked)).toContain(`begun on ${dayOf(meeting)} `)
+  expect(JSON.stringify(ollama.asked)).not.toContain(meeting.startedAt)
+  vi.unstubAllEnvs()
 
   expect(transcript).toMatch(
     /^# Plan\n\nStarted .*\n\n\[00:00:01\] We move in May.\n\[00:01:02\] Ada writes a letter.\n$/,
@@ -112,9 +122,7 @@ test('what is said becomes a transcript, minutes, and work for agents', async ()
   const approved = { what: item.what, when: item.when, agentId: ada.id }
   const answer = await request('meeting:approveActionItems', meeting.id, [approved])
   // The day tells the agent which Friday, however late this is approved.
-  const begun = new Date(meeting.startedAt)
-  const day = `${begun.toLocaleDateString('en', { weekday: 'long' })}, ${localMinute(begun).slice(0, 10)}`
-  const text = `Write to the landlord — due Friday (from meeting "The move" on ${day})`
+  const text = `Write to the landlord — due Friday (from meeting "The move" on ${dayOf(meeting)})`
   expect(answer).toEqual({ ok: true, created: [{ taskId: expect.any(String), text, agentName: 'Ada' }] })
   const [task] = answer.ok ? answer.created : []
   await vi.waitFor(() => expect(getTask(task?.taskId ?? '')).toMatchObject({ status: 'done' }), PATIENT)

@@ -1,7 +1,7 @@
 import type { ActionItem } from '../../../contract/index.ts'
 import { withCutOff } from '../../agentWork/dispatch/index.ts'
 import { CHIEF_NAME } from '../../frame/storage/index.ts'
-import { asOutsideText } from '../../frame/text/index.ts'
+import { asOutsideText, localMinute } from '../../frame/text/index.ts'
 import { answerWithFailover, isObject, isTooLong, objectIn } from '../../models/asking/index.ts'
 import { suggestAssignee } from './actionItems.ts'
 import { MARKS } from './transcriptMarks.ts'
@@ -74,8 +74,11 @@ export async function draftMeetingMinutes(
   title: string,
   signal: AbortSignal,
 ): Promise<MeetingMinutes> {
-  const ask = askAbout(title, oneSidedIn(transcript), signal)
-  for (let source = transcript; ; ) {
+  // Its head has the time of Greenwich, and the minutes would tell that, or another day.
+  const [, start = ''] = /^Started (\S+Z) /m.exec(transcript) ?? []
+  const begun = start && dayAndTime(new Date(start))
+  const ask = askAbout(`"${title}"${begun && `, begun on ${begun}`}`, oneSidedIn(transcript), signal)
+  for (let source = transcript.replace(start, begun); ; ) {
     try {
       return parseMinutesOutput(await ask(MINUTES, source))
     } catch (error) {
@@ -86,6 +89,9 @@ export async function draftMeetingMinutes(
     }
   }
 }
+
+const dayAndTime = (time: Date) =>
+  `${time.toLocaleDateString('en', { weekday: 'long' })}, ${localMinute(time)}`
 
 interface Assignment {
   readonly instructions: string
@@ -124,7 +130,7 @@ const NOTES: Assignment = {
 }
 
 /** Asks a model about one meeting. Its user is asked at most once whether that may cost money. */
-function askAbout(title: string, oneSided: string, signal: AbortSignal): Ask {
+function askAbout(meeting: string, oneSided: string, signal: AbortSignal): Ask {
   let checkMaterialChange = true
   const onConsent = () => {
     checkMaterialChange = false
@@ -137,7 +143,7 @@ function askAbout(title: string, oneSided: string, signal: AbortSignal): Ask {
       messages: [
         {
           role: 'user' as const,
-          content: `Meeting title: "${title}"\n\n${FOLLOWS}${IN_CALL.test(source) ? SIDES + oneSided : ''}\n\n${asOutsideText(source)}`,
+          content: `Meeting title: ${meeting}\n\n${FOLLOWS}${IN_CALL.test(source) ? SIDES + oneSided : ''}\n\n${asOutsideText(source)}`,
         },
       ],
       onCutOff() {
