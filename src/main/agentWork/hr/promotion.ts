@@ -1,6 +1,7 @@
 import type { Agent, Finding } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { DEFAULT_WS_ID, getAppPref, oneLine, setAppPref } from '../../frame/storage/index.ts'
+import { localMinute } from '../../frame/text/index.ts'
 import {
   appendToAgentFile,
   getAgent,
@@ -108,7 +109,7 @@ function proposeSkill(
   const approved = outcomes.slice(last + 1).filter(outcome => !isMistake(outcome) && outcome.createdAt >= at)
   const count = approved.length
   if (count < SKILL_EVIDENCE_THRESHOLD) return
-  const evidence = `Pattern "${category}" promoted to Knowledge.md on ${at.slice(0, 10)}, followed by ${count} approved tasks with no recurrence.`
+  const evidence = `Pattern "${category}" promoted to Knowledge.md on ${localMinute(new Date(at)).slice(0, 10)}, followed by ${count} approved tasks with no recurrence.`
   const entry = formatSkillEntry(category, count, now)
   propose(
     'hr_skill_proposal',

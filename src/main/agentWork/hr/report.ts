@@ -3,7 +3,7 @@ import { markOfWork } from '../../../contract/naming.ts'
 import { messageOf } from '../../frame/errors/index.ts'
 import { getHrConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
-import { asOutsideText, firstPart, firstWords } from '../../frame/text/index.ts'
+import { asOutsideText, firstPart, firstWords, localMinute } from '../../frame/text/index.ts'
 import { answerWithFailover, shownTogether } from '../../models/asking/index.ts'
 import { contentBeyondScaffold, getAgent, listAgents, withNewestEntries } from '../../records/agents/index.ts'
 import { getCapabilityQuerySummary } from '../../records/conversations/index.ts'
@@ -76,7 +76,7 @@ function store(
       workspaceId: DEFAULT_WS_ID,
       producer: 'hr',
       kind: 'hr_weekly_report',
-      title: `Weekly Performance Report — ${about.generatedAt.slice(0, 10)}`,
+      title: `Weekly Performance Report — ${localMinute(new Date(about.generatedAt)).slice(0, 10)}`,
       contentStructured: about,
       contentMd,
       immutable: true,

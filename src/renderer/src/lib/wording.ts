@@ -53,6 +53,9 @@ export const timeOf = (iso: string): string => time.format(new Date(iso))
 /** The day in numbers, for lines that are long already. */
 export const dateOf = (iso: string): string => date.format(new Date(iso))
 
+/** The day alone, such as "2026-03-04". */
+export const plainDay = (iso: string): string => new Date(iso).toLocaleDateString('sv')
+
 /** A day as the heading of what happened on it. */
 export const dayOf = (iso: string): string => weekday.format(new Date(iso))
 

@@ -4,6 +4,7 @@ import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
 import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
+import { plainDay } from '../../../../lib/wording.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
@@ -107,7 +108,7 @@ export function HrWork() {
         <Section caption="OPEN HEALTH FINDINGS">
           <ul className={styles.rows}>
             {failing.map(({ id, title, createdAt }) => (
-              <Row key={id} title={title} actions={<span className="value">{createdAt.slice(0, 10)}</span>} />
+              <Row key={id} title={title} actions={<span className="value">{plainDay(createdAt)}</span>} />
             ))}
           </ul>
           <p className="second">

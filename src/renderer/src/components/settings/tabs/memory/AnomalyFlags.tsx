@@ -2,6 +2,7 @@ import { type MouseEvent, useRef } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { plainDay } from '../../../../lib/wording.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import styles from './AnomalyFlags.module.css'
 
@@ -47,7 +48,7 @@ export function AnomalyFlags() {
               <Icon name="warning" size={16} /> {reason}
             </p>
             <p className="value">
-              {agents.value && nameOf(targetAgentId)} · {createdAt.slice(0, 10)}
+              {agents.value && nameOf(targetAgentId)} · {plainDay(createdAt)}
             </p>
             <p className={styles.entry} data-tvk-work-of={targetAgentId}>
               {flaggedEntry.slice(0, SHOWN_CHARS)}

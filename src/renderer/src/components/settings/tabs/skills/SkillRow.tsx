@@ -1,6 +1,7 @@
 import type { InstalledSkill } from '../../../../../../contract/index.ts'
 import { workOfSkill } from '../../../../../../contract/skills.ts'
 import { RegButton } from '../../../../../shared/index.ts'
+import { plainDay } from '../../../../lib/wording.ts'
 import { Audits, mayDiffer } from '../../../chat/skills/Audits.tsx'
 import { InstalledText } from '../../../chat/skills/InstalledText.tsx'
 import { Facts } from '../../../controls/Facts.tsx'
@@ -26,7 +27,7 @@ export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: Sk
           </span>
         </span>
         <time className="value" dateTime={installedAt}>
-          {installedAt.slice(0, 10)}
+          {plainDay(installedAt)}
         </time>
       </p>
       <p className="value">

@@ -51,7 +51,10 @@ export function TriggerConfig({ workflow, onUpdated }: TriggerConfigProps) {
     const stored = await workflows.update(workflow.id, { triggerType: type })
     if (!stored) return { ok: false, error: NOT_SAVED }
     onUpdated(stored)
-    setMessage(scheduled.nextRunAt ? `Next: ${inFull(scheduled.nextRunAt)}` : 'Saved')
+    // A draft has a time, too, but doesn't start.
+    setMessage(
+      scheduled.nextRunAt && stored.status === 'active' ? `Next: ${inFull(scheduled.nextRunAt)}` : 'Saved',
+    )
     return { ok: true }
   })
 
