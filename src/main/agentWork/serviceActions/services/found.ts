@@ -158,9 +158,19 @@ export function labelOf(found: Found, now: Timed = {}): string | undefined {
   return name && more ? `${name} (${more})` : name
 }
 
+const HALF_A_YEAR_MS = 182 * 24 * 3_600_000
+
+/** Without a year, people take a day for the nearest one of that name. In December, a model can give “4 January” the old year. */
 function whenIs(time: NonNullable<Timed['start']>): string {
-  const hour = time.date ? {} : ({ hour: '2-digit', minute: '2-digit' } as const)
-  return momentOf(time).toLocaleString('en-GB', { weekday: 'short', day: 'numeric', month: 'short', ...hour })
+  const moment = momentOf(time)
+  const isFar = Math.abs(moment.getTime() - Date.now()) > HALF_A_YEAR_MS
+  return moment.toLocaleString('en-GB', {
+    weekday: 'short',
+    day: 'numeric',
+    month: 'short',
+    ...(isFar && { year: 'numeric' }),
+    ...(!time.date && { hour: '2-digit', minute: '2-digit' }),
+  })
 }
 
 /** The day and the hour in a description. Without a day, the event is one of the coming year. */

@@ -1,5 +1,6 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { inOwnWords } from '../readable.ts'
+import { labelOf } from './found.ts'
 import { onOwnClock, withOwnDays, withTimes } from './times.ts'
 
 const utc = (dateTime: string) => ({ dateTime, timeZone: 'UTC' })
@@ -164,4 +165,13 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
       end: '2027-01-04 11:00',
     })
   })
+})
+
+test('an event that moves into another year than one would think shows that', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-29T12:00:00Z') })
+  const moved = (date: string) =>
+    labelOf({ summary: 'Dentist', start: { date: '2026-12-30' } }, { start: { date } })
+  const told = [moved('2027-01-04'), moved('2026-01-04')]
+  vi.useRealTimers()
+  expect(told).toEqual(['Dentist (Wed 30 Dec → Mon 4 Jan)', 'Dentist (Wed 30 Dec → Sun, 4 Jan 2026)'])
 })
