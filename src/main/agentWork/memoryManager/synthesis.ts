@@ -11,7 +11,7 @@ import {
 import { getAppPref, normalizeLineEndings, setAppPref } from '../../frame/storage/index.ts'
 import { asOutsideText, clip } from '../../frame/text/index.ts'
 import { keptFromSome, shownTogether } from '../../models/asking/index.ts'
-import { readGlobalMemory, writeGlobalMemory } from '../../records/agents/index.ts'
+import { readGlobalMemory, withOwnTime, writeGlobalMemory } from '../../records/agents/index.ts'
 import { listAnomalyFlags } from '../../records/trust/index.ts'
 import { askModel, CALLER } from './ask.ts'
 import { entriesOf, isFlagged } from './entries.ts'
@@ -131,7 +131,7 @@ function newestEntries(agents: readonly Agent[]): Log[] {
     .map(({ agent, entries }) => ({ agent, entries: entries.filter(entry => newest.has(entry)) }))
     .filter(({ entries }) => entries.length > 0)
     .map(({ agent, entries }) => {
-      const told = entries.map(({ text }) => clip(text, MAX_LENGTH)).join('\n---\n')
+      const told = entries.map(({ text }) => clip(withOwnTime(text), MAX_LENGTH)).join('\n---\n')
       return { agent, text: `## ${agent.name} (${agent.id})\n${told}` }
     })
 }

@@ -72,6 +72,17 @@ test('of the notes on its own work only the newest go into the prompt, and those
   expect(workFor('another')).toBeNull()
 })
 
+test('what an agent did in the evening is today’s work in America, too', () => {
+  const ada = hire()
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-30T01:05:00Z') })
+  vi.stubEnv('TZ', 'America/Los_Angeles')
+  logWork(ada, 'Sum up')
+  const { prompt } = buildAgentContext(ada, 'task')
+  vi.unstubAllEnvs()
+  vi.useRealTimers()
+  expect(prompt).toContain('Date: 2026-12-29 17:05\nTask: "Sum up"')
+})
+
 test('what was noted again and again is told once, and of the rest the newest that fits; the file keeps all', () => {
   const ada = hire()
   const correction = (day: number, what: string) =>

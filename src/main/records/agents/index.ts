@@ -12,7 +12,7 @@ export {
 export { agentFolderPath } from './folder.ts'
 export { GLOBAL_MEMORY_PATH, readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 export { promoteToKnowledge } from './knowledge.ts'
-export { withNewestEntries } from './newestEntries.ts'
+export { withNewestEntries, withOwnTime } from './newestEntries.ts'
 export { contentBeyondScaffold } from './ownContent.ts'
 export { scaffoldAgentFolder } from './scaffold.ts'
 export {

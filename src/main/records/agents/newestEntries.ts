@@ -1,3 +1,5 @@
+import { localMinute } from '../../frame/text/index.ts'
+
 /** How much finished work a prompt tells of. Steps that run every day would otherwise fill it. */
 const WORK_SHOWN = 10
 
@@ -33,5 +35,15 @@ export function withNewestEntries(text: string, { room, projectId = null }: Want
     shown.add(index)
     left -= size
   }
-  return text.replace(ENTRY, (entry, ...more) => (shown.has(more.at(-2)) ? entry : '')).trimEnd()
+  return text.replace(ENTRY, (entry, ...more) => (shown.has(more.at(-2)) ? withOwnTime(entry) : '')).trimEnd()
 }
+
+/**
+ * An entry with its time by the user's clock, as models tell it. Files have that of Greenwich, where an evening's work in America
+ * is tomorrow's.
+ */
+export const withOwnTime = (entry: string): string =>
+  entry.replace(/^Date: (\d{4}-\S+Z)$/m, (date, written) => {
+    const time = new Date(written)
+    return Number.isNaN(time.getTime()) ? date : `Date: ${localMinute(time)}`
+  })
