@@ -31,6 +31,11 @@ test.each([
     { summary: 'ann@example.org', defaultReminders: [], items: [event] },
     'Supplier call | start 2026-12-25, status confirmed, creator ann@example.org',
   ],
+  [
+    'whole days with the last of them',
+    { summary: 'Away', start: { date: '2026-12-24' }, end: { date: '2026-12-27', lastDay: '2026-12-26' } },
+    'Away | start 2026-12-24, end 2026-12-26',
+  ],
   ['a mail without its markup', { value: [mail] }, 'Hello | from Bob, body preview Dear Ann'],
   ['a title deep within', { object: 'list', results: [page], has_more: false }, 'The "new" prices | '],
   ['an issue with its labels', { title: 'Lamp', labels: [{ name: 'bug' }] }, 'Lamp | labels bug'],

@@ -116,7 +116,9 @@ function inWords(value: unknown): string {
   if (value === true) return 'yes'
   if (Array.isArray(value)) return value.map(inWords).filter(Boolean).join(', ')
   if (!isFields(value)) return ''
-  const named = ['displayName', 'name', 'login', 'email', 'dateTime', 'date'].find(name => value[name])
+  const named = ['displayName', 'name', 'login', 'email', 'dateTime', 'lastDay', 'date'].find(
+    name => value[name],
+  )
   if (named) return inWords(value[named])
   const parts = Object.entries(value)
     .filter(([name]) => !TECHNICAL.test(name))
