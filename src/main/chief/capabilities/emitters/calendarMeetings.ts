@@ -23,7 +23,7 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
   console.log(
     `[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${calendars.length} calendar(s), ${unread.length} unread`,
   )
-  const content = [...unread.map(missing), inWords(meetings)].join('\n')
+  const content = [...unread.map(missing), inWords(meetings, label)].join('\n')
   return { range: label, calendars, content }
 }
 
@@ -36,8 +36,9 @@ const NOT_CONNECTED =
 /** The longest list. The model would only get the beginning of a longer result. */
 const MOST_CHARS = 20_000
 
-function inWords(meetings: readonly CalendarMeeting[]): string {
-  if (meetings.length === 0) return 'No meetings.'
+function inWords(meetings: readonly CalendarMeeting[], days: string): string {
+  // In December, a model can look for “4 January” in the old year. It would tell the user that they are free.
+  if (meetings.length === 0) return `No meetings. Days that were read: ${days}.`
   const lines: string[] = []
   let length = 0
   for (const meeting of meetings) {
@@ -59,9 +60,12 @@ function lineOf(meeting: CalendarMeeting): string {
   const { startsAt, endsAt, title, mode, appId, meetingUrl, eventId, people = [], place = '' } = meeting
   const start = new Date(startsAt)
   const weekday = start.toLocaleDateString('en', { weekday: 'long' })
-  const time = isWholeDay(meeting) ? ' (whole days)' : ''
+  const end = new Date(endsAt)
+  // They end as the next day begins, and a holiday to the 8th would be told to the 9th.
+  const lastDay = localMinute(new Date(end.getTime() - 60_000)).slice(0, 10)
+  const time = isWholeDay(meeting) ? ` (whole days, the last one ${lastDay})` : ''
   return [
-    `${weekday}, ${localMinute(start)} to ${localMinute(new Date(endsAt))}${time}`,
+    `${weekday}, ${localMinute(start)} to ${localMinute(end)}${time}`,
     clip(oneLine(title), 200),
     [mode, appId, meetingUrl].filter(Boolean).join(', '),
     people.length > 0 && `with ${clip(oneLine(people.join(', ')), MOST_PEOPLE)}`,
