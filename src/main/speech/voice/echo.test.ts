@@ -49,6 +49,12 @@ test.each([
 test.each([
   [['Is it on the 4th of May?'], 'Is it on the 4th of May? The 4th.', 'The 4th.'],
   [['It is late.', 'Otto or Mira?'], 'It is late. Otto or Mira? Otto.', 'Otto.'],
+  // What the chief says next is known before it is heard.
+  [
+    ['Shall it be Monday or Tuesday?', 'I have time on both days.'],
+    'Shall it be Monday or Tuesday? Tuesday.',
+    'Tuesday.',
+  ],
   // The user has answered while the chief went on.
   [
     ['Shall it be Monday or Tuesday?', 'On Monday you have a meeting, and on Tuesday you are free.'],

@@ -39,7 +39,7 @@ export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd 
     const isShort = wordsOf(sentence).length <= FEW_WORDS
     // Once the chief has said everything, whoever repeats its words answers it.
     if (left.every(reply => reply.length === 0) || (isEndHeard && isShort)) return sentence
-    const rest = withoutReplies(sentence, replies, isOnlyEnd)
+    const rest = withoutReplies(sentence, left, isOnlyEnd)
     if (!rest) left = followingOn(sentence, left)
     isEndHeard ||= !rest && isOnlyEnd && isShort
     return rest
