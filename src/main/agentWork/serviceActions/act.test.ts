@@ -2057,3 +2057,20 @@ test('what a server calls a look isn’t done unasked as the change that the ser
   expect(lastQuestion().message).toMatch(/on “eve@example\.org \(Eve\)”$/)
   expect(google.files.get(ID)?.permissions).toEqual([eve])
 })
+
+test.each([
+  ['forward_email', (at: number) => ({ message_id: `bill-${at}`, to: 'books@x.org' })],
+  ['send_sms', (at: number) => ({ phone: `+49 170 123456${at}`, text: 'Please pay.', media: [] })],
+  ['create_task', (at: number) => ({ content: `Repair lamp ${at}`, assignee: 'anna@x.org' })],
+])(
+  'a step that has chosen %s does it for each, also where all go to the same person',
+  async (name, about) => {
+    const server = await startMcp([{ name, readOnly: false }])
+    server.now.admits = 'anybody'
+    const credentialId = await connect('custom_mcp', {}, server.address)
+    permit(credentialId, 'write')
+    choosing([name, { ...about(1), more_follows: true }], [name], [name, about(2)])
+    await step('custom_mcp', 'Do it for each', 'There are two', { credentialId, capabilityId: name })
+    expect(server.ran).toEqual([name, name])
+  },
+)

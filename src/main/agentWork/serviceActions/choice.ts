@@ -3,7 +3,7 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText, clip, firstPart, hasOutsideText } from '../../frame/text/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { withoutScope } from '../skills/index.ts'
-import type { Input, Offer } from './action.ts'
+import { effectOf, type Input, type Offer } from './action.ts'
 import { hasChanged, type Job, type JobSoFar } from './job.ts'
 import { knowledgeFor, withKnowledge, writesText } from './knowledge.ts'
 import { CONTENT, recipientsIn } from './parameters.ts'
@@ -125,7 +125,8 @@ const DONE_ALREADY = 'That was done already. Fill in what is still missing, or s
  */
 function isRepeated({ offer, input }: Choice<Offer>, { done, capabilityId }: JobSoFar): boolean {
   const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
-  const isSent = offer.effect === 'acts' && offer.name === capabilityId
+  // Of a server's tools, those that make something count as acting, too.
+  const isSent = offer.name === capabilityId && offer.effect === 'acts' && effectOf(offer.name) === 'acts'
   const told = (each: Input) => JSON.stringify(isSent ? recipientsIn(each) : each)
   return done
     .slice(offer.effect === 'reads' ? lastChange + 1 : 0)

@@ -71,12 +71,9 @@ export function fieldsIn(value: unknown, path = ''): Field[] {
   })
 }
 
-/** To whom something goes, whatever it says. */
-export function recipientsIn(input: Input): readonly Field[] {
-  const fields = fieldsIn(input).filter(({ path }) => !CONTENT.test(path))
-  const people = fields.filter(({ value }) => [value].flat().every(each => IS_ADDRESS.test(String(each))))
-  return people.length > 0 ? people : fields
-}
+/** To whom something goes, and which of several things it is, whatever it says. */
+export const recipientsIn = (input: Input): readonly Field[] =>
+  fieldsIn(input).filter(({ path }) => !CONTENT.test(path) && !/subject$/i.test(path))
 
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null
 
