@@ -16,6 +16,9 @@ import { callWindowIn, scanWindows } from './call/index.ts'
 /** The user may open the call before it begins. From this long before the start, they are then offered to record it. */
 const JOIN_CARD_EARLY_MS = 120_000
 
+/** After so long, a meeting no longer begins. */
+const LATE_MS = 120_000
+
 /** The offers that the chat shows, or will show as soon as it is open. */
 const cards = new Map<string, JoinCard>()
 
@@ -73,9 +76,12 @@ function tell(due: readonly JoinCard[]): void {
     // By then the user is in the call's own application, and the chat lies behind that.
     if (isNew) {
       const start = new Date(card.startsAt)
-      const time = start.getTime() > Date.now() ? ` at ${localMinute(start).slice(-5)}` : ''
+      const inMs = start.getTime() - Date.now()
+      const time = inMs > 0 ? ` at ${localMinute(start).slice(-5)}` : ''
+      // The computer may have been asleep, or DuvevOV closed.
+      const told = inMs < -LATE_MS ? 'has begun' : `begins${time}`
       showNotification({
-        title: `“${clipLine(card.title, 80)}” begins${time}`,
+        title: `“${clipLine(card.title, 80)}” ${told}`,
         body: 'Open DuvevOV to have it recorded.',
       })
     }
