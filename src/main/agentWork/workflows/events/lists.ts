@@ -1,6 +1,6 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import type { Item } from '../../../services/connections/index.ts'
-import { asUsersRead, untilTold } from '../../serviceActions/index.ts'
+import { untilTold } from '../../serviceActions/index.ts'
 import {
   beginWatch,
   getWatch,
@@ -28,6 +28,8 @@ export interface WatchedList {
   readonly productId: string
   /** The beginning of the log's line. */
   readonly fired: string
+  /** An entry as the run reads it. Without this, it does so as the service has given it. */
+  readonly told?: (item: unknown) => unknown
 }
 
 /** Identifies a list. If one of these values changes, it is another list. */
@@ -55,7 +57,7 @@ export function newSince(list: WatchedList): Date {
 
 /** Starts runs for what is new. What the list held when the workflow began to watch it starts nothing. */
 export async function startForNew(list: WatchedList, items: readonly Item[], checkedAt: Date): Promise<void> {
-  const { workflow, name, fired } = list
+  const { workflow, name, fired, told = item => item } = list
   const source = sourceOf(list)
   const idField = idFieldOf(workflow)
   const byId = new Map(
@@ -87,7 +89,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     workflow,
     found.map(id => ({
       id,
-      context: `New ${name} event:\n${JSON.stringify(asUsersRead(byId.get(id)), null, 2)}`,
+      context: `New ${name} event:\n${JSON.stringify(told(byId.get(id)), null, 2)}`,
       source: name,
       subject: `${name}: ${id}`,
       fired,

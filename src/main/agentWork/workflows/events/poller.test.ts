@@ -486,9 +486,10 @@ test('a list that its server was too busy to give as the watch began starts noth
   const set = await request('workflow:setExternalTrigger', id, account, config)
   isBusy = false
   await poll()
-  issues.push({ id: 'i3' })
+  const due = '2026-12-30T09:00:00Z'
+  issues.push({ id: 'i3', due })
   await poll()
-  expect(contexts(id)).toEqual([expect.stringContaining('i3')])
+  expect(contexts(id)).toEqual([expect.stringMatching(`i3[^]*"${due}"`)])
   expect(set.error).toContain('ratelimited')
 })
 

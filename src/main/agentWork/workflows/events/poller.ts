@@ -8,6 +8,7 @@ import {
   readNews,
   updatePlatformValidity,
 } from '../../../services/connections/index.ts'
+import { asUsersRead } from '../../serviceActions/index.ts'
 import { reportStopped } from '../stopped.ts'
 import { endWatches, isWatching } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
@@ -118,7 +119,8 @@ async function watchCapability({ id }: PlatformCredential, workflow: Workflow): 
       `“${workflow.name}” watches nothing that can be read. Choose another trigger tool.`,
     )
   }
-  const list = { workflow, name, productId, fired: 'REST trigger fired' }
+  // What an MCP server gives stays as it is: a step may hand it back to one, which needs the offset of a time.
+  const list = { workflow, name, productId, fired: 'REST trigger fired', told: asUsersRead }
   const checkedAt = new Date()
   await startForNew(list, await readNews(id, capability, newSince(list)), checkedAt)
 }
