@@ -57,8 +57,9 @@ export function calledIn({
 }
 
 const ADDS = /^(add|append|copy|create|draft|import|insert|quick|upload)$/
+const SENDS = /^(comment|forward|invite|post|publish|reply|send|share)$/
 /** Whom a file or a calendar is shared with is called a permission there, or an entry of its ACL. */
-const SENDS = /^(acl|comment|forward|invite|permissions?|post|publish|reply|send|share)$/
+const SHARED = /^(acl|permissions?)$/
 const ACTS = /^(label|unlabel)$/
 const OVERWRITES =
   /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
@@ -82,7 +83,9 @@ export const saysOnlyOverwriting = (name: string): boolean => says(name, OVERWRI
 export function effectOf(name: string): Effect {
   if (says(name, OVERWRITES)) return 'overwrites'
   if (says(name, SENDS) || says(name, ACTS)) return 'acts'
-  return says(name, ADDS) ? 'adds' : 'overwrites'
+  // Others, such as `revoke_permission`, can take one away.
+  if (!says(name, ADDS)) return 'overwrites'
+  return says(name, SHARED) ? 'acts' : 'adds'
 }
 
 /**
@@ -93,6 +96,6 @@ export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
   const { readOnlyHint, destructiveHint } = annotations
   if (readOnlyHint === true) return 'reads'
   if (destructiveHint === true) return 'overwrites'
-  if (destructiveHint === false) return says(name, SENDS) ? 'acts' : 'adds'
+  if (destructiveHint === false) return says(name, SENDS) || says(name, SHARED) ? 'acts' : 'adds'
   return effectOf(name) === 'overwrites' ? 'overwrites' : 'acts'
 }
