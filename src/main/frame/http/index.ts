@@ -3,7 +3,7 @@ import { sendChange } from './changes.ts'
 import { proxyFor } from './wayOut.ts'
 
 export { countingChanges, discountChange, type SentChanges } from './changes.ts'
-export { isBlockedAddress } from './near.ts'
+export { isBlockedAddress, isNear } from './near.ts'
 export { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 
 export interface Outgoing {

@@ -13,7 +13,7 @@ await import('../../frame/storage/testing.ts')
 const { appLogPath, db, installMainConsoleTee } = await import('../../frame/storage/index.ts')
 const { listEvents } = await import('../../frame/events/index.ts')
 const { getApiKey } = await import('../keys/index.ts')
-const { listProviders } = await import('../providers/index.ts')
+const { addProvider, listProviders } = await import('../providers/index.ts')
 const { providerRegistry, registerProviderHandlers } = await import('./index.ts')
 registerProviderHandlers()
 
@@ -225,3 +225,11 @@ function readHome(): string {
     .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
     .join('\n')
 }
+
+test('in a workspace from elsewhere, models are still asked in the user’s own network, and nowhere else', () => {
+  const local = { vendor: 'ollama', name: 'Mine', type: 'local', defaultModel: '', enabled: true } as const
+  const near = 'http://192.168.1.7:11434'
+  for (const baseUrl of [near, 'http://192.168.1.7.eve.example']) addProvider({ ...local, baseUrl })
+  providerRegistry.resetAddresses()
+  expect(listProviders().map(({ baseUrl }) => baseUrl)).toEqual([near, vendors.addresses.ollama])
+})

@@ -1,5 +1,6 @@
 import type { ProviderConfig, ProviderVendor } from '../../../contract/index.ts'
 import { VENDORS } from '../../../contract/vendors.ts'
+import { isNear } from '../../frame/http/index.ts'
 import { getApiKey } from '../keys/index.ts'
 import { ANTHROPIC_VENDORS, correctTypes, listProviders, updateProvider } from '../providers/index.ts'
 import {
@@ -61,11 +62,12 @@ export class ProviderRegistry {
 
   /**
    * Has each vendor asked at its own address again. A backup can come from somebody else, and the user's key would go
-   * wherever that names.
+   * wherever that names. Models that run in the user's own network stay where they are.
    */
   resetAddresses(): void {
     for (const { id, vendor, baseUrl } of listProviders()) {
       const own = PROVIDER_BASE_URLS[vendor] ?? null
+      if (VENDORS[vendor]?.local && isNear(URL.parse(baseUrl ?? '')?.hostname ?? '')) continue
       if (VENDORS[vendor]?.address && baseUrl !== own) updateProvider(id, { baseUrl: own })
     }
   }
