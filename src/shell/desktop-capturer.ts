@@ -1,6 +1,5 @@
-import { execFile } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
-import { promisify } from 'node:util'
 import type { DesktopCapturer, DesktopCapturerSource } from 'electron'
 import { platform } from './host.ts'
 import { pictureOf } from './native-image.ts'
@@ -23,14 +22,32 @@ async function photograph(order: readonly number[]): Promise<Bitmap> {
   try {
     if (platform !== 'linux' || !process.env.DISPLAY) throw new Error('No display')
     const camera = fileURLToPath(new URL('camera.ts', import.meta.url))
-    const { stdout } = await promisify(execFile)(process.execPath, [camera, ...order.map(String)], {
-      encoding: 'buffer',
-      maxBuffer: 500_000_000,
+    const { stdout } = spawn(process.execPath, [camera, ...order.map(String)], {
+      stdio: ['ignore', 'pipe', 'ignore'],
       timeout: 10_000,
     })
-    return { width: stdout.readUInt32BE(0), height: stdout.readUInt32BE(4), data: stdout.subarray(8) }
+    return await bitmapIn(stdout)
   } catch {
     // This is a plain text and no error, as in Electron.
     throw 'Failed to get sources.'
   }
+}
+
+/** Each piece is put in its place as it comes. To join those of a large screen at the end would hold everything up. */
+async function bitmapIn(output: AsyncIterable<Buffer>): Promise<Bitmap> {
+  let bitmap: Bitmap | undefined
+  let filled = 0
+  for await (const piece of output) {
+    const header = bitmap ? 0 : 8
+    bitmap ??= emptyBitmap(piece.readUInt32BE(0), piece.readUInt32BE(4))
+    filled += piece.copy(bitmap.data, filled, header)
+  }
+  if (!bitmap || filled < bitmap.data.length) throw new Error('The picture is incomplete')
+  return bitmap
+}
+
+function emptyBitmap(width: number, height: number): Bitmap {
+  const size = width * height * 4
+  // With a limit, the system gives it piece by piece, too, as it is filled.
+  return { width, height, data: Buffer.from(new SharedArrayBuffer(size, { maxByteLength: size })) }
 }

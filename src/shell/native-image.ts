@@ -40,7 +40,11 @@ function picture(
   return {
     toPNG: png,
     toDataURL: () => `data:image/png;base64,${png().toString('base64')}`,
-    toBitmap: () => Buffer.from(bitmap().data),
+    toBitmap() {
+      const { data } = bitmap()
+      // A whole screen lies in memory that threads share. A copy of it would hold every window up.
+      return data.buffer instanceof SharedArrayBuffer ? data : Buffer.from(data)
+    },
     getSize: () => ({ width, height }),
     isEmpty: () => width === 0,
     resize(wanted) {

@@ -1,4 +1,4 @@
-import { isMainThread, parentPort, Worker } from 'node:worker_threads'
+import { isMainThread, isMarkedAsUntransferable, parentPort, Worker } from 'node:worker_threads'
 import type { WorkspaceProgress } from '../../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { copyWorkspace } from './copyWorkspace.ts'
@@ -67,8 +67,15 @@ export function runInThread(call: Call, report: (progress: WorkspaceProgress) =>
     })
     thread.on('error', reject)
     thread.on('exit', () => reject(new Error(`The thread for ${call.name} ended early.`)))
-    thread.postMessage(call)
+    thread.postMessage(call, handedOver(call))
   })
+}
+
+/** The pixels of a large screen aren't copied once more, for which a window would have to wait. */
+function handedOver({ name, order }: Call): ArrayBuffer[] {
+  if (name !== 'writePicture') return []
+  const { buffer } = (order as Order<'writePicture'>).data
+  return buffer instanceof ArrayBuffer && !isMarkedAsUntransferable(buffer) ? [buffer] : []
 }
 
 function threadFor({ name }: Call): Worker {

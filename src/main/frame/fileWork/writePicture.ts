@@ -11,16 +11,13 @@ interface Picture {
 
 /** Writes a picture as a PNG file. */
 export function writePicture({ path, width, height, data }: Picture): void {
-  // In the file, red comes first.
+  const picture = new PNG({ width, height })
+  // In the file, red comes first. The pixels given can be those of a picture that is still in use.
   for (let at = 0; at < data.length; at += 4) {
-    const blue = data[at] as number
-    data[at] = data[at + 2] as number
-    data[at + 2] = blue
+    picture.data[at] = data[at + 2] as number
+    picture.data[at + 1] = data[at + 1] as number
+    picture.data[at + 2] = data[at] as number
+    picture.data[at + 3] = data[at + 3] as number
   }
-  const picture = Object.assign(new PNG(), {
-    width,
-    height,
-    data: Buffer.from(data.buffer, data.byteOffset, data.byteLength),
-  })
   writeFileSync(path, PNG.sync.write(picture, { deflateLevel: 3, filterType: 0 }))
 }
