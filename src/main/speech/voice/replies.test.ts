@@ -206,6 +206,18 @@ test('who interrupts a reply may use its words, and who began before its echo wa
   dispatch({ type: 'doorClose' })
 })
 
+/** Opens the conversation, and answers what is sent as the user's words from then on. */
+async function converse(): Promise<readonly unknown[]> {
+  const told: unknown[] = []
+  Object.assign(page, {
+    send: (channel: string, details: { text?: string }) =>
+      channel === 'conversation:say' && told.push(details.text),
+  })
+  await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: false })
+  dispatch({ type: 'doorOpen' })
+  return told
+}
+
 test.each<
   readonly [what: string, said: readonly (readonly [heardMs: number, words: string])[], told: string[]]
 >([
@@ -221,13 +233,7 @@ test.each<
     ['Tuesday.', 'Monday.'],
   ],
 ])('an answer in the words of Kaelo’s question: %s', async (_what, said, expected) => {
-  const told: unknown[] = []
-  Object.assign(page, {
-    send: (channel: string, details: { text?: string }) =>
-      channel === 'conversation:say' && told.push(details.text),
-  })
-  await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: false })
-  dispatch({ type: 'doorOpen' })
+  const told = await converse()
   for (const [heardMs, words] of said) {
     const id = await start()
     await request('voice:speakStreamText', id, 'Shall it be Monday or Tuesday? ')
@@ -248,13 +254,7 @@ test.each<
 })
 
 test('a microphone that hears Kaelo doesn’t send the first of its short sentences as an answer', async () => {
-  const told: unknown[] = []
-  Object.assign(page, {
-    send: (channel: string, details: { text?: string }) =>
-      channel === 'conversation:say' && told.push(details.text),
-  })
-  await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: false })
-  dispatch({ type: 'doorOpen' })
+  const told = await converse()
   for (const [reply, ms] of [
     ['What is it called?', 1200],
     ['Sure. Shall I delete it?', 500],

@@ -180,7 +180,8 @@ test('what workflows add to the calendar that they watch starts each of them onc
   ])
 })
 
-test('a row that a workflow adds to its own sheet starts nothing; the same one typed by somebody does', async () => {
+/** A workflow that adds the tax, as written here, to the sheet whose new rows start it. */
+async function watchOrders(tax: number | string) {
   google.files.set(SHEET, { name: 'Orders' })
   google.spreadsheets.set(SHEET, { Orders: [['What', 'Price']] })
   const runs = await watch(
@@ -189,9 +190,13 @@ test('a row that a workflow adds to its own sheet starts nothing; the same one t
     { platformId: 'google_sheets', capabilityId: 'spreadsheets.values.append' },
   )
   vendors.ollama.always(
-    taking('spreadsheets.values.append', { spreadsheetId: SHEET, values: [['VAT', 1.9]] }),
+    taking('spreadsheets.values.append', { spreadsheetId: SHEET, values: [['VAT', tax]] }),
   )
-  const rows = () => google.spreadsheets.get(SHEET)?.Orders ?? []
+  return { runs, rows: () => google.spreadsheets.get(SHEET)?.Orders ?? [] }
+}
+
+test('a row that a workflow adds to its own sheet starts nothing; the same one typed by somebody does', async () => {
+  const { runs, rows } = await watchOrders(1.9)
   rows().push(['Lamp', '10'])
   await look()
   expect([runs(), rows().length]).toEqual([['completed'], 3])
@@ -201,17 +206,7 @@ test('a row that a workflow adds to its own sheet starts nothing; the same one t
 })
 
 test('a row that a workflow adds is its own, even if a formula in it changes', async () => {
-  google.files.set(SHEET, { name: 'Orders' })
-  google.spreadsheets.set(SHEET, { Orders: [['What', 'Price']] })
-  const runs = await watch(
-    atGoogle,
-    { triggerType: 'sheets_row_added', spreadsheetId: SHEET },
-    { platformId: 'google_sheets', capabilityId: 'spreadsheets.values.append' },
-  )
-  vendors.ollama.always(
-    taking('spreadsheets.values.append', { spreadsheetId: SHEET, values: [['VAT', 'Loading…']] }),
-  )
-  const rows = () => google.spreadsheets.get(SHEET)?.Orders ?? []
+  const { runs, rows } = await watchOrders('Loading…')
   rows().push(['Lamp', '10'])
   for (let time = 0; time < 3; time++) {
     await request('workflow:pollNow')
