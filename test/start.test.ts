@@ -137,9 +137,11 @@ story(
     const [root, away] = [home.inside('DuvevOV'), home.inside('away')]
     const app = await start({ home })
     const main = await app.window()
+    await main.page.evaluate(() => window.tavik.governance.computerUse.setEnabled(true))
     renameSync(root, away)
     mkdirSync(root)
     await main.show('memory')
+    await main.page.evaluate(() => window.tavik.control.captureDesktop().catch(() => {}))
     await app.quit()
 
     expect(home.listing('DuvevOV')).not.toContain('workspace')

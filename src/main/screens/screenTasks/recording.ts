@@ -1,8 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getControlConfig } from '../../frame/settings/index.ts'
-import { db, withPatience } from '../../frame/storage/index.ts'
+import { db, makeFolder, withPatience } from '../../frame/storage/index.ts'
 import { getRecordingSession, RECORDINGS_DIR, writeRecordingSession } from '../singleActions/index.ts'
 
 /** A folder for each task. */
@@ -16,7 +16,7 @@ export function saveScreenshot(
   moment?: number,
 ): string {
   const folder = join(CU_SHOTS_DIR, taskId)
-  mkdirSync(folder, { recursive: true })
+  for (const each of [RECORDINGS_DIR, CU_SHOTS_DIR, folder]) makeFolder(each)
   const name = `iter-${String(iterationN).padStart(3, '0')}${moment ? `_${moment}` : ''}.png`
   const path = join(folder, name)
   writeFileSync(path, Buffer.from(screenshotB64, 'base64'))
