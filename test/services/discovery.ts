@@ -311,7 +311,19 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
   },
   '/meet/$discovery/rest?version=v2': {
     baseUrl: 'https://meet.googleapis.com/',
+    schemas: { Space: { type: 'object', properties: { name: {}, config: { type: 'object' } } } },
     resources: {
+      spaces: {
+        methods: {
+          get: { path: 'v2/{+name}', parameters: { name: { location: 'path' } } },
+          patch: {
+            httpMethod: 'PATCH',
+            path: 'v2/{+name}',
+            parameters: { name: { location: 'path' } },
+            request: { $ref: 'Space' },
+          },
+        },
+      },
       conferenceRecords: {
         methods: {
           get: {

@@ -87,7 +87,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const { conferenceData, ...others } = timed
       const whatChanges = present?.conferenceData && conferenceData ? others : timed
       const settledNow =
-        httpMethod === 'PATCH' ? withoutStanding(whatChanges, properties, present) : whatChanges
+        httpMethod === 'PATCH' ? withoutStanding(whatChanges, capability, present) : whatChanges
       requireFirstDate(timed, present)
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...settledNow }
@@ -143,16 +143,19 @@ function withoutBlanks(input: Input, changeable: object): Input {
  * Without what stands there just so. Some models give back the whole event that they have read: the question would be full of
  * it, a colleague's change since then undone, and Google refuses some of it. Times belong together, and lists are looked at later.
  */
-function withoutStanding(input: Input, changeable: object, present: object = {}): Input {
+function withoutStanding(input: Input, { pathParams, bodySchema }: Capability, present: object = {}): Input {
   const standing = onOwnClock(present) as Input
+  // The name of a room in Google Meet is one of its fields, and its address.
+  const canChange = (name: string) =>
+    name in (bodySchema?.properties ?? {}) && !pathParams.some(param => param.name === name)
   const isSame = ([name, given]: readonly [string, unknown]) =>
-    name in changeable &&
+    canChange(name) &&
     !['start', 'end', 'isAllDay'].includes(name) &&
     !Array.isArray(given) &&
     JSON.stringify(given) === JSON.stringify(standing[name])
   const left = Object.entries(input).filter(field => !isSame(field))
   // What is there already can be all that is wanted.
-  return left.some(([name]) => name in changeable) ? Object.fromEntries(left) : input
+  return left.some(([name]) => canChange(name)) ? Object.fromEntries(left) : input
 }
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */

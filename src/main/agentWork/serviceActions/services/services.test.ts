@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { DISCOVERY } from '../../../../../test/services/discovery.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
 import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
 import { serve } from '../../../../../test/services/serve.ts'
@@ -44,9 +45,13 @@ const github = await serve(({ url }) => {
   const [size, page] = [Number(query.get('per_page') ?? 30), Number(query.get('page') ?? 1)]
   return Response.json(issues.slice((page - 1) * size, page * size))
 })
+const ROOM = { name: 'spaces/jQCFfuBOdN5z', config: { accessType: 'TRUSTED' } }
+const meet = await serve(({ url }) =>
+  Response.json(url.includes('$discovery') ? DISCOVERY['/meet/$discovery/rest?version=v2'] : ROOM),
+)
 const microsoft = await startMicrosoft()
 const google = await startGoogle()
-replaceAddresses({ ...google.addresses, ...microsoft.addresses, github, stripe })
+replaceAddresses({ ...google.addresses, ...microsoft.addresses, 'google-meet': meet, github, stripe })
 await import('../../../frame/storage/testing.ts')
 const { serviceOf } = await import('./index.ts')
 const { whenNotTooSoon } = await import('../../../services/connections/index.ts')
@@ -105,6 +110,13 @@ test('a formula that was handed over stays a text where a step writes several ce
   await operations.find(each => each.name === name)?.run(token, input, true)
   expect(google.spreadsheets.get('s1')).toEqual({ Sales: [['=IMPORTXML("x")']] })
   google.spreadsheets.clear()
+})
+
+test('a room in Google Meet changes, though its name is its address and one of its fields', async () => {
+  const { operations } = await serviceOf('google_meet')
+  const input = { name: ROOM.name, config: { accessType: 'OPEN' } }
+  const change = operations.find(({ name }) => name === 'spaces.patch')
+  expect(await change?.prepare?.('token', input)).toMatchObject({ input, present: ROOM })
 })
 
 test('taxes have the currency of their invoice, and counts have none', async () => {
