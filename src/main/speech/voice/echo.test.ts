@@ -49,6 +49,8 @@ test.each([
 test.each([
   [['Is it on the 4th of May?'], 'Is it on the 4th of May? The 4th.', 'The 4th.'],
   [['It is late.', 'Otto or Mira?'], 'It is late. Otto or Mira? Otto.', 'Otto.'],
+  [['Done. Monday or Tuesday?'], 'Done. Monday or Tuesday? Tuesday.', 'Tuesday.'],
+  [['Monday? Or Tuesday? Monday is free.'], 'Monday? Or Tuesday? Monday. Monday is free.', ''],
   // What the chief says next is known before it is heard.
   [
     ['Shall it be Monday or Tuesday?', 'I have time on both days.'],

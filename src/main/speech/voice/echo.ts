@@ -32,6 +32,7 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
  */
 export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
   const replies = spoken.map(wordsOf)
+  const ends = sentenceEnds(spoken)
   let left: readonly (readonly string[])[] = replies
   /** The chief says its last words once. */
   let isEndHeard = false
@@ -40,23 +41,35 @@ export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd 
     // Once the chief has said everything, whoever repeats its words answers it.
     if (left.every(reply => reply.length === 0) || (isEndHeard && isShort)) return sentence
     const rest = withoutReplies(sentence, left, isOnlyEnd)
-    if (!rest) left = followingOn(sentence, left)
+    if (!rest) left = followingOn(sentence, left, ends)
     isEndHeard ||= !rest && isOnlyEnd && isShort
     return rest
   })
   return own.filter(Boolean).join(' ') || callAmong(heard, replies)
 }
 
+/** How many words the chief still has to say as each of its sentences ends. */
+function sentenceEnds(spoken: readonly string[]): ReadonlySet<number> {
+  const ends = new Set([0])
+  let ahead = 0
+  for (const sentence of spoken.flatMap(splitSentences).toReversed()) {
+    ahead += wordsOf(sentence).length
+    ends.add(ahead)
+  }
+  return ends
+}
+
 /** What the chief says after an echo. It can end a reply with words that it has said already, so the first place counts. */
-function followingOn(echo: string, replies: readonly (readonly string[])[]) {
+function followingOn(echo: string, replies: readonly (readonly string[])[], ends: ReadonlySet<number>) {
   const words = wordsOf(echo)
   const end = words.slice(-FEW_WORDS)
   for (const [index, reply] of replies.entries()) {
     const place = reply.findIndex((_word, at) => end.every((word, next) => word === reply[at + next]))
     if (place < 0) continue
-    // A few words out of a sentence can be the user's, said while the chief goes on.
-    if (words.length <= FEW_WORDS && words.length < reply.length) return replies
-    return [reply.slice(place + end.length), ...replies.slice(index + 1)]
+    const left = [reply.slice(place + end.length), ...replies.slice(index + 1)]
+    // A few words can be the user's, said while the chief goes on, unless they are its whole next sentence.
+    const isNext = place === 0 && ends.has(left.flat().length)
+    return words.length > FEW_WORDS || isNext ? left : replies
   }
   return replies
 }
