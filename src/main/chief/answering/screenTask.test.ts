@@ -85,5 +85,6 @@ test('what the goal of a task on the screen quotes of an agent’s work is kept 
   expect(await request('cu:start', { ...task, goal: 'Answer Ann' })).toMatchObject({ ok: true })
   await say('How is it going now?')
   expect(JSON.stringify(openai.asked.at(-1)?.body)).toContain('- Answer Ann — ')
-  await request('chief:callOff', 'here')
+  // It may still say what the page wants, so elsewhere it doesn't pass for words of the chief's alone.
+  expect((await request('chief:callOff', 'here')).told).toMatchObject({ workOf: STRANGERS })
 }, 20_000)

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { ControlTarget, CuStartRequest, CuStartResult } from '../../../contract/index.ts'
-import { STRANGERS } from '../../../contract/workOf.ts'
 import { getPlatformAdapter, resolveAppTarget } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { getCuIterationCap, getCuModelId } from '../../frame/settings/index.ts'
@@ -36,12 +35,9 @@ export function stopAnyTask(): Pick<CuTaskSpec, 'goal' | 'workOf' | 'targetApp' 
   return { ...request, workOf: quotedIn(request) }
 }
 
-/**
- * The agents whose work a goal may quote. One that comes from no conversation is an agent's own practice. After a page was
- * read, the goal is still the chief's own wording: marked as strangers', no model would hear what is under way.
- */
+/** The agents whose work a goal may quote. One that comes from no conversation is an agent's own practice. */
 const quotedIn = ({ sessionId, agentId, goal }: CuStartRequest) =>
-  sessionId ? workOfGoal(sessionId, goal)?.replace(STRANGERS, '').trim() : agentId
+  sessionId ? workOfGoal(sessionId, goal) : agentId
 
 /** Answers as soon as the task is on its way, or says why it can't begin. */
 export async function startComputerUseTask(request: CuStartRequest): Promise<CuStartResult> {

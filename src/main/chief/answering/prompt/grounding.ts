@@ -1,7 +1,7 @@
 import { markOfWork } from '../../../../contract/naming.ts'
 import { workOfSkill } from '../../../../contract/skills.ts'
 import { requestOf, type Task, type TaskFilter } from '../../../../contract/tasks.ts'
-import { ANYBODY, marked, withQuotesMarked } from '../../../../contract/workOf.ts'
+import { ANYBODY, marked, STRANGERS, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import { getWorkflowRun, listNews, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
 import { learnersOf } from '../../../frame/events/index.ts'
@@ -258,7 +258,9 @@ function screenTask({ isNamed = () => true }: Reader): readonly string[] {
   const task = getActiveTaskInfo()
   if (!task || !isNamed(task.goal)) return []
   const goal = firstWords(task.goal, 80)
-  const told = task.workOf ? marked(task.workOf, goal) : goal
+  // After a page was read, this is still the chief's own wording: as strangers', no model would hear what is under way.
+  const workOf = task.workOf?.replace(STRANGERS, '').trim()
+  const told = workOf ? marked(workOf, goal) : goal
   return ['### Computer-use task under way', `- ${told} — ${stateOf(task)}`]
 }
 
