@@ -1874,6 +1874,24 @@ test('a model that always wants more sends one mail to each, in whatever words',
   expect(server.ran).toEqual(['send_email'])
 })
 
+test('of two things for one person, a step sends the first, and says so', async () => {
+  const server = await startMcp([{ name: 'send_email', readOnly: false }])
+  server.now.admits = 'anybody'
+  const credentialId = await connect('custom_mcp', {}, server.address)
+  const order = (at: number) => ({ to: 'store@x.org', subject: `Order ${at}`, body: `Pack order ${at}.` })
+  choosing(
+    ['send_email', { ...order(1), more_follows: true }],
+    ['send_email'],
+    ['send_email', order(2)],
+    ['answer_user'],
+  )
+  const { id: taskId } = createTask({ workspaceId, text: '', agentId: '', agentName: '', agentColor: '' })
+  const chosen = { credentialId, capabilityId: 'send_email', taskId }
+  await step('custom_mcp', 'Send the store each order', 'There are two', chosen)
+  expect(server.ran).toEqual(['send_email'])
+  expect(getTask(taskId)?.meta.cutOff).toContain('something else for the same recipient')
+})
+
 test('what was read is cut to what the model holds, and the task says so', async () => {
   google.documents.set(ID, { title: 'Novel', text: 'A lamp. '.repeat(20_000) })
   choosing(['documents.get', { documentId: ID }], ['answer_user'])

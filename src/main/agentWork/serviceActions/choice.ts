@@ -108,15 +108,19 @@ async function chooseNew<T extends Offer>(
   const isReading = offer.effect === 'reads'
   const others = isReading ? offers.filter(each => each !== offer) : offers
   const misfilled = isReading ? undefined : { name: offer.name, input, goesOn, why: DONE_ALREADY }
+  // The user may have wanted both, though the model now says that all is done.
+  const isAnother = !job.done.some(deed => JSON.stringify(deed.input) === JSON.stringify(input))
   try {
     const other = await chooseAny(others, { ...job, misfilled }, signal)
-    if (!other || !isRepeated(other, job)) return other
+    if (other ? !isRepeated(other, job) : !isAnother) return other
   } catch (error) {
     noneFits(error)
   }
-  throw unchosen('Model repeats itself', job)
+  throw unchosen('Model repeats itself', job, isAnother ? ONE_FOR_EACH : undefined)
 }
 
+const ONE_FOR_EACH =
+  'It had something else for the same recipient, who gets only one from each run. Have all of it put into one.'
 const DONE_ALREADY = 'That was done already. Fill in what is still missing, or say that all is done.'
 
 /**
