@@ -11,6 +11,12 @@ test.each([
   ['The offer went out.\nMeier was there.', 'Write the offer for Meier, with transport', false],
   ['Bob, can you draft a plan?', 'Draft the dismissal of Carl', false],
   ['Is the offer ready?', 'Is it cancer?', false],
+  [
+    'An welchem Tag ziehen wir um?',
+    'Finde heraus, an welchem Tag ein Platz für die Therapie frei ist',
+    false,
+  ],
+  ['Um wie viel Uhr ist heute die Sitzung?', 'Erinnere mich heute um 15 Uhr an den Onkologen', false],
 ])('whoever says %j has named %j: %s', (said, request, isNamed) => {
   expect(namedIn(said)(request)).toBe(isNamed)
 })

@@ -9,6 +9,10 @@ const tellingIn = (text: string) => {
   return [...new Set(words.map(fold))]
 }
 
+/** Whether words that are no names may have a capital, too, as in German: “Uhr” or “Tag” says nothing. */
+const hasManyCapitals = (text: string) =>
+  wordsOf(withoutMarks(text)).some((word, index) => index > 0 && isTelling(word) && /^\p{Lu}/u.test(word))
+
 /** Long words may have other endings. */
 const isSame = (one: string, other: string) =>
   one === other || (isTelling(one) && isTelling(other) && (one.startsWith(other) || other.startsWith(one)))
@@ -21,8 +25,9 @@ export function namedIn(said: string): (text: string) => boolean {
   const lines = said.split('\n').map(tellingIn)
   return text => {
     const words = tellingIn(text)
+    const naming = hasManyCapitals(text) ? words.filter(isTelling) : words
     return lines.some(heard => {
-      const named = words.filter(word => heard.some(each => isSame(each, word)))
+      const named = naming.filter(word => heard.some(each => isSame(each, word)))
       return named.length > 0 && named.length >= Math.min(2, words.length / 2)
     })
   }
