@@ -8,7 +8,7 @@ const SKILLS = 50
 export default {
   name: 'A task’s request at the vendor with 50 skills installed, against none',
   limit: 1.3,
-  rounds: 31,
+  rounds: 101,
   async prepare() {
     const vendors = await startVendors()
     let reached = 0

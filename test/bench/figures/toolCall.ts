@@ -17,7 +17,7 @@ const KEY = 'Key-of-the-bench'
 export default {
   name: 'A call of a connected MCP server’s tool, against one by the bare client',
   limit: 1.3,
-  rounds: 21,
+  rounds: 61,
   async prepare() {
     const home = emptyHome()
     const server = new Worker(new URL('../mcpServer.ts', import.meta.url))

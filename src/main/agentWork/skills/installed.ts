@@ -39,6 +39,20 @@ const installed = table<InstalledSkill>('installed_skills', {
 export const listInstalledSkills = (agentId?: string): InstalledSkill[] =>
   installed.where({ agentId: agentId || undefined }, 'ORDER BY installed_at DESC, rowid DESC').map(here)
 
+/** The `id` of each of an agent's skills, in the same order. */
+export const installedIds = (agentId: string): string[] =>
+  db
+    .all<Pick<InstalledSkill, 'id'>>(
+      'SELECT id FROM installed_skills WHERE agent_id = ? ORDER BY installed_at DESC, rowid DESC',
+      [agentId],
+    )
+    .map(({ id }) => id)
+
+export function installedSkill(id: string): InstalledSkill | null {
+  const skill = installed.get(id)
+  return skill && here(skill)
+}
+
 function getInstalledSkill(agentId: string, skillId: string): InstalledSkill | null {
   const [skill] = installed.where({ agentId, skillId })
   return skill ? here(skill) : null

@@ -4,7 +4,7 @@ import type { InstalledSkill } from '../../../contract/index.ts'
 import { GRADUATION } from '../../../contract/skills.ts'
 import { oneLine } from '../../frame/storage/index.ts'
 import { fold, isMentioned, isTelling, wordsOf } from '../../frame/text/index.ts'
-import { listInstalledSkills } from './installed.ts'
+import { installedIds, installedSkill } from './installed.ts'
 import { BETWEEN_TOPICS, parseFrontmatter, type SkillText } from './skillText.ts'
 
 /** What an agent's skills add to its system prompt for a task. */
@@ -26,26 +26,24 @@ This agent has the following installed skills. When a task relates to one, its f
  * the task, in its name and then in its description, but at least one skill's.
  */
 export function buildSkillPromptLayers(agentId: string, taskText: string, share = 1): SkillPromptLayers {
-  const skills = listInstalledSkills(agentId)
-  if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
+  const ids = installedIds(agentId)
+  if (ids.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
 
   const task = fold(taskText)
   const lines: string[] = []
   const fitting: { slug: string; title: string; body: string; common: number; told: number }[] = []
-  for (const skill of skills) {
-    const guidance = readGuidance(skill)
+  for (const id of ids) {
+    const guidance = readGuidance(id)
     if (guidance === null) continue
-    const { slug } = skill
-    const { name, description = '(no description)', body } = guidance
-    const title = name ?? slug
-    lines.push(`- ${title}: ${oneLine(description)}`)
+    const { slug, title, description, body, line, installDir } = guidance
+    lines.push(line)
     const topics = guidance.topics.filter(topic => isOn(topic, task))
     if (topics.length === 0) continue
-    const common = topics.reduce((count, topic) => count + wordsOf(topic).length, 0)
+    const common = topics.reduce((count, { text }) => count + wordsOf(text).length, 0)
     fitting.push({
       slug,
       title,
-      body: `### Skill guidance: ${title}\n${body}${supportingFiles(skill)}`,
+      body: `### Skill guidance: ${title}\n${body}${supportingFiles(installDir)}`,
       common,
       told: tellingWords(fold(description)).filter(word => isMentioned(word, task)).length,
     })
@@ -63,17 +61,26 @@ export function buildSkillPromptLayers(agentId: string, taskText: string, share 
   const alwaysLayer = [INSTALLED, ...lines].join('\n')
   const injectedBodies = bodies.length > 0 ? `## Active skill guidance\n${bodies.join('\n\n')}` : ''
   console.log(
-    `[Skills] prompt layers for agent ${agentId.slice(0, 8)}: ${skills.length} skill(s), always-layer ≈${tokensOf(alwaysLayer)} tokens; matched=[${matchedSlugs.join(', ') || 'none'}] → ${injectedBodies ? `body injected ≈${tokensOf(injectedBodies)} tokens` : 'NO body loaded'}`,
+    `[Skills] prompt layers for agent ${agentId.slice(0, 8)}: ${ids.length} skill(s), always-layer ≈${tokensOf(alwaysLayer)} tokens; matched=[${matchedSlugs.join(', ') || 'none'}] → ${injectedBodies ? `body injected ≈${tokensOf(injectedBodies)} tokens` : 'NO body loaded'}`,
   )
-  return { alwaysLayer, injectedBodies, matchedSlugs, installedCount: skills.length }
+  return { alwaysLayer, injectedBodies, matchedSlugs, installedCount: ids.length }
 }
 
-/** Whether a folded task mentions this. A star stands for the rest of a word: "*honig*" is in "Lindenhonigs". */
-function isOn(topic: string, task: string): boolean {
-  const [, before, name = '', after] = /^(\*?)(.*?)(\*?)$/.exec(fold(topic)) ?? []
-  const alone = `${before && ' '}${name}${after && ' '}`
-  return isMentioned(name, name === alone ? task : task.replaceAll(name, alone))
+interface Topic {
+  readonly text: string
+  readonly name: string
+  /** The name, with a blank where a star stands for the rest of a word: "*honig*" is in "Lindenhonigs". */
+  readonly alone: string
 }
+
+function asTopic(text: string): Topic {
+  const [, before, name = '', after] = /^(\*?)(.*?)(\*?)$/.exec(fold(text)) ?? []
+  return { text, name, alone: `${before && ' '}${name}${after && ' '}` }
+}
+
+/** Whether a folded task mentions this. */
+const isOn = ({ name, alone }: Topic, task: string): boolean =>
+  isMentioned(name, name === alone ? task : task.replaceAll(name, alone))
 
 const tokensOf = (text: string) => Math.round(text.length / 4)
 
@@ -92,34 +99,50 @@ const topicsIn = ({ sourceName, slug }: InstalledSkill, { name, subject }: Skill
     : tellingWords(fold(`${name ?? ''} ${slug}`))
 
 /** The words and phrases by which a task is known to need this skill. */
-export const topicsOf = (skill: InstalledSkill): readonly string[] => readGuidance(skill)?.topics ?? []
+export const topicsOf = ({ id }: InstalledSkill): readonly string[] =>
+  readGuidance(id)?.topics.map(({ text }) => text) ?? []
 
-interface Guidance extends SkillText {
-  readonly topics: readonly string[]
+type Guidance = ReturnType<typeof guidanceOf>
+
+/** All that a prompt may need of a skill. Each task waits for it, so it is put together only once for each file. */
+function guidanceOf(skill: InstalledSkill, text: SkillText) {
+  const { slug, installDir } = skill
+  const { name: title = slug, description = '(no description)', body } = text
+  const line = `- ${title}: ${oneLine(description)}`
+  return { slug, title, description, body, line, installDir, topics: topicsIn(skill, text).map(asTopic) }
 }
 
-/** Skills as they were last read, by path. Reading 50 files for each task would delay its request. */
-const readings = new Map<string, { size: number; mtimeMs: number; ctimeMs: number; guidance: Guidance }>()
+interface Reading {
+  readonly skill: InstalledSkill
+  readonly path: string
+  readonly size: number
+  readonly mtimeMs: number
+  readonly ctimeMs: number
+  readonly guidance: Guidance
+}
 
-/** A skill's text. Null if its file is gone, and the task is done without it. */
-function readGuidance(skill: InstalledSkill): Guidance | null {
-  const { installDir, skillId } = skill
-  const path = join(installDir, 'SKILL.md')
+/** Skills as they were last read, by their id. */
+const readings = new Map<string, Reading>()
+
+/** What a skill's file says. Null if it is gone, and the task is done without it. */
+function readGuidance(id: string): Guidance | null {
+  const last = readings.get(id)
+  const skill = last?.skill ?? installedSkill(id)
+  if (!skill) return null
+  const path = last?.path ?? join(skill.installDir, 'SKILL.md')
   try {
     const { size, mtimeMs, ctimeMs } = statSync(path)
-    const last = readings.get(path)
     if (last?.size === size && last.mtimeMs === mtimeMs && last.ctimeMs === ctimeMs) return last.guidance
-    const text = parseFrontmatter(readFileSync(path, 'utf8'))
-    const guidance = { ...text, topics: topicsIn(skill, text) }
-    readings.set(path, { size, mtimeMs, ctimeMs, guidance })
+    const guidance = guidanceOf(skill, parseFrontmatter(readFileSync(path, 'utf8')))
+    readings.set(id, { skill, path, size, mtimeMs, ctimeMs, guidance })
     return guidance
   } catch (error) {
-    console.warn(`[Skills] ${skillId} can't be read:`, error)
+    console.warn(`[Skills] ${skill.skillId} can't be read:`, error)
     return null
   }
 }
 
-function supportingFiles({ installDir }: InstalledSkill): string {
+function supportingFiles(installDir: string): string {
   const others = readdirSync(installDir).filter(name => name !== 'SKILL.md' && name !== 'manifest.json')
   return others.length > 0 ? `\n(Supporting files present but not loaded: ${others.join(', ')})` : ''
 }

@@ -47,7 +47,14 @@ export interface PlatformCredentialData {
 const CREDS_DIR = join(WORKSPACE_DIR, 'config', 'platform-creds')
 
 /** Secrets as they were last read. Every request to a service needs them. */
-const lastRead = new Map<string, { readonly version: string; readonly data: PlatformCredentialData }>()
+const lastRead = new Map<string, Reading>()
+
+interface Reading {
+  /** Goes before its connection does, so while there is one, nobody has to look for the other. */
+  readonly file: string
+  readonly version: string
+  readonly data: PlatformCredentialData
+}
 
 /** The connections whose secrets can't be read. The log says that only once for each. */
 const unreadable = new Set<string>()
@@ -69,16 +76,16 @@ export function setPlatformCredentialData(id: string, data: PlatformCredentialDa
 
 /** The secrets of a connection; null if there are none, or none that can be read on this computer. */
 export function getPlatformCredentialData(id: string): PlatformCredentialData | null {
-  const file = credPath(id)
+  const last = lastRead.get(id)
+  const file = last?.file ?? credPath(id)
   const state = file && statSync(file, { throwIfNoEntry: false })
   if (!state || !safeStorage.isEncryptionAvailable()) return null
   const version = `${state.ino} ${state.mtimeMs} ${state.size}`
-  const last = lastRead.get(id)
   if (last?.version === version) return last.data
   try {
     const data: PlatformCredentialData = JSON.parse(safeStorage.decryptString(readFileSync(file)))
     hideSecretsOf(data)
-    lastRead.set(id, { version, data })
+    lastRead.set(id, { file, version, data })
     return data
   } catch (error) {
     if (!unreadable.has(id)) console.warn(`[Connections] The secrets of ${id} can't be read here:`, error)
