@@ -113,7 +113,6 @@ function guidanceOf(skill: InstalledSkill, text: SkillText) {
 }
 
 interface Reading {
-  readonly skill: InstalledSkill
   readonly path: string
   readonly size: number
   readonly mtimeMs: number
@@ -127,18 +126,29 @@ const readings = new Map<string, Reading>()
 /** What a skill's file says. Null if it is gone, and the task is done without it. */
 function readGuidance(id: string): Guidance | null {
   const last = readings.get(id)
-  const skill = last?.skill ?? installedSkill(id)
+  if (last && isUnchanged(last)) return last.guidance
+  // The skill may lie elsewhere by now, and another one in its former folder.
+  const skill = installedSkill(id)
   if (!skill) return null
-  const path = last?.path ?? join(skill.installDir, 'SKILL.md')
+  const path = join(skill.installDir, 'SKILL.md')
   try {
     const { size, mtimeMs, ctimeMs } = statSync(path)
-    if (last?.size === size && last.mtimeMs === mtimeMs && last.ctimeMs === ctimeMs) return last.guidance
     const guidance = guidanceOf(skill, parseFrontmatter(readFileSync(path, 'utf8')))
-    readings.set(id, { skill, path, size, mtimeMs, ctimeMs, guidance })
+    readings.set(id, { path, size, mtimeMs, ctimeMs, guidance })
     return guidance
   } catch (error) {
     console.warn(`[Skills] ${skill.skillId} can't be read:`, error)
     return null
+  }
+}
+
+/** Whether a file is still as it was read. One that can't be looked at is read again, which says why. */
+function isUnchanged({ path, size, mtimeMs, ctimeMs }: Reading): boolean {
+  try {
+    const now = statSync(path)
+    return now.size === size && now.mtimeMs === mtimeMs && now.ctimeMs === ctimeMs
+  } catch {
+    return false
   }
 }
 

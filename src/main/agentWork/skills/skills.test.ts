@@ -194,6 +194,15 @@ test('skills whose names have no Latin letters keep their own folders, also thos
   expect([again.installDir, ...textsOf()]).toEqual([former, 'New letters', 'Bills'])
 })
 
+test('a skill of an earlier version isn’t followed with the guidance of one that has taken its folder', () => {
+  const { installDir } = installSkill(mira, 'local-folder', skill('price list', { 'SKILL.md': 'Old' }), [])
+  renameSync(installDir, join(installDir, '../price_list'))
+  const slugs = () => buildSkillPromptLayers(mira, 'Write the price list').matchedSlugs
+  expect(slugs()).toEqual(['price list'])
+  installSkill(mira, 'local-folder', skill('price_list', { 'SKILL.md': 'New' }), [])
+  expect(slugs()).toEqual(['price_list'])
+})
+
 test('a long wish is also looked for by its first words', () => {
   expect(shorterQueries('fill in pdf forms')).toEqual(['fill in pdf forms', 'fill in pdf', 'fill in'])
   expect(shorterQueries('pdf forms')).toEqual(['pdf forms'])
