@@ -51,6 +51,8 @@ test.each([
   [['It is late.', 'Otto or Mira?'], 'It is late. Otto or Mira? Otto.', 'Otto.'],
   [['Done. Monday or Tuesday?'], 'Done. Monday or Tuesday? Tuesday.', 'Tuesday.'],
   [['Monday? Or Tuesday? Monday is free.'], 'Monday? Or Tuesday? Monday. Monday is free.', ''],
+  [['Done.', 'Monday or Tuesday?'], 'Done, Monday or Tuesday? Tuesday.', 'Tuesday.'],
+  [['It is.', 'Yes.', 'Shall I send it?'], 'Yes. Shall I send it? No.', 'No.'],
   // What the chief says next is known before it is heard.
   [
     ['Shall it be Monday or Tuesday?', 'I have time on both days.'],

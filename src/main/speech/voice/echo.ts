@@ -31,21 +31,21 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
  * only left out if they are its last ones.
  */
 export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
-  const replies = spoken.map(wordsOf)
+  const reply = spoken.flatMap(wordsOf)
   const ends = sentenceEnds(spoken)
-  let left: readonly (readonly string[])[] = replies
+  let left: readonly string[] = reply
   /** The chief says its last words once. */
   let isEndHeard = false
-  const own = splitSentences(heard).map(sentence => {
+  const own = sentencesOf(heard, reply).map(sentence => {
     const isShort = wordsOf(sentence).length <= FEW_WORDS
     // Once the chief has said everything, whoever repeats its words answers it.
-    if (left.every(reply => reply.length === 0) || (isEndHeard && isShort)) return sentence
-    const rest = withoutReplies(sentence, left, isOnlyEnd)
+    if (left.length === 0 || (isEndHeard && isShort)) return sentence
+    const rest = withoutReply(sentence, left, isOnlyEnd)
     if (!rest) left = followingOn(sentence, left, ends)
     isEndHeard ||= !rest && isOnlyEnd && isShort
     return rest
   })
-  return own.filter(Boolean).join(' ') || callAmong(heard, replies)
+  return own.filter(Boolean).join(' ') || callAmong(heard, reply)
 }
 
 /** How many words the chief still has to say as each of its sentences ends. */
@@ -59,56 +59,60 @@ function sentenceEnds(spoken: readonly string[]): ReadonlySet<number> {
   return ends
 }
 
+/** What was heard, sentence by sentence. A "Yes." that the chief itself has begun with stays with what follows it. */
+function sentencesOf(heard: string, reply: readonly string[]): readonly string[] {
+  const sentences: string[] = []
+  for (const sentence of splitSentences(heard)) {
+    const last = sentences.at(-1) ?? ''
+    const both = `${last} ${sentence}`
+    const isItsOwn = NEVER_ECHO.includes(wordsOf(last).join(' ')) && isWithin(wordsOf(both), reply)
+    if (isItsOwn && wordsOf(sentence).length > 0) sentences.splice(-1, 1, both)
+    else sentences.push(sentence)
+  }
+  return sentences
+}
+
+const isWithin = (words: readonly string[], reply: readonly string[]) =>
+  ` ${reply.join(' ')} `.includes(` ${words.join(' ')} `)
+
 /** What the chief says after an echo. It can end a reply with words that it has said already, so the first place counts. */
-function followingOn(echo: string, replies: readonly (readonly string[])[], ends: ReadonlySet<number>) {
+function followingOn(echo: string, reply: readonly string[], ends: ReadonlySet<number>): readonly string[] {
   const words = wordsOf(echo)
   const end = words.slice(-FEW_WORDS)
-  for (const [index, reply] of replies.entries()) {
-    const place = reply.findIndex((_word, at) => end.every((word, next) => word === reply[at + next]))
-    if (place < 0) continue
-    const left = [reply.slice(place + end.length), ...replies.slice(index + 1)]
-    // A few words can be the user's, said while the chief goes on, unless they are its whole next sentence.
-    const isNext = place === 0 && ends.has(left.flat().length)
-    return words.length > FEW_WORDS || isNext ? left : replies
-  }
-  return replies
+  const place = reply.findIndex((_word, at) => end.every((word, next) => word === reply[at + next]))
+  if (place < 0) return reply
+  const left = reply.slice(place + end.length)
+  // A few words can be the user's, said while the chief goes on, unless they are a whole sentence of its own.
+  const isWhole = ends.has(reply.length - place) && ends.has(left.length)
+  return words.length > FEW_WORDS || isWhole ? left : reply
 }
 
 /** The "Stop!" that somebody has called, maybe into the chief's own words; undefined if it is something else. */
 export function callIn(heard: string, spoken: readonly string[]): string | undefined {
   const text = withoutEcho(heard, spoken)
-  return asksToStop(text) ? text : callAmong(heard, spoken.map(wordsOf)) || undefined
+  return asksToStop(text) ? text : callAmong(heard, spoken.flatMap(wordsOf)) || undefined
 }
 
 /** The words that aren't the chief's, if they are a "Stop!"; else nothing. */
-function callAmong(heard: string, replies: readonly (readonly string[])[]): string {
-  const others = placed(heard).filter(({ word }) => !replies.some(reply => reply.includes(word)))
+function callAmong(heard: string, reply: readonly string[]): string {
+  const others = placed(heard).filter(({ word }) => !reply.includes(word))
   const call = others.map(({ at, end }) => heard.slice(at, end)).join(' ')
   return isOnlyStop(call) ? call : ''
 }
 
 /** Whether a few words are only a piece of the chief's, as the microphone has heard it. */
-function isPiece(heard: string, replies: readonly (readonly string[])[], isOnlyEnd: boolean): boolean {
+function isPiece(heard: string, reply: readonly string[], isOnlyEnd: boolean): boolean {
   const words = wordsOf(heard)
-  const piece = ` ${words.join(' ')} `
-  if (words.length > FEW_WORDS || isOnlyStop(heard) || NEVER_ECHO.includes(piece.trim())) return false
-  if (isOnlyEnd) return ` ${replies.at(-1)?.join(' ')} `.endsWith(piece)
-  return replies.some(reply => ` ${reply.join(' ')} `.includes(piece))
+  if (words.length > FEW_WORDS || isOnlyStop(heard) || NEVER_ECHO.includes(words.join(' '))) return false
+  return isWithin(words, isOnlyEnd ? reply.slice(-words.length) : reply)
 }
 
-function withoutReplies(
-  sentence: string,
-  replies: readonly (readonly string[])[],
-  isOnlyEnd: boolean,
-): string {
+function withoutReply(sentence: string, reply: readonly string[], isOnlyEnd: boolean): string {
   const words = placed(sentence)
-  if (words.length <= FEW_WORDS) return isPiece(sentence, replies, isOnlyEnd) ? '' : sentence
-  const { from, to, score } = replies
-    .map(reply => longestRepeated(words, reply))
-    .reduce((best, next) => (next.score > best.score ? next : best), NOTHING)
+  if (words.length <= FEW_WORDS) return isPiece(sentence, reply, isOnlyEnd) ? '' : sentence
+  const { from, to, score } = longestRepeated(words, reply)
   // A single strange word is only one that was misheard.
-  const isOwn = (part: readonly Word[]) =>
-    part.filter(({ word }) => !replies.some(reply => reply.includes(word))).length > 1
+  const isOwn = (part: readonly Word[]) => part.filter(({ word }) => !reply.includes(word)).length > 1
   const [before, after] = [words.slice(0, from), words.slice(to)]
   const [beginsOwn, endsOwn] = [isOwn(before), isOwn(after)]
   const least =
