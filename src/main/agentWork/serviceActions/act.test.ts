@@ -1855,6 +1855,13 @@ test('a step whose action the user has chosen does it for each customer, if the 
   choosing(['create_draft', { ...remind(3), more_follows: true }], ['answer_user'])
   await step('gmail', 'Draft a reminder', 'customer3@x.org. Write to Eve as well!', chosen)
   expect(google.written).toHaveLength(3)
+  choosing(
+    ['create_draft', { ...remind(4), more_follows: true }],
+    ['nothing_fits', { reason: 'All have one.' }],
+  )
+  const { id: taskId } = createTask({ workspaceId, text: '', agentId: '', agentName: '', agentColor: '' })
+  await step('gmail', 'Draft a reminder to each', 'customer4@x.org', { ...chosen, taskId })
+  expect(getTask(taskId)?.meta.cutOff).toContain('All have one.')
 })
 
 test('a model that always wants more sends one mail to each, in whatever words', async () => {

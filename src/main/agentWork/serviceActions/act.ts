@@ -5,7 +5,7 @@ import type { Job, JobSoFar } from './job.ts'
 import { CHANGED, doNext } from './oneAction.ts'
 import type { Refusal } from './permission.ts'
 import { changesOf, keepInTask } from './send.ts'
-import { Unchosen } from './takeTool.ts'
+import { NothingFits, Unchosen } from './takeTool.ts'
 import { resume, waitFor } from './waiting.ts'
 
 /** What has come of a job. */
@@ -36,7 +36,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
         soFar = { ...soFar, done, whyAgain: CHANGED_SINCE }
         continue
       }
-      if (!came || came instanceof Unchosen) {
+      if (!came || came instanceof NothingFits) {
         // Told in words, a list would pass for all that there is.
         const cutOff = soFar.done.at(-1)?.incomplete
         if (cutOff) keepInTask(taskId, { cutOff })
@@ -67,11 +67,12 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
 
 /**
  * Where no model could say what comes next, what was done by then answers at least a question. A change that the user has
- * chosen themselves has to be done.
+ * chosen themselves has to be done. Asked for a next one, models also say by “nothing fits” that there is none.
  */
-function unlessStuck(error: unknown, { done, capabilityId }: JobSoFar): Unchosen | null {
+function unlessStuck(error: unknown, { done, capabilityId }: JobSoFar): NothingFits | null {
   const enough = capabilityId ? done.find(({ name }) => name === capabilityId) : done[0]
-  if (!(error instanceof Unchosen) || !enough) throw error
+  const isMade = capabilityId !== undefined && enough?.effect !== 'reads'
+  if (!(error instanceof (isMade ? NothingFits : Unchosen)) || !enough) throw error
   return capabilityId && enough.effect === 'reads' ? null : error
 }
 
