@@ -39,31 +39,35 @@ function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff 
   const parents = arrived.map(({ parentStepId }) => stepOf(run.plan, parentStepId))
   return {
     text: arrived.map(({ result }, index) => outputFrom(parents[index], result)).join('\n\n'),
-    ...handedBy(
-      run,
-      arrived.map(({ parentStepId }) => parentStepId),
-    ),
+    ...handedBy(run, arrived),
   }
 }
 
-/** What is known of a text that these steps hand on, and the text alone. */
-export function handedBy({ id, plan }: Run, stepIds: readonly string[]): Omit<Handoff, 'text'> {
-  const tasks = getWorkflowRunTasks(id).filter(({ meta }) => stepIds.includes(meta.step?.id ?? ''))
+/** What is known of what these steps have handed on, and the text alone. */
+export function handedBy(
+  { id, plan }: Run,
+  arrived: readonly { readonly parentStepId: string; readonly result: string }[],
+): Omit<Handoff, 'text'> {
+  const handed = new Map(arrived.map(({ parentStepId, result }) => [parentStepId, result]))
+  const tasks = getWorkflowRunTasks(id).filter(({ meta }) => handed.has(meta.step?.id ?? ''))
   // What was written once can come by several ways.
-  const texts = new Set(tasks.map(task => textFrom(plan, task)).filter(Boolean))
+  const texts = new Set(
+    tasks.map(task => textFrom(plan, task, handed.get(task.meta.step?.id ?? ''))).filter(Boolean),
+  )
   return {
     isFromOutside: tasks.some(isFromOutside),
     // A task that waited for the others can have been removed for good meanwhile.
-    plain: tasks.length < stepIds.length ? undefined : [...texts].join('\n\n'),
+    plain: tasks.length < handed.size ? undefined : [...texts].join('\n\n'),
     brokenOff: tasks.map(whyBrokenOff).find(Boolean),
   }
 }
 
-function textFrom(plan: Plan, task: Task): string {
+function textFrom(plan: Plan, task: Task, handedOn = ''): string {
   if (task.status === 'cancelled') return ''
   // Decisions that have waited since an earlier version don't say that they pass on what they were about.
   const passesOn = task.meta.step?.passesOn || stepOfTask(plan, task)?.nodeType === 'decision'
-  return (passesOn && plainInputOf(task)) || withoutScope(task.result)
+  // The user may have decided otherwise than the task's own result says.
+  return (passesOn && plainInputOf(task)) || withoutScope(handedOn)
 }
 
 /** What has acted in a service was agreed to as it was. */

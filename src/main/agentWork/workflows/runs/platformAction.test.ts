@@ -270,6 +270,22 @@ test('a decision that has waited since an earlier version hands on the letter, a
   await vi.waitFor(() => expect(google.written[0]?.raw).toMatch(/\r\n\r\nFinn, it comes today\.$/), 20_000)
 })
 
+test('where the user decides otherwise than their agent, their answer is handed on', async () => {
+  google.written.length = 0
+  const workflowId = await answering(true)
+  const [write, judge] = getWorkflowSteps(workflowId)
+  await request('workflow:deleteStep', write?.id ?? '')
+  addStepEdge({ fromStepId: judge?.id ?? '', toStepId: null, branchLabel: 'No' })
+  setTrustMode(judge?.agentId ?? '', 'supervised')
+  vendors.ollama.next('No', taking('create_draft', { body: '{{INPUT}}', to: 'finn@x.org', subject: 'Open?' }))
+  const started = triggerWorkflow(workflowId, 'manual')
+  const task = () => getWorkflowRunTasks(started.ok ? started.runId : '')[0]
+  await vi.waitFor(() => expect(task()?.status).toBe('paused_decision'), 20_000)
+  setTrustMode(judge?.agentId ?? '', 'autonomous')
+  await request('workflow:overrideBranch', task()?.id ?? '', 'Yes')
+  await vi.waitFor(() => expect(google.written[0]?.raw).toMatch(/\r\n\r\nYes$/), 20_000)
+})
+
 test('an answer that broke off leaves in no mail unasked, whatever was ticked', async () => {
   const workflowId = await answering(true)
   google.written.length = 0

@@ -222,7 +222,12 @@ function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWork
   if (!parentsOf(plan, step)) {
     // The user may have drawn a circle since the run began.
     if (run.tasks.has(step.id)) return []
-    return [newJob(run, step, agentOf(step), { text: output, ...handedBy(run, [from.id]) })]
+    return [
+      newJob(run, step, agentOf(step), {
+        text: output,
+        ...handedBy(run, [{ parentStepId: from.id, result: output }]),
+      }),
+    ]
   }
   persistJoinParent(run.id, step.id, from.id, output)
   return join(run, step)
