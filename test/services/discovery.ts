@@ -144,6 +144,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           end: { $ref: 'EventDateTime', description: 'The exclusive end time of the event.' },
           start: { $ref: 'EventDateTime' },
           summary: { type: 'string' },
+          location: { type: 'string' },
           description: {
             type: 'string',
             description: 'Description of the event. Can contain HTML. Optional.',

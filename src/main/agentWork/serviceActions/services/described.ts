@@ -86,6 +86,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       // The guests have the link of a call that is there, and models pass it along.
       const { conferenceData, ...others } = timed
       const whatChanges = present?.conferenceData && conferenceData ? others : timed
+      if (whatChanges === timed) requireOwnCall(conferenceData)
       const settledNow =
         httpMethod === 'PATCH' ? withoutStanding(whatChanges, capability, present) : whatChanges
       requireFirstDate(timed, present)
@@ -94,8 +95,9 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const canTell = capability.queryParams.some(({ name }) => name === 'sendUpdates')
       const whole =
         hasGuests && canTell ? { ...settledNow, sendUpdates: timed.sendUpdates ?? 'all' } : settledNow
-      // Fails where something is missing: nobody should agree to what can't be done.
-      requestWith(capability, whole)
+      // Fails where something is missing: nobody should agree to what can't be done. That guests are told changes nothing.
+      const { sendUpdates, ...wantedNow } = timed
+      requestWith(capability, wantedNow)
       return {
         input: whole,
         target: (present && labelOf(present, whole)) ?? target,
@@ -124,18 +126,20 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
   }
 }
 
+/** What an event always has. Where these are blank, a model has filled in all that it was offered. */
+const ALWAYS = ['start', 'end', 'summary', 'subject']
+
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
- * its room or its guests, and Microsoft refuses the rest. Where a single field is given, that is what is wanted: no room any more.
+ * its room or its guests, and Microsoft refuses the rest. Where nothing else is given, that is what is wanted: no room any more.
  */
 function withoutBlanks(input: Input, changeable: object): Input {
-  const isAlone = Object.keys(input).filter(name => name in changeable).length === 1
+  const isBlank = (given: unknown) =>
+    fieldsIn(given).every(({ value }) => value === '' || (Array.isArray(value) && value.length === 0))
+  const names = Object.keys(input).filter(name => name in changeable)
+  const isAlone = names.length === 1 || names.every(name => isBlank(input[name]) && !ALWAYS.includes(name))
   return Object.fromEntries(
-    Object.entries(input).filter(
-      ([name, given]) =>
-        (isAlone && name in changeable) ||
-        !fieldsIn(given).every(({ value }) => value === '' || (Array.isArray(value) && value.length === 0)),
-    ),
+    Object.entries(input).filter(([name, given]) => (isAlone && name in changeable) || !isBlank(given)),
   )
 }
 
@@ -156,6 +160,16 @@ function withoutStanding(input: Input, { pathParams, bodySchema }: Capability, p
   const left = Object.entries(input).filter(field => !isSame(field))
   // What is there already can be all that is wanted.
   return left.some(([name]) => canChange(name)) ? Object.fromEntries(left) : input
+}
+
+/** Fails where guests would get a link to a call of Google's in place of the one that was asked for. */
+function requireOwnCall(conferenceData: unknown): void {
+  const { createRequest, entryPoints = [] } = (conferenceData ?? {}) as Input
+  const [link] = /https:\/\/(?!meet\.google\.com)[^"\\]+/.exec(JSON.stringify(entryPoints)) ?? []
+  if (createRequest || !link) return
+  throw new ExplainedError(
+    `Google makes links only to calls of its own. ${link} can stand in “location” or “description”.`,
+  )
 }
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once. */

@@ -119,6 +119,25 @@ test('a room in Google Meet changes, though its name is its address and one of i
   expect(await change?.prepare?.('token', input)).toMatchObject({ input, present: ROOM })
 })
 
+const time = { dateTime: '' }
+const zoom = { entryPoints: [{ uri: 'https://zoom.example/j/1' }] }
+
+test.each([
+  ['neither room nor notes', { location: '', description: '' }, { location: '', description: '' }],
+  ['all fields left blank', { location: '', start: time, end: time, sendUpdates: 'all' }, /what to change/],
+  ['a call elsewhere', { conferenceData: zoom }, /calls of its own. https:\/\/zoom.example\/j\/1 can/],
+])('an event with guests gets %s, or a refusal, but nothing else', async (_, change, expected) => {
+  const when = { dateTime: `${dayOf(1)}T09:00:00Z` }
+  const attendees = [{ email: 'bob@x.org' }]
+  google.events.set('standup1', { id: 'standup1', location: 'Room 1', start: when, end: when, attendees })
+  const { operations } = await serviceOf('google_calendar')
+  const token = google.issue(['https://www.googleapis.com/auth/calendar'])
+  const patch = operations.find(({ name }) => name === 'events.patch')
+  const prepared = patch?.prepare?.(token, { eventId: 'standup1', ...change })
+  if (expected instanceof RegExp) await expect(prepared).rejects.toThrow(expected)
+  else expect((await prepared)?.input).toMatchObject(expected)
+})
+
 test('taxes have the currency of their invoice, and counts have none', async () => {
   const lines = { data: [{ amount: 10_000 }], total_count: 1 }
   const invoice = {
