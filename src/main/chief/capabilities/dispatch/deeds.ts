@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { calledIn, onlyCalledIn } from '../../../../contract/called.ts'
-import type { ChiefActionRecord } from '../../../../contract/index.ts'
-import { clip, fold } from '../../../frame/text/index.ts'
+import { calledIn, onlyCalledIn, partsOf } from '../../../../contract/called.ts'
+import type { Agent, ChiefActionRecord } from '../../../../contract/index.ts'
+import { clip, fold, isMentioned } from '../../../frame/text/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
 import {
   type CapabilityDescriptor,
@@ -104,10 +104,17 @@ export function withAgentNamed(
   const earlier = hired.map(({ id }) => ({ id, state: wishes?.earlier(sameAs(descriptor, givenTo(id))) }))
   const named = onlyCalledIn(triggeringMessage, hired)
   const agent =
-    (named && !calledIn(String(checked.params.request), [named]) ? named : undefined) ??
+    (named && !isSubject(named, triggeringMessage, String(checked.params.request)) ? named : undefined) ??
     earlier.find(({ state }) => state === 'open') ??
     earlier.find(({ state }) => state)
   return agent ? { params: givenTo(agent.id) } : checked
+}
+
+/** The model may write “our marketing figures” where the user has written “our Marketing figures”. */
+function isSubject(agent: Pick<Agent, 'name'>, message: string, request: string): boolean {
+  const isIn = (text: string) => (part: string) => isMentioned(fold(part), fold(text))
+  const called = [agent.name, ...partsOf(agent.name)].find(isIn(message))
+  return Boolean(calledIn(request, [agent]) || (called && isIn(request)(called)))
 }
 
 const alreadyDone = (id: string): DispatchOutcome => ({

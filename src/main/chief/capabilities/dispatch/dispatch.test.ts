@@ -219,6 +219,8 @@ test.each([
   ['Otto or Ines should write an offer', undefined],
   ['Write an offer', undefined],
   ['Mail Ann our Marketing figures', undefined, 'Mail Ann our Marketing figures'],
+  ['Mail Ann our Marketing figures', undefined, 'Write a mail to Ann with our marketing figures'],
+  ['Have the Marketing Lead plan a day', 'Marketing Lead', 'Plan a marketing day'],
 ])(
   '“%s” is given to %s, though the model names nobody',
   async (triggeringMessage, name, request = 'Write an offer') => {
