@@ -235,6 +235,18 @@ test.each([
   },
 )
 
+test('what an agent was asked is noted as its work, also where only the user’s message names it, or it can’t begin', async () => {
+  const { id } = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Nora', icon: '', color: '' })
+  play = async (flow, _folder, { onUnbegun } = {}) => {
+    onUnbegun?.('No model is ready.')
+    return { flowRun: { flowId: flow.id, steps: [], status: 'completed' }, screenshots: [] }
+  }
+  const turn = { ...context, deeds: [], triggeringMessage: 'Have Nora sum up the Quartz diary' }
+  await dispatchDescriptor('task.dispatch', { request: 'Sum up the Quartz diary' }, turn)
+  expect(log().match(/Quartz/g)).toHaveLength(2)
+  expect(withoutMarks(log(), [id])).not.toContain('Quartz')
+})
+
 test('a task that was given to an agent stays theirs while the user names nobody, and isn’t done again for “Thanks”', async () => {
   createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Nils', icon: '', color: '' })
   play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })

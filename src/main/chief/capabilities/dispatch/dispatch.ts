@@ -1,6 +1,7 @@
 import { isQuestion } from '../../../../contract/words.ts'
 import { STRANGERS } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
+import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { noteOutsideWords } from '../../../records/tasks/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
@@ -44,7 +45,10 @@ export async function dispatchDescriptor(
   const descriptor = getDescriptor(id)
   if (chiefAgentId && descriptor && outcome.status === 'done') {
     const workOf = outcome.workOf || context.workOf
-    recordChiefAction(chiefAgentId, descriptor, stripRefs(raw), outcome.status, workOf)
+    // The agent who got it, and whose work it is then, can stand in the user's message alone.
+    const given = context.deeds?.findLast(deed => deed.id === id)?.params.agent
+    const agent = raw.agent || (given && getAgent(String(given))?.name)
+    recordChiefAction(chiefAgentId, descriptor, stripRefs({ ...raw, agent }), outcome.status, workOf)
     noteCapabilityUse(workspaceId, chiefAgentId, id, descriptor.title)
   }
   return outcome

@@ -9,7 +9,7 @@ import {
   tell,
   wasDeleted,
 } from '../../../records/conversations/index.ts'
-import { recordUnbegun } from '../actionLog.ts'
+import { agentGiven, recordUnbegun } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
@@ -33,7 +33,8 @@ export async function playOnScreen(
 
   const captureDir = captureDirFor(id)
   const onUnbegun = (reason: string) => {
-    recordUnbegun(chiefAgentId, what, workOf)
+    // What an agent was to be given is its work, too.
+    recordUnbegun(chiefAgentId, what, [workOf, agentGiven(params)].filter(Boolean).join(' '))
     if (wasDeleted(sessionId)) return
     const { content, event } = tell({ type: 'unbegun', what, reason })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
