@@ -96,9 +96,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
       by: `via ${name} id=${id}`,
     })),
   )
-  // The time isn't stored at each look, which the margin makes up for.
-  if (Math.abs(checkedAt.getTime() - Date.parse(watch.checkedAt)) > MARGIN_MS / 2)
-    noteChecked(watch, checkedAt)
+  noteChecked(watch, checkedAt)
 }
 
 /**

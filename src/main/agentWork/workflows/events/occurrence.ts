@@ -34,7 +34,8 @@ export async function startRuns({ id }: Workflow, occurrences: readonly Occurren
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
     if (isEventSeen(id, occurrence.id)) continue
-    if (occurrence.head ? isMadeLately(id, occurrence.head) : isJustMade(id, occurrence.id)) {
+    // If the last look hasn't found a number that was just given, it is another thing's, such as the invoice for an order.
+    if (occurrence.head ? isMadeLately(id, occurrence.head) : isJustMade(id, occurrence.id, 0)) {
       markEventSeen(id, occurrence.id)
       continue
     }

@@ -13,6 +13,7 @@ const orders: object[] = []
 /** What happens while the shop still works at an order. */
 let meanwhile: () => unknown = () => {}
 let last = 204
+let invoices = 1
 const shop = await startMcp([
   { name: 'list_orders', readOnly: true, run: () => ({ structuredContent: { items: orders } }) },
   { name: 'add_order', run: () => ({ structuredContent: { id: orders.push({ id: orders.length + 1 }) } }) },
@@ -24,6 +25,7 @@ const shop = await startMcp([
     },
   },
   { name: 'update_order', destructive: false, run: () => ({}) },
+  { name: 'add_invoice', destructive: false, run: () => ({ structuredContent: { id: ++invoices } }) },
   {
     name: 'create_or_update_order',
     destructive: false,
@@ -451,4 +453,18 @@ test('a row starts nothing of its own where Google adds it and answers with a fa
   rows.push(['Lamp', '10'])
   await look()
   expect([runs().length, rows.length]).toEqual([1, 3])
+})
+
+test('an order starts its run, though an invoice in the same shop was given its number just before', async () => {
+  orders.length = 0
+  shop.now.admits = 'anybody'
+  const atShop = await connect('custom_mcp', '', shop.address)
+  const listing = { capabilitySource: 'mcp', capabilityName: 'list_orders' } as const
+  const billing = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: 'add_invoice' })
+  vendors.ollama.always(taking('add_invoice', { customer: 'Ann' }))
+  for (const id of [1, 2, 3]) {
+    orders.push({ id })
+    await look()
+  }
+  expect(billing()).toHaveLength(3)
 })

@@ -167,11 +167,11 @@ export const whenSeen = (workflowId: string, eventId: string): number | null => 
 export const madeAs = (known: string): string => `made: ${known}`
 
 /** Whether a run of the workflow has made this since the last look, or so shortly before that it may be listed only now. */
-export const isJustMade = (workflowId: string, known: string): boolean =>
+export const isJustMade = (workflowId: string, known: string, minutesBefore = 10): boolean =>
   db.get(
     `SELECT 1 FROM connector_seen_events AS made JOIN connector_watches AS watches USING (workflow_id)
-     WHERE workflow_id = ? AND event_id = ? AND datetime(seen_at, '+10 minutes') > datetime(checked_at)`,
-    [workflowId, madeAs(known)],
+     WHERE workflow_id = ? AND event_id = ? AND julianday(seen_at, ?) > julianday(checked_at)`,
+    [workflowId, madeAs(known), `+${minutesBefore} minutes`],
   ) !== null
 
 /** As `isJustMade`, by the clock alone: soon, something else can stand in the same place. */
