@@ -1737,6 +1737,18 @@ test('the action that the user has chosen is the only one that changes anything'
   ])
 })
 
+test('with many calendars beside the main one, an agent can read all that it is told of', async () => {
+  const team = Array.from({ length: 12 }, (_, at) => ({ id: `team${at}@group`, summary: `Team ${at}` }))
+  google.calendars.push(...team.map(each => ({ ...each, selected: true })))
+  choosing(['events.list', {}])
+  const { calendarsNotRead } = JSON.parse((await task('google_calendar', 'Am I free?')).result)
+  const ids: string[] = calendarsNotRead.flatMap((each: { calendarId?: string }) => each.calendarId ?? [])
+  const looks = ids.flatMap(calendarId => [['events.list'], ['events.list', { calendarId }]] as const)
+  choosing(['events.list', {}], ...looks)
+  expect(await task('google_calendar', 'Am I free?')).toMatchObject({ success: true })
+  google.calendars.length = 0
+})
+
 test('an agent that comes to no end is stopped after eight actions', async () => {
   const look = (query: string) => ['search_threads', { query }] as const
   const nine = Array.from({ length: 9 }, (_, at) => look(`lamp${at}`))

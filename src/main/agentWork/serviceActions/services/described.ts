@@ -248,13 +248,20 @@ function readingOn(capability: Capability, all: readonly Capability[]): Pick<Ope
       const notRead = isMain
         ? (await otherCalendars(all, token)).filter(({ calendarId = '' }) => !asked.includes(calendarId))
         : []
-      return notRead.length > 0 ? { calendarsNotRead: notRead, ...(answer as object) } : answer
+      if (notRead.length === 0) return answer
+      const more = notRead.length - MOST_NAMED
+      const named = [...notRead.slice(0, MOST_NAMED), ...(more > 0 ? [{ calendar: `and ${more} more` }] : [])]
+      return { calendarsNotRead: named, ...(answer as object) }
     },
   }
 }
 
+/** An agent may read each calendar that it is told of, and only a few things in a row. */
+const MOST_NAMED = 5
+
 interface Calendar {
   readonly id?: string
+  readonly accessRole?: string
   readonly summary?: string
   readonly summaryOverride?: string
   readonly selected?: boolean
@@ -274,11 +281,17 @@ async function calendarsOf(all: readonly Capability[], token: string): Promise<r
   }
 }
 
-/** The calendars that Google's page shows together with the main one: whoever is free in that alone may not be. */
+/**
+ * The calendars that Google's page shows together with the main one: whoever is free in that alone may not be. Those of others,
+ * such as holidays, come last.
+ */
 const otherCalendars = async (all: readonly Capability[], token: string) =>
   (await calendarsOf(all, token))
     .filter(({ selected, primary }) => selected && !primary)
+    .sort((a, b) => Number(isOfOthers(a)) - Number(isOfOthers(b)))
     .map(({ id, summary, summaryOverride: calendar = summary }) => ({ calendar, calendarId: id }))
+
+const isOfOthers = ({ accessRole = '' }: Calendar) => /reader$/i.test(accessRole)
 
 /** Users know their calendars by name, and Google only by addresses. */
 async function withCalendarId(
