@@ -107,6 +107,15 @@ test('a small model that has only spoken of a deed is asked for it, and does it'
   expect(ollama.judged.at(-1)?.body.messages.at(-2)).toEqual({ role: 'assistant', content: 'Tea.' })
 })
 
+test('a small model isn’t loaded anew to judge what it has said, though a long reply may need more room', async () => {
+  await say('Hello')
+  const size = asked().reduce((sum, { content }) => sum + Buffer.byteLength(content), 0)
+  insertChiefMessage(SESSION, 'assistant', 'x'.repeat((16_384 - 2000) * 3.5 - size))
+  await say('Hello')
+  const rooms = [ollama.asked, ollama.judged].map(requests => requests.at(-1)?.body.options.num_ctx)
+  expect(rooms).toEqual([16_384, 16_384])
+})
+
 test('a small model that says yes to everything is not taken at its word', async () => {
   ollama.claim(() => 'YES')
   ollama.next('Pancakes.')

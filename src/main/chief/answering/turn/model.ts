@@ -81,7 +81,13 @@ export async function callChiefModel(
     onNewAnswer?.()
   }
 
-  const request = { messages, maxTokens: REPLY_TOKENS, onCutOff, changesFrom: CHANGES_FROM }
+  const request = {
+    messages,
+    maxTokens: REPLY_TOKENS,
+    usualTokens: JUDGEMENT_TOKENS,
+    onCutOff,
+    changesFrom: CHANGES_FROM,
+  }
   const options = {
     caller: 'chief',
     agent: null,

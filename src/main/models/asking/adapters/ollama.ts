@@ -87,8 +87,10 @@ export class OllamaAdapter implements ProviderAdapter {
     const shown = await this.#show(model, signal)
     const context = contextOf(shown)
     requireRoom(name, request, context)
-    const num_predict = maxTokens + (shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0)
-    const steps = Math.ceil((tokensOf(request) + num_predict) / CONTEXT_STEP)
+    const thinking = shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0
+    const num_predict = maxTokens + thinking
+    const { usualTokens = maxTokens } = request
+    const steps = Math.ceil((tokensOf(request) + usualTokens + thinking) / CONTEXT_STEP)
     const num_ctx = Math.min(steps * CONTEXT_STEP, context)
     const options = { num_predict, num_ctx }
     return fetchUnhurried(`${this.#base}/api/chat`, {

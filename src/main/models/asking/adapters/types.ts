@@ -32,6 +32,11 @@ export interface ChatRequest {
   readonly maxTokens?: number
   /** How many tokens of the answer a model on this computer must at least have room for. Little when absent. */
   readonly leastTokens?: number
+  /**
+   * How long the answer mostly is, if that is much less. A model on this computer is loaded anew where the next request needs
+   * another room, so it gets no more than for this.
+   */
+  readonly usualTokens?: number
   /** Tools that the vendor itself runs, such as its web search. */
   readonly tools?: readonly { readonly type: string; readonly name: string }[]
   /** The model's thinking as it streams; an empty text with `done` ends it. */
