@@ -34,8 +34,7 @@ export async function startRuns({ id }: Workflow, occurrences: readonly Occurren
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
     if (isEventSeen(id, occurrence.id)) continue
-    // If the last look hasn't found a number that was just given, it is another thing's, such as the invoice for an order.
-    if (occurrence.head ? isMadeLately(id, occurrence.head) : isJustMade(id, occurrence.id, 0)) {
+    if (occurrence.head ? isMadeLately(id, occurrence.head) : isJustMade(id, occurrence.id)) {
       markEventSeen(id, occurrence.id)
       continue
     }

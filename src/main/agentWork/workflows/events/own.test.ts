@@ -26,6 +26,7 @@ const shop = await startMcp([
   },
   { name: 'update_order', destructive: false, run: () => ({}) },
   { name: 'add_invoice', destructive: false, run: () => ({ structuredContent: { id: ++invoices } }) },
+  { name: 'add_task', destructive: false, run: () => ({}) },
   {
     name: 'create_or_update_order',
     destructive: false,
@@ -455,16 +456,20 @@ test('a row starts nothing of its own where Google adds it and answers with a fa
   expect([runs().length, rows.length]).toEqual([1, 3])
 })
 
-test('an order starts its run, though an invoice in the same shop was given its number just before', async () => {
+test.each([
+  ['an invoice was given its number', 'add_invoice', { customer: 'Ann' }],
+  ['a task was given its title', 'add_task', { title: 'Contact form' }],
+])('an order starts its run, though shortly before %s in the same shop', async (_case, tool, input) => {
   orders.length = 0
+  invoices = 1
   shop.now.admits = 'anybody'
   const atShop = await connect('custom_mcp', '', shop.address)
   const listing = { capabilitySource: 'mcp', capabilityName: 'list_orders' } as const
-  const billing = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: 'add_invoice' })
-  vendors.ollama.always(taking('add_invoice', { customer: 'Ann' }))
+  const runs = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: tool })
+  vendors.ollama.always(taking(tool, input))
   for (const id of [1, 2, 3]) {
-    orders.push({ id })
+    orders.push({ id, title: 'Contact form' })
     await look()
   }
-  expect(billing()).toHaveLength(3)
+  expect(runs()).toHaveLength(3)
 })
