@@ -246,12 +246,17 @@ function endedTasks(reader: Reader): readonly string[] {
     .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
     .slice(0, SHOWN_TASKS + failed.length)
     .map(task => {
-      const ending = task.status === 'done' ? ['done', markOfWork(task)] : ['failed']
+      const { changed, unanswered } = task.meta
+      const isOpen = changed?.length || unanswered
+      const ending = task.status === 'done' ? ['done', markOfWork(task)] : ['failed', isOpen && HALF_DONE]
       const at = localMinute(new Date(task.completedAt ?? task.createdAt))
       return `- ${shortId(task.id)}: ${asked(task)} (${[task.agentName, ...ending, at].filter(Boolean).join(', ')})`
     })
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }
+
+/** Else the model tells that nothing has happened, and offers to do it again. */
+const HALF_DONE = 'but some or all of it may have been done: read it before you offer to repeat it'
 
 /** The task on the screen. The user may answer it in the conversation instead of on its card. */
 function screenTask({ isNamed = () => true }: Reader): readonly string[] {
