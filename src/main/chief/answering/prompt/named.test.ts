@@ -5,6 +5,7 @@ test.each([
   ['Is the offer for Bob ready?', 'Write the offer for Bob: 20 lamps at 45 euros', true],
   ['Is Bob’s CV ready?', 'Bob’s CV', true],
   ['Ist der Flug nach Rom gebucht?', 'Such einen Flug nach Rom für Mai', true],
+  ['Ist das Angebot für Jan fertig?', 'Schreib das Angebot für Jan', true],
   ['マイヤーさんへの見積もりはできましたか？', 'マイヤーへの見積もりを書いて', true],
   ['マイヤーさんへの見積もりはできましたか？', 'ボブの解雇通知を書いて', false],
   // One said the offer, somebody else a name.

@@ -9,9 +9,11 @@ const tellingIn = (text: string) => {
   return [...new Set(words.map(fold))]
 }
 
-/** Whether words that are no names may have a capital, too, as in German: “Uhr” or “Tag” says nothing. */
-const hasManyCapitals = (text: string) =>
-  wordsOf(withoutMarks(text)).some((word, index) => index > 0 && isTelling(word) && /^\p{Lu}/u.test(word))
+/** The long ones among the words with a capital. In German, all nouns have one. */
+const nounsIn = (text: string) =>
+  wordsOf(withoutMarks(text))
+    .filter((word, index) => index > 0 && isTelling(word) && /^\p{Lu}/u.test(word))
+    .map(fold)
 
 /** Long words may have other endings. */
 const isSame = (one: string, other: string) =>
@@ -25,9 +27,12 @@ export function namedIn(said: string): (text: string) => boolean {
   const lines = said.split('\n').map(tellingIn)
   return text => {
     const words = tellingIn(text)
-    const naming = hasManyCapitals(text) ? words.filter(isTelling) : words
+    const nouns = nounsIn(text)
     return lines.some(heard => {
-      const named = naming.filter(word => heard.some(each => isSame(each, word)))
+      const isHeard = (word: string) => heard.some(each => isSame(each, word))
+      // “Uhr” or “Tag” says nothing, but “Jan” does in “das Angebot für Jan”.
+      const naming = nouns.length === 0 || nouns.some(isHeard) ? words : words.filter(isTelling)
+      const named = naming.filter(isHeard)
       return named.length > 0 && named.length >= Math.min(2, words.length / 2)
     })
   }
