@@ -52,7 +52,11 @@ test.each([
   [['Done. Monday or Tuesday?'], 'Done. Monday or Tuesday? Tuesday.', 'Tuesday.'],
   [['Monday? Or Tuesday? Monday is free.'], 'Monday? Or Tuesday? Monday. Monday is free.', ''],
   [['Done.', 'Monday or Tuesday?'], 'Done, Monday or Tuesday? Tuesday.', 'Tuesday.'],
-  [['It is.', 'Yes.', 'Shall I send it?'], 'Yes. Shall I send it? No.', 'No.'],
+  [['Yes.', 'Shall I send it?'], 'Yes. Shall I send it? No.', 'No.'],
+  [['I’ll delete the draft.', 'OK?'], "I'll delete the draft. Okay?", ''],
+  [['I’ll delete the draft.', 'Okay?'], 'I’ll delete the draft. Okay? Okay.', 'Okay.'],
+  [['Shall I send it?', 'Yes.'], 'Yes.', ''],
+  [['Yes or no?'], 'Yes.', 'Yes.'],
   // What the chief says next is known before it is heard.
   [
     ['Shall it be Monday or Tuesday?', 'I have time on both days.'],

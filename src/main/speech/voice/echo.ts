@@ -7,7 +7,7 @@ const FEW_WORDS = 4
 const LEAST_SCORE = 4
 /** Nobody repeats so much by chance, however long the sentence is, and whatever else is in it. */
 const SURE_SCORE = 6
-const NEVER_ECHO = ['yes', 'no', 'okay', 'ok', 'cancel', 'ja', 'nein', 'sí', 'si', 'oui', 'non']
+const NEVER_ECHO = ['yes', 'no', 'okay', 'cancel', 'ja', 'nein', 'sí', 'si', 'oui', 'non']
 
 /** Some scripts write no white space between words. */
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
@@ -19,9 +19,13 @@ interface Word {
   readonly end: number
 }
 
+/** What is heard can be written in another way than the chief has written it. */
+const asHeard = (word: string) =>
+  word.normalize('NFC').toLowerCase().replaceAll('’', "'").replace(/^ok$/, 'okay')
+
 const placed = (text: string): Word[] =>
   [...segmenter.segment(text)].flatMap(({ segment, index: at, isWordLike }) =>
-    isWordLike ? { word: segment.normalize('NFC').toLowerCase(), at, end: at + segment.length } : [],
+    isWordLike ? { word: asHeard(segment), at, end: at + segment.length } : [],
   )
 
 const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
@@ -31,6 +35,7 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
  * only left out if they are its last ones.
  */
 export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
+  if (isMereEcho(heard, spoken.at(-1))) return ''
   const reply = spoken.flatMap(wordsOf)
   const ends = sentenceEnds(spoken)
   let left: readonly string[] = reply
@@ -59,18 +64,24 @@ function sentenceEnds(spoken: readonly string[]): ReadonlySet<number> {
   return ends
 }
 
-/** What was heard, sentence by sentence. A "Yes." that the chief itself has begun with stays with what follows it. */
+/** What was heard, sentence by sentence. A "Yes." or an "Okay?" that the chief itself has said stays with its other words. */
 function sentencesOf(heard: string, reply: readonly string[]): readonly string[] {
   const sentences: string[] = []
   for (const sentence of splitSentences(heard)) {
     const last = sentences.at(-1) ?? ''
-    const both = `${last} ${sentence}`
-    const isItsOwn = NEVER_ECHO.includes(wordsOf(last).join(' ')) && isWithin(wordsOf(both), reply)
-    if (isItsOwn && wordsOf(sentence).length > 0) sentences.splice(-1, 1, both)
+    const between = [...wordsOf(last).slice(-1), ...wordsOf(sentence).slice(0, 1)]
+    const isItsOwn = [last, sentence].some(isAgreement) && between.length === 2 && isWithin(between, reply)
+    if (isItsOwn) sentences.splice(-1, 1, `${last} ${sentence}`)
     else sentences.push(sentence)
   }
   return sentences
 }
+
+const isAgreement = (text: string) => NEVER_ECHO.includes(wordsOf(text).join(' '))
+
+/** To a mere "Yes." of the chief's, nobody answers the same. */
+const isMereEcho = (heard: string, last = '') =>
+  isAgreement(last) && !/[?？]$/.test(last) && wordsOf(heard).join(' ') === wordsOf(last).join(' ')
 
 const isWithin = (words: readonly string[], reply: readonly string[]) =>
   ` ${reply.join(' ')} `.includes(` ${words.join(' ')} `)
@@ -103,7 +114,7 @@ function callAmong(heard: string, reply: readonly string[]): string {
 /** Whether a few words are only a piece of the chief's, as the microphone has heard it. */
 function isPiece(heard: string, reply: readonly string[], isOnlyEnd: boolean): boolean {
   const words = wordsOf(heard)
-  if (words.length > FEW_WORDS || isOnlyStop(heard) || NEVER_ECHO.includes(words.join(' '))) return false
+  if (words.length > FEW_WORDS || isOnlyStop(heard) || isAgreement(heard)) return false
   return isWithin(words, isOnlyEnd ? reply.slice(-words.length) : reply)
 }
 
