@@ -137,9 +137,12 @@ function withoutBlanks(input: Input, changeable: object): Input {
   const isBlank = (given: unknown) =>
     fieldsIn(given).every(({ value }) => value === '' || (Array.isArray(value) && value.length === 0))
   const names = Object.keys(input).filter(name => name in changeable)
-  const isAlone = names.length === 1 || names.every(name => isBlank(input[name]) && !ALWAYS.includes(name))
+  const isAlone = names.every(name => isBlank(input[name]) && !ALWAYS.includes(name))
+  // Who wants no room any more doesn't want the guests to go as well.
+  const texts = isAlone ? names.filter(name => !Array.isArray(input[name])) : []
+  const wanted = names.length === 1 ? names : texts
   return Object.fromEntries(
-    Object.entries(input).filter(([name, given]) => (isAlone && name in changeable) || !isBlank(given)),
+    Object.entries(input).filter(([name, given]) => wanted.includes(name) || !isBlank(given)),
   )
 }
 

@@ -123,19 +123,22 @@ const time = { dateTime: '' }
 const zoom = { entryPoints: [{ uri: 'https://zoom.example/j/1' }] }
 
 test.each([
-  ['neither room nor notes', { location: '', description: '' }, { location: '', description: '' }],
+  [
+    'neither room nor notes',
+    { location: '', description: '', attendees: [] },
+    { eventId: 'standup1', calendarId: 'primary', location: '', description: '', sendUpdates: 'all' },
+  ],
   ['all fields left blank', { location: '', start: time, end: time, sendUpdates: 'all' }, /what to change/],
   ['a call elsewhere', { conferenceData: zoom }, /calls of its own. https:\/\/zoom.example\/j\/1 can/],
 ])('an event with guests gets %s, or a refusal, but nothing else', async (_, change, expected) => {
-  const when = { dateTime: `${dayOf(1)}T09:00:00Z` }
-  const attendees = [{ email: 'bob@x.org' }]
-  google.events.set('standup1', { id: 'standup1', location: 'Room 1', start: when, end: when, attendees })
+  const [start, end] = ['09', '10'].map(hour => ({ dateTime: `${dayOf(1)}T${hour}:00:00Z` }))
+  google.events.set('standup1', { location: 'Room 1', start, end, attendees: [{ email: 'bob@x.org' }] })
   const { operations } = await serviceOf('google_calendar')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
   const patch = operations.find(({ name }) => name === 'events.patch')
   const prepared = patch?.prepare?.(token, { eventId: 'standup1', ...change })
   if (expected instanceof RegExp) await expect(prepared).rejects.toThrow(expected)
-  else expect((await prepared)?.input).toMatchObject(expected)
+  else expect((await prepared)?.input).toEqual(expected)
 })
 
 test('taxes have the currency of their invoice, and counts have none', async () => {
