@@ -162,6 +162,24 @@ test('a good model is asked once, and does what it decides by itself', async () 
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 
+test('what couldn’t begin after all doesn’t count as done', async () => {
+  setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  createAgent({ workspaceId: 'ws-default', name: 'Eli', icon: '', color: '' })
+  const curate = action('agent.curate', { agentName: 'Eli', content: 'Lamps are cheap' })
+  openai.agree(() => false)
+  openai.next(curate, 'Gladly.', curate, 'He knows.', curate, 'Gladly.')
+  const { actions = [] } = (await say('Tell Eli that lamps are cheap')) as Extract<
+    ChiefAnswer,
+    { response: string }
+  >
+  const { content, event } = tell({ type: 'unbegun', what: actions[0]?.deed ?? '', reason: 'He is away.' })
+  insertChiefMessage(SESSION, 'assistant', content, { event })
+  expect(await say('He is back')).toMatchObject({ actions: [{ status: 'done' }] })
+  expect(await say('Thanks')).toMatchObject({ actions: [] })
+  openai.agree(() => true)
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+})
+
 test('after a mere question, a small model answers before it asks to do anything', async () => {
   const create = action('project.create', { name: 'Harbour' })
   ollama.next(create, `Not yet. ${create}`)
