@@ -7,16 +7,17 @@ vi.mock(import('./osascript.ts'), async original => ({
 }))
 vi.mock(import('./mac/dispatch.ts'), async original => ({
   ...(await original()),
-  dWindows: async () => [
-    {
-      ...{ ownerName: 'Microsoft Excel', bundleId: 'com.microsoft.Excel', pid: 7, title: 'Costs' },
-      ...{ x: 0, y: 0, width: 900, height: 600, isOnscreen: true, layer: 0 },
-    },
-  ],
+  dWindows: async () =>
+    [
+      { ownerName: 'Microsoft Excel', bundleId: 'com.microsoft.Excel', pid: 7, title: 'Costs' },
+      { ownerName: 'Calendar', bundleId: 'com.apple.iCal', pid: 8, title: 'Calendar' },
+    ].map(each => ({ ...each, x: 0, y: 0, width: 900, height: 600, isOnscreen: true, layer: 0 })),
 }))
 
 test('on a Mac, an application is found by the name that people use', async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
   expect(await resolveAppTarget('Excel')).toMatchObject({ ok: true, bundleId: 'com.microsoft.Excel' })
   expect(await resolveAppTarget('Word')).toMatchObject({ ok: false })
+  // That is a page, and not the calendar of the Mac.
+  expect(await resolveAppTarget('Google Calendar')).toMatchObject({ ok: false })
 })

@@ -102,10 +102,13 @@ function asWindow(listed: Listed): WindowInfo {
   return { ownerName: ownerName ?? processName, bundleId, pid, title, bounds, isOnscreen, displayId }
 }
 
-/** A name as people say it: for them, it is "Excel". Browsers also write signs into theirs that nobody sees. */
+/**
+ * A name as people say it: for them, it is "Excel". But "Google Calendar" is a page, and "Calendar" another application.
+ * Browsers also write signs into their names that nobody sees.
+ */
 const nameOf = (text: string) =>
   fold(text.replace(/\p{Default_Ignorable_Code_Point}/gu, '')).replace(
-    /^(microsoft|google|mozilla|adobe) /,
+    /^(microsoft|google(?= chrome)|mozilla|adobe) /,
     '',
   )
 
