@@ -984,6 +984,8 @@ test('a file is shared with one person, moved into another folder, and found by 
   choosing(['files.update', { fileId: 'Prices', addParents: 'clients' }])
   await task('google_drive', 'Move the prices to the clients')
   expect(google.files.get(ID)?.parents).toEqual([folder])
+  choosing(['files.update', { fileId: 'Prices', addParents: 'Letters', removeParents: 'clients' }])
+  expect(await task('google_drive', 'Move them from there to the letters')).toMatchObject({ success: true })
   for (const q of ["fullText contains 'warranty'", 'name contains "Prices"']) {
     choosing(['files.list', { q, orderBy: 'name' }])
     expect((await task('google_drive', 'Find it')).result).toContain('Prices')

@@ -175,13 +175,13 @@ function requireOwnCall(conferenceData: unknown): void {
   )
 }
 
-/** The folders that a file leaves as it moves into another one. Google wants both at once. */
+/** The folders that a file leaves as it moves into another one. Google wants both at once, and models only know their names. */
 async function leftBy(input: Input, read: ReturnType<typeof readerOf>): Promise<Input> {
-  const { addParents, removeParents, fileId } = input
-  if (!addParents || removeParents) return {}
+  const { addParents, fileId } = input
+  if (!addParents) return {}
   const { parents = [] } = (await read('files/{fileId}', { fileId })) ?? {}
   const left = parents.filter(folder => folder !== addParents)
-  return left.length > 0 ? { removeParents: left.join(',') } : {}
+  return { removeParents: left.length > 0 ? left.join(',') : undefined }
 }
 
 interface Replaced {
