@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 import { expect, it } from 'vitest'
 import type { ProviderFault } from '../../../../contract/index.ts'
 import { asText } from '../../../frame/errors/index.ts'
@@ -71,6 +73,16 @@ it.each([
   ['the connection broke', failed('UND_ERR_SOCKET', 'other side closed'), true],
 ])('it is known whether a vendor may have worked for nothing where %s', (_case, cause, mayHave) => {
   expect(endedUnsaid(explained('OpenAI', new TypeError('fetch failed', { cause })))).toBe(mayHave)
+})
+
+it('a vendor hasn’t worked where a network resets each connection before its encryption stands', async () => {
+  const network = createServer(socket => socket.once('data', () => socket.resetAndDestroy()))
+  await once(network.listen(0, '127.0.0.1'), 'listening')
+  const { port } = network.address() as AddressInfo
+  const failure = await fetch(`https://127.0.0.1:${port}`).catch(error => explained('OpenAI', error))
+  network.close()
+  expect(isPassing(failure, CLOUD)).toBe(true)
+  expect(endedUnsaid(failure)).toBe(false)
 })
 
 it.each([

@@ -1,3 +1,4 @@
+import { subscribe } from 'node:diagnostics_channel'
 import type { ProviderFault, ProviderTest, ProviderType, ProviderVendor } from '../../../../contract/index.ts'
 import { VENDORS } from '../../../../contract/vendors.ts'
 import { ExplainedError, forUser, hideSecret } from '../../../frame/errors/index.ts'
@@ -57,12 +58,19 @@ export function isPassing(error: unknown, { type }: { readonly type: ProviderTyp
 const UNSENT =
   /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOST|ENETUN|ENETDOWN|ETIMEDOUT|CONNECT_TIMEOUT|UND_ERR_PRX|HTTP Tunneling|before secure TLS/
 
+/** Failures to connect. Networks that want a sign-in first, and firewalls, reset these like any other connection. */
+const unconnected = new WeakSet<object>()
+subscribe('undici:client:connectError', told => unconnected.add((told as { readonly error: Error }).error))
+
+const isUnconnected = (error: unknown): boolean =>
+  error instanceof Error && (unconnected.has(error) || isUnconnected(error.cause))
+
 /** Whether the vendor may have worked on an answer of which nothing came, since something ended the connection first. */
 export function endedUnsaid(error: unknown): boolean {
   const failure = failureIn(error)
   const { status } = failure?.refusal ?? {}
   if (!failure || status) return status === 504 || status === 524
-  return !encryptionAdvice(failure) && !UNSENT.test(trailOf(failure))
+  return !isUnconnected(failure) && !encryptionAdvice(failure) && !UNSENT.test(trailOf(failure))
 }
 
 const trailOf = ({ code, message, cause }: NodeJS.ErrnoException): string =>
