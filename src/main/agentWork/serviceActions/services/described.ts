@@ -12,15 +12,15 @@ import {
   requestWith,
   sizeFieldOf,
 } from '../../../services/connections/index.ts'
-import { effectOf, type Input } from '../action.ts'
+import { effectOf, type Input, isRecord } from '../action.ts'
 import { hasListChanges, holds, withWholeLists } from '../listChanges.ts'
 import { CONTENT, fieldsIn } from '../parameters.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Looked, lookAround, readerOf } from './called.ts'
-import { hintFor, labelOf, withFoundId } from './found.ts'
+import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service, textIn, Unclear } from './operation.ts'
 import { shaped } from './shaped.ts'
-import { onOwnClock, requireFirstDate, withOwnDays, withTimes } from './times.ts'
+import { inDays, momentOf, onOwnClock, requireFirstDate, withOwnDays, withTimes } from './times.ts'
 
 /**
  * What only the user can choose, since no question could show what it does: Google makes an event of a sentence, on a day of its
@@ -73,20 +73,21 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       // Of cells, only the place of the first is called `start`.
       const isTimed = Boolean(properties.start && properties.end)
       const wanted = shaped(found, { type: 'object', properties }) as Input
-      const settled = inputFor(
-        capability,
-        '',
-        undefined,
-        isMicrosoft || isTimed ? withoutBlanks(wanted, properties) : wanted,
-      )
+      const chosen = inputFor(capability, '', undefined, wanted)
       const { present, called, target, entered }: Partial<Looked> =
-        safety === 'read_only' ? {} : await lookAround(capability, all, settled, token)
+        safety === 'read_only' ? {} : await lookAround(capability, all, chosen, token)
+      const settled = isMicrosoft || isTimed ? withoutBlanks(chosen, properties, present) : chosen
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
       const timed = isTimed ? withTimes(settled, present, isMicrosoft) : settled
-      // The guests have the link of a call that is there, and models pass it along.
       const { conferenceData, ...others } = timed
-      const whatChanges = present?.conferenceData && conferenceData ? others : timed
-      if (whatChanges === timed) requireOwnCall(conferenceData)
+      const link = linkElsewhere(conferenceData)
+      const isWritten = link !== undefined && JSON.stringify(others).includes(link)
+      // The guests have the link of a call that is there, and models pass it along.
+      const whatChanges = conferenceData && (isWritten || present?.conferenceData) ? others : timed
+      const isAboutCall = Object.keys(others).every(
+        name => !(name in properties) || stands(name, others[name], present),
+      )
+      if (whatChanges === timed || isAboutCall) requireOwnCall(conferenceData, present)
       const settledNow =
         httpMethod === 'PATCH' ? withoutStanding(whatChanges, capability, present) : whatChanges
       requireFirstDate(timed, present)
@@ -131,19 +132,38 @@ const ALWAYS = ['start', 'end', 'summary', 'subject']
 
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
- * its room or its guests, and Microsoft refuses the rest. Where nothing else is given, that is what is wanted: no room any more.
+ * its room or its guests, and Microsoft refuses the rest. Where nothing else changes, that is what is wanted: no room any more.
  */
-function withoutBlanks(input: Input, changeable: object): Input {
+function withoutBlanks(input: Input, changeable: object, present?: Found): Input {
   const isBlank = (given: unknown) =>
-    fieldsIn(given).every(({ value }) => value === '' || (Array.isArray(value) && value.length === 0))
+    fieldsIn(given).every(
+      ({ value }) => ['', null].includes(value as null) || (Array.isArray(value) && value.length === 0),
+    )
   const names = Object.keys(input).filter(name => name in changeable)
-  const isAlone = names.every(name => isBlank(input[name]) && !ALWAYS.includes(name))
+  const blank = names.filter(name => isBlank(input[name]))
+  const isAlone = names.every(name =>
+    blank.includes(name) ? !ALWAYS.includes(name) : stands(name, input[name], present),
+  )
   // Who wants no room any more doesn't want the guests to go as well.
-  const texts = isAlone ? names.filter(name => !Array.isArray(input[name])) : []
-  const wanted = names.length === 1 ? names : texts
+  const isList = (name: string) => [input, present as Input].some(each => Array.isArray(each?.[name]))
+  const texts = blank.length > 1 ? blank.filter(name => !isList(name)) : blank
+  const wanted = names.length === 1 ? names : isAlone ? texts : []
   return Object.fromEntries(
     Object.entries(input).filter(([name, given]) => wanted.includes(name) || !isBlank(given)),
   )
+}
+
+/** Whether something has this value already. Models pass along much of what they have read. */
+function stands(name: string, given: unknown, present: Found = {}): boolean {
+  const there = { ...(present as Input), ...inDays(present) }[name]
+  if (name === 'start' || name === 'end') {
+    const [was, is] = [there, given].map(time =>
+      momentOf(typeof time === 'string' ? { dateTime: time } : Object(time)).getTime(),
+    )
+    return was === is
+  }
+  const isShorter = Array.isArray(given) && given.length !== [there].flat().length
+  return !isShorter && (isRecord(given) ? holds(there, given) : given === there)
 }
 
 /**
@@ -165,14 +185,28 @@ function withoutStanding(input: Input, { pathParams, bodySchema }: Capability, p
   return left.some(([name]) => canChange(name)) ? Object.fromEntries(left) : input
 }
 
-/** Fails where guests would get a link to a call of Google's in place of the one that was asked for. */
-function requireOwnCall(conferenceData: unknown): void {
-  const { createRequest, entryPoints = [] } = (conferenceData ?? {}) as Input
-  const [link] = /https:\/\/(?!meet\.google\.com)[^"\\]+/.exec(JSON.stringify(entryPoints)) ?? []
-  if (createRequest || !link) return
-  throw new ExplainedError(
-    `Google makes links only to calls of its own. ${link} can stand in “location” or “description”.`,
-  )
+/** The link to a call that isn't Google's. Its own also have a page with telephone numbers. */
+const linkElsewhere = (conferenceData: unknown): string | undefined =>
+  /https:\/\/(?!meet\.google\.com|tel\.meet)[^"\\]+/.exec(
+    JSON.stringify(Object(conferenceData).entryPoints ?? []),
+  )?.[0]
+
+/**
+ * Fails where guests would get a link to a call of Google's in place of the one that was asked for, or keep one that was to be
+ * replaced or removed.
+ */
+function requireOwnCall(conferenceData: unknown, { conferenceData: call }: Found = {}): void {
+  if (conferenceData === undefined || (call && holds(call, conferenceData))) return
+  const isNew = Boolean(Object(conferenceData).createRequest)
+  const link = linkElsewhere(conferenceData)
+  if (link && !isNew)
+    throw new ExplainedError(
+      `Google makes links only to calls of its own. ${link} can stand in “location” or “description”.`,
+    )
+  if (call && !(isNew && !linkElsewhere(call)))
+    throw new Unclear(
+      'The event has a video call, which can only be replaced or removed in Google Calendar itself.',
+    )
 }
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once, and models only know their names. */

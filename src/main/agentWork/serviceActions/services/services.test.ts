@@ -120,19 +120,47 @@ test('a room in Google Meet changes, though its name is its address and one of i
 })
 
 const time = { dateTime: '' }
-const zoom = { entryPoints: [{ uri: 'https://zoom.example/j/1' }] }
+const [start, end] = ['09', '10'].map(hour => ({
+  dateTime: `${dayOf(1)}T${hour}:00:00.000Z`,
+  timeZone: 'UTC',
+}))
+const attendees = [{ email: 'bob@x.org' }]
+const callAt = (...links: readonly string[]) => ({
+  entryPoints: links.map(link => ({ uri: `https://${link}` })),
+})
+const ADDRESS = { eventId: 'standup1', calendarId: 'primary', sendUpdates: 'all' }
 
 test.each([
   [
     'neither room nor notes',
     { location: '', description: '', attendees: [] },
-    { eventId: 'standup1', calendarId: 'primary', location: '', description: '', sendUpdates: 'all' },
+    { ...ADDRESS, location: '', description: '' },
+  ],
+  [
+    'no room, though all else is passed along',
+    { summary: 'Standup', start, end, attendees, location: '' },
+    { ...ADDRESS, start, end, attendees, location: '' },
+  ],
+  [
+    'another hour, though all else is blank',
+    { start: end, location: '', attendees: null },
+    { ...ADDRESS, start: end, end: expect.anything() },
   ],
   ['all fields left blank', { location: '', start: time, end: time, sendUpdates: 'all' }, /what to change/],
-  ['a call elsewhere', { conferenceData: zoom }, /calls of its own. https:\/\/zoom.example\/j\/1 can/],
+  [
+    'a call elsewhere',
+    { conferenceData: callAt('zoom.example/j/1') },
+    /calls of its own. https:\/\/zoom.example\/j\/1 can/,
+  ],
+  [
+    'a call of Google’s in place of its own',
+    { conferenceData: callAt('meet.google.com/a', 'tel.meet/a') },
+    /only be replaced or removed in Google Calendar/,
+  ],
 ])('an event with guests gets %s, or a refusal, but nothing else', async (_, change, expected) => {
-  const [start, end] = ['09', '10'].map(hour => ({ dateTime: `${dayOf(1)}T${hour}:00:00Z` }))
-  google.events.set('standup1', { location: 'Room 1', start, end, attendees: [{ email: 'bob@x.org' }] })
+  const conferenceData = callAt('teams.example/1')
+  const event = { summary: 'Standup', location: 'Room 1', start, end, attendees, conferenceData }
+  google.events.set('standup1', event)
   const { operations } = await serviceOf('google_calendar')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
   const patch = operations.find(({ name }) => name === 'events.patch')
