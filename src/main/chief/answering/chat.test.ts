@@ -162,20 +162,18 @@ test('a good model is asked once, and does what it decides by itself', async () 
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 
-test('what couldn’t begin after all doesn’t count as done', async () => {
+test('what couldn’t begin after all is begun again when the user asks for it, and not for a “Thanks”', async () => {
   setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
   createAgent({ workspaceId: 'ws-default', name: 'Eli', icon: '', color: '' })
   const curate = action('agent.curate', { agentName: 'Eli', content: 'Lamps are cheap' })
-  openai.agree(() => false)
-  openai.next(curate, 'Gladly.', curate, 'He knows.', curate, 'Gladly.')
-  const { actions = [] } = (await say('Tell Eli that lamps are cheap')) as Extract<
-    ChiefAnswer,
-    { response: string }
-  >
-  const { content, event } = tell({ type: 'unbegun', what: actions[0]?.deed ?? '', reason: 'He is away.' })
+  openai.agree(message => message === 'Try again')
+  openai.next(curate, 'Gladly.', curate, 'You are welcome.', curate, 'He knows.')
+  const told = (await say('Tell Eli that lamps are cheap')) as Extract<ChiefAnswer, { response: string }>
+  const what = told.actions?.[0]?.deed ?? ''
+  const { content, event } = tell({ type: 'unbegun', what, reason: 'He is away.' })
   insertChiefMessage(SESSION, 'assistant', content, { event })
-  expect(await say('He is back')).toMatchObject({ actions: [{ status: 'done' }] })
   expect(await say('Thanks')).toMatchObject({ actions: [] })
+  expect(await say('Try again')).toMatchObject({ actions: [{ status: 'done' }] })
   openai.agree(() => true)
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })

@@ -70,7 +70,9 @@ export async function chiefChatFull(
         deeds: [],
         over,
       },
-      doneBefore: deedsIn(listChiefMessages(sessionId, REMEMBERED)),
+      doneBefore: new Set(
+        listChiefMessages(sessionId, REMEMBERED).flatMap(({ actions = [] }) => actions.flatMap(deedIn)),
+      ),
       actions: [],
       workOf: new Set(),
       speech: startSpeech(
@@ -121,20 +123,6 @@ const workRead = ({ workOf }: Turn): string => [...workOf].join(' ')
 /** What an action was, if it was done. One that has failed, was stopped or was left to the user wasn't. */
 const deedIn = ({ sameAs, ending = 'error' }: ChiefActionRecord): string[] =>
   sameAs && ['done', 'started'].includes(ending) ? [sameAs] : []
-
-/** What was done in a conversation. A task that couldn't begin after all wasn't: somebody else may get it. */
-function deedsIn(messages: readonly ChiefMessage[]): ReadonlySet<string> {
-  const unbegun = messages.flatMap(({ event }) => (event?.type === 'unbegun' ? event.what : []))
-  const done = messages.flatMap(({ actions = [] }) => actions.filter(action => deedIn(action).length > 0))
-  return new Set(
-    done.flatMap(action => {
-      const at = unbegun.indexOf(action.deed ?? '')
-      if (at < 0) return deedIn(action)
-      unbegun.splice(at, 1)
-      return []
-    }),
-  )
-}
 
 /** What was done, as it is read aloud after the reply. */
 const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>

@@ -134,10 +134,11 @@ export const approvedMeanwhile = (id: string): DispatchOutcome => ({
   left: 'already done',
 })
 
-export const unwanted = (id: string): DispatchOutcome => ({
+/** `from` is the agent whom the model hasn't named, and who has had the same task before. */
+export const unwanted = (id: string, from = ''): DispatchOutcome => ({
   ...refused(
     id,
-    'The user’s latest message doesn’t want this, or it is done already. It was not run. Answer that message.',
+    `The user’s latest message doesn’t want this${from && ` from ${from}`}, or it is done already. It was not run. Answer that message.${from && ' If they want somebody else to do it, name that agent.'}`,
   ),
   left: 'not wanted',
 })

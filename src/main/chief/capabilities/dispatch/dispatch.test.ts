@@ -262,7 +262,8 @@ test('a task that was given to an agent stays theirs while the user names nobody
   const details = expect.arrayContaining([{ label: 'Agent', value: 'Nils' }])
   expect(await say('Could Nils paint the lamp?')).toMatchObject({ details })
   expect(await say('Yes', 'open')).toMatchObject({ deed: 'Dispatch a task: Paint the lamp, Nils' })
-  expect(await say('Thanks', 'done')).toMatchObject({ left: 'not wanted' })
+  const message = expect.stringMatching(/ from Nils.* somebody else/)
+  expect(await say('Thanks', 'done')).toMatchObject({ left: 'not wanted', message })
 })
 
 test('a workflow gets one schedule in a turn, and a draft none', async () => {

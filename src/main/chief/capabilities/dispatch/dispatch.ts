@@ -100,7 +100,7 @@ async function dispatchDescriptorUnrecorded(
   // While a model judged the action, the user may have decided.
   if (!context.approved && context.wishes?.isApproved(same)) return approvedMeanwhile(id)
   if (!context.approved && !getChiefConfig().inAppControl) return refused(id, SWITCHED_OFF)
-  if (decision === 'leave') return unwanted(id)
+  if (decision === 'leave') return unwanted(id, raw.agent ? '' : getAgent(String(params.agent))?.name)
   // A task on the screen has a card of its own, which asks unless the user has named the task.
   const isOwnCard = emit === 'cuTask'
   if (decision !== 'do' && !isOwnCard) {
