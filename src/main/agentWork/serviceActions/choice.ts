@@ -129,13 +129,18 @@ const DONE_ALREADY = 'That was done already. Fill in what is still missing, or s
  */
 function isRepeated({ offer, input }: Choice<Offer>, { done, capabilityId }: JobSoFar): boolean {
   const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
+  const isNew = offer.name === capabilityId && ['adds', 'acts'].includes(offer.effect)
   // Of a server's tools, those that make something count as acting, too.
-  const isSent = offer.name === capabilityId && offer.effect === 'acts' && effectOf(offer.name) === 'acts'
-  const told = (each: Input) => JSON.stringify(isSent ? recipientsIn(each) : each)
+  const isSent = isNew && offer.effect === 'acts' && effectOf(offer.name) === 'acts'
+  const told = (each: Input) => JSON.stringify(isSent ? recipientsIn(each) : isNew ? titled(each) : each)
   return done
     .slice(offer.effect === 'reads' ? lastChange + 1 : 0)
     .some(deed => deed.name === offer.name && told(deed.input) === told(input))
 }
+
+/** Mails and dates without their text. Under the same title, a model that always wants more only words it anew. */
+const titled = (input: Input): Input =>
+  'subject' in input || 'summary' in input ? { ...input, body: undefined, description: undefined } : input
 
 async function chooseAny<T extends Offer>(
   offers: readonly T[],
