@@ -1132,7 +1132,7 @@ test('a meeting in Teams has its link, and a changed room and a copy arrive', as
     { subject: 'Ann', start, isOnlineMeeting: true, reminderMinutesBeforeStart: 60 },
   ])
   await task('microsoft_365', 'Set up a Teams meeting with Ann, and remind me an hour before', onOffice)
-  choosing(['me.events.update', { id: 'Ann', location: { displayName: 'Room 2' } }])
+  choosing(['me.events.update', { id: 'Ann', location: 'Room 2' }])
   await task('microsoft_365', 'It is in room 2', onOffice)
   expect(microsoft.calendar).toMatchObject([
     {

@@ -38,7 +38,7 @@ async function repositoryIn(key: string, given: string): Promise<string | undefi
   throw new ExplainedError(
     same.length > 1
       ? `“${given}” could be any of these: ${same.join(', ')}. Say which one.`
-      : `There is no repository “${given}” among yours. Name it with its owner, as in owner/${given}.`,
+      : `There is no repository “${given}” among yours. Name it with its owner, as in owner/${given}, or none for all that is assigned to you.`,
   )
 }
 

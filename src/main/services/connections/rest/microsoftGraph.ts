@@ -61,7 +61,11 @@ const copies = {
   bccRecipients: recipients('Who gets a copy that the others don’t see'),
 }
 
-const place = object('Location of the event', { displayName: text('What the place is called') })
+const place = object(
+  'Location of the event',
+  { displayName: text('What the place is called') },
+  'displayName',
+)
 
 const callAndReminder: Schema['properties'] = {
   isOnlineMeeting: { type: 'boolean', description: 'True for a meeting in Teams, with a link to it' },
