@@ -1895,12 +1895,12 @@ test('a model that always wants more sends one mail to each, in whatever words',
   expect(server.ran).toEqual(['send_email'])
 })
 
-test('a model that always wants more drafts one mail of the same subject to each, in whatever words', async () => {
-  const again = (at: number) => ({ to: 'bob@x.org', subject: 'Reminder', body: `Please pay ${at}.` })
+test('a model that always wants more drafts one answer to a mail, in whatever words', async () => {
+  const again = (at: number) => ({ replyToMessageId: '18c2f3a4b5c6d7e8', body: `I pay ${at}.` })
   const more = ['create_draft', { more_follows: true }] as const
   choosing(['create_draft', { ...again(1), more_follows: true }], more, ['create_draft', again(2)])
   choosing(['create_draft', again(3)])
-  await step('gmail', 'Remind Bob', 'bob@x.org has not paid', { capabilityId: 'create_draft' })
+  await step('gmail', 'Answer the mail', 'Message ID: 18c2f3a4b5c6d7e8', { capabilityId: 'create_draft' })
   expect(google.written).toHaveLength(1)
 })
 

@@ -132,15 +132,18 @@ function isRepeated({ offer, input }: Choice<Offer>, { done, capabilityId }: Job
   const isNew = offer.name === capabilityId && ['adds', 'acts'].includes(offer.effect)
   // Of a server's tools, those that make something count as acting, too.
   const isSent = isNew && offer.effect === 'acts' && effectOf(offer.name) === 'acts'
-  const told = (each: Input) => JSON.stringify(isSent ? recipientsIn(each) : isNew ? titled(each) : each)
+  const told = (each: Input) => JSON.stringify(isSent ? recipientsIn(each) : isNew ? withoutText(each) : each)
   return done
     .slice(offer.effect === 'reads' ? lastChange + 1 : 0)
     .some(deed => deed.name === offer.name && told(deed.input) === told(input))
 }
 
-/** Mails and dates without their text. Under the same title, a model that always wants more only words it anew. */
-const titled = (input: Input): Input =>
-  'subject' in input || 'summary' in input ? { ...input, body: undefined, description: undefined } : input
+/** A mail or a date without its text, which a model that always wants more only words anew. */
+function withoutText(given: Input): Input {
+  const { body, ...others } = given
+  if ('start' in given) return { ...others, description: undefined }
+  return ['to', 'toRecipients', 'replyToMessageId'].some(name => name in given) ? others : given
+}
 
 async function chooseAny<T extends Offer>(
   offers: readonly T[],
