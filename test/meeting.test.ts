@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import type { App, Options } from './app.ts'
-import { meetKaelo, talk } from './chief.ts'
+import { meetKaelo, say, talk } from './chief.ts'
 import { copyApplication } from './copyApplication.ts'
 import { hire } from './hire.ts'
 import type { Home } from './home.ts'
@@ -109,6 +109,16 @@ story(
       { agent_name: 'Kaelo', status: 'done' },
       { agent_name: 'Otto', status: 'done' },
     ])
+
+    // What was said since is in sight when the conversation opens again, and not the meeting above it.
+    ollama.next({ text: Array.from({ length: 40 }, (_, index) => `Line ${index}.\n\n`) })
+    await say(main, 'Write a lot')
+    await talk(main).getByText('Line 39.').waitFor()
+    await page.reload()
+    await signIn(main)
+    await talk(main).getByRole('button', { name: 'Open minutes' }).waitFor()
+    await page.waitForTimeout(500)
+    expect((await talk(main).getByText('Line 39.').boundingBox())?.y).toBeLessThan(800)
 
     await main.click('app.openSettings')
     await main.click('settings.workspace')

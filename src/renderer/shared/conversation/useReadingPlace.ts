@@ -88,8 +88,8 @@ export function useReadingPlace(
     const follow = () => {
       if (atEnd.current) element.scrollTop = element.scrollHeight
       place.current = placeIn(element)
-      const unread = element.querySelector<HTMLElement>('[data-unread]')
-      if (unread) showBeginning(element, unread)
+      for (const unread of element.querySelectorAll<HTMLElement>('[data-unread]'))
+        showBeginning(element, unread)
     }
     const observer = new ResizeObserver(follow)
     observer.observe(element)
@@ -111,10 +111,11 @@ export function useReadingPlace(
 
 /**
  * A message that has come as a whole is read from its beginning. If it is longer than the window, that has to be
- * scrolled back into sight.
+ * scrolled back into sight. One with others below it was read before the conversation was opened again.
  */
 function showBeginning(scroller: HTMLElement, unread: HTMLElement): void {
   delete unread.dataset.unread
+  if (unread.closest('li')?.nextElementSibling) return
   const hidden = scroller.getBoundingClientRect().top - unread.getBoundingClientRect().top
   if (hidden > 0) scroller.scrollTop -= hidden + ABOVE
 }
