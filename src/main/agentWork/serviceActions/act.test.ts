@@ -981,7 +981,8 @@ test('a file is shared with one person, moved into another folder, and found by 
   choosing(['files.create', { name: 'Letters', parents: ['clients'] }])
   await task('google_drive', 'Make a folder for letters below that of the clients')
   expect([...google.files.values()].at(-1)).toMatchObject({ name: 'Letters', parents: [folder] })
-  choosing(['files.update', { fileId: 'Prices', addParents: 'clients' }])
+  const addParents = `https://drive.google.com/drive/folders/${folder}`
+  choosing(['files.update', { fileId: 'Prices', addParents }])
   await task('google_drive', 'Move the prices to the clients')
   expect(google.files.get(ID)?.parents).toEqual([folder])
   choosing(['files.update', { fileId: 'Prices', addParents: 'Letters', removeParents: 'clients' }])

@@ -58,10 +58,10 @@ export const textIn = (input: Input, name: string): string => {
   return typeof value === 'string' ? value.trim() : value === undefined || value === null ? '' : String(value)
 }
 
-/** The id in a field, which can also have the address of a document. */
+/** The id in a field, which can also have the address of a document or of a folder. */
 export const idIn = (input: Input, name: string): string => {
   const given = textIn(input, name)
-  return /\/d\/([\w-]+)/.exec(given)?.[1] ?? given
+  return /\/(?:d|folders)\/([\w-]+)/.exec(given)?.[1] ?? given
 }
 
 const NAMED = /\b(?:titled?|named?|called)[:\s]+(?:["'“](.+?)["'”]|([^\n,.]+))/i
