@@ -55,7 +55,7 @@ test.each([
   [['Yes.', 'Shall I send it?'], 'Yes. Shall I send it? No.', 'No.'],
   [['I’ll delete the draft.', 'OK?'], "I'll delete the draft. Okay?", ''],
   [['I’ll delete the draft.', 'Okay?'], 'I’ll delete the draft. Okay? Okay.', 'Okay.'],
-  [['Shall I send it?', 'Yes.'], 'Yes.', ''],
+  [['Shall I send it?', 'Yes.'], 'Yes. And then call Bob.', 'And then call Bob.'],
   [['Yes or no?'], 'Yes.', 'Yes.'],
   // What the chief says next is known before it is heard.
   [

@@ -35,7 +35,6 @@ const wordsOf = (text: string): string[] => placed(text).map(({ word }) => word)
  * only left out if they are its last ones.
  */
 export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd = false): string {
-  if (isMereEcho(heard, spoken.at(-1))) return ''
   const reply = spoken.flatMap(wordsOf)
   const ends = sentenceEnds(spoken)
   let left: readonly string[] = reply
@@ -45,7 +44,7 @@ export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd 
     const isShort = wordsOf(sentence).length <= FEW_WORDS
     // Once the chief has said everything, whoever repeats its words answers it.
     if (left.length === 0 || (isEndHeard && isShort)) return sentence
-    const rest = withoutReply(sentence, left, isOnlyEnd)
+    const rest = isMereEcho(sentence, spoken.at(-1)) ? '' : withoutReply(sentence, left, isOnlyEnd)
     if (!rest) left = followingOn(sentence, left, ends)
     isEndHeard ||= !rest && isOnlyEnd && isShort
     return rest
