@@ -26,7 +26,7 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     '',
     `Question (transcribed): ${question}`,
     '',
-    'Everybody there hears your answer, and anybody may have asked. So you aren’t told here what you know about the user or have done for them, nor of work that nobody there has just named. If that is asked for, say that the user can ask you in the chat.',
+    'Everybody there hears your answer, and anybody may have asked. So you aren’t told here what you know about the user or have done for them, and of your agents’ work only a little. What isn’t listed can exist and be done all the same: if it is asked for, neither deny nor guess it, and say that the user can ask you in the chat.',
     'Answer in one to three short sentences without any formatting, since they are spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
   ].join('\n')
   const { content, event, undone } = await chiefChatFull(
