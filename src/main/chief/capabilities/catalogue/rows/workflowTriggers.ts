@@ -8,7 +8,7 @@ export const WORKFLOW_TRIGGER_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.schedule',
     title: 'Schedule a workflow',
     description:
-      'Opens the workflow and schedules it daily or weekly. Without a time of day or a weekday it keeps those that its trigger settings show. It has one schedule, and that repeats: one run alone and several days of the week aren’t possible.',
+      'Opens the workflow and schedules it daily or weekly. Without a time of day or a weekday it keeps those that its trigger settings show. It has one schedule, and that repeats: one run alone and several days of the week aren’t possible. It takes the place of any other trigger: of a workflow listed with external_event, first ask whether that may end.',
     gate: 'none',
     params: [
       workflow,
