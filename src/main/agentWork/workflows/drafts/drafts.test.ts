@@ -313,15 +313,37 @@ test('a step that the model has kept goes on acting where it did', async () => {
   addWorkflowStep({ ...log, stepOrder: 1, ...kept })
   addWorkflowStep({ ...log, stepOrder: 2, ...elsewhere })
   const steps = [
-    ...Array(3).fill(act('Log', { instructionTemplate: 'Add a row', agentId: otto.id })),
+    act('Log', { instructionTemplate: 'Add a row' }),
+    // Some models say where it acts, though not on what.
+    act('Log', {
+      instructionTemplate: 'Add a row',
+      platformCredentialId: 'google',
+      platformProductName: 'Sheets',
+    }),
+    act('Log', { instructionTemplate: 'Add a row' }),
     act('Translate', { instructionTemplate: 'Translate it' }),
   ]
-  await request('workflow:persistEnhancedDraft', id, 'Orders', '', draftOf(...steps), await contextNow())
+  const context = { ...(await contextNow()), platforms: [suite] }
+  await request('workflow:persistEnhancedDraft', id, 'Orders', '', draftOf(...steps), context)
   expect(getWorkflowSteps(id)).toMatchObject([
     kept,
     elsewhere,
     kept,
     { outputType: 'Text', stepConfig: null },
+  ])
+})
+
+test('a kept step of which the user now wants a picture, or to have it remembered, gives that', async () => {
+  const { id } = createWorkflow({ name: 'Shop', status: 'draft' })
+  for (const [at, name] of ['Logo', 'Slogan'].entries()) {
+    const step = { workflowId: id, name, instructionTemplate: `${name}.`, stepOrder: at + 1 }
+    addWorkflowStep({ ...step, agentId: otto.id, outputType: 'Text' })
+  }
+  const draft = draftOf(act('Logo', { outputType: 'Image' }), act('Slogan', { storeToMemory: true }))
+  await request('workflow:persistEnhancedDraft', id, 'Shop', '', draft, await contextNow())
+  expect(getWorkflowSteps(id)).toMatchObject([
+    { outputType: 'Image', storeToMemory: false },
+    { outputType: 'Text', storeToMemory: true },
   ])
 })
 

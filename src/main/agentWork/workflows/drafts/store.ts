@@ -91,7 +91,7 @@ function addSteps(
     // Of two that read the same, each goes on acting where it did. A further copy acts where the first one does.
     const kept = same.find(each => left.has(each)) ?? same[0]
     if (kept) left.delete(kept)
-    const stepConfig = configOf(step, context) ?? kept?.stepConfig ?? null
+    const stepConfig = withTarget(configOf(step, context), kept?.stepConfig ?? null)
     const { id } = addWorkflowStep({
       workflowId,
       name,
@@ -100,10 +100,10 @@ function addSteps(
       agentId: step.agentId ?? kept?.agentId ?? context.agents[0]?.id ?? '',
       agentSuggested: true,
       instructionTemplate: wholeInstruction(step, before),
-      outputType: stepConfig ? 'PlatformAction' : (kept?.outputType ?? step.outputType),
+      outputType: stepConfig ? 'PlatformAction' : kept && !isMedia(step) ? kept.outputType : step.outputType,
       nodeType,
       joinMode: alternatives.has(String(index + 1)) ? 'any' : 'all',
-      storeToMemory: kept?.storeToMemory ?? storeToMemory,
+      storeToMemory: storeToMemory || kept?.storeToMemory,
       canvasX: 300,
       canvasY: DOWN * (index + 1),
       stepConfig,
@@ -123,6 +123,22 @@ const isKept = (step: DraftStep, each: WorkflowStep, before: readonly WorkflowSt
   fold(each.name) === fold(step.name) &&
   fold(each.instructionTemplate) === fold(wholeInstruction(step, before)) &&
   each.nodeType === step.nodeType
+
+/** Models can name the account and the action of a step that they keep. What it is done to they haven't seen. */
+function withTarget(
+  chosen: PlatformStepConfig | null,
+  kept: PlatformStepConfig | null,
+): PlatformStepConfig | null {
+  if (!chosen || !kept) return chosen ?? kept
+  const isSame =
+    chosen.platformCredentialId === kept.platformCredentialId &&
+    chosen.platformId === kept.platformId &&
+    (!chosen.capabilityId || !kept.capabilityId || chosen.capabilityId === kept.capabilityId)
+  return isSame ? { ...chosen, ...kept } : chosen
+}
+
+/** A mere text is what models say where they know of nothing else. A picture is what the user has just asked for. */
+const isMedia = ({ outputType }: DraftStep): boolean => /^(Image|Audio|Video)$/.test(outputType)
 
 function configOf(
   { platformCredentialId, platformCapabilityName, platformProductName }: DraftStep,
