@@ -4,6 +4,7 @@ import { untilTold } from '../../serviceActions/index.ts'
 import {
   beginWatch,
   getWatch,
+  isEventSeen,
   isJustMade,
   markEventSeen,
   noteChecked,
@@ -81,7 +82,10 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     const item = byId.get(id)
     const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
     const isOwn = isSentByRun(workflow.id, mailIn(item)) || isJustMade(workflow.id, titleIn(item ?? {}) ?? '')
-    return isMovedUp || isOnlyChanged(list, item, watch) || isOwn
+    // Google lists a date of a series by itself once it was moved or answered.
+    const series = String(item?.recurringEventId)
+    const isOfSeries = byId.has(series) || isEventSeen(workflow.id, series)
+    return isMovedUp || isOnlyChanged(list, item, watch) || isOfSeries || isOwn
   }
   const { true: old = [], false: found = [] } = Object.groupBy(unseen, id => String(isOld(id)))
   for (const id of old) markEventSeen(workflow.id, id)

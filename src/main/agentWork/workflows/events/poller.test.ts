@@ -270,8 +270,13 @@ test('of dates, only new ones start runs', async () => {
   google.events.set('answered', { created: '2026-01-05T09:00:00Z', updated: now })
   google.events.set('new', { created: now })
   await poll()
+  // Of a weekly date, next week's is moved.
+  google.events.set('new_20270112T090000Z', { created: now, recurringEventId: 'new' })
   await poll()
-  expect(contexts(id)).toEqual([expect.stringContaining('"new"')])
+  // A guest who is asked to a single date of somebody's series hasn't seen that.
+  google.events.set('invited', { created: now, recurringEventId: 'unseen' })
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('"new"'), expect.stringContaining('"invited"')])
 
   // A clock that was ahead doesn't have the next looks ask for what comes hours later.
   db.run("UPDATE connector_watches SET checked_at = '2099-01-01T00:00:00.000Z' WHERE workflow_id = ?", [id])
