@@ -429,6 +429,7 @@ story(
 
     const again = await (await start({ home, addresses })).window()
     await again.show('telemetry')
+    await again.page.getByRole('list', { name: 'Tasks' }).getByText('perhaps done').waitFor()
     const sheet = await openTask(again, 'Send Ann the letter')
     await sheet.getByText('may have been carried out all the same').waitFor()
     await again.picture('acting-not-known', { width: 1280, height: 800 })

@@ -43,7 +43,16 @@ export function timeOf({ status, startedAt, createdAt, completedAt }: Task): str
 }
 
 export function remarksOn(task: Task): readonly string[] {
-  return [markOfWork(task), task.flagged && 'flagged'].filter(each => typeof each === 'string')
+  return [markOfWork(task), leftBehind(task), task.flagged && 'flagged'].filter(
+    each => typeof each === 'string',
+  )
+}
+
+/** What has failed may have reached somebody all the same, and would else be asked for again. */
+function leftBehind({ status, meta: { changed = [], unanswered } }: Task): string | undefined {
+  if (status !== 'error' && status !== 'cancelled') return undefined
+  if (unanswered) return 'perhaps done'
+  return changed.length > 0 ? 'partly done' : undefined
 }
 
 /** Why a task isn't going on: what it waits for, or why it has ended. Videos have their error in the result. */
