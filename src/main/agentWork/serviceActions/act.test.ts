@@ -1688,6 +1688,7 @@ test('only a change that has left can have been made, also where the rest of it 
   set.mockRestore()
   expect(half.result).toMatch(/^Error from Docs: Invalid text/)
   expect(getTask(half.taskId)?.meta.unanswered).toMatch(/may have been carried out all the same/)
+  expect(listEvents(workspaceId)[0]?.payload.error).toMatch(/may have been carried out all the same/)
 })
 
 test('a document is made once, though Google refuses the sign-in as it is to be filled', async () => {

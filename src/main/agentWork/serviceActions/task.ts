@@ -89,7 +89,9 @@ function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
     const ended = updateTask(taskId, patch)
     if (success) incrementAgentTaskCount(agent.id)
     const type = success ? 'TaskCompleted' : status === 'cancelled' ? 'TaskCancelled' : 'TaskFailed'
-    const error = success ? undefined : result || CANCELLED
+    const error = success
+      ? undefined
+      : [result || CANCELLED, ended?.meta.unanswered].filter(Boolean).join(' ')
     const payload = { taskId, agentName: agent.name, platform: platformId, mark: markOfWork(ended), error }
     addEvent({ workspaceId, type, payload })
   })
