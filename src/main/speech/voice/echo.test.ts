@@ -57,6 +57,7 @@ test.each([
   [['I’ll delete the draft.', 'Okay?'], 'I’ll delete the draft. Okay? Okay.', 'Okay.'],
   [['Shall I send it?', 'Yes.'], 'Yes. And then call Bob.', 'And then call Bob.'],
   [['Yes or no?'], 'Yes.', 'Yes.'],
+  [['Shall I send it?', 'No problem.', 'Shall I print it?'], 'No problem. Shall I print it? No.', 'No.'],
   // What the chief says next is known before it is heard.
   [
     ['Shall it be Monday or Tuesday?', 'I have time on both days.'],

@@ -68,8 +68,11 @@ function sentencesOf(heard: string, reply: readonly string[]): readonly string[]
   const sentences: string[] = []
   for (const sentence of splitSentences(heard)) {
     const last = sentences.at(-1) ?? ''
-    const between = [...wordsOf(last).slice(-1), ...wordsOf(sentence).slice(0, 1)]
-    const isItsOwn = [last, sentence].some(isAgreement) && between.length === 2 && isWithin(between, reply)
+    const [end, [next]] = [wordsOf(last).at(-1), wordsOf(sentence)]
+    // Two of its questions can end alike. What the chief has said after the first is the user's answer after the second.
+    const isItsOwn = isAgreement(sentence)
+      ? end && reply[reply.lastIndexOf(end) + 1] === next
+      : isAgreement(last) && end && next && isWithin([end, next], reply)
     if (isItsOwn) sentences.splice(-1, 1, `${last} ${sentence}`)
     else sentences.push(sentence)
   }
