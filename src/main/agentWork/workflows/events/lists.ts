@@ -5,11 +5,12 @@ import {
   beginWatch,
   getWatch,
   isEventSeen,
-  isJustMade,
+  madeAs,
   markEventSeen,
   noteChecked,
   unseenAmong,
   type Watch,
+  whenSeen,
 } from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
 import { idFieldOf, isSentByRun, titleIn } from './own.ts'
@@ -81,7 +82,9 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   const isOld = (id: string) => {
     const item = byId.get(id)
     const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
-    const isOwn = isSentByRun(workflow.id, mailIn(item)) || isJustMade(workflow.id, titleIn(item ?? {}) ?? '')
+    const isOwn =
+      isSentByRun(workflow.id, mailIn(item)) ||
+      [id, titleIn(item ?? {})].some(known => known && isJustMade(watch, known, bornAt(item)))
     // Google lists a date of a series by itself once it was moved or answered.
     const series = String(item?.recurringEventId)
     const isOfSeries = byId.has(series) || isEventSeen(workflow.id, series)
@@ -109,6 +112,18 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
  */
 const isOnlyChanged = ({ name }: WatchedList, item: Item = {}, { beganAt }: Watch): boolean =>
   name === 'events.list' && (item.status === 'cancelled' || bornAt(item) < Date.parse(beganAt) - MARGIN_MS)
+
+/**
+ * Whether a run has made this, of which only its number or title is known. What came much later is somebody else's, and so is what
+ * the last look hasn't found, unless it was created just then: an invoice can have the number of an order.
+ */
+function isJustMade({ workflowId, checkedAt }: Watch, known: string, born: number): boolean {
+  const made = whenSeen(workflowId, madeAs(known))
+  if (made === null) return false
+  // The service's clock can be ahead, and its times can lack their zone.
+  const later = Math.min(born, Date.now()) - made
+  return made > Date.parse(checkedAt) ? !(later > MARGIN_MS) : later <= 0 && later > -MARGIN_MS
+}
 
 /** A mail as Microsoft lists it. */
 const mailIn = (item: Item = {}) => ({

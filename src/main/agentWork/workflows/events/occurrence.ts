@@ -5,7 +5,7 @@ import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { untilTold } from '../../serviceActions/index.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
-import { isEventSeen, isJustMade, isMadeLately, markEventSeen } from '../store/triggers.ts'
+import { isEventSeen, isMadeLately, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { makersOf } from './own.ts'
 
@@ -34,7 +34,7 @@ export async function startRuns({ id }: Workflow, occurrences: readonly Occurren
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
     if (isEventSeen(id, occurrence.id)) continue
-    if (occurrence.head ? isMadeLately(id, occurrence.head) : isJustMade(id, occurrence.id)) {
+    if (occurrence.head && isMadeLately(id, occurrence.head)) {
       markEventSeen(id, occurrence.id)
       continue
     }

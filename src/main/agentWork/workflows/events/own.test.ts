@@ -473,3 +473,29 @@ test.each([
   }
   expect(runs()).toHaveLength(3)
 })
+
+test('of what only has a number or a title, a run knows its own by when it was created', async () => {
+  orders.length = 0
+  invoices = 1
+  shop.now.admits = 'anybody'
+  const atShop = await connect('custom_mcp', '', shop.address)
+  const listing = { capabilitySource: 'mcp', capabilityName: 'list_orders' } as const
+  const runs = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: 'add_invoice' })
+  vendors.ollama.always(taking('add_invoice', { customer: 'Ann' }))
+  const created_at = new Date()
+  orders.push({ id: 1, created_at })
+  await look()
+  // The shop lists what the run has added only now.
+  orders.push({ id: 2, created_at })
+  await look()
+  expect(runs()).toHaveLength(1)
+
+  // The application was closed just after a run, and this has come over night.
+  db.exec("UPDATE connector_watches SET checked_at = datetime('now', '-13 hours') || 'Z'")
+  db.exec(
+    "UPDATE connector_seen_events SET event_id = 'made: 3', seen_at = datetime('now', '-12 hours') || 'Z' WHERE event_id = 'made: 2'",
+  )
+  orders.push({ id: 3, created_at: new Date() })
+  await look()
+  expect(runs()).toHaveLength(2)
+})

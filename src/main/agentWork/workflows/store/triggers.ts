@@ -166,18 +166,7 @@ export const whenSeen = (workflowId: string, eventId: string): number | null => 
 /** Stands for something that a run has made, and of which only a number or its title is known. */
 export const madeAs = (known: string): string => `made: ${known}`
 
-/**
- * Whether a run of the workflow has made this since the last look. If that hasn't found it, the number or title is another thing's,
- * such as that of the invoice for an order.
- */
-export const isJustMade = (workflowId: string, known: string): boolean =>
-  db.get(
-    `SELECT 1 FROM connector_seen_events JOIN connector_watches USING (workflow_id)
-     WHERE workflow_id = ? AND event_id = ? AND seen_at > checked_at`,
-    [workflowId, madeAs(known)],
-  ) !== null
-
-/** As `isJustMade`, by the clock alone: soon, something else can stand in the same place. */
+/** Whether a run has made this within the last minutes. Soon, something else can stand in the same place. */
 export const isMadeLately = (workflowId: string, known: string): boolean =>
   db.get('SELECT 1 FROM connector_seen_events WHERE workflow_id = ? AND event_id = ? AND seen_at > ?', [
     workflowId,
