@@ -42,7 +42,12 @@ export async function saysYes(
   messages: readonly ChatMessage[],
   options: Pick<CallOptions, 'providerId' | 'promptFor' | 'signal'>,
 ): Promise<boolean | undefined> {
-  const request = { messages, maxTokens: JUDGEMENT_TOKENS, changesFrom: CHANGES_FROM }
+  const request = {
+    messages,
+    maxTokens: JUDGEMENT_TOKENS,
+    roomTokens: REPLY_TOKENS,
+    changesFrom: CHANGES_FROM,
+  }
   // Where nobody can judge at once, the user decides, and no other provider is asked for it.
   const asking = { caller: 'chief', agent: null, checkMaterialChange: false, ...options }
   let answer = ''
@@ -81,13 +86,7 @@ export async function callChiefModel(
     onNewAnswer?.()
   }
 
-  const request = {
-    messages,
-    maxTokens: REPLY_TOKENS,
-    usualTokens: JUDGEMENT_TOKENS,
-    onCutOff,
-    changesFrom: CHANGES_FROM,
-  }
+  const request = { messages, maxTokens: REPLY_TOKENS, onCutOff, changesFrom: CHANGES_FROM }
   const options = {
     caller: 'chief',
     agent: null,

@@ -89,8 +89,8 @@ export class OllamaAdapter implements ProviderAdapter {
     requireRoom(name, request, context)
     const thinking = shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0
     const num_predict = maxTokens + thinking
-    const { usualTokens = maxTokens } = request
-    const steps = Math.ceil((tokensOf(request) + usualTokens + thinking) / CONTEXT_STEP)
+    const { roomTokens = maxTokens } = request
+    const steps = Math.ceil((tokensOf(request) + roomTokens + thinking) / CONTEXT_STEP)
     const num_ctx = Math.min(steps * CONTEXT_STEP, context)
     const options = { num_predict, num_ctx }
     return fetchUnhurried(`${this.#base}/api/chat`, {

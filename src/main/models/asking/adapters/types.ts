@@ -33,10 +33,10 @@ export interface ChatRequest {
   /** How many tokens of the answer a model on this computer must at least have room for. Little when absent. */
   readonly leastTokens?: number
   /**
-   * How long the answer mostly is, if that is much less. A model on this computer is loaded anew where the next request needs
-   * another room, so it gets no more than for this.
+   * For how long an answer a model on this computer gets room, if that is more. It is loaded anew where the request before
+   * this one had another room.
    */
-  readonly usualTokens?: number
+  readonly roomTokens?: number
   /** Tools that the vendor itself runs, such as its web search. */
   readonly tools?: readonly { readonly type: string; readonly name: string }[]
   /** The model's thinking as it streams; an empty text with `done` ends it. */
