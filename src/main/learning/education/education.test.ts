@@ -178,6 +178,12 @@ test('where no proposed page can be read, that is said, and the user can name pa
   expect(await request('education:listWork')).toEqual([])
 })
 
+test('a subject that only names a site is learnt from the pages that are found for it', async () => {
+  const found = await request('education:generate', ada, `Customer service for our shop ${page('')}.`)
+  if ('ok' in found) throw new Error(found.reason)
+  expect(found.modules.map(({ sources }) => sources.map(({ url }) => url))).toEqual(all)
+})
+
 test('work that waits for its model says so, and can be stopped meanwhile', async () => {
   ollama.always({ status: 503 })
   const sourcing = propose()

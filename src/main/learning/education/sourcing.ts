@@ -61,11 +61,15 @@ export async function generateCurriculum(
 const PAGE =
   /(?:https?:\/\/|www\.)(?=[\p{L}\p{N}])(?:[!#-&(-;=?-~]|\p{Script=Latin})*(?:(?<![a-z\d])(?:[!#-&(-;=?-~]|[\p{L}\p{M}\p{N}])+)?/giu
 
+/** An address without a page, as in “customer service for our shop www.shop.example”: that says whose work it is. */
+const SITE = /^https?:\/\/[^/?#]*\/?$/i
+
 /** The pages that a subject names, as in “our returns, from https://shop.example/returns”. */
 const pagesIn = (subject: string): string[] =>
   (subject.match(PAGE) ?? [])
     .map(written => written.replace(written.includes('(') ? /[.,;:!?]+$/ : /[.,;:!?)\]]+$/, ''))
     .map(asAddress)
+    .filter(address => !SITE.test(address))
 
 /** Refuses the system's own agents. They have a fixed job, and no tasks for which they could learn. */
 export function requireLearner(agentId: string): Agent {
