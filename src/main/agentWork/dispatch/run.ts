@@ -157,8 +157,10 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const isLost = (name: string) =>
     agent.aiPermissions.allowedTools.includes(name) && !allowedTools.includes(name)
   const tools = work.tools?.filter(({ name }) => !isLost(name))
-  // The others ignore it.
-  const canSearch = adapter.vendor === 'anthropic' && tools?.some(({ name }) => name === WEB_SEARCH.name)
+  // One always searches, and all others ignore the tool.
+  const canSearch =
+    adapter.vendor === 'perplexity' ||
+    (adapter.vendor === 'anthropic' && tools?.some(({ name }) => name === WEB_SEARCH.name))
   const request = { ...requestFor(agent, taskId, text, text, canSearch), model, tools, ...notes }
   const shorten = shortener(agent, taskId, text, canSearch)
   const asking = { patience: patienceHere(true), providerId: adapter.id, work, signal }
