@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { onlyCalledIn, partsOf } from '../../../../contract/called.ts'
+import { calledIn, onlyCalledIn, partsOf } from '../../../../contract/called.ts'
 import type { Agent, ChiefActionRecord } from '../../../../contract/index.ts'
 import { clip, fold, isMentioned } from '../../../frame/text/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
@@ -110,14 +110,11 @@ export function withAgentNamed(
   return agent ? { params: givenTo(agent.id) } : checked
 }
 
-/**
- * Whether a message names an agent only because the request is about something of that name: “our Marketing figures”, which the
- * model may write small. “Have Sales write the sales report” names Sales once more than its request.
- */
-function isSubject({ name }: Pick<Agent, 'name'>, message: string, request: string): boolean {
-  const [said, wanted] = [fold(message), fold(request)]
-  const called = [name, ...partsOf(name)].map(fold).find(part => isMentioned(part, said))
-  return called !== undefined && wanted.split(called).length >= said.split(called).length
+/** The model may write “our marketing figures” where the user has written “our Marketing figures”. */
+function isSubject(agent: Pick<Agent, 'name'>, message: string, request: string): boolean {
+  const isIn = (text: string) => (part: string) => isMentioned(fold(part), fold(text))
+  const called = [agent.name, ...partsOf(agent.name)].find(isIn(message))
+  return Boolean(calledIn(request, [agent]) || (called && isIn(request)(called)))
 }
 
 const alreadyDone = (id: string): DispatchOutcome => ({

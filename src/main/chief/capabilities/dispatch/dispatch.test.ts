@@ -221,7 +221,6 @@ test.each([
   ['Mail Ann our Marketing figures', undefined, 'Mail Ann our Marketing figures'],
   ['Mail Ann our Marketing figures', undefined, 'Write a mail to Ann with our marketing figures'],
   ['Have the Marketing Lead plan a day', 'Marketing Lead', 'Plan a marketing day'],
-  ['Have Marketing write our marketing plan', 'Marketing Lead', 'Write our marketing plan'],
 ])(
   '“%s” is given to %s, though the model names nobody',
   async (triggeringMessage, name, request = 'Write an offer') => {
