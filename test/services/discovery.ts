@@ -143,6 +143,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
         properties: {
           end: { $ref: 'EventDateTime', description: 'The exclusive end time of the event.' },
           start: { $ref: 'EventDateTime' },
+          originalStartTime: { $ref: 'EventDateTime' },
           summary: { type: 'string' },
           location: { type: 'string' },
           description: {

@@ -20,7 +20,7 @@ import { type Looked, lookAround, readerOf } from './called.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service, textIn, Unclear } from './operation.ts'
 import { shaped } from './shaped.ts'
-import { inDays, momentOf, onOwnClock, requireFirstDate, withOwnDays, withTimes } from './times.ts'
+import { inDays, isSameTime, onOwnClock, requireFirstDate, withOwnDays, withTimes } from './times.ts'
 
 /**
  * What only the user can choose, since no question could show what it does: Google makes an event of a sentence, on a day of its
@@ -127,6 +127,11 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
   }
 }
 
+const isBlank = (given: unknown): boolean =>
+  fieldsIn(given).every(
+    ({ value }) => ['', null].includes(value as null) || (Array.isArray(value) && value.length === 0),
+  )
+
 /** What an event always has. Where these are blank, a model has filled in all that it was offered. */
 const ALWAYS = ['start', 'end', 'summary', 'subject']
 
@@ -135,10 +140,6 @@ const ALWAYS = ['start', 'end', 'summary', 'subject']
  * its room or its guests, and Microsoft refuses the rest. Where nothing else changes, that is what is wanted: no room any more.
  */
 function withoutBlanks(input: Input, changeable: object, present?: Found): Input {
-  const isBlank = (given: unknown) =>
-    fieldsIn(given).every(
-      ({ value }) => ['', null].includes(value as null) || (Array.isArray(value) && value.length === 0),
-    )
   const names = Object.keys(input).filter(name => name in changeable)
   const blank = names.filter(name => isBlank(input[name]))
   const isAlone = names.every(name =>
@@ -155,13 +156,8 @@ function withoutBlanks(input: Input, changeable: object, present?: Found): Input
 
 /** Whether something has this value already. Models pass along much of what they have read. */
 function stands(name: string, given: unknown, present: Found = {}): boolean {
-  const there = { ...(present as Input), ...inDays(present) }[name]
-  if (name === 'start' || name === 'end') {
-    const [was, is] = [there, given].map(time =>
-      momentOf(typeof time === 'string' ? { dateTime: time } : Object(time)).getTime(),
-    )
-    return was === is
-  }
+  if (name === 'start' || name === 'end') return isSameTime(given, inDays(present)[name])
+  const there = (onOwnClock(present) as Input)[name]
   const isShorter = Array.isArray(given) && given.length !== [there].flat().length
   return !isShorter && (isRecord(given) ? holds(there, given) : given === there)
 }
@@ -179,7 +175,8 @@ function withoutStanding(input: Input, { pathParams, bodySchema }: Capability, p
     canChange(name) &&
     !['start', 'end', 'isAllDay'].includes(name) &&
     !Array.isArray(given) &&
-    JSON.stringify(given) === JSON.stringify(standing[name])
+    (JSON.stringify(given) === JSON.stringify(standing[name]) ||
+      (isBlank(given) && isBlank(standing[name] ?? null)))
   const left = Object.entries(input).filter(field => !isSame(field))
   // What is there already can be all that is wanted.
   return left.some(([name]) => canChange(name)) ? Object.fromEntries(left) : input

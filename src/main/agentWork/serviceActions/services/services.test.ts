@@ -54,6 +54,7 @@ const google = await startGoogle()
 replaceAddresses({ ...google.addresses, ...microsoft.addresses, 'google-meet': meet, github, stripe })
 await import('../../../frame/storage/testing.ts')
 const { serviceOf } = await import('./index.ts')
+const { onOwnClock } = await import('./times.ts')
 const { whenNotTooSoon } = await import('../../../services/connections/index.ts')
 
 for (let count = 0; count < 120; count++) {
@@ -142,6 +143,11 @@ test.each([
     { ...ADDRESS, start, end, attendees, location: '' },
   ],
   [
+    'no room, though its place in a series and much that is blank are passed along',
+    { summary: 'Standup', originalStartTime: onOwnClock(start), status: '', location: null },
+    { ...ADDRESS, location: null },
+  ],
+  [
     'another hour, though all else is blank',
     { start: end, location: '', attendees: null },
     { ...ADDRESS, start: end, end: expect.anything() },
@@ -159,7 +165,16 @@ test.each([
   ],
 ])('an event with guests gets %s, or a refusal, but nothing else', async (_, change, expected) => {
   const conferenceData = callAt('teams.example/1')
-  const event = { summary: 'Standup', location: 'Room 1', start, end, attendees, conferenceData }
+  const event = {
+    summary: 'Standup',
+    location: 'Room 1',
+    description: 'Bring cake',
+    start,
+    end,
+    originalStartTime: start,
+    attendees,
+    conferenceData,
+  }
   google.events.set('standup1', event)
   const { operations } = await serviceOf('google_calendar')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
@@ -167,6 +182,16 @@ test.each([
   const prepared = patch?.prepare?.(token, { eventId: 'standup1', ...change })
   if (expected instanceof RegExp) await expect(prepared).rejects.toThrow(expected)
   else expect((await prepared)?.input).toEqual(expected)
+})
+
+test('an event in Outlook loses its room, though a model says that with a mere text and passes the rest along', async () => {
+  const { operations } = await serviceOf('microsoft_365')
+  const change = operations.find(({ name }) => name === 'me.events.update')
+  const event = { id: 'AAMkAGI2TG93AAA=', subject: 'Standup', location: { displayName: 'Room 1' } }
+  microsoft.calendar.push({ ...event, start: { dateTime: dayOf(1) }, end: { dateTime: dayOf(2) } })
+  const prepared = await change?.prepare?.(microsoft.issue([]), { ...event, location: '' })
+  microsoft.calendar.pop()
+  expect(prepared?.input).toEqual({ id: event.id, location: { displayName: '' } })
 })
 
 test('taxes have the currency of their invoice, and counts have none', async () => {

@@ -12,7 +12,7 @@ const mainOf = ({ properties = {}, required = [] }: Shape): string | undefined =
 
 /**
  * A value as its service wants it. Small models give one guest in place of a list, an address or a text in place of the
- * record that has it, and an empty text for what they leave out.
+ * record that has it, and an empty text for what they leave out. Of a record with a main field, that can be all that is wanted.
  */
 export function shaped(value: unknown, shape: Shape = {}): unknown {
   const { type, properties = {}, items } = shape
@@ -20,7 +20,9 @@ export function shaped(value: unknown, shape: Shape = {}): unknown {
   if (type !== 'object' || value === null) return value
   if (typeof value === 'object') {
     const isLeftOut = (name: string, inner: unknown) =>
-      inner === '' && ['array', 'object'].includes(properties[name]?.type ?? '')
+      inner === '' &&
+      ['array', 'object'].includes(properties[name]?.type ?? '') &&
+      !properties[name]?.required?.length
     return Object.fromEntries(
       Object.entries(value).flatMap(([name, inner]) =>
         isLeftOut(name, inner) ? [] : [[name, shaped(inner, properties[name])]],

@@ -34,6 +34,18 @@ test.each([
     { start: utc('2026-03-04T09:00:00.0000000'), end: utc('2026-03-04T10:00:00.0000000') },
     { end: utc('2026-03-04T12:00:00Z') },
   ],
+  [
+    'one that goes to another day stays as long, though a model passes its old end along',
+    { start: { date: '2026-03-03' }, end: { dateTime: '2026-03-04T10:00Z' } },
+    { start: utc('2026-03-04T09:00:00Z'), end: utc('2026-03-04T10:00:00Z') },
+    { start: utc('2026-03-03T09:00:00.000Z'), end: utc('2026-03-03T10:00:00.000Z') },
+  ],
+  [
+    'one that begins an hour later can end when it did',
+    { start: utc('2026-03-04T10:00:00Z'), end: utc('2026-03-04T11:00:00Z') },
+    { start: utc('2026-03-04T09:00:00Z'), end: utc('2026-03-04T11:00:00Z') },
+    { start: utc('2026-03-04T10:00:00Z'), end: utc('2026-03-04T11:00:00Z') },
+  ],
   ['another title changes no time', { summary: 'Lunch' }, undefined, { summary: 'Lunch' }],
 ])('%s', (_what, input, own, wanted) => {
   expect(withTimes(input, own)).toEqual(wanted)
@@ -78,6 +90,13 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
 
   test.each([
     ['moved', from('2027-01-08'), HOLIDAY, '2027-01-08', '2027-01-09'],
+    [
+      'moved with its old end',
+      { ...from('2027-01-03'), end: { dateTime: '2027-01-05' } },
+      HOLIDAY,
+      '2027-01-03',
+      '2027-01-04',
+    ],
     ['moved to a midnight', from('2027-01-08T00:00:00Z'), HOLIDAY, '2027-01-08', '2027-01-09'],
     ['made', from('2027-01-08'), {}, '2027-01-08', '2027-01-09'],
     [
@@ -128,7 +147,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
   test('a meeting becomes a whole day, the one on which it is', () => {
     const [start, end] = ['T17:00', 'T18:00'].map(hour => utc(new Date(`2027-01-04${hour}`).toISOString()))
     const whole = { isAllDay: true, start: midnight('2027-01-04'), end: midnight('2027-01-05') }
-    expect(withTimes({ isAllDay: true }, { start, end }, true)).toEqual(whole)
+    for (const passed of [{}, { start, end }])
+      expect(withTimes({ ...passed, isAllDay: true }, { start, end }, true)).toEqual(whole)
   })
 
   test('a holiday that gets an hour is no whole day any more', () => {

@@ -34,6 +34,16 @@ export function momentOf({ dateTime = '', date, timeZone }: Time = {}): Date {
   return new Date(isWithout ? `${dateTime}Z` : dateTime)
 }
 
+/** What a model has written for a time, of whole days as a day. */
+function timeOf(written: unknown): Time {
+  const time: Time = typeof written === 'string' ? { dateTime: written } : Object(written)
+  return DAY.test(time.dateTime ?? '') ? { date: time.dateTime } : time
+}
+
+/** Whether a model has written the time that is there. */
+export const isSameTime = (written: unknown, there?: Time): boolean =>
+  momentOf(timeOf(written)).getTime() === momentOf(there).getTime()
+
 /** The times of an event, of whole days as days in both calendars. */
 export function inDays({ start, end, isAllDay }: Timed): Timed {
   const dayOf = (time?: Time) => (time?.dateTime ? { date: time.dateTime.slice(0, 10) } : time)
@@ -47,7 +57,10 @@ export function inDays({ start, end, isAllDay }: Timed): Timed {
  * user's clock, and a sign for whole days.
  */
 export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false): Input {
-  const input = Object.fromEntries(Object.entries(given).filter(([name, value]) => !isBlankTime(name, value)))
+  const input = withoutOldTimes(
+    Object.fromEntries(Object.entries(given).filter(([name, value]) => !isBlankTime(name, value))),
+    present,
+  )
   const { isAllDay, ...others } = input
   // Small models say “false” to whatever they are offered, and a holiday would get an hour.
   if (!input.start && !input.end) {
@@ -86,6 +99,23 @@ export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false
     ...(isWhole ? { start: midnightOf(start), end: midnightOf(end) } : times),
     isAllDay: isWhole,
   }
+}
+
+/**
+ * Without the times that were there, where a model passes them along and they no longer fit: those of an event that is to last
+ * all day, and the end of one that goes to another day, to a later hour, or from whole days to an hour.
+ */
+function withoutOldTimes(input: Input, present: Timed): Input {
+  const own = inDays(present)
+  const { start, end, ...others } = input
+  if (!own.start || !own.end || !end || !isSameTime(end, own.end)) return input
+  if (!start || isSameTime(start, own.start))
+    return input.isAllDay === true && !own.start.date ? others : input
+  const [to, ended] = [momentOf(timeOf(start)), momentOf(own.end)]
+  const lasted = new Date(ended.getTime() - 1)
+  const [day, first, last] = [to, momentOf(own.start), lasted].map(time => time.toDateString())
+  const isElsewhere = to >= ended || (day !== first && first === last)
+  return isElsewhere || (own.start.date && hasHour(start)) ? { ...others, start } : input
 }
 
 const WEEK_MS = 7 * 24 * HOUR_MS
