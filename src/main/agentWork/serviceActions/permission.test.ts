@@ -144,6 +144,12 @@ test.each<[string, Partial<Action>, Record<string, ApprovalLevel>, 'runs' | 'ask
   ['adding where a policy lets it', {}, { create_draft: 'auto' }, 'runs'],
   ['changing, whatever a policy says', { effect: 'overwrites' }, { create_draft: 'auto' }, 'asks'],
   ['sending, too', { effect: 'acts' }, { create_draft: 'auto' }, 'asks'],
+  [
+    'inviting guests, too',
+    { input: { attendees: [{ email: 'bob@example.org' }] } },
+    { create_draft: 'auto' },
+    'asks',
+  ],
   ['anything about money', pays, { create_invoice: 'auto' }, 'asks'],
   ['reading what a policy forbids', { effect: 'reads' }, { create_draft: 'block' }, 'blocked'],
   [

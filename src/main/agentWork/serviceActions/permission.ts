@@ -144,19 +144,24 @@ const isAtBank = ({ platformId, credentialId }: Action) =>
     place => place?.category === 'finance',
   )
 
+const onlyAdds = (action: Action) => action.effect === 'adds' && !isAtBank(action)
+
+/** The guests of a new event get a mail, which nobody has agreed to by letting agents enter events. */
+const invites = ({ input: { attendees } }: Action) => Array.isArray(attendees) && attendees.length > 0
+
 /** What only adds something can be left to a policy, except where money is at stake. */
-const canBeAutomatic = (action: Action) => action.effect === 'adds' && !isAtBank(action)
+const canBeAutomatic = (action: Action) => onlyAdds(action) && !invites(action)
 
 /** Whether the user can say once, for this action in this account, that they needn't be asked. */
 const canBeSpared = (action: Action, actor: Actor) =>
   ['adds', 'acts'].includes(action.effect) && !isAtBank(action) && !isAskedAnyway(action, actor)
 
 function isAutomatic(action: Action, actor: Actor): boolean {
-  if (!canBeAutomatic(action) || isAskedAnyway(action, actor)) return false
+  if (!onlyAdds(action) || isAskedAnyway(action, actor)) return false
   // A step may do more than its agent, but then not without a question.
   const { requiresApproval, accessLevel } = permissionOf(actor.agent, action.credentialId) ?? {}
   const isTrusted = requiresApproval === false && accessLevel !== 'read'
-  return isTrusted || levelOf(action, actor, action.name) === 'auto'
+  return isTrusted || (canBeAutomatic(action) && levelOf(action, actor, action.name) === 'auto')
 }
 
 /**
