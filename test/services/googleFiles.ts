@@ -14,6 +14,7 @@ export interface Permission {
 
 export interface DriveFile {
   readonly name: string
+  readonly mimeType?: string
   readonly createdTime?: string
   readonly modifiedTime?: string
   readonly parents?: readonly string[]
@@ -210,6 +211,8 @@ export function googleFiles() {
       return null
     }
     if (method === 'PATCH') {
+      if (body.parents)
+        throw new Refusal(403, 'The parents field is not directly writable in update requests.')
       const [to, from = ''] = [query.get('addParents'), query.get('removeParents') ?? undefined]
       const left = parents.filter(folder => !from.split(',').includes(folder))
       if (to && left.length > 0) throw new Refusal(403, 'Increasing the number of parents is not allowed')

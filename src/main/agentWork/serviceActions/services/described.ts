@@ -76,7 +76,11 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const chosen = inputFor(capability, '', undefined, wanted)
       const { present, called, target, entered }: Partial<Looked> =
         safety === 'read_only' ? {} : await lookAround(capability, all, chosen, token)
-      const settled = isMicrosoft || isTimed ? withoutBlanks(chosen, properties, present) : chosen
+      const isChange = httpMethod === 'PATCH'
+      const settled =
+        isMicrosoft || isTimed || isChange
+          ? withoutBlanks(chosen, { ...properties, ...MOVES }, present)
+          : chosen
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
       const timed = isTimed ? withTimes(settled, present, isMicrosoft) : settled
       const { conferenceData, ...others } = timed
@@ -88,8 +92,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
         name => !(name in properties) || stands(name, others[name], present),
       )
       if (whatChanges === timed || isAboutCall) requireOwnCall(conferenceData, present)
-      const settledNow =
-        httpMethod === 'PATCH' ? withoutStanding(whatChanges, capability, present) : whatChanges
+      const settledNow = isChange ? withoutStanding(whatChanges, capability, present) : whatChanges
       requireFirstDate(timed, present)
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...settledNow }
@@ -132,8 +135,11 @@ const isBlank = (given: unknown): boolean =>
     ({ value }) => ['', null].includes(value as null) || (Array.isArray(value) && value.length === 0),
   )
 
-/** What an event always has. Where these are blank, a model has filled in all that it was offered. */
-const ALWAYS = ['start', 'end', 'summary', 'subject']
+/** What an event or a file always has. Where these are blank, a model has filled in all that it was offered. */
+const ALWAYS = ['start', 'end', 'summary', 'subject', 'name']
+
+/** What changes a file without being one of its fields. */
+const MOVES = { addParents: true }
 
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
@@ -177,9 +183,14 @@ function withoutStanding(input: Input, { pathParams, bodySchema }: Capability, p
     !Array.isArray(given) &&
     (JSON.stringify(given) === JSON.stringify(standing[name]) ||
       (isBlank(given) && isBlank(standing[name] ?? null)))
-  const left = Object.entries(input).filter(field => !isSame(field))
-  // What is there already can be all that is wanted.
-  return left.some(([name]) => canChange(name)) ? Object.fromEntries(left) : input
+  const fields = Object.entries(input)
+  const left = fields.filter(field => !isSame(field))
+  if (left.some(([name]) => canChange(name) || name in MOVES)) return Object.fromEntries(left)
+  // What is there already can be all that is wanted. It is sent as it is there, and not as it was told.
+  const there = present as Input
+  return Object.fromEntries(
+    fields.map(([name, given]) => [name, isSame([name, given]) ? (there[name] ?? given) : given]),
+  )
 }
 
 /** The link to a call that isn't Google's. Its own also have a page with telephone numbers. */
@@ -249,7 +260,7 @@ function requireWhole(
   const [lost] = Object.entries(input).filter(
     ([name, value]) =>
       !(name in taken) &&
-      (CONTENT.test(name) || REPEATS.test(name)) &&
+      (CONTENT.test(name) || REPEATS.test(name) || name === 'parents') &&
       fieldsIn(value).some(field => [field.value].flat().some(Boolean)) &&
       !holds(present, { [name]: value }) &&
       !sent.includes(JSON.stringify(value)),
@@ -259,7 +270,9 @@ function requireWhole(
   const text = typeof value === 'string' ? value : JSON.stringify(value)
   const { body, start, description } = bodySchema?.properties ?? {}
   // What describes a file isn't in it, but what describes an event is all that it can say.
-  const hasPlace = !REPEATS.test(name) && (id.includes('/') || Boolean(body ?? (start && description)))
+  const hasPlace =
+    name === 'parents' ||
+    (!REPEATS.test(name) && (id.includes('/') || Boolean(body ?? (start && description))))
   throw new (hasPlace ? ExplainedError : Unclear)(
     `${nameOfService(platformId)} takes no “${name}” here, so this would be missing: “${clipLine(text, 200)}”. Nothing was done. Ask for it without that, or in another service.`,
   )

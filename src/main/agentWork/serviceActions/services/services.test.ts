@@ -194,6 +194,23 @@ test('an event in Outlook loses its room, though a model says that with a mere t
   expect(prepared?.input).toEqual({ id: event.id, location: { displayName: '' } })
 })
 
+test.each([
+  ['blank', { name: '', mimeType: null, parents: [] }],
+  ['as they are', { name: 'Prices', mimeType: 'text/csv', parents: ['1AbC-the-folder-of-2025'] }],
+])('a file that moves keeps its name where a model gives all other fields %s', async (_, others) => {
+  const [file, folder] = ['1AbC-the-prices-of-2025', '1AbC-the-folder-of-2026']
+  google.files.set(folder, { name: 'Clients' })
+  google.files.set(file, { name: 'Prices', mimeType: 'text/csv', parents: ['1AbC-the-folder-of-2025'] })
+  const { operations } = await serviceOf('google_drive')
+  const change = operations.find(({ name }) => name === 'files.update')
+  const token = google.issue(['https://www.googleapis.com/auth/drive'])
+  const prepared = await change?.prepare?.(token, { ...others, fileId: file, addParents: 'Clients' })
+  expect(prepared?.input).toEqual({ fileId: file, addParents: folder })
+  await change?.run(token, prepared?.input ?? {}, false)
+  expect(google.files.get(file)).toEqual({ name: 'Prices', mimeType: 'text/csv', parents: [folder] })
+  google.files.clear()
+})
+
 test('taxes have the currency of their invoice, and counts have none', async () => {
   const lines = { data: [{ amount: 10_000 }], total_count: 1 }
   const invoice = {
