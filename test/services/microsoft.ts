@@ -28,6 +28,10 @@ interface Mail {
   readonly parentFolderId?: string
 }
 
+interface Recipient {
+  readonly emailAddress?: { readonly address?: string }
+}
+
 interface File {
   readonly name: string
   readonly folder?: string
@@ -144,10 +148,14 @@ export async function startMicrosoft() {
   }
 
   /** Sends a mail. Recipients have to be records, and plain addresses are ignored. */
-  function send({ message }: { message?: { toRecipients?: { emailAddress?: { address?: string } }[] } }) {
+  function send({ message }: { message?: Readonly<Record<string, Recipient[] | null>> }) {
     if (!message) return refused(400, 'ErrorInvalidParameter', 'The parameter Message is missing.')
-    const { toRecipients = [] } = message
-    if (toRecipients.length === 0 || !toRecipients.every(each => each.emailAddress?.address?.includes('@'))) {
+    const { toRecipients, ccRecipients = [], bccRecipients = [] } = message
+    if (!ccRecipients || !bccRecipients) {
+      return refused(400, 'RequestBodyRead', 'A null value was found for a property that can’t have one.')
+    }
+    const all = [...ccRecipients, ...bccRecipients, ...(toRecipients ?? [])]
+    if (!toRecipients?.length || !all.every(each => each.emailAddress?.address?.includes('@'))) {
       return refused(400, 'ErrorInvalidRecipients', 'At least one recipient is not valid.')
     }
     sent.push(message)

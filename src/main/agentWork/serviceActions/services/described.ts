@@ -19,7 +19,7 @@ import { goesByName, withFileIds } from './byName.ts'
 import { type Looked, lookAround, readerOf } from './called.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service, textIn, Unclear } from './operation.ts'
-import { shaped } from './shaped.ts'
+import { isBlank, shaped } from './shaped.ts'
 import { inDays, isSameTime, onOwnClock, requireFirstDate, withOwnDays, withTimes } from './times.ts'
 
 /**
@@ -129,11 +129,6 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     },
   }
 }
-
-const isBlank = (given: unknown): boolean =>
-  fieldsIn(given).every(
-    ({ value }) => ['', null].includes(value as null) || (Array.isArray(value) && value.length === 0),
-  )
 
 /** What an event or a file always has. Where these are blank, a model has filled in all that it was offered. */
 const ALWAYS = ['start', 'end', 'summary', 'subject', 'name']

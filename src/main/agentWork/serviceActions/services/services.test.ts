@@ -252,6 +252,29 @@ test.each([
   },
 )
 
+test.each([null, '', [''], [{ emailAddress: { address: '', name: '' } }]])(
+  'a mail in Outlook goes out, though a model gives %j as those who get a copy',
+  async ccRecipients => {
+    const { operations } = await serviceOf('microsoft_365')
+    const send = operations.find(({ name }) => name === 'me.sendMail')
+    const message = { subject: 'Hi', body: 'Hello', toRecipients: 'bob@x.org', ccRecipients }
+    const token = microsoft.issue([])
+    await send?.run(token, (await send.prepare?.(token, { message }))?.input ?? {}, false)
+    expect(microsoft.sent.pop()).toEqual({
+      subject: 'Hi',
+      body: { content: 'Hello' },
+      toRecipients: [{ emailAddress: { address: 'bob@x.org' } }],
+    })
+  },
+)
+
+test('a spreadsheet that is made without rows is told as made', async () => {
+  const { operations } = await serviceOf('google_sheets')
+  const create = operations.find(({ name }) => name === 'spreadsheets.create')
+  const token = google.issue(['https://www.googleapis.com/auth/spreadsheets'])
+  expect(await create?.run(token, { title: 'Budget', values: [] }, false)).toMatchObject({ title: 'Budget' })
+})
+
 test('a draft that waited for its user without a recipient is made, though models have to name one now', async () => {
   const { operations } = await serviceOf('microsoft_365')
   const create = operations.find(({ name }) => name === 'me.messages.create')

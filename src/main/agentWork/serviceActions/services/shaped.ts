@@ -1,3 +1,5 @@
+import { fieldsIn } from '../parameters.ts'
+
 /** As far as it matters here how a service describes a value. */
 export interface Shape {
   readonly type?: string
@@ -5,6 +7,10 @@ export interface Shape {
   readonly items?: Shape
   readonly required?: readonly string[]
 }
+
+/** Whether a value says nothing, such as the empty form of a record. */
+export const isBlank = (given: unknown): boolean =>
+  fieldsIn(given).every(({ value }) => [value].flat().every(each => each === '' || each === null))
 
 /** The field of a record that says it all. Google doesn't tell which ones are required. */
 const mainOf = ({ properties = {}, required = [] }: Shape): string | undefined =>
@@ -15,14 +21,18 @@ const mainOf = ({ properties = {}, required = [] }: Shape): string | undefined =
  * record that has it, and an empty text for what they leave out. Of a record with a main field, that can be all that is wanted.
  */
 export function shaped(value: unknown, shape: Shape = {}): unknown {
-  const { type, properties = {}, items } = shape
+  const { type, properties = {}, items, required = [] } = shape
   if (type === 'array' && value !== null) return [value].flat().map(entry => shaped(entry, items))
   if (type !== 'object' || value === null) return value
   if (typeof value === 'object') {
+    // Microsoft refuses a mail with a blank recipient, or with none at all in place of a list.
+    const isIdle = (name: string, inner: unknown) =>
+      required.length > 0 && !required.includes(name) && isBlank(inner)
     const isLeftOut = (name: string, inner: unknown) =>
-      inner === '' &&
-      ['array', 'object'].includes(properties[name]?.type ?? '') &&
-      !properties[name]?.required?.length
+      isIdle(name, inner) ||
+      (inner === '' &&
+        ['array', 'object'].includes(properties[name]?.type ?? '') &&
+        !properties[name]?.required?.length)
     return Object.fromEntries(
       Object.entries(value).flatMap(([name, inner]) =>
         isLeftOut(name, inner) ? [] : [[name, shaped(inner, properties[name])]],

@@ -297,7 +297,7 @@ const OPERATIONS: readonly Operation[] = [
     async run(token, input, isFromOutside) {
       const title = textIn(input, 'title') || 'DuvevOV Spreadsheet'
       const created = { ...(await createSpreadsheet(token, title)), title }
-      if (!input.values) return created
+      if ([input.values || []].flat(2).length === 0) return created
       // These wait for themselves if they come too soon. Else all would be done again, and make another spreadsheet.
       await whenNotTooSoon(async () => {
         const { input: whole } = await prepare(token, { spreadsheetId: created.id })

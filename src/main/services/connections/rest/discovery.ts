@@ -140,10 +140,10 @@ function extractCapabilities(resources: Resources, parent: string, product: Prod
 function capabilityOf(id: string, method: Method, { productId, baseUrl, schemas }: Product): Capability {
   const httpMethod = (method.httpMethod ?? 'GET').toUpperCase()
   const params = Object.entries(method.parameters ?? {}).map(buildParamDef)
-  const { properties = {}, ...body } = schemas[method.request?.$ref ?? ''] ?? {}
-  const { parents, ...others } = properties
+  const schema = schemas[method.request?.$ref ?? '']
+  const { parents, ...others } = schema?.properties ?? {}
   // Where a file is moved by a parameter, Google refuses its folders among its fields.
-  const fields = method.parameters?.addParents ? others : properties
+  const body = method.parameters?.addParents ? { ...schema, properties: others } : schema
   return {
     id,
     platformId: productId,
@@ -153,7 +153,7 @@ function capabilityOf(id: string, method: Method, { productId, baseUrl, schemas 
     path: method.path ?? '',
     pathParams: params.filter(({ location }) => location === 'path'),
     queryParams: params.filter(({ location }) => location !== 'path'),
-    bodySchema: schemaToJsonSchema({ ...body, properties: fields }, schemas, httpMethod === 'POST'),
+    bodySchema: schemaToJsonSchema(body, schemas, httpMethod === 'POST'),
     description: (method.description || id).slice(0, 200),
     safety: httpMethod === 'GET' || READ_ONLY_POST_OVERRIDES.includes(id) ? 'read_only' : 'destructive',
   }
