@@ -184,14 +184,17 @@ test.each([
   else expect((await prepared)?.input).toEqual(expected)
 })
 
-test('an event in Outlook loses its room, though a model says that with a mere text and passes the rest along', async () => {
+test('an event in Outlook changes where that is wanted, though a model passes the rest along', async () => {
   const { operations } = await serviceOf('microsoft_365')
   const change = operations.find(({ name }) => name === 'me.events.update')
-  const event = { id: 'AAMkAGI2TG93AAA=', subject: 'Standup', location: { displayName: 'Room 1' } }
+  const location = { displayName: 'Room 1', address: {} }
+  const event = { id: 'AAMkAGI2TG93AAA=', subject: 'Standup', location }
   microsoft.calendar.push({ ...event, start: { dateTime: dayOf(1) }, end: { dateTime: dayOf(2) } })
-  const prepared = await change?.prepare?.(microsoft.issue([]), { ...event, location: '' })
+  const changed = async (field: object) =>
+    (await change?.prepare?.(microsoft.issue([]), { ...event, ...field }))?.input
+  expect(await changed({ location: '' })).toEqual({ id: event.id, location: { displayName: '' } })
+  expect(await changed({ subject: 'Daily' })).toEqual({ id: event.id, subject: 'Daily' })
   microsoft.calendar.pop()
-  expect(prepared?.input).toEqual({ id: event.id, location: { displayName: '' } })
 })
 
 test.each([
@@ -252,7 +255,7 @@ test.each([
   },
 )
 
-test.each([null, '', [''], [{ emailAddress: { address: '', name: '' } }]])(
+test.each([null, '', [''], [{ address: '', name: '' }]])(
   'a mail in Outlook goes out, though a model gives %j as those who get a copy',
   async ccRecipients => {
     const { operations } = await serviceOf('microsoft_365')

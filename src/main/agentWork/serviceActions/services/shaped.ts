@@ -27,7 +27,7 @@ export function shaped(value: unknown, shape: Shape = {}): unknown {
   if (typeof value === 'object') {
     // Microsoft refuses a mail with a blank recipient, or with none at all in place of a list.
     const isIdle = (name: string, inner: unknown) =>
-      required.length > 0 && !required.includes(name) && isBlank(inner)
+      name in properties && required.length > 0 && !required.includes(name) && isBlank(inner)
     const isLeftOut = (name: string, inner: unknown) =>
       isIdle(name, inner) ||
       (inner === '' &&
