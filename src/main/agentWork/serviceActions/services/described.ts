@@ -141,7 +141,16 @@ const MOVES = { addParents: true }
  * its room or its guests, and Microsoft refuses the rest. Where nothing else changes, that is what is wanted: no room any more.
  */
 function withoutBlanks(input: Input, changeable: object, present?: Found): Input {
-  const names = Object.keys(input).filter(name => name in changeable)
+  const given = Object.keys(input).filter(name => name in changeable)
+  const there = (present ?? {}) as Input
+  const isEmptied = (name: string) =>
+    input[name] !== null &&
+    !Array.isArray(input[name]) &&
+    isBlank(input[name]) &&
+    !isBlank(there[name] ?? null)
+  // Beside a text that is emptied, null is what a model writes for all that it leaves out.
+  const isTold = given.some(isEmptied)
+  const names = isTold ? given.filter(name => input[name] !== null) : given
   const blank = names.filter(name => isBlank(input[name]))
   const isAlone = names.every(name =>
     blank.includes(name) ? !ALWAYS.includes(name) : stands(name, input[name], present),

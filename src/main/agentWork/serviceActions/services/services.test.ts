@@ -148,6 +148,11 @@ test.each([
     { ...ADDRESS, location: null },
   ],
   [
+    'no room, though all else is null',
+    { summary: null, start: null, attendees: null, description: null, location: '' },
+    { ...ADDRESS, location: '' },
+  ],
+  [
     'another hour, though all else is blank',
     { start: end, location: '', attendees: null },
     { ...ADDRESS, start: end, end: expect.anything() },
