@@ -257,14 +257,17 @@ const REPEATS = /recur|repeat|rrule/i
 function requireWhole(
   input: Input,
   taken: Input,
-  { id, platformId, bodySchema }: Capability,
+  { id, platformId, bodySchema, queryParams }: Capability,
   present: object = {},
 ): void {
+  // A file that is to move says where by another field.
+  const isFolder = (name: string) =>
+    name === 'parents' && !taken.addParents && queryParams.some(param => param.name in MOVES)
   const sent = JSON.stringify(taken)
   const [lost] = Object.entries(input).filter(
     ([name, value]) =>
       !(name in taken) &&
-      (CONTENT.test(name) || REPEATS.test(name) || name === 'parents') &&
+      (CONTENT.test(name) || REPEATS.test(name) || isFolder(name)) &&
       fieldsIn(value).some(field => [field.value].flat().some(Boolean)) &&
       !holds(present, { [name]: value }) &&
       !sent.includes(JSON.stringify(value)),
@@ -275,8 +278,7 @@ function requireWhole(
   const { body, start, description } = bodySchema?.properties ?? {}
   // What describes a file isn't in it, but what describes an event is all that it can say.
   const hasPlace =
-    name === 'parents' ||
-    (!REPEATS.test(name) && (id.includes('/') || Boolean(body ?? (start && description))))
+    isFolder(name) || (!REPEATS.test(name) && (id.includes('/') || Boolean(body ?? (start && description))))
   throw new (hasPlace ? ExplainedError : Unclear)(
     `${nameOfService(platformId)} takes no “${name}” here, so this would be missing: “${clipLine(text, 200)}”. Nothing was done. Ask for it without that, or in another service.`,
   )

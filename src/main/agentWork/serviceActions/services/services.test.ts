@@ -214,6 +214,8 @@ test.each([
   const token = google.issue(['https://www.googleapis.com/auth/drive'])
   const prepared = await change?.prepare?.(token, { ...others, fileId: file, addParents: 'Clients' })
   expect(prepared?.input).toEqual({ fileId: file, addParents: folder })
+  const misplaced = change?.prepare?.(token, { ...others, fileId: file, parents: ['Clients'] })
+  await expect(misplaced).rejects.toThrow('takes no “parents” here')
   await change?.run(token, prepared?.input ?? {}, false)
   expect(google.files.get(file)).toEqual({ name: 'Prices', mimeType: 'text/csv', parents: [folder] })
   google.files.clear()
