@@ -228,6 +228,7 @@ export function googleFiles() {
   function calendar(path: string, { method, query, body }: Ask): object | null {
     if (path === 'calendar/v3/users/me/calendarList') return { items: calendars }
     if (path === 'calendar/v3/freeBusy') {
+      if (!body.items?.length) return { calendars: {} }
       const [{ id }] = body.items
       const errors = [{ domain: 'global', reason: 'notFound' }]
       const isKnown = id === 'primary' || calendars.some(each => each.id === id)

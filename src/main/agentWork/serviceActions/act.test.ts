@@ -1063,6 +1063,8 @@ test('whoever asks for free time hears of the calendars that weren’t read', as
   const [timeMin, timeMax] = [nine(1), nine(2)]
   choosing(['freebusy.query', { timeMin, timeMax, items: [{ id: 'primary' }] }])
   const free = await task('google_calendar', 'Am I free?')
+  choosing(['freebusy.query', { timeMin, timeMax, items: [] }])
+  expect((await task('google_calendar', 'Am I free?')).result).toBe(free.result)
   choosing(['freebusy.query', { timeMin, timeMax, items: [{ id: 'Family' }] }])
   const { result: ofFamily } = await task('google_calendar', 'Is the family free?')
   expect(JSON.parse(ofFamily)).toEqual({ calendars: { 'family@group': { busy: [] } } })

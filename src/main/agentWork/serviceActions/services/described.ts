@@ -292,14 +292,17 @@ function readingOn(capability: Capability, all: readonly Capability[]): Pick<Ope
   if (!size && capability.id !== FREE_TIME) return undefined
   return {
     async run(token, input) {
-      const whole = inputFor(capability, '', undefined, withOwnDays(input))
+      // Asked for no calendar, Google tells of no busy time, as if all were free.
+      const isOwn = capability.id === FREE_TIME && isBlank(input.items ?? null)
+      const asked = isOwn ? { ...input, items: [{ id: 'primary' }] } : input
+      const whole = inputFor(capability, '', undefined, withOwnDays(asked))
       const answer = size
         ? await readList(capability, whole, mostIn(input, size, isOfSpan(capability, input)), token)
         : await executeCapability(capability, whole, token)
-      const asked = JSON.stringify(whole)
-      const isMain = ['events.list', FREE_TIME].includes(capability.id) && asked.includes('"primary"')
+      const told = JSON.stringify(whole)
+      const isMain = ['events.list', FREE_TIME].includes(capability.id) && told.includes('"primary"')
       const notRead = isMain
-        ? (await otherCalendars(all, token)).filter(({ calendarId = '' }) => !asked.includes(calendarId))
+        ? (await otherCalendars(all, token)).filter(({ calendarId = '' }) => !told.includes(calendarId))
         : []
       if (notRead.length === 0) return answer
       const more = notRead.length - MOST_NAMED
