@@ -58,6 +58,7 @@ test.each([
   [['Shall I send it?', 'Yes.'], 'Yes. And then call Bob.', 'And then call Bob.'],
   [['Yes or no?'], 'Yes.', 'Yes.'],
   [['Shall I send it?', 'No problem.', 'Shall I print it?'], 'No problem. Shall I print it? No.', 'No.'],
+  [['It is late.', 'Is that okay?'], 'It is late. Is that. Okay.', 'Okay.'],
   // What the chief says next is known before it is heard.
   [
     ['Shall it be Monday or Tuesday?', 'I have time on both days.'],

@@ -40,7 +40,7 @@ export function withoutEcho(heard: string, spoken: readonly string[], isOnlyEnd 
   let left: readonly string[] = reply
   /** The chief says its last words once. */
   let isEndHeard = false
-  const own = sentencesOf(heard, reply).map(sentence => {
+  const own = sentencesOf(heard, reply, ends).map(sentence => {
     const isShort = wordsOf(sentence).length <= FEW_WORDS
     // Once the chief has said everything, whoever repeats its words answers it.
     if (left.length === 0 || (isEndHeard && isShort)) return sentence
@@ -64,14 +64,15 @@ function sentenceEnds(spoken: readonly string[]): ReadonlySet<number> {
 }
 
 /** What was heard, sentence by sentence. A "Yes." or an "Okay?" that the chief itself has said stays with its other words. */
-function sentencesOf(heard: string, reply: readonly string[]): readonly string[] {
+function sentencesOf(heard: string, reply: readonly string[], ends: ReadonlySet<number>): readonly string[] {
   const sentences: string[] = []
   for (const sentence of splitSentences(heard)) {
     const last = sentences.at(-1) ?? ''
     const [end, [next]] = [wordsOf(last).at(-1), wordsOf(sentence)]
     // Two of its questions can end alike. What the chief has said after the first is the user's answer after the second.
+    const place = reply.lastIndexOf(end ?? '') + 1
     const isItsOwn = isAgreement(sentence)
-      ? end && reply[reply.lastIndexOf(end) + 1] === next
+      ? place > 0 && reply[place] === next && ends.has(reply.length - place)
       : isAgreement(last) && end && next && isWithin([end, next], reply)
     if (isItsOwn) sentences.splice(-1, 1, `${last} ${sentence}`)
     else sentences.push(sentence)
