@@ -72,7 +72,10 @@ let pauses = false
  * What of the chief's reply can be among the user's words, since they began before its echo was known; null if nothing.
  * After a silence, the microphone didn't hear the chief, or at most its end.
  */
-let echo: 'reply' | 'end' | null = null
+type Echo = 'reply' | 'end' | null
+let echo: Echo = null
+/** The same for each utterance that isn't text yet. Whoever goes on after a pause speaks while the chief is silent. */
+let echoes: readonly Echo[] = []
 
 let followers: readonly (() => void)[] = []
 
@@ -113,12 +116,15 @@ export function registerConversationIpc(): void {
     if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {
+    const { unread = 0 } = state
     dispatch({ type: 'speechEnd', durationMs })
-    if (!isHeld(state)) echo = null
+    if (state.unread && state.unread > unread) echoes = [...echoes, echo]
+    echo = null
   })
   onReport('conversation:transcript', text => {
-    dispatch({ type: 'transcript', text: echo ? ownWords(text, recentlySpoken()) : text })
-    if (!isHeld(state)) echo = null
+    const [among, ...others] = echoes
+    echoes = others
+    dispatch({ type: 'transcript', text: among ? ownWords(text, recentlySpoken(), among === 'end') : text })
   })
   onReport('conversation:aside', text => {
     const call = callIn(text, recentlySpoken())
@@ -147,8 +153,8 @@ export function registerConversationIpc(): void {
   })
 }
 
-const ownWords = (text: string, spoken: readonly string[]) =>
-  callIn(text, spoken) ?? withoutEcho(text, spoken, echo === 'end')
+const ownWords = (text: string, spoken: readonly string[], isOnlyEnd: boolean) =>
+  callIn(text, spoken) ?? withoutEcho(text, spoken, isOnlyEnd)
 
 export function dispatch(event: ConversationEvent): void {
   if (event.type === 'doorOpen') {
@@ -215,6 +221,7 @@ function forgetEcho(): void {
   knowsEcho = false
   hearsChief = false
   echo = null
+  echoes = []
   learnEcho()
 }
 

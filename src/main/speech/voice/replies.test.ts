@@ -274,6 +274,25 @@ test('a microphone that hears Kaelo doesn’t send the first of its short senten
   expect(told).toEqual([])
 })
 
+test('who thinks for a moment before answering in Kaelo’s words is heard', async () => {
+  const told = await converse()
+  const id = await start()
+  await request('voice:speakStreamText', id, 'Monday or Tuesday? ')
+  await vi.waitFor(() => expect(conversationPhase()).toBe('speaking'))
+  report('conversation:speechStart')
+  await request('voice:speakStreamEnd', id)
+  playbackEnded(Number(id))
+  report('conversation:speechStart')
+  report('conversation:speechEnd', 1500)
+  // The first words aren't text yet.
+  report('conversation:speechStart')
+  report('conversation:transcript', 'Monday or Tuesday? Well.')
+  report('conversation:speechEnd', 500)
+  report('conversation:transcript', 'Tuesday.')
+  dispatch({ type: 'doorClose' })
+  expect(told).toEqual(['Well. Tuesday.'])
+})
+
 test('who opens a conversation has the word: Kaelo’s own isn’t taken for theirs', async () => {
   await request('voice:setConfig', { voiceMode: 'conversational' })
   await request('voice:speakStreamText', await start(), 'Shall it be red? ')
