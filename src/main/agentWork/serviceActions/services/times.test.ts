@@ -46,6 +46,12 @@ test.each([
     { start: utc('2026-03-04T09:00:00Z'), end: utc('2026-03-04T11:00:00Z') },
     { start: utc('2026-03-04T10:00:00Z'), end: utc('2026-03-04T11:00:00Z') },
   ],
+  [
+    'one that begins the evening before can end when it did',
+    { start: utc('2026-03-03T22:00:00Z'), end: utc('2026-03-04T10:00:00Z') },
+    { start: utc('2026-03-04T09:00:00Z'), end: utc('2026-03-04T10:00:00Z') },
+    { start: utc('2026-03-03T22:00:00Z'), end: utc('2026-03-04T10:00:00Z') },
+  ],
   ['another title changes no time', { summary: 'Lunch' }, undefined, { summary: 'Lunch' }],
 ])('%s', (_what, input, own, wanted) => {
   expect(withTimes(input, own)).toEqual(wanted)
@@ -91,11 +97,11 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
   test.each([
     ['moved', from('2027-01-08'), HOLIDAY, '2027-01-08', '2027-01-09'],
     [
-      'moved with its old end',
+      'begun a day earlier',
       { ...from('2027-01-03'), end: { dateTime: '2027-01-05' } },
       HOLIDAY,
       '2027-01-03',
-      '2027-01-04',
+      '2027-01-05',
     ],
     ['moved to a midnight', from('2027-01-08T00:00:00Z'), HOLIDAY, '2027-01-08', '2027-01-09'],
     ['made', from('2027-01-08'), {}, '2027-01-08', '2027-01-09'],

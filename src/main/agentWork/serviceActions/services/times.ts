@@ -111,14 +111,15 @@ function withoutOldTimes(input: Input, present: Timed): Input {
   if (!own.start || !own.end || !end || !isSameTime(end, own.end)) return input
   if (!start || isSameTime(start, own.start))
     return input.isAllDay === true && !own.start.date ? others : input
-  const [to, ended] = [momentOf(timeOf(start)), momentOf(own.end)]
-  const lasted = new Date(ended.getTime() - 1)
-  const [day, first, last] = [to, momentOf(own.start), lasted].map(time => time.toDateString())
-  const isElsewhere = to >= ended || (day !== first && first === last)
+  const until = (time: Time) => momentOf(own.end).getTime() - momentOf(time).getTime()
+  const lasts = until(timeOf(start))
+  // A meeting doesn’t come to last from one day to the next, but a night or a holiday can begin earlier.
+  const isElsewhere = lasts <= 0 || (lasts > HALF_DAY_MS && until(own.start) < HALF_DAY_MS)
   return isElsewhere || (own.start.date && hasHour(start)) ? { ...others, start } : input
 }
 
 const WEEK_MS = 7 * 24 * HOUR_MS
+const HALF_DAY_MS = 12 * HOUR_MS
 
 /**
  * Fails where a series that has begun would begin anew. Models have read its next date, and give that with the new hour: all
