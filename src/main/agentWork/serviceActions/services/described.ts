@@ -79,7 +79,11 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const isChange = httpMethod === 'PATCH'
       const settled =
         isMicrosoft || isTimed || isChange
-          ? withoutBlanks(chosen, { ...properties, ...MOVES }, present)
+          ? withoutBlanks(
+              chosen,
+              Object.keys(found).filter(name => name in { ...properties, ...MOVES }),
+              present,
+            )
           : chosen
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
       const timed = isTimed ? withTimes(settled, present, isMicrosoft) : settled
@@ -130,8 +134,8 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
   }
 }
 
-/** What an event or a file always has. Where these are blank, a model has filled in all that it was offered. */
-const ALWAYS = ['start', 'end', 'summary', 'subject', 'name']
+/** What an event, a mail or a file always has. Where these are blank, a model has filled in all that it was offered. */
+const ALWAYS = ['start', 'end', 'summary', 'subject', 'name', 'body']
 
 /** What changes a file without being one of its fields. */
 const MOVES = { addParents: true }
@@ -139,26 +143,28 @@ const MOVES = { addParents: true }
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
  * its room or its guests, and Microsoft refuses the rest. Where nothing else changes, that is what is wanted: no room any more.
+ * `given` has the names of all fields that the model has written, also those that are left out already.
  */
-function withoutBlanks(input: Input, changeable: object, present?: Found): Input {
-  const given = Object.keys(input).filter(name => name in changeable)
+function withoutBlanks(input: Input, given: readonly string[], present?: Found): Input {
   const there = (present ?? {}) as Input
   const isEmptied = (name: string) =>
     input[name] !== null &&
     !Array.isArray(input[name]) &&
+    !ALWAYS.includes(name) &&
     isBlank(input[name]) &&
     !isBlank(there[name] ?? null)
+  const isNew = (name: string) =>
+    name in input && !isBlank(input[name]) && !stands(name, input[name], present)
+  // Who gives nothing but what changes means each blank: another hour, and no room any more.
+  if (given.length === 1 || given.every(name => isEmptied(name) || isNew(name))) return input
   // Beside a text that is emptied, null is what a model writes for all that it leaves out.
-  const isTold = given.some(isEmptied)
-  const names = isTold ? given.filter(name => input[name] !== null) : given
+  const names = given.some(isEmptied) ? given.filter(name => input[name] !== null) : given
   const blank = names.filter(name => isBlank(input[name]))
-  const isAlone = names.every(name =>
-    blank.includes(name) ? !ALWAYS.includes(name) : stands(name, input[name], present),
-  )
+  const isAlone = names.every(name => (blank.includes(name) ? !ALWAYS.includes(name) : !isNew(name)))
   // Who wants no room any more doesn't want the guests to go as well.
   const isList = (name: string) => [input, present as Input].some(each => Array.isArray(each?.[name]))
   const texts = blank.length > 1 ? blank.filter(name => !isList(name)) : blank
-  const wanted = names.length === 1 ? names : isAlone ? texts : []
+  const wanted = isAlone ? texts : []
   return Object.fromEntries(
     Object.entries(input).filter(([name, given]) => wanted.includes(name) || !isBlank(given)),
   )

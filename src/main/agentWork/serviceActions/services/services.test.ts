@@ -153,8 +153,18 @@ test.each([
     { ...ADDRESS, location: '' },
   ],
   [
+    'another hour and no room, where nothing else is given',
+    { start: end, location: '' },
+    { ...ADDRESS, start: end, end: expect.anything(), location: '' },
+  ],
+  [
     'another hour, though all else is blank',
     { start: end, location: '', attendees: null },
+    { ...ADDRESS, start: end, end: expect.anything() },
+  ],
+  [
+    'another hour, though its guests are blank as a text',
+    { start: end, location: '', attendees: '' },
     { ...ADDRESS, start: end, end: expect.anything() },
   ],
   ['all fields left blank', { location: '', start: time, end: time, sendUpdates: 'all' }, /what to change/],
