@@ -90,7 +90,7 @@ export const TaskRow = memo(function TaskRow({
             </>
           )}
           {remarksOn(task).map(remark => (
-            <span key={remark}> · {remark}</span>
+            <span key={remark} className={styles.remark}>{` · ${remark}`}</span>
           ))}
         </span>
         {line && (
