@@ -52,6 +52,12 @@ test.each([
     { start: utc('2026-03-04T09:00:00Z'), end: utc('2026-03-04T10:00:00Z') },
     { start: utc('2026-03-03T22:00:00Z'), end: utc('2026-03-04T10:00:00Z') },
   ],
+  [
+    'one that begins much earlier on its day can end when it did',
+    { start: utc('2026-03-04T08:00:00Z'), end: utc('2026-03-04T22:00:00Z') },
+    { start: utc('2026-03-04T12:00:00Z'), end: utc('2026-03-04T22:00:00Z') },
+    { start: utc('2026-03-04T08:00:00Z'), end: utc('2026-03-04T22:00:00Z') },
+  ],
   ['another title changes no time', { summary: 'Lunch' }, undefined, { summary: 'Lunch' }],
 ])('%s', (_what, input, own, wanted) => {
   expect(withTimes(input, own)).toEqual(wanted)

@@ -113,8 +113,9 @@ function withoutOldTimes(input: Input, present: Timed): Input {
     return input.isAllDay === true && !own.start.date ? others : input
   const until = (time: Time) => momentOf(own.end).getTime() - momentOf(time).getTime()
   const lasts = until(timeOf(start))
+  const [day, first] = [timeOf(start), own.start].map(time => momentOf(time).toDateString())
   // A meeting doesn’t come to last from one day to the next, but a night or a holiday can begin earlier.
-  const isElsewhere = lasts <= 0 || (lasts > HALF_DAY_MS && until(own.start) < HALF_DAY_MS)
+  const isElsewhere = lasts <= 0 || (day !== first && lasts > HALF_DAY_MS && until(own.start) < HALF_DAY_MS)
   return isElsewhere || (own.start.date && hasHour(start)) ? { ...others, start } : input
 }
 
