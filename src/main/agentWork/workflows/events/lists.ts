@@ -122,7 +122,8 @@ function isJustMade({ workflowId, checkedAt }: Watch, known: string, born: numbe
   if (made === null) return false
   // The service's clock can be ahead, and its times can lack their zone.
   const later = Math.min(born, Date.now()) - made
-  return made > Date.parse(checkedAt) ? !(later > MARGIN_MS) : later <= 0 && later > -MARGIN_MS
+  if (made > Date.parse(checkedAt)) return !(later > MARGIN_MS)
+  return later <= 0 && later > -MARGIN_MS && Date.now() - made < MARGIN_MS
 }
 
 /** A mail as Microsoft lists it. */

@@ -498,4 +498,13 @@ test('of what only has a number or a title, a run knows its own by when it was c
   orders.push({ id: 3, created_at: new Date() })
   await look()
   expect(runs()).toHaveLength(2)
+
+  // An hour after the invoice there is an order of its number. Without its zone, its time reads as that of the invoice.
+  db.exec("UPDATE connector_watches SET began_at = datetime('now', '-1 days') || 'Z'")
+  db.exec(
+    "UPDATE connector_seen_events SET event_id = 'made: 4', seen_at = datetime('now', '-55 minutes') || 'Z' WHERE event_id = 'made: 3'",
+  )
+  orders.push({ id: 4, created_at: new Date(Date.now() - 3_600_000) })
+  await look()
+  expect(runs()).toHaveLength(3)
 })
