@@ -104,7 +104,7 @@ export function readPreload(file: string): Preload {
 const electronVersion = '45.0.0'
 
 /** Long texts are sent in pieces. The browser takes those much faster, and the page can go on between them. */
-const pieces = /.{1,65536}/gsu
+const pieces = /.{1,16384}/gsu
 
 function openDocument(session: Session, contextId: number, receiver: string): Document {
   const name = JSON.stringify(receiver)

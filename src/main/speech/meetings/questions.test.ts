@@ -163,6 +163,8 @@ async function ask(reply: string): Promise<void> {
   say('When do we move?', 'meeting:question')
   await becomes('speakingReply')
   await vi.waitFor(() => expect(played.some(({ audioB64 }) => audioB64)).toBe(true), PATIENT)
+  // What is said up to this very moment isn't said over the answer.
+  await new Promise(done => setTimeout(done, 10))
 }
 
 test('what is said over a reply is kept, its echo is not, and people silence it', async () => {

@@ -56,7 +56,7 @@ export function registerMemoryNoteHandlers(): void {
   handleOr(
     'memory:getStats',
     () => NO_STATS,
-    () => ({ ...getMemoryStats(), failure: whyNoNote() }),
+    async () => ({ ...(await getMemoryStats()), failure: whyNoNote() }),
   )
   handleOk('memory:writeManual', ({ text, agentName = 'Unknown', projectId }) => {
     const { agentName: managerName } = getMemoryManagerConfig()
