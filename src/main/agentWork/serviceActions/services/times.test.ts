@@ -159,7 +159,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
   test('a meeting becomes a whole day, the one on which it is', () => {
     const [start, end] = ['T17:00', 'T18:00'].map(hour => utc(new Date(`2027-01-04${hour}`).toISOString()))
     const whole = { isAllDay: true, start: midnight('2027-01-04'), end: midnight('2027-01-05') }
-    for (const passed of [{}, { start, end }])
+    const day = { dateTime: '2027-01-04' }
+    for (const passed of [{}, { start, end }, { start: day, end }])
       expect(withTimes({ ...passed, isAllDay: true }, { start, end }, true)).toEqual(whole)
   })
 
