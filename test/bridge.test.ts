@@ -91,6 +91,9 @@ story(
       home
         .query("SELECT name FROM sqlite_master WHERE type = 'table'")
         .map(({ name }) => [name, home.query(`SELECT * FROM "${name}"`)])
+    // The tidying after the start ends with this.
+    const tidying = "SELECT key FROM app_prefs WHERE key = 'results_known_until'"
+    await expect.poll(() => home.query(tidying), { timeout: 30_000 }).toEqual([])
     const before = stored()
     const taking = requests.filter(
       ({ channel }) => handled.has(channel) && Object.keys(shapes.channels[channel] ?? {}).length > 0,

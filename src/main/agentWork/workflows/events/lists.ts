@@ -84,7 +84,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
     const isOwn =
       isSentByRun(workflow.id, mailIn(item)) ||
-      [id, titleIn(item ?? {})].some(known => known && isJustMade(watch, known, bornAt(item)))
+      [id, titleIn(item ?? {})].some(known => known && isJustMade(watch, known, item))
     // Google lists a date of a series by itself once it was moved or answered.
     const series = String(item?.recurringEventId)
     const isOfSeries = byId.has(series) || isEventSeen(workflow.id, series)
@@ -117,13 +117,13 @@ const isOnlyChanged = ({ name }: WatchedList, item: Item = {}, { beganAt }: Watc
  * Whether a run has made this, of which only its number or title is known. What came much later is somebody else's, and so is what
  * the last look hasn't found, unless it was created just then: an invoice can have the number of an order.
  */
-function isJustMade({ workflowId, checkedAt }: Watch, known: string, born: number): boolean {
+function isJustMade({ workflowId, checkedAt }: Watch, known: string, item?: Item): boolean {
   const made = whenSeen(workflowId, madeAs(known))
   if (made === null) return false
   // The service's clock can be ahead, and its times can lack their zone.
-  const later = Math.min(born, Date.now()) - made
+  const later = Math.min(bornAt(item), Date.now()) - made
   if (made > Date.parse(checkedAt)) return !(later > MARGIN_MS)
-  return later <= 0 && later > -MARGIN_MS && Date.now() - made < MARGIN_MS
+  return later <= 0 && later > -MARGIN_MS && (hasZone(item) || Date.now() - made < MARGIN_MS)
 }
 
 /** A mail as Microsoft lists it. */
@@ -135,6 +135,12 @@ const mailIn = (item: Item = {}) => ({
 })
 
 const BORN = /^(created?|received)_?(at|on|time|date|datetime)?$/i
+
+/** Whether it is sure when something was created. Without its zone, a time can be hours off. */
+const hasZone = (item: Item = {}) =>
+  Object.entries(item).some(
+    ([name, born]) => BORN.test(name) && /^[\d.]+$|:\d\d.*(Z|GMT|UTC|[+-]\d\d(:?\d\d)?)$/.test(String(born)),
+  )
 
 /** When something was created, if it says so. */
 function bornAt(item: Item = {}): number {

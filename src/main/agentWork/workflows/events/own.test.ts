@@ -504,7 +504,7 @@ test('of what only has a number or a title, a run knows its own by when it was c
   db.exec(
     "UPDATE connector_seen_events SET event_id = 'made: 4', seen_at = datetime('now', '-55 minutes') || 'Z' WHERE event_id = 'made: 3'",
   )
-  orders.push({ id: 4, created_at: new Date(Date.now() - 3_600_000) })
+  orders.push({ id: 4, created_at: new Date(Date.now() - 3_600_000).toLocaleString('sv') })
   await look()
   expect(runs()).toHaveLength(3)
 })
