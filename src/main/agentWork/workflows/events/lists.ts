@@ -123,7 +123,9 @@ function isJustMade({ workflowId, checkedAt }: Watch, known: string, item?: Item
   // The service's clock can be ahead, and its times can lack their zone.
   const later = Math.min(bornAt(item), Date.now()) - made
   if (made > Date.parse(checkedAt)) return !(later > MARGIN_MS)
-  return later <= 0 && later > -MARGIN_MS && (hasZone(item) || Date.now() - made < MARGIN_MS)
+  if (Date.now() - made < MARGIN_MS) return later <= 0 && later > -MARGIN_MS
+  // What is listed hours late, such as an order once it is paid, has to be made at that very time.
+  return later <= 0 && later > -60_000 && hasZone(item)
 }
 
 /** A mail as Microsoft lists it. */
