@@ -164,6 +164,13 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
       expect(withTimes({ ...passed, isAllDay: true }, { start, end }, true)).toEqual(whole)
   })
 
+  test('a fair of three days becomes three whole days', () => {
+    const [start, end] = ['04T09:00', '07T00:00'].map(at => utc(new Date(`2027-01-${at}`).toISOString()))
+    const days = { start: { dateTime: '2027-01-04' }, end: { dateTime: '2027-01-07' }, isAllDay: true }
+    const whole = { isAllDay: true, start: midnight('2027-01-04'), end: midnight('2027-01-07') }
+    expect(withTimes(days, { start, end }, true)).toEqual(whole)
+  })
+
   test('a holiday that gets an hour is no whole day any more', () => {
     const hour = { dateTime: new Date('2027-01-04T15:00').toISOString() }
     const at = from('2027-01-04T15:00')

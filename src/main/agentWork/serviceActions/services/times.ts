@@ -116,7 +116,10 @@ function withoutOldTimes(input: Input, present: Timed): Input {
   const [day, first] = [timeOf(start), own.start].map(time => momentOf(time).toDateString())
   // A meeting doesn’t come to last from one day to the next, but a night or a holiday can begin earlier.
   const isElsewhere = lasts <= 0 || (day !== first && lasts > HALF_DAY_MS && until(own.start) < HALF_DAY_MS)
-  const isOtherwise = own.start.date ? hasHour(start) : input.isAllDay === true && !hasHour(start)
+  const isWithinDay = until(own.start) < 24 * HOUR_MS
+  const isOtherwise = own.start.date
+    ? hasHour(start)
+    : input.isAllDay === true && !hasHour(start) && isWithinDay
   return isElsewhere || isOtherwise ? { ...others, start } : input
 }
 
