@@ -24,11 +24,15 @@ export function brief({ type = 'string', description = '', enum: allowed }: Desc
   }
 }
 
-/** The values in a description: - "one", or * `one` in Drive’s. Where these say more of any, they are parts of longer values. */
+/**
+ * The values in a description: - "one", or * `one` in Drive’s. Where these say more of any, they are parts of longer values. Meet
+ * lists the fields of a filter in the same way, with examples, but doesn’t call them values.
+ */
 function listedIn(description: string): readonly string[] {
   const quoted = [...description.matchAll(/^\s*- "([^"]+)"/gm)]
   const marked = [...description.matchAll(/\* `([^`]+)`(?=\s*(\S?))/g)]
-  const isWhole = marked.every(([, , next = '']) => /^(\*|[A-Z]|$)/.test(next))
+  const isWhole =
+    /\bvalues\b/.test(description) && marked.every(([, , next = '']) => /^(\*|[A-Z]|$)/.test(next))
   return (quoted.length > 0 ? quoted : isWhole ? marked : []).map(([, value = '']) => value)
 }
 

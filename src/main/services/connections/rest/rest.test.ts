@@ -30,6 +30,7 @@ replaceAddresses({
   'microsoft-graph': url,
 })
 await import('../../../frame/storage/testing.ts')
+const { brief } = await import('./brief.ts')
 const { executeCapability, inputFor, requestWith } = await import('./execute.ts')
 const { findCapability, listRestActions } = await import('./actions.ts')
 
@@ -288,6 +289,15 @@ test('of a long description, models are told what small ones can hold', async ()
     undefined,
     { type: 'string', description: 'Status of the event', enum: values },
   ])
+})
+
+test('a filter that only names its fields can be anything', () => {
+  const description =
+    'Optional. User specified filtering condition. The following are the filterable fields: * `space.name` * `start_time` For example, consider the following filters: * `space.name = "spaces/NAME"` * `end_time IS NULL`'
+  expect(brief({ description })).not.toHaveProperty('enum')
+  const role =
+    'The role. Supported values include: * `writer` * `reader` For more information, see [Roles](x).'
+  expect(brief({ description: role })).toMatchObject({ enum: ['writer', 'reader'] })
 })
 
 test('a description is read once, and again only after it couldn’t be', async () => {
