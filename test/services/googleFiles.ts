@@ -198,6 +198,12 @@ export function googleFiles() {
       if (type !== 'anyone' && !emailAddress && !domain) {
         throw new Refusal(400, 'The permission type field is required.')
       }
+      if (emailAddress === '' || domain === '') {
+        throw new Refusal(
+          400,
+          'The specified domain is invalid or not applicable for the given permission type.',
+        )
+      }
       const made = { ...body, id: `p${permissions.length + 1}` }
       files.set(id, { ...file, permissions: [...permissions, made] })
       return masked(made, fields)

@@ -974,6 +974,12 @@ test('a file is shared with one person, moved into another folder, and found by 
   await task('google_drive', 'Share the prices with Eve')
   expect(google.files.get(ID)?.permissions).toMatchObject([anna])
   ask.mockResolvedValue(answers.yes)
+  choosing([
+    'permissions.create',
+    { fileId: 'Prices', type: 'anyone', role: 'reader', emailAddress: '', domain: '' },
+  ])
+  await task('google_drive', 'Let everybody with the link read the prices')
+  expect(google.files.get(ID)?.permissions).toMatchObject([anna, { type: 'anyone' }])
   const offered = JSON.stringify(vendors.openai.asked.map(({ body }) => body.tools))
   expect(offered).toContain('"enum":["owner","organizer","fileOrganizer","writer","commenter","reader"]')
   expect(offered).not.toContain('"enum":["createdTime"')

@@ -314,9 +314,14 @@ export function buildRequestBody({ id, bodySchema }: Capability, input: Input): 
   const missing = required.filter(name => !(name in input))
   if (missing.length > 0) throw missingFrom('fields', missing)
   // Google says only in words that a person needs an address.
-  if (id === 'permissions.create' && /^(user|group)$/.test(String(input.type)) && !input.emailAddress)
+  const isSharing = id === 'permissions.create'
+  if (isSharing && /^(user|group)$/.test(String(input.type)) && !input.emailAddress)
     throw new ExplainedError('It isn’t clear with whom this is to be shared. Give their e-mail address.')
-  const fields = Object.fromEntries(Object.entries(input).filter(([name]) => name in properties))
+  // Small models fill in the address and the domain as well where anybody may read it, and Google takes only what fits.
+  const isLeftOut = (value: unknown) => isSharing && value === ''
+  const fields = Object.fromEntries(
+    Object.entries(input).filter(([name, value]) => name in properties && !isLeftOut(value)),
+  )
   const [, part] = id.split('/')
   return part ? { requests: [{ [part]: fields }] } : fields
 }
