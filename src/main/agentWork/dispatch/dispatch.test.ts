@@ -72,7 +72,7 @@ test('a task is answered before all eyes, and its result is kept in every place'
       {
         role: 'system',
         content: expect.stringMatching(
-          /^You are Ana\.\n\nWrite in the language of the request.*\n\nToday is \w+, \d+ \w+ \d{4}\.\n\nOnly a text comes of this task.*\n\nYou can't look anything up.*\n\n## Shared Memory\nteam: \["Ana","Bo"\]$/,
+          /^You are Ana\.\n\nWrite in the language of the request.*\n\nToday is \w+, \d+ \w+ \d{4}\.\n\nOnly a text comes of this task.*\n\nYou can't look anything up.*, unless a search.*\n\n## Shared Memory\nteam: \["Ana","Bo"\]$/,
         ),
       },
       { role: 'user', content: 'Say it' },

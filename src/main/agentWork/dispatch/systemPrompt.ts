@@ -13,9 +13,9 @@ const ONLY_WRITES =
 const FOR_READERS =
   'What you write is put into a mail or a document exactly as it stands, and others read it there. Write that text and nothing else: no remark before or after it, and plain text without any Markdown.'
 
-/** A step can be given what is new, such as a mail, and some models search the web unasked. */
+/** A step can be given what is new, such as a mail, and some models always search the web, whoever asks them. */
 const NO_SEARCH =
-  "You can't look anything up for this, neither on the web nor elsewhere. Where it asks for what is new, and that isn't given to you, say that you don't know it."
+  "You can't look anything up for this, neither on the web nor elsewhere, unless a search of the web is built into you. Where it asks for what is new, and that is neither given to you nor found, say that you don't know it."
 
 /** The day alone: with the hour, vendors couldn't reuse what they have read of a prompt. */
 const today = (): string => `Today is ${dayOf(new Date())}.`
