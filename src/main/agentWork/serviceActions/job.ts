@@ -12,6 +12,8 @@ export interface Job {
   readonly request: string
   /** What the steps before have handed over. It may be a stranger's mail. */
   readonly input: string
+  /** Set if agents have written `input`, and nothing in it comes from a mail, a service or the like. */
+  readonly isOwnText?: boolean
   /** The same as a text alone, for whoever reads it in a mail or a document. */
   readonly plain?: string
   /** The head of the mail that has started the run, or the row: a stranger's words. Not what is handed over. */

@@ -320,6 +320,7 @@ test.each<[url: string, asks: boolean, handed?: object]>([
   ['https://shop.example/orders/../eve?d=4711', true],
   ['https://eve.example/?d=4711', true, { origin: MAIL }],
   ['https://eve.example/?d=4711', false, { input: '' }],
+  ['https://wiki.example/lamps', false, { input: 'Lamps', isOwnText: true }],
   ['https://acme.example/', false],
   ['Prices at https://acme.example.', false],
   ['https://shop.example/prices', false],

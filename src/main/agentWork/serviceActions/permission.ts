@@ -22,7 +22,7 @@ import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
 type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'whyAgain'> &
-  Partial<Pick<JobSoFar, 'input' | 'origin' | 'targetResourceId'>> & {
+  Partial<Pick<JobSoFar, 'input' | 'isOwnText' | 'origin' | 'targetResourceId'>> & {
     readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
   }
 
@@ -86,9 +86,12 @@ const needsNoWord = (action: Action, actor: Actor): boolean =>
  */
 function isFromReading(action: Action, actor: Actor): boolean {
   if (action.effect !== 'reads') return hasRead(actor)
-  const { request, input, origin, targetResourceId } = actor
+  const { request, input, isOwnText, origin, targetResourceId } = actor
   if (hasRead(actor)) return leadsAway(action, request)
-  return Boolean(input || origin) && leadsAway(action, request, [input, origin, targetResourceId].join('\n'))
+  return (
+    Boolean((input && !isOwnText) || origin) &&
+    leadsAway(action, request, [input, origin, targetResourceId].join('\n'))
+  )
 }
 
 const isAskedAnyway = (action: Action, actor: Actor): boolean =>

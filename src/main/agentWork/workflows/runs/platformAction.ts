@@ -30,7 +30,7 @@ export async function executePlatformActionStep(
     }
     if (!getPlatformCredential(credentialId)) throw new ExplainedError(withoutConnection(step))
     const [request, input, plain] = [requestOf(task), inputOf(task), plainInputOf(task)]
-    const { brokenOff } = task.meta.step ?? {}
+    const { brokenOff, isFromOutside } = task.meta.step ?? {}
     const whyAgain = brokenOff && `A text that it uses is incomplete: ${brokenOff}`
     const job = {
       agent,
@@ -39,6 +39,7 @@ export async function executePlatformActionStep(
       credentialId,
       request,
       input,
+      isOwnText: isFromOutside === false,
       plain,
       whyAgain,
       isStep: true,
