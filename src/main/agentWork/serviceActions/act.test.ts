@@ -1914,6 +1914,24 @@ test('a model that always wants more drafts one answer to a mail, in whatever wo
   expect(google.written).toHaveLength(1)
 })
 
+test('a model that always wants more adds the row of a mail once, in whatever words', async () => {
+  google.files.set(EXPENSES, { name: 'Orders' })
+  google.spreadsheets.set(EXPENSES, { Orders: [['Who', 'What']] })
+  const add = (what: string) =>
+    [
+      'spreadsheets.values.append',
+      { spreadsheetId: EXPENSES, values: [['Finn', what]], more_follows: true },
+    ] as const
+  choosing(add('a lamp'), ['spreadsheets.values.append', { more_follows: true }], add('one lamp'))
+  await step('google_sheets', 'Add a row for the mail', 'I want a lamp. Finn', {
+    capabilityId: 'spreadsheets.values.append',
+  })
+  expect(google.spreadsheets.get(EXPENSES)?.Orders).toEqual([
+    ['Who', 'What'],
+    ['Finn', 'a lamp'],
+  ])
+})
+
 test('of two things for one person, a step sends the first, and says so', async () => {
   const server = await startMcp([{ name: 'send_email', readOnly: false }])
   server.now.admits = 'anybody'

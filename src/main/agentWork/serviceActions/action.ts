@@ -27,6 +27,8 @@ export interface Offer extends MCPTool {
   readonly effect: Effect
   /** Only if it creates something: the action that later runs of the same step use to change that. */
   readonly laterAs?: string
+  /** Whether it takes all that there is to add at once, such as several rows. */
+  readonly takesAll?: boolean
 }
 
 /** Something about to be done, settled to its last detail. Nothing has been sent yet. */

@@ -237,8 +237,9 @@ async function fillIn<T extends Offer>(
   const mayLook = offer.effect !== 'reads' && others.length > 0
   // After a failure, that would pass for all being done.
   const mayEnd = hasChanged(job) && [undefined, DONE_ALREADY].includes(job.misfilled?.why)
-  // What a step creates is what its later runs go on with, so there is only one of it.
-  const isOpen = goesOn === undefined && !offer.laterAs
+  // What a step creates is what its later runs go on with, so there is only one of it. A model that always wants more would
+  // add the same rows again and again, in other words.
+  const isOpen = goesOn === undefined && !offer.laterAs && !offer.takesAll
   // What was handed over may be a stranger's, so the user's words alone then tell whether there is a next one.
   const shown = isOpen ? withGoesOn(offer, offer, SAME_AGAIN) : offer
   const tools = [shown, ...(mayLook ? [LOOK_FIRST] : []), ...(mayEnd ? [ANSWER] : []), NOTHING]

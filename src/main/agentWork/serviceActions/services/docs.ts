@@ -148,6 +148,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'documents.batchUpdate',
     description: 'Add a text at the end of a document',
     effect: 'adds',
+    takesAll: true,
     inputSchema: fields({ ...CHANGED, text: 'The text to be added, as plain text without Markdown' }),
     targetField: 'documentId',
     prepare: prepareAdding,

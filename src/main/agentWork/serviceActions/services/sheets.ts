@@ -231,6 +231,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.values.append',
     description: 'Add rows below those of a sheet',
     effect: 'adds',
+    takesAll: true,
     inputSchema: withRows(fields(SPREADSHEET, SHEET)),
     targetField: 'spreadsheetId',
     prepare,
