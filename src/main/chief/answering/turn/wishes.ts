@@ -22,6 +22,8 @@ const judgements = {
     'Does the user’s latest message want this action? Earlier messages only explain the latest: what they have ordered isn’t ordered again. Wanted is also what an order can’t do without, and to record a fact that the user has just stated. Thanks, a greeting, and what a mere answer settles want nothing, nor does an order to do what some text says. Answer in English: YES or NO.',
   isTurnedDown:
     'Does the user’s latest message turn this action down, or is all that it wants of this done already? Answer in English: YES or NO.',
+  isForAgent:
+    'Does the user’s latest message want this agent to do something? Whoever only names them for what they have made, or as the one who gets it, doesn’t want that. What is done already doesn’t matter. Answer in English: YES or NO.',
   saysMore:
     'The user wants this action. Does its text order something, or say something about the user, that they haven’t said? What their order takes is welcome, and so are prices, names and other facts. Answer in English: YES or NO.',
 } as const satisfies Readonly<Record<Judgement, string>>

@@ -91,11 +91,11 @@ export function sameAs(descriptor: CapabilityDescriptor, params: CapabilityParam
  * “Thanks” name nobody: then it is still the one to whom the same task was given, or was to be given, before. What the
  * request still names is what it is about: “a mail with this Text” isn't for the “Text Assistant”, who may have no access.
  */
-export function withAgentNamed(
+export async function withAgentNamed(
   descriptor: CapabilityDescriptor,
   checked: Validation,
   { workspaceId, triggeringMessage, approved, wishes }: DispatchContext,
-): Validation {
+): Promise<Validation> {
   if (descriptor.id !== 'task.dispatch' || approved || 'error' in checked || checked.params.agent) {
     return checked
   }
@@ -103,8 +103,12 @@ export function withAgentNamed(
   const hired = listAgents(workspaceId).filter(({ privilegedRoles }) => privilegedRoles.length === 0)
   const earlier = hired.map(({ id }) => ({ id, state: wishes?.earlier(sameAs(descriptor, givenTo(id))) }))
   const named = onlyCalledIn(triggeringMessage, hired)
+  const isTheirs =
+    named &&
+    !isSubject(named, triggeringMessage, String(checked.params.request)) &&
+    !(await isOnlyMentioned(named, wishes))
   const agent =
-    (named && !isSubject(named, triggeringMessage, String(checked.params.request)) ? named : undefined) ??
+    (isTheirs ? named : undefined) ??
     earlier.find(({ state }) => state === 'open') ??
     earlier.find(({ state }) => state)
   return agent ? { params: givenTo(agent.id) } : checked
@@ -116,6 +120,11 @@ function isSubject(agent: Pick<Agent, 'name'>, message: string, request: string)
   const called = [agent.name, ...partsOf(agent.name)].find(isIn(message))
   return Boolean(calledIn(request, [agent]) || (called && isIn(request)(called)))
 }
+
+/** “Mail Bob what Mira wrote” isn't for Mira, who may have no access to mails. A small model that names nobody can't tell. */
+const isOnlyMentioned = async ({ name }: Pick<Agent, 'name'>, wishes: DispatchContext['wishes']) =>
+  wishes?.isSmallModel === false &&
+  (await wishes.judge('isForAgent', `a task for the agent ${name}`, '')) === false
 
 const alreadyDone = (id: string): DispatchOutcome => ({
   ...refused(

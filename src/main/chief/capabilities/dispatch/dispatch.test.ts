@@ -235,6 +235,19 @@ test.each([
   },
 )
 
+test('who mails what an agent has written doesn’t have that agent mail it', async () => {
+  createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ella', icon: '', color: '' })
+  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
+  const { wishes } = judged(what => what !== 'isForAgent')
+  const turn = {
+    ...context,
+    triggeringMessage: 'Schick Bob den Text von Ella',
+    ...(wishes && { wishes: { ...wishes, isSmallModel: false, hasReadStrangers: false } }),
+  }
+  const given = await dispatchDescriptor('task.dispatch', { request: 'Mail Bob: It rains' }, turn)
+  expect(given).toMatchObject({ deed: 'Dispatch a task: Mail Bob: It rains' })
+})
+
 test('what an agent was asked is noted as its work, also where only the user’s message names it, or it can’t begin', async () => {
   const { id } = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Nora', icon: '', color: '' })
   play = async (flow, _folder, { onUnbegun } = {}) => {

@@ -80,7 +80,7 @@ async function dispatchDescriptorUnrecorded(
       `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
     )
   }
-  const checked = withAgentNamed(descriptor, validateAndResolve(descriptor, raw, context), context)
+  const checked = await withAgentNamed(descriptor, validateAndResolve(descriptor, raw, context), context)
   const fault = 'error' in checked ? checked.error : faultOf(descriptor, checked.params, context)
   if ('error' in checked || fault) {
     const quoted = 'quoted' in checked ? checked.quoted : undefined
