@@ -295,6 +295,27 @@ test('a spreadsheet that is made without rows is told as made', async () => {
   expect(await create?.run(token, { title: 'Budget', values: [] }, false)).toMatchObject({ title: 'Budget' })
 })
 
+test.each([
+  ['append', 'Budget'],
+  ['append', "'Budget'"],
+  ['get', 'Budget!A1:C9'],
+])(
+  'to %s rows of the sheet %s, a model learns before any question what the only sheet is called',
+  async (name, range) => {
+    google.files.set('the-budget-of-the-user-2026', { name: 'Budget' })
+    google.spreadsheets.set('the-budget-of-the-user-2026', { Tabelle1: [['Lamp', 60]] })
+    const { operations } = await serviceOf('google_sheets')
+    const operation = operations.find(each => each.name === `spreadsheets.values.${name}`)
+    const token = google.issue(['https://www.googleapis.com/auth/drive'])
+    const done = (range: string) => {
+      const input = { spreadsheetId: 'Budget', range, values: [['Chair', 80]] }
+      return operation?.prepare ? operation.prepare(token, input) : operation?.run(token, input, false)
+    }
+    await expect(done(range)).rejects.toThrow(/There is no sheet .*Budget.* but 'Tabelle1'/)
+    for (const known of ['Tabelle1', "'Tabelle1'!A1", 'A1:B2', '']) expect(await done(known)).toBeDefined()
+  },
+)
+
 test('a draft that waited for its user without a recipient is made, though models have to name one now', async () => {
   const { operations } = await serviceOf('microsoft_365')
   const create = operations.find(({ name }) => name === 'me.messages.create')

@@ -57,15 +57,35 @@ interface Titled {
 
 interface Whole extends Titled {
   readonly sheets?: readonly Titled[]
+  /** Parts of its sheets to which the user has given names. */
+  readonly namedRanges?: readonly { readonly name?: string }[]
 }
 
 /** Finds the range, in which the first sheet has another name in each language, and the names of all sheets. */
 async function locate(token: string, input: Input) {
   const named = await withFileIds(token, input)
-  const { properties, sheets = [] } = (await getSpreadsheet(token, textIn(named, 'spreadsheetId'))) as Whole
+  const whole = (await getSpreadsheet(token, textIn(named, 'spreadsheetId'))) as Whole
+  const { properties, sheets = [], namedRanges = [] } = whole
   const names = sheets.flatMap(({ properties: own }) => (own?.title ? [rangeOfSheet(own.title)] : []))
   const range = textIn(input, 'range') || names[0] || ''
+  requireSheet(range, names, namedRanges)
   return { input: { ...named, range } as Input, title: properties?.title, names, sheets }
+}
+
+/**
+ * Fails where a range names a sheet that isn't there. People call the whole spreadsheet a sheet, and models take its title.
+ * Google would refuse that only after the user has agreed, and not say which sheets there are.
+ */
+function requireSheet(
+  range: string,
+  names: readonly string[],
+  namedRanges: NonNullable<Whole['namedRanges']>,
+): void {
+  const [, sheet = range] = /^(.*)!/s.exec(range) ?? []
+  const isCells = /^[A-Z\d$:]*$/i.test(range) && !/[A-Z]{4}/i.test(range)
+  const known = [...names, ...namedRanges.map(({ name }) => name)].map(name => name?.toLowerCase())
+  if (isCells || [sheet, rangeOfSheet(sheet)].some(name => known.includes(name.toLowerCase()))) return
+  throw new ExplainedError(`There is no sheet ${sheet} in this spreadsheet, but ${names.join(', ')}.`)
 }
 
 /** Finds the place of a change. Where there are several sheets, it has to name one: the first would be a guess. */
