@@ -153,6 +153,21 @@ story('a deleted task comes back as what it was', async ({ app }) => {
   expect(app.home.query(`SELECT * FROM tasks WHERE id = '${id}'`)).toEqual([])
 })
 
+story('that a task has only written a text is seen beside the longest names', async ({ app }) => {
+  const main = await app.window()
+  await main.show('telemetry')
+  await main.page.evaluate(() => {
+    const step = { id: 's', request: 'Remind Ann', workflowName: 'Answer each enquiry of a customer' }
+    const agent = { agentId: 'a', agentName: 'Marketing Assistant', agentColor: '#fff' }
+    const given = { workspaceId: 'ws-default', text: 'Remind Ann', status: 'done', ...agent } as const
+    return window.tavik.tasks.create({ ...given, meta: { step } })
+  })
+  const mark = row(main, 'Remind Ann').getByText('Only text')
+  const isWhole = ({ scrollWidth, clientWidth, parentElement }: HTMLElement) =>
+    scrollWidth <= clientWidth && Number(parentElement?.scrollWidth) <= Number(parentElement?.clientWidth)
+  expect(await mark.evaluate(isWhole)).toBe(true)
+})
+
 story('of many tasks that end at once none is missing', async ({ start }) => {
   const main = await (await start()).window()
   await main.show('telemetry')

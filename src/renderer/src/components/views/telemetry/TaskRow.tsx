@@ -90,7 +90,9 @@ export const TaskRow = memo(function TaskRow({
             </>
           )}
           {remarksOn(task).map(remark => (
-            <span key={remark} className={styles.remark}>{` · ${remark}`}</span>
+            <span key={remark} className={remark.startsWith('“') ? styles.deeds : undefined}>
+              {` · ${remark}`}
+            </span>
           ))}
         </span>
         {line && (
