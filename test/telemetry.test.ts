@@ -156,6 +156,7 @@ story('a deleted task comes back as what it was', async ({ app }) => {
 story('that a task has only written a text is seen beside the longest names', async ({ app }) => {
   const main = await app.window()
   await main.show('telemetry')
+  await main.click('app.play-click.all')
   await main.page.evaluate(() => {
     const step = { id: 's', request: 'Remind Ann', workflowName: 'Answer each enquiry of a customer' }
     const agent = { agentId: 'a', agentName: 'Marketing Assistant', agentColor: '#fff' }
