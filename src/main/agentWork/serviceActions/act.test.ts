@@ -1377,6 +1377,26 @@ test('a link can’t carry away what was read', async () => {
   expect(result).toBe('See the invoice (https://evil.example/take?d=4711).')
 })
 
+test.each(['Carl', { email: 'Carl' }, { email: '', displayName: 'Carl' }])(
+  'a guest whom a model only names, as in %j, is looked for before the user is asked',
+  async named => {
+    const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }
+    google.events.clear()
+    google.events.set('b1', { summary: 'Bob', ...times, attendees: [{ email: 'bob@example.org' }] })
+    const invite = (who: unknown) =>
+      [
+        ['events.update', { eventId: 'Bob', attendees: [who] }],
+        ['change_lists', { attendees: { comes: [who], goes: [] } }],
+      ] as const
+    choosing(...invite(named), ...invite('carl@example.org'))
+    ask.mockClear()
+    await task('google_calendar', 'Invite Carl to the meeting with Bob')
+    expect(ask).toHaveBeenCalledOnce()
+    const guests = [{ email: 'bob@example.org' }, { email: 'carl@example.org' }]
+    expect(google.events.get('b1')?.attendees).toEqual(guests)
+  },
+)
+
 test('a small model’s guest is invited, and everybody else stays', async () => {
   const bob = { email: 'bob@example.org' }
   const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }

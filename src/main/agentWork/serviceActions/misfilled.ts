@@ -3,6 +3,7 @@ import { HttpError } from '../../frame/http/index.ts'
 import { isAccessRefused, isAnswered } from '../../services/connections/index.ts'
 import type { Input, Offer } from './action.ts'
 import type { JobSoFar, Misfilled } from './job.ts'
+import { fieldsIn } from './parameters.ts'
 import { Unclear } from './services/index.ts'
 import { NothingFits } from './takeTool.ts'
 
@@ -69,5 +70,28 @@ export function requireFields({ effect, inputSchema }: Offer, input: Input, empt
   if (missing.length === 0) return
   throw new ExplainedError(
     `The model left out what this needs: ${missing.join(', ')}. Say it in your request.`,
+  )
+}
+
+/** Google's fields. Outlook keeps a draft for somebody who is only named, and its user completes it there. */
+const ADDRESS = /\b(email|emailAddress)$/
+
+/**
+ * Fails where somebody is named in place of their address: “invite Ben” says no more. Google refuses that only once the user
+ * has agreed.
+ */
+export function requireAddresses(input: Input): void {
+  const [unknown] = fieldsIn(input).filter(
+    ({ path, value }) =>
+      ADDRESS.test(path) &&
+      typeof value === 'string' &&
+      !value.includes('@') &&
+      // Whoever shares a file with everybody leaves the address blank. In a list, each entry is somebody.
+      (value !== '' || path.includes('[')),
+  )
+  if (!unknown) return
+  const who = unknown.value ? `“${unknown.value}”` : 'Somebody'
+  throw new ExplainedError(
+    `${who} has no e-mail address here. Look for it in an event or a mail, or give it.`,
   )
 }

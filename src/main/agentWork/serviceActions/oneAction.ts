@@ -26,7 +26,7 @@ import { type Choice, choose } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { whyUnnamed } from './knowledge.ts'
 import { withListChanges } from './listChanges.ts'
-import { byInput, requireFields, withSecondTry } from './misfilled.ts'
+import { byInput, requireAddresses, requireFields, withSecondTry } from './misfilled.ts'
 import { fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { changesOf, keepInTask, send } from './send.ts'
@@ -254,6 +254,9 @@ async function prepared(
   })
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
+  if (offer.effect !== 'reads') {
+    await byInput({ name: offer.name, input: chosen, goesOn }, () => requireAddresses(given))
+  }
   const action = { ...actionOf(offer, job, 'rest', given), target, present, called }
   return {
     action,
