@@ -61,7 +61,11 @@ const KINDS: readonly Kind[] = [
         timeMin: from,
         timeMax: to,
       })) as { items?: Found[] }
-      return eventsAt(day, hour, items)
+      const found = eventsAt(day, hour, items)
+      // Google also looks at guests and descriptions, and so finds the user's own name in every event.
+      const wanted = wordsIn(title)
+      const called = found.filter(({ summary = '' }) => wanted.every(word => wordsIn(summary).includes(word)))
+      return called.length > 0 ? called : found
     },
   },
   {
