@@ -1397,6 +1397,20 @@ test.each(['Carl', { email: 'Carl' }, { email: '', displayName: 'Carl' }])(
   },
 )
 
+test('what a model makes up isn’t shown as if it were sent, and a text in such a field isn’t lost', async () => {
+  google.documents.clear()
+  const offer = { title: 'Offer', folder: 'Clients' }
+  choosing(
+    ['documents.create', { ...offer, content: '12 lamps' }],
+    ['documents.create', { ...offer, text: '12 lamps' }],
+  )
+  await task('google_docs', 'Write an offer into the folder Clients')
+  expect([...google.documents.values()]).toEqual([
+    { title: 'Offer', text: expect.stringContaining('12 lamps') },
+  ])
+  expect(lastQuestion().detail).toContain('title: Offer\ntext: 12 lamps\nThis may')
+})
+
 test('a small model’s guest is invited, and everybody else stays', async () => {
   const bob = { email: 'bob@example.org' }
   const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }

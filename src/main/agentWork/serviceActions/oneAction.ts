@@ -21,13 +21,13 @@ import {
   withRefusal,
   withServiceToken,
 } from '../../services/connections/index.ts'
-import { type Action, calledIn, effectOfTool, type Input, isWorse, type Offer } from './action.ts'
+import { type Action, calledIn, effectOfTool, type Input, isRecord, isWorse, type Offer } from './action.ts'
 import { type Choice, choose } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { whyUnnamed } from './knowledge.ts'
 import { withListChanges } from './listChanges.ts'
 import { byInput, requireAddresses, requireFields, withSecondTry } from './misfilled.ts'
-import { fieldsIn } from './parameters.ts'
+import { CONTENT, fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { changesOf, keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
@@ -250,7 +250,7 @@ async function prepared(
     entered,
   } = await byInput({ name: offer.name, input: chosen, goesOn }, () => {
     if (provider) requireFields(offer, chosen, '')
-    return look(offer, chosen, job, signal)
+    return look(offer, provider ? withoutMadeUp(chosen, offer) : chosen, job, signal)
   })
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
@@ -264,6 +264,25 @@ async function prepared(
     goesOn,
     ...(offer.effect === 'overwrites' && { overwrites: lostBy({ ...action, entered }) }),
   }
+}
+
+/**
+ * Models make up fields, such as for a file that is to go along or a folder. The question would show these, though they are
+ * never sent. Fails where that is all the text there is: a document would be empty. Where a service describes its actions
+ * itself, that is looked after there.
+ */
+function withoutMadeUp(chosen: Input, { inputSchema, effect, replacesLists }: Operation): Input {
+  const { properties } = inputSchema
+  if (effect === 'reads' || replacesLists || !isRecord(properties)) return chosen
+  const given = Object.entries(chosen)
+  const known = given.filter(([name]) => name in properties)
+  const isText = ([name, value]: [string, unknown]) => CONTENT.test(name) && [value].flat(2).some(Boolean)
+  const lost = known.some(isText) ? undefined : given.find(isText)
+  if (!lost) return Object.fromEntries(known)
+  const names = Object.keys(properties).join(', ')
+  throw new ExplainedError(
+    `There is no field “${lost[0]}” here, so its text would be missing. These are there: ${names}.`,
+  )
 }
 
 /** What it is done to, and what stands there now. */
