@@ -306,6 +306,18 @@ test.each<[what: string, schedule: string, moments: readonly Moment[], runs: rea
     ['2026-03-02T08:01', '2026-03-03T14:01'],
   ],
   [
+    'further west at its hour alone, though that was past at home as the computer woke up',
+    'daily 09:00',
+    [
+      ['2026-03-02T09:00', 'Asia/Tokyo'],
+      ['2026-03-03T07:30'],
+      ['2026-03-03T09:00'],
+      ['2026-03-04T08:00', 'America/New_York', 'started'],
+      ['2026-03-04T09:00', 'America/New_York'],
+    ],
+    ['2026-03-02T00:01', '2026-03-03T08:01', '2026-03-04T14:01'],
+  ],
+  [
     'once a week, though beyond the date line its Monday comes again',
     'weekly 1 09:00',
     [

@@ -112,11 +112,13 @@ function followZone(): void {
 function renewTimes(): void {
   const now = new Date()
   for (const { id, scheduleCron, stored, next } of scheduled()) {
-    if (stored <= now || stored.getTime() === next.getTime()) continue
+    if (stored.getTime() === next.getTime()) continue
     const afterNext = computeNextRunAt(scheduleCron, next)
     // The run that was to come, by the clock here. Further east its hour can be past: then it is due.
     const half = ((afterNext?.getTime() ?? 0) - next.getTime()) / 2
     const same = computeNextRunAt(scheduleCron, new Date(stored.getTime() - half))
+    // Further west, the hour of a run that was missed on the way can be still to come.
+    if (stored <= now && !(same && same > now)) continue
     // Further west, the hour of a run that was just made comes once more. Beyond the date line, that can be the next day.
     const hasRun = () => Math.abs(next.getTime() - (lastScheduledStart(id)?.getTime() ?? 0)) < half
     const due = same && same <= next ? same : hasRun() ? afterNext : next
