@@ -23,7 +23,7 @@ const judgements = {
   isTurnedDown:
     'Does the user’s latest message turn this action down, or is all that it wants of this done already? Answer in English: YES or NO.',
   isForAgent:
-    'Does the user’s latest message want this agent to do something? Whoever only names them for what they have made, or as the one who gets it, doesn’t want that. What is done already doesn’t matter. Answer in English: YES or NO.',
+    'Does the user’s latest message want this agent to do what the text asks for? Whoever only names them for other work, for what they have made, or as the one who gets the result, doesn’t want that. What is done already doesn’t matter. Answer in English: YES or NO.',
   saysMore:
     'The user wants this action. Does its text order something, or say something about the user, that they haven’t said? What their order takes is welcome, and so are prices, names and other facts. Answer in English: YES or NO.',
 } as const satisfies Readonly<Record<Judgement, string>>
@@ -51,7 +51,7 @@ const approvedIn = ({ asked }: Turn) => [...asked.values()].filter(({ token }) =
  * strangers may have written is added only if the user's message agrees to something in it.
  */
 async function judge(turn: Turn, what: Judgement, action: string, text = ''): Promise<boolean | undefined> {
-  const isOnText = what === 'saysMore'
+  const isOnText = what === 'saysMore' || what === 'isForAgent'
   if (isOnText && text === '') return false
   const { answered } = turn
   if (answered?.isByStrangers) turn.agrees ??= answer(turn, [...toldOf(turn, false), '', AGREES])

@@ -16,7 +16,7 @@ export interface Facts {
   readonly isQuestion: boolean
 }
 
-/** What a model is asked about the user's words. All but the last it is asked without the action's own text. */
+/** What a model is asked about the user's words. All but the last two it is asked without the action's own text. */
 export type Judgement = 'isWanted' | 'isTurnedDown' | 'isForAgent' | 'saysMore'
 
 /** `leave`: nothing is done, and nobody is asked. */

@@ -103,10 +103,9 @@ export async function withAgentNamed(
   const hired = listAgents(workspaceId).filter(({ privilegedRoles }) => privilegedRoles.length === 0)
   const earlier = hired.map(({ id }) => ({ id, state: wishes?.earlier(sameAs(descriptor, givenTo(id))) }))
   const named = onlyCalledIn(triggeringMessage, hired)
+  const request = String(checked.params.request)
   const isTheirs =
-    named &&
-    !isSubject(named, triggeringMessage, String(checked.params.request)) &&
-    !(await isOnlyMentioned(named, wishes))
+    named && !isSubject(named, triggeringMessage, request) && !(await isOnlyMentioned(named, request, wishes))
   const agent =
     (isTheirs ? named : undefined) ??
     earlier.find(({ state }) => state === 'open') ??
@@ -121,10 +120,17 @@ function isSubject(agent: Pick<Agent, 'name'>, message: string, request: string)
   return Boolean(calledIn(request, [agent]) || (called && isIn(request)(called)))
 }
 
-/** “Mail Bob what Mira wrote” isn't for Mira, who may have no access to mails. A small model that names nobody can't tell. */
-const isOnlyMentioned = async ({ name }: Pick<Agent, 'name'>, wishes: DispatchContext['wishes']) =>
+/**
+ * “Mail Bob what Mira wrote” isn't for Mira, who may have no access to mails, nor is all of “Have Mira write the offer, and
+ * enter the lunch in my calendar”. A small model that names nobody can't tell.
+ */
+const isOnlyMentioned = async (
+  { name }: Pick<Agent, 'name'>,
+  request: string,
+  wishes: DispatchContext['wishes'],
+) =>
   wishes?.isSmallModel === false &&
-  (await wishes.judge('isForAgent', `a task for the agent ${name}`, '')) === false
+  (await wishes.judge('isForAgent', `a task for the agent ${name}`, request)) === false
 
 const alreadyDone = (id: string): DispatchOutcome => ({
   ...refused(

@@ -235,17 +235,18 @@ test.each([
   },
 )
 
-test('who mails what an agent has written doesn’t have that agent mail it', async () => {
+test('of what a message wants, an agent whom it names gets no more than is meant for them', async () => {
   createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ella', icon: '', color: '' })
   play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
-  const { wishes } = judged(what => what !== 'isForAgent')
+  const { wishes } = judged((what, _action, text) => what !== 'isForAgent' || text === 'Write the offer')
   const turn = {
     ...context,
-    triggeringMessage: 'Schick Bob den Text von Ella',
+    triggeringMessage: 'Ella soll das Angebot schreiben, und trag Freitag Essen mit Bob ein',
     ...(wishes && { wishes: { ...wishes, isSmallModel: false, hasReadStrangers: false } }),
   }
-  const given = await dispatchDescriptor('task.dispatch', { request: 'Mail Bob: It rains' }, turn)
-  expect(given).toMatchObject({ deed: 'Dispatch a task: Mail Bob: It rains' })
+  const give = (request: string) => dispatchDescriptor('task.dispatch', { request }, turn)
+  expect(await give('Write the offer')).toMatchObject({ deed: 'Dispatch a task: Write the offer, Ella' })
+  expect(await give('Enter the lunch')).toMatchObject({ deed: 'Dispatch a task: Enter the lunch' })
 })
 
 test('what an agent was asked is noted as its work, also where only the user’s message names it, or it can’t begin', async () => {
