@@ -5,6 +5,7 @@ import {
   beginWatch,
   getWatch,
   isEventSeen,
+  isMadeLately,
   madeAs,
   markEventSeen,
   noteChecked,
@@ -13,7 +14,7 @@ import {
   whenSeen,
 } from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
-import { idFieldOf, isSentByRun, titleIn } from './own.ts'
+import { idFieldOf, isSentByRun, namesOf } from './own.ts'
 
 /**
  * Each look begins this much earlier than the last one has ended. Clocks differ, and services list some things late.
@@ -84,7 +85,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
     const isOwn =
       isSentByRun(workflow.id, mailIn(item)) ||
-      [id, titleIn(item ?? {})].some(known => known && isJustMade(watch, known, item))
+      namesOf(id, item).some(known => isJustMade(watch, known, item))
     // Google lists a date of a series by itself once it was moved or answered.
     const series = String(item?.recurringEventId)
     const isOfSeries = byId.has(series) || isEventSeen(workflow.id, series)
@@ -101,6 +102,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
       subject: `${name}: ${id}`,
       fired,
       by: `via ${name} id=${id}`,
+      mayBeOwn: namesOf(id, byId.get(id)).some(known => isMadeLately(workflow.id, known)),
     })),
   )
   noteChecked(watch, checkedAt)

@@ -3,11 +3,12 @@ import type { Workflow } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { untilTold } from '../../serviceActions/index.ts'
+import { comeRound, type Rounds } from '../runs/endless.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
 import { isEventSeen, isMadeLately, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
-import { makersOf } from './own.ts'
+import { doubtful, makersOf } from './own.ts'
 
 /** Something new in a connected service. */
 export interface Occurrence {
@@ -24,6 +25,8 @@ export interface Occurrence {
   readonly place?: string
   /** As what a run may have made it a moment ago, though it holds something else by now. */
   readonly head?: string
+  /** Whether a run of the workflow may have made it in spite of all that speaks against it. */
+  readonly mayBeOwn?: boolean
 }
 
 /** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
@@ -48,8 +51,10 @@ export async function startRuns({ id }: Workflow, occurrences: readonly Occurren
 
 function startRun(
   { id, name }: Workflow,
-  { id: eventId, context, source, subject, fired, by, place = eventId }: Occurrence,
+  { id: eventId, context, source, subject, fired, by, place = eventId, mayBeOwn }: Occurrence,
 ): void {
+  const rounds: Rounds = new Map(makersOf(place).map(each => [each, []]))
+  if (mayBeOwn) rounds.set(id, doubtful.get(id) ?? [])
   // Stored with the run, so that neither a crash nor another look at the service starts a second one.
   const answer = triggerWorkflow(
     id,
@@ -57,9 +62,10 @@ function startRun(
     context,
     () => markEventSeen(id, eventId),
     null,
-    makersOf(place),
+    rounds,
   )
   if (!answer.ok) throw new ExplainedError(answer.error)
+  if (mayBeOwn) comeRound(doubtful, id)
   const { runId } = answer
   console.log(`[EventPoller] ${fired} workflow "${name}" (run ${runId}) ${by}`)
   broadcastToRenderer('workflow:event', { type: 'externalTrigger', workflowId: id, runId, source, subject })

@@ -14,6 +14,8 @@ const orders: object[] = []
 let meanwhile: () => unknown = () => {}
 let last = 204
 let invoices = 1
+/** What the shop answers when it has made something. */
+let told: unknown
 const shop = await startMcp([
   { name: 'list_orders', readOnly: true, run: () => ({ structuredContent: { items: orders } }) },
   { name: 'add_order', run: () => ({ structuredContent: { id: orders.push({ id: orders.length + 1 }) } }) },
@@ -27,6 +29,12 @@ const shop = await startMcp([
   { name: 'update_order', destructive: false, run: () => ({}) },
   { name: 'add_invoice', destructive: false, run: () => ({ structuredContent: { id: ++invoices } }) },
   { name: 'add_task', destructive: false, run: () => ({}) },
+  {
+    name: 'make',
+    destructive: false,
+    run: () =>
+      typeof told === 'string' ? { content: [{ type: 'text', text: told }] } : { structuredContent: told },
+  },
   {
     name: 'create_or_update_order',
     destructive: false,
@@ -507,4 +515,61 @@ test('of what only has a number or a title, a run knows its own by when it was c
   orders.push({ id: 4, created_at: new Date(Date.now() - 3_600_000).toLocaleString('sv') })
   await look()
   expect(runs()).toHaveLength(3)
+})
+
+const MINUTE = 60_000
+const TITLE = 'The way there'
+
+/** A workflow that has made something in the shop for an order, and was told this about it. */
+async function making(answer: unknown, firstId: string | number) {
+  orders.length = 0
+  told = answer
+  shop.now.admits = 'anybody'
+  const atShop = await connect('custom_mcp', '', shop.address)
+  const listing = { capabilitySource: 'mcp', capabilityName: 'list_orders' } as const
+  const runs = await watch(atShop, listing, { platformId: 'custom_mcp', capabilityId: 'make' })
+  vendors.ollama.always(taking('make', { title: TITLE }))
+  const lookOnce = async () => {
+    await request('workflow:pollNow')
+    await vi.waitFor(() => expect(liveRuns.size).toBe(0), 20_000)
+  }
+  orders.push({ id: firstId, title: 'Lamp' })
+  await lookOnce()
+  expect(runs()).toEqual(['completed'])
+  return { runs, lookOnce }
+}
+
+// `created` and `listed`: how many minutes later, after another look.
+test.each([
+  { is: 'its own', told: { id: 2 }, id: 2, title: 'Way' },
+  { is: 'its own', told: 'Added it.', id: 2, title: TITLE },
+  { is: 'its own', told: 'Created task #7.', id: 'f3a9', title: TITLE },
+  { is: 'new', told: 'Created task #7.', id: 'f3a9', title: 'Contact form' },
+  { is: 'new', told: { id: 7 }, id: 2, title: TITLE },
+  { is: 'new', told: { id: 2 }, id: 2, title: 'Order', listed: 5 },
+  { is: 'new', told: { id: 2 }, id: 2, title: 'Order', created: 5, zone: 'Z', listed: 5 },
+  { is: 'its own', told: { id: 2 }, id: 2, title: 'Way', created: 0, zone: 'Z', listed: 300 },
+  { is: 'new', told: { id: 2 }, id: 2, title: 'Order', created: -3, zone: '', listed: 300 },
+  { is: 'new', told: { id: 2 }, id: 2, title: 'Order', created: -60, zone: 'Z', listed: 300 },
+])('what a workflow finds after it has made something: $is, %j', async found => {
+  const { is, id, title, created = 0, zone, listed = 0 } = found
+  const { runs, lookOnce } = await making(found.told, typeof id === 'number' ? 1 : 'a1c2')
+  const born = new Date(Date.now() + created * MINUTE).toISOString().slice(0, 19)
+  if (listed > 0) await lookOnce()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + listed * MINUTE })
+  orders.unshift({ id, title, ...(zone !== undefined && { created_at: `${born}${zone}` }) })
+  await lookOnce()
+  vi.useRealTimers()
+  expect(runs()).toHaveLength(is === 'new' ? 2 : 1)
+})
+
+test('a workflow that can’t know what it has made, since that is listed late, doesn’t start itself for ever', async () => {
+  const { runs, lookOnce } = await making('Added it.', 1)
+  for (let id = 2; id < 25; id++) {
+    await lookOnce()
+    if (runs()[0] === 'completed') orders.unshift({ id, title: TITLE })
+    await lookOnce()
+  }
+  expect(runs()).toHaveLength(21)
+  expect(runs()[0]).toMatch(/20 times/)
 })

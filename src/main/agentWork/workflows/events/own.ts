@@ -2,6 +2,7 @@ import type { Workflow } from '../../../../contract/index.ts'
 import { messageOf } from '../../../frame/errors/index.ts'
 import { type Item, isFromUser, type Row, withServiceToken } from '../../../services/connections/index.ts'
 import { type Change, saysOnlyOverwriting } from '../../serviceActions/index.ts'
+import type { Rounds } from '../runs/endless.ts'
 import type { Run } from '../runs/live.ts'
 import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen, whenSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
@@ -15,6 +16,9 @@ const MOST = 10_000
 
 export const makersOf = (eventId: string): readonly string[] => makers.get(eventId) ?? []
 
+/** When workflows have begun with what may be their own after all. If it always was, they would never stop. */
+export const doubtful: Rounds = new Map()
+
 /**
  * Notes what a run has made in a service. Other workflows may start with it. Its own, and those that have led to this run,
  * have seen it already, or they would start themselves again for ever.
@@ -24,6 +28,8 @@ export async function noteMade(
   accountId: string,
   change: Change,
 ): Promise<void> {
+  // The user has answered a question of this run, and sees what goes on.
+  if (!rounds.has(workflowId)) doubtful.delete(workflowId)
   const led = [...new Set([workflowId, ...rounds.keys()])]
   for (const workflow of led.flatMap(id => getWorkflow(id) ?? [])) {
     if (workflow.triggerType !== 'external_event') continue
@@ -39,7 +45,7 @@ export async function noteMade(
 }
 
 /** Such an id is given to an order and to an invoice alike, so it is one of ours only if it comes at once. */
-const NUMBER = /^\d{1,12}$/
+const isNumber = (id: string): boolean => /^\d{1,12}$/.test(id)
 
 /** Stands for a row of a sheet, whatever it holds. */
 export const placeOfRow = (spreadsheetId: string, title: string, number: number): string =>
@@ -72,19 +78,34 @@ async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Pr
   const subject = subjectIn(change.input)
   // Where it arrives, a mail has another id than where it was sent.
   const sent = subject ? addressesIn(headOf(change.input)).map(to => sentAs(subject, to)) : []
-  if (ids.length > 0) return [...sent, ...ids.flatMap(id => (NUMBER.test(id) ? justMade(id) : id))]
   // What was only changed can have the same title as the next one, such as “Contact form”. In doubt it is new, or the workflow
   // would start itself for ever.
   const isChanged =
     saysOnlyOverwriting(change.name) &&
     Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
+  const title = isChanged ? undefined : titleIn(change.input)
+  if (ids.length > 0) {
+    const titled = title && ids.every(isNumber) ? justMade(besideNumber(title)) : []
+    return [sent, titled, ids.flatMap(id => (isNumber(id) ? justMade(id) : id))].flat()
+  }
   const toNobody = subject && sent.length === 0 ? sentAs(subject, '') : []
-  return [sent, toNobody, isChanged ? [] : justMade(titleIn(change.input))].flat()
+  return [sent, toNobody, justMade(title)].flat()
 }
 
-/** By this, something new is known as a run's own where the service has told no id of it. */
-export const titleIn = ({ title, summary, name }: Item): string | undefined =>
+const titleIn = ({ title, summary, name }: Item): string | undefined =>
   [title, summary, name].find(each => typeof each === 'string')
+
+/** Stands for a title where the service has told a number, too. */
+const besideNumber = (title: string): string => `# ${title}`
+
+/**
+ * What tells a list's entry as a run's own where its id isn't known. A number that the service has told can't be the id of an
+ * entry whose id is none, so only the title is left.
+ */
+export function namesOf(id: string, item: Item = {}): string[] {
+  const title = titleIn(item)
+  return [id, title ? [title, isNumber(id) ? [] : besideNumber(title)] : []].flat(2)
+}
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
 

@@ -17,6 +17,6 @@ export function comeRound(rounds: Rounds, workflowId: string): string | null {
   rounds.set(workflowId, times)
   const limit = LIMITS.find(({ most, within }) => times.filter(at => at > now - within).length >= most)
   return limit
-    ? `This workflow and others start each other: it has begun ${limit.most} times within ${limit.span} without an answer of yours, so it ended here. Take away the way that leads back, or have a step ask you first.`
+    ? `This workflow seems to start itself, alone or with others: it has begun ${limit.most} times within ${limit.span} without an answer of yours, so it ended here. Take away what leads back to it, or have a step ask you first.`
     : null
 }

@@ -61,7 +61,7 @@ export function triggerWorkflow(
   context: string | null = null,
   record: (runId: string) => void = () => {},
   projectId = triggeredBy === 'manual' ? getActiveContext().projectId : null,
-  madeBy: readonly string[] = [],
+  rounds?: Rounds,
 ): OkResult<{ runId: string }> {
   try {
     const stored = db.transaction(() => {
@@ -69,7 +69,7 @@ export function triggerWorkflow(
       record(run.id)
       return run
     })
-    begin(stored, projectId, new Map(madeBy.map(id => [id, []])))
+    begin(stored, projectId, rounds)
     return { ok: true, runId: stored.id }
   } catch (error) {
     return { ok: false, error: forUser(error, 'workflow:run') }
