@@ -32,7 +32,7 @@ function listedIn(description: string): readonly string[] {
   const quoted = [...description.matchAll(/^\s*- "([^"]+)"/gm)]
   const marked = [...description.matchAll(/\* `([^`]+)`(?=\s*(\S?))/g)]
   const isWhole =
-    /\bvalues\b/.test(description) && marked.every(([, , next = '']) => /^(\*|[A-Z]|$)/.test(next))
+    /\b(values|items)\b/.test(description) && marked.every(([, , next = '']) => /^(\*|[A-Z]|$)/.test(next))
   return (quoted.length > 0 ? quoted : isWhole ? marked : []).map(([, value = '']) => value)
 }
 
