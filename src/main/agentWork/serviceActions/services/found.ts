@@ -64,7 +64,7 @@ const KINDS: readonly Kind[] = [
       const found = eventsAt(day, hour, items)
       // Google also looks at guests and descriptions, and so finds the user's own name in every event.
       const wanted = wordsIn(title)
-      const called = found.filter(({ summary = '' }) => wanted.every(word => wordsIn(summary).includes(word)))
+      const called = found.filter(({ summary = '' }) => wanted.every(word => fold(summary).includes(word)))
       return called.length > 0 ? called : found
     },
   },

@@ -323,14 +323,15 @@ test('an event goes by a word in its title, though Google finds the user’s own
     organizer: { email: 'ann@example.org' },
   }
   google.events.clear()
-  for (const [id, summary] of Object.entries({ a: 'Annual review', b: 'Call with Ann', c: 'Lunch' }))
+  for (const [id, summary] of Object.entries({ a: 'Team-Meeting', b: 'Call with Ann', c: 'Meeting in Rome' }))
     google.events.set(id, { summary, ...times })
   const { operations } = await serviceOf('google_calendar')
   const patch = operations.find(({ name }) => name === 'events.patch')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
   const change = (eventId: string) => patch?.prepare?.(token, { eventId, location: 'Room 2' })
   expect((await change('Ann'))?.input).toMatchObject({ eventId: 'b' })
-  await expect(change('example')).rejects.toThrow('could be any of these')
+  for (const word of ['example', 'meeting'])
+    await expect(change(word)).rejects.toThrow('could be any of these')
 })
 
 test('a draft that waited for its user without a recipient is made, though models have to name one now', async () => {
