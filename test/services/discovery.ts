@@ -159,6 +159,11 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           attendees: { type: 'array', items: { $ref: 'EventAttendee' } },
           recurrence: { type: 'array', items: { type: 'string' } },
           conferenceData: { $ref: 'ConferenceData' },
+          organizer: {
+            type: 'object',
+            description: 'The organizer of the event. Read-only, except when importing an event.',
+            properties: { email: { type: 'string' } },
+          },
         },
       },
       ConferenceData: { type: 'object', properties: { createRequest: { type: 'object' } } },

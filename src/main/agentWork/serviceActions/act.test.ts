@@ -1411,6 +1411,28 @@ test('what a model makes up isn’t shown as if it were sent, and a text in such
   expect(lastQuestion().detail).toContain('title: Offer\ntext: 12 lamps\nThis may')
 })
 
+test.each([
+  [
+    'google_calendar',
+    'events.insert',
+    { summary: 'Lunch', start: nine(1).toISOString(), organizer: { email: 'primary' } },
+  ],
+  [
+    'google_sheets',
+    'spreadsheets.values.clear',
+    { spreadsheetId: EXPENSES, range: 'Prices!B1', cells: 'B1' },
+  ],
+  ['google_docs', 'documents.create', { title: 'Offer', description: 'An empty document' }],
+])(
+  'in %s, “%s” is done though the model insists on a field that it doesn’t need',
+  async (service, action, input) => {
+    google.files.set(EXPENSES, { name: 'Expenses' })
+    google.spreadsheets.set(EXPENSES, { Prices: [['Lamp', 12]] })
+    choosing([action, input], [action, input])
+    expect(await task(service, 'Do it')).toMatchObject({ success: true })
+  },
+)
+
 test('a small model’s guest is invited, and everybody else stays', async () => {
   const bob = { email: 'bob@example.org' }
   const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }

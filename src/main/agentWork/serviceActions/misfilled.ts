@@ -73,8 +73,11 @@ export function requireFields({ effect, inputSchema }: Offer, input: Input, empt
   )
 }
 
-/** Google's fields. Outlook keeps a draft for somebody who is only named, and its user completes it there. */
-const ADDRESS = /\b(email|emailAddress)$/
+/**
+ * Google's fields for guests, and for whom a file is shared with. It ignores what models fill in for an organizer. Outlook keeps a
+ * draft for somebody who is only named, and its user completes it there.
+ */
+const ADDRESS = /(^|\]\.)(email|emailAddress)$/
 
 /**
  * Fails where somebody is named in place of their address: “invite Ben” says no more. Google refuses that only once the user

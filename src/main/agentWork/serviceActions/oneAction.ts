@@ -268,16 +268,18 @@ async function prepared(
 
 /**
  * Models make up fields, such as for a file that is to go along or a folder. The question would show these, though they are
- * never sent. Fails where that is all the text there is: a document would be empty. Where a service describes its actions
- * itself, that is looked after there.
+ * never sent. Fails where that is all the text there is: a document would be empty. What has no text, such as a label, is done, and
+ * what describes a file isn't in it. Where a service describes its actions itself, that is looked after there.
  */
 function withoutMadeUp(chosen: Input, { inputSchema, effect, replacesLists }: Operation): Input {
   const { properties } = inputSchema
   if (effect === 'reads' || replacesLists || !isRecord(properties)) return chosen
   const given = Object.entries(chosen)
   const known = given.filter(([name]) => name in properties)
-  const isText = ([name, value]: [string, unknown]) => CONTENT.test(name) && [value].flat(2).some(Boolean)
-  const lost = known.some(isText) ? undefined : given.find(isText)
+  const isText = ([name, value]: [string, unknown]) =>
+    CONTENT.test(name) && name !== 'description' && [value].flat(2).some(Boolean)
+  const takesText = Object.keys(properties).some(name => CONTENT.test(name))
+  const lost = !takesText || known.some(isText) ? undefined : given.find(isText)
   if (!lost) return Object.fromEntries(known)
   const names = Object.keys(properties).join(', ')
   throw new ExplainedError(
