@@ -13,6 +13,12 @@ const define = { __APP_VERSION__: JSON.stringify(version) }
 /** A busy machine is no fault: what is waited for may take its time. */
 const expectPatiently = { poll: { timeout: 20_000 } }
 
+/**
+ * Threads that load TypeScript run WebAssembly, unlike those of the built application. Node 24 now and then crashes when
+ * it frees such code of one thread while another starts, so the tests' processes keep it.
+ */
+const execArgv = ['--no-wasm-code-gc']
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
@@ -21,6 +27,7 @@ export default defineConfig({
         define,
         test: {
           name: 'units',
+          execArgv,
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: expectPatiently,
@@ -48,6 +55,7 @@ export default defineConfig({
         define,
         test: {
           name: 'application',
+          execArgv,
           include: ['test/**/*.test.ts'],
           setupFiles: ['test/eachTest.ts'],
           // After the quick ones. Each file starts applications of its own, and their browsers are heavy.

@@ -37,8 +37,8 @@ interface Call {
 }
 
 /**
- * Jobs that come often and leave nothing open. Their thread is kept for the next one: starting it takes longer than the
- * job, and where many threads end, the engine now and then fails with them.
+ * Jobs that come often and leave nothing open. Their thread is kept for the next one, since starting it takes longer than
+ * the job.
  */
 const OFTEN: readonly JobName[] = ['copyWorkspace', 'mirrorVault', 'writePicture']
 let waiting: Worker | null = null
