@@ -257,7 +257,7 @@ export function googleFiles() {
     const isWellFormed = times.every(time => /T\d\d:\d\d:\d\d/.test(time))
     if (!isWellFormed || !Array.isArray(body?.attendees ?? [])) throw new Refusal(400, 'Bad Request')
     if (id) {
-      const event = { ...(events.get(id) ?? notFound()), ...body }
+      const event = patched(events.get(id) ?? notFound(), body)
       if (timeOf(event, 'end') <= timeOf(event, 'start')) {
         throw new Refusal(400, 'The specified time range is empty.')
       }
@@ -311,6 +311,17 @@ export function googleFiles() {
       return path.startsWith('/calendar/') ? calendar(path.slice(1), ask) : undefined
     },
   }
+}
+
+/** An event after a change. What isn't named of its times stays, and an hour can't stand beside a whole day. */
+function patched(event: Readonly<Record<string, unknown>>, body: Readonly<Record<string, unknown>> = {}) {
+  const times = ['start', 'end'].flatMap(field => {
+    if (!body[field]) return []
+    const { date, dateTime, ...others }: Record<string, unknown> = { ...Object(event[field]), ...body[field] }
+    if (date && dateTime) throw new Refusal(400, `Invalid ${field} time.`)
+    return [[field, { ...others, ...(date ? { date } : { dateTime }) }]]
+  })
+  return { ...event, ...body, ...Object.fromEntries(times) }
 }
 
 /** When an event begins or ends; NaN if it doesn't say that. */

@@ -14,8 +14,8 @@ const REFUSALS: Refusals = {
 interface CalendarEvent {
   readonly id: string
   readonly subject?: string
-  readonly start: { readonly dateTime: string }
-  readonly end: { readonly dateTime: string }
+  readonly start: { readonly dateTime: string; readonly timeZone?: string }
+  readonly end: { readonly dateTime: string; readonly timeZone?: string }
 }
 
 interface Mail {
@@ -212,4 +212,8 @@ export async function startMicrosoft() {
 const refused = (status: number, code: string, message: string) =>
   Response.json({ error: { code, message } }, { status })
 
-const isInOrder = ({ start, end }: CalendarEvent) => start.dateTime < end.dateTime
+const isInOrder = ({ start, end }: CalendarEvent) => momentOf(start) < momentOf(end)
+
+/** Other zones than that of Greenwich are those of this computer. */
+const momentOf = ({ dateTime, timeZone = 'UTC' }: CalendarEvent['start']) =>
+  Date.parse(timeZone === 'UTC' && /T[\d:.]+$/.test(dateTime) ? `${dateTime}Z` : dateTime)

@@ -20,7 +20,15 @@ import { type Looked, lookAround, readerOf } from './called.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service, textIn, Unclear } from './operation.ts'
 import { isBlank, shaped } from './shaped.ts'
-import { inDays, isSameTime, onOwnClock, requireFirstDate, withOwnDays, withTimes } from './times.ts'
+import {
+  inDays,
+  isSameTime,
+  onOwnClock,
+  requireFirstDate,
+  withOwnDays,
+  withSign,
+  withTimes,
+} from './times.ts'
 
 /**
  * What only the user can choose, since no question could show what it does: Google makes an event of a sentence, on a day of its
@@ -86,16 +94,20 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
             )
           : chosen
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
-      const timed = isTimed ? withTimes(settled, present, isMicrosoft) : settled
+      const isOnlyAbout = (fields: Input, ...names: readonly string[]) =>
+        Object.keys(fields).every(
+          name => names.includes(name) || !(name in properties) || stands(name, fields[name], present),
+        )
+      const isAboutTime = isOnlyAbout(settled, 'start', 'end')
+      const timed = isTimed
+        ? withTimes(withSign(settled, present, isAboutTime), present, isMicrosoft)
+        : settled
       const { conferenceData, ...others } = timed
       const link = linkElsewhere(conferenceData)
       const isWritten = link !== undefined && JSON.stringify(others).includes(link)
       // The guests have the link of a call that is there, and models pass it along.
       const whatChanges = conferenceData && (isWritten || present?.conferenceData) ? others : timed
-      const isAboutCall = Object.keys(others).every(
-        name => !(name in properties) || stands(name, others[name], present),
-      )
-      if (whatChanges === timed || isAboutCall) requireOwnCall(conferenceData, present)
+      if (whatChanges === timed || isOnlyAbout(others)) requireOwnCall(conferenceData, present)
       const settledNow = isChange ? withoutStanding(whatChanges, capability, present) : whatChanges
       requireFirstDate(timed, present)
       // Google tells guests of nothing unless it is asked to.
@@ -134,44 +146,54 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
   }
 }
 
+const NAMES = ['summary', 'subject', 'name']
+
 /** What an event, a mail or a file always has. Where these are blank, a model has filled in all that it was offered. */
-const ALWAYS = ['start', 'end', 'summary', 'subject', 'name', 'body']
+const ALWAYS = ['start', 'end', 'body', ...NAMES]
 
 /** What changes a file without being one of its fields. */
 const MOVES = { addParents: true }
 
 /**
  * Without what says nothing. Small models send the empty form of whatever they are offered: a meeting that is moved would lose
- * its room or its guests, and Microsoft refuses the rest. Where nothing else changes, that is what is wanted: no room any more.
- * `given` has the names of all fields that the model has written, also those that are left out already.
+ * its room or its guests, and Microsoft refuses the rest. Beside a change, a text that is emptied counts where it is the only
+ * blank, such as another hour and no room. Where nothing changes, blanks are all that can be wanted, unless there are some that
+ * nobody can want. `given` has the names of all fields that the model has written, also those that are left out already.
  */
 function withoutBlanks(input: Input, given: readonly string[], present?: Found): Input {
+  if (given.length === 1) return input
   const there = (present ?? {}) as Input
-  const isEmptied = (name: string) =>
-    input[name] !== null &&
-    !Array.isArray(input[name]) &&
-    !ALWAYS.includes(name) &&
-    isBlank(input[name]) &&
-    !isBlank(there[name] ?? null)
-  const isNew = (name: string) =>
-    name in input && !isBlank(input[name]) && !stands(name, input[name], present)
-  // Who gives nothing but what changes means each blank: another hour, and no room any more.
-  if (given.length === 1 || given.every(name => isEmptied(name) || isNew(name))) return input
-  // Beside a text that is emptied, null is what a model writes for all that it leaves out.
-  const names = given.some(isEmptied) ? given.filter(name => input[name] !== null) : given
-  const blank = names.filter(name => isBlank(input[name]))
-  const isAlone = names.every(name => (blank.includes(name) ? !ALWAYS.includes(name) : !isNew(name)))
+  const blank = given.filter(name => !(name in input) || isBlank(input[name]))
+  const standing = given.filter(name => !blank.includes(name) && stands(name, input[name], present))
+  const isChange = blank.length + standing.length < given.length
+  // Whoever has read an event passes more of it along than its name.
+  const isNamed = standing.some(name => NAMES.includes(name)) && standing.every(name => ALWAYS.includes(name))
   // Who wants no room any more doesn't want the guests to go as well.
-  const isList = (name: string) => [input, present as Input].some(each => Array.isArray(each?.[name]))
-  const texts = blank.length > 1 ? blank.filter(name => !isList(name)) : blank
-  const wanted = isAlone ? texts : []
+  const isList = (name: string) => [input, there].some(each => Array.isArray(each[name]))
+  const emptied = blank.filter(
+    name => !ALWAYS.includes(name) && !isList(name) && !isBlank(there[name] ?? null),
+  )
+  // Beside a text that is emptied, null is what a model writes for all that it leaves out.
+  const isSaid = (name: string) => input[name] !== null
+  const alone = emptied.some(isSaid) ? blank.filter(isSaid) : blank
+  const isHabit = isChange ? blank.length > 1 || isNamed : alone.some(name => ALWAYS.includes(name))
+  const wanted = isHabit ? [] : isChange ? emptied : alone.filter(name => alone.length === 1 || !isList(name))
+  // What stands there already would pass for the change that was wanted.
+  const isUnclear = isHabit && !isChange
   return Object.fromEntries(
-    Object.entries(input).filter(([name, given]) => wanted.includes(name) || !isBlank(given)),
+    Object.entries(input).filter(
+      ([name, value]) => wanted.includes(name) || !(isBlank(value) || (isUnclear && given.includes(name))),
+    ),
   )
 }
 
-/** Whether something has this value already. Models pass along much of what they have read. */
+/**
+ * Whether something has this value already. Models pass along much of what they have read, and small ones say “false” to whatever
+ * they are offered.
+ */
 function stands(name: string, given: unknown, present: Found = {}): boolean {
+  const asGiven = (present as Input)[name]
+  if (given === false ? !asGiven : JSON.stringify(given) === JSON.stringify(asGiven)) return true
   if (name === 'start' || name === 'end') return isSameTime(given, inDays(present)[name])
   const there = (onOwnClock(present) as Input)[name]
   const isShorter = Array.isArray(given) && given.length !== [there].flat().length
@@ -385,7 +407,7 @@ const isOfSpan = ({ id }: Capability, input: Input) =>
   id === 'me.events.list' || Object.values(input).some(value => /\d{4}-\d\d-\d\d/.test(String(value)))
 
 const MOVING =
-  'The day alone, such as 2026-03-04, keeps the hour, or stays a whole day. Without an end, it lasts as long as before'
+  'The day alone, such as 2026-03-04, keeps the hour, or stays a whole day. Without an end, it lasts as long as before. With the day after it as end, it becomes a whole day'
 
 /** As models are told it. Schemas that are only named there are known to them. */
 function schemaOf(capability: Capability) {

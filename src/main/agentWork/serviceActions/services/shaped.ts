@@ -8,9 +8,12 @@ export interface Shape {
   readonly required?: readonly string[]
 }
 
-/** Whether a value says nothing, such as the empty form of a record. */
-export const isBlank = (given: unknown): boolean =>
-  fieldsIn(given).every(({ value }) => [value].flat().every(each => each === '' || each === null))
+/** Whether a value says nothing, such as the empty form of a record. A “false” among blank texts says nothing either. */
+export function isBlank(given: unknown): boolean {
+  const values = fieldsIn(given).flatMap(({ value }) => value)
+  const said = values.filter(each => each !== '' && typeof each !== 'object')
+  return said.length === 0 || (said.length < values.length && said.every(each => each === false))
+}
 
 /** The field of a record that says it all. Google doesn't tell which ones are required. */
 const mainOf = ({ properties = {}, required = [] }: Shape): string | undefined =>

@@ -41,13 +41,39 @@ function timeOf(written: unknown): Time {
 }
 
 /** Whether a model has written the time that is there. */
-export const isSameTime = (written: unknown, there?: Time): boolean =>
-  momentOf(timeOf(written)).getTime() === momentOf(there).getTime()
+export function isSameTime(written: unknown, there?: Time): boolean {
+  const time = timeOf(written)
+  if (there?.date) return (time.date ?? time.dateTime?.replace(MIDNIGHT, '')) === there.date
+  return momentOf(time).getTime() === momentOf(there).getTime()
+}
 
 /** The times of an event, of whole days as days in both calendars. */
 export function inDays({ start, end, isAllDay }: Timed): Timed {
   const dayOf = (time?: Time) => (time?.dateTime ? { date: time.dateTime.slice(0, 10) } : time)
   return isAllDay ? { start: dayOf(start), end: dayOf(end) } : { start, end }
+}
+
+/** The whole days on which an event is, with the day after the last as its end. */
+function daysOf({ start, end }: Timed): Timed {
+  if (!start || !end) return {}
+  const [first, last] = [momentOf(start), new Date(momentOf(end).getTime() - 1)].map(at =>
+    localMinute(at).slice(0, 10),
+  )
+  return { start: { date: first }, end: after({ date: last }, {}) }
+}
+
+/**
+ * With the sign for whole days, where a model says by days alone that a meeting becomes one: it gives the day after the last one
+ * as its end, or `isAlone`, nothing but the day on which it is already.
+ */
+export function withSign(input: Input, present: Timed = {}, isAlone = false): Input {
+  const own = inDays(present)
+  const { start, end } = daysOf(own)
+  const [first, last = ''] = [input.start, input.end].map(written => timeOf(written).date ?? '')
+  if (!first || !start?.date || !end?.date || own.start?.date) return input
+  const isThere = first === start.date && (!input.end || isSameTime(input.end, own.end))
+  const isAsLong = Date.parse(last) - Date.parse(first) === Date.parse(end.date) - Date.parse(start.date)
+  return (isThere ? isAlone : isAsLong) ? { ...input, isAllDay: true } : input
 }
 
 /**
@@ -85,13 +111,14 @@ export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false
   const isEmpty = isWhole && start?.date && ends?.date && ends.date <= start.date
   const end = isEmpty
     ? after(start, {})
-    : (alike(ends) ?? (start && after(start, wasWhole === isWhole ? own : {})))
+    : (alike(ends) ?? (start && after(start, wasWhole === isWhole ? own : isWhole ? daysOf(own) : {})))
   const isSeries = isMicrosoft && present.type === 'seriesMaster'
   const [first, last] = isSeries ? [start, end].map(inOwnZone) : [start, end]
   const times = { ...(first && { start: first }), end: last }
-  if (zone && wasWhole && !isWhole) {
-    // The old day has to be removed, since Google refuses an event with both.
-    return { ...input, start: { ...start, date: null }, end: { ...end, date: null } }
+  if (zone && own.start && wasWhole !== isWhole) {
+    // What was there has to be removed, since Google refuses an event with both a day and an hour.
+    const old = { [wasWhole ? 'date' : 'dateTime']: null }
+    return { ...others, start: { ...start, ...old }, end: { ...end, ...old } }
   }
   if (zone || (!isWhole && !wasWhole)) return { ...others, ...times }
   return {
@@ -109,18 +136,16 @@ function withoutOldTimes(input: Input, present: Timed): Input {
   const own = inDays(present)
   const { start, end, ...others } = input
   if (!own.start || !own.end || !end || !isSameTime(end, own.end)) return input
-  if (!start || isSameTime(start, own.start))
-    return input.isAllDay === true && !own.start.date ? others : input
-  const until = (time: Time) => momentOf(own.end).getTime() - momentOf(time).getTime()
-  const lasts = until(timeOf(start))
-  const [day, first] = [timeOf(start), own.start].map(time => momentOf(time).toDateString())
+  const becomesWhole = input.isAllDay === true && !own.start.date
+  if (!start || isSameTime(start, own.start)) return becomesWhole ? others : input
+  if (own.start.date ? hasHour(start) : becomesWhole && !hasHour(start)) return { ...others, start }
+  const begins = settled(start, own.start)
+  const until = (time?: Time) => momentOf(own.end).getTime() - momentOf(time).getTime()
+  const [day, first] = [begins, own.start].map(time => momentOf(time).toDateString())
   // A meeting doesn’t come to last from one day to the next, but a night or a holiday can begin earlier.
-  const isElsewhere = lasts <= 0 || (day !== first && lasts > HALF_DAY_MS && until(own.start) < HALF_DAY_MS)
-  const isWithinDay = until(own.start) < 24 * HOUR_MS
-  const isOtherwise = own.start.date
-    ? hasHour(start)
-    : input.isAllDay === true && !hasHour(start) && isWithinDay
-  return isElsewhere || isOtherwise ? { ...others, start } : input
+  const isElsewhere =
+    until(begins) <= 0 || (day !== first && until(begins) > HALF_DAY_MS && until(own.start) < HALF_DAY_MS)
+  return isElsewhere ? { ...others, start } : input
 }
 
 const WEEK_MS = 7 * 24 * HOUR_MS
