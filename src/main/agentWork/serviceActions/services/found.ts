@@ -65,7 +65,9 @@ const KINDS: readonly Kind[] = [
       // Google also looks at guests and descriptions, and so finds the user's own name in every event.
       const wanted = wordsIn(title)
       const called = found.filter(({ summary = '' }) => wanted.every(word => fold(summary).includes(word)))
-      return called.length > 0 ? called : found
+      // “Ann” is in “Annual review” as well, though the lunch with her is meant.
+      const isWhole = called.some(({ summary = '' }) => wanted.every(word => wordsIn(summary).includes(word)))
+      return isWhole ? called : found
     },
   },
   {

@@ -323,14 +323,14 @@ test('an event goes by a word in its title, though Google finds the user’s own
     organizer: { email: 'ann@example.org' },
   }
   google.events.clear()
-  for (const [id, summary] of Object.entries({ a: 'Team-Meeting', b: 'Call with Ann', c: 'Meeting in Rome' }))
-    google.events.set(id, { summary, ...times })
+  const titles = { a: 'Team-Meeting', b: 'Call with Ann', c: 'Meeting in Rome', d: 'Final exams' }
+  for (const [id, summary] of Object.entries(titles)) google.events.set(id, { summary, ...times })
   const { operations } = await serviceOf('google_calendar')
   const patch = operations.find(({ name }) => name === 'events.patch')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
   const change = (eventId: string) => patch?.prepare?.(token, { eventId, location: 'Room 2' })
   expect((await change('Ann'))?.input).toMatchObject({ eventId: 'b' })
-  for (const word of ['example', 'meeting'])
+  for (const word of ['example', 'meeting', 'exam'])
     await expect(change(word)).rejects.toThrow('could be any of these')
 })
 
