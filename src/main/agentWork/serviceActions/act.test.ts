@@ -1433,6 +1433,18 @@ test.each([
   },
 )
 
+test('who agrees to a new text isn’t asked again since the model has made up a folder', async () => {
+  google.documents.set(EXPENSES, { title: 'Offer', text: '12 lamps\n' })
+  const replace = { documentId: `https://docs.google.com/document/d/${EXPENSES}`, text: '13 lamps' }
+  choosing(
+    ['documents.batchUpdate.replace', { ...replace, parents: ['Clients'] }],
+    ['documents.batchUpdate.replace', replace],
+  )
+  await task('google_docs', 'Offer 13 lamps')
+  expect(ask).toHaveBeenCalledOnce()
+  expect(google.documents.get(EXPENSES)?.text).toContain('13 lamps')
+})
+
 test('a small model’s guest is invited, and everybody else stays', async () => {
   const bob = { email: 'bob@example.org' }
   const times = { start: { dateTime: nine(1).toISOString() }, end: { dateTime: nine(1, 1).toISOString() } }

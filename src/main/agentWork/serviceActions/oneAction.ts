@@ -31,6 +31,7 @@ import { CONTENT, fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
 import { changesOf, keepInTask, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
+import { isBlank } from './services/shaped.ts'
 import { asUsersRead } from './services/times.ts'
 import { canChoose, NothingFits, Unchosen } from './takeTool.ts'
 import { telling } from './telling.ts'
@@ -254,7 +255,8 @@ async function prepared(
   })
   const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
-  if (offer.effect !== 'reads') {
+  // Guests and those who share a file are only in what a service describes itself.
+  if (offer.replacesLists && offer.effect !== 'reads') {
     await byInput({ name: offer.name, input: chosen, goesOn }, () => requireAddresses(given))
   }
   const action = { ...actionOf(offer, job, 'rest', given), target, present, called }
@@ -269,18 +271,24 @@ async function prepared(
 /**
  * Models make up fields, such as for a file that is to go along or a folder. The question would show these, though they are
  * never sent. Fails where that is all the text there is: a document would be empty. What has no text, such as a label, is done, and
- * what describes a file isn't in it. Where a service describes its actions itself, that is looked after there.
+ * what describes a file isn't in it. Where a service describes its actions itself, that is looked after there. What overwrites
+ * is looked at once more with all that was chosen, so it keeps these fields.
  */
 function withoutMadeUp(chosen: Input, { inputSchema, effect, replacesLists }: Operation): Input {
   const { properties } = inputSchema
   if (effect === 'reads' || replacesLists || !isRecord(properties)) return chosen
   const given = Object.entries(chosen)
   const known = given.filter(([name]) => name in properties)
+  const sent = JSON.stringify(known)
   const isText = ([name, value]: [string, unknown]) =>
-    CONTENT.test(name) && name !== 'description' && [value].flat(2).some(Boolean)
+    CONTENT.test(name) &&
+    name !== 'description' &&
+    (typeof value === 'string' || isRecord(value)) &&
+    !isBlank(value)
   const takesText = Object.keys(properties).some(name => CONTENT.test(name))
-  const lost = !takesText || known.some(isText) ? undefined : given.find(isText)
-  if (!lost) return Object.fromEntries(known)
+  const isLost = (field: [string, unknown]) => isText(field) && !sent.includes(JSON.stringify(field[1]))
+  const lost = !takesText || known.some(isText) ? undefined : given.find(isLost)
+  if (!lost) return effect === 'overwrites' ? chosen : Object.fromEntries(known)
   const names = Object.keys(properties).join(', ')
   throw new ExplainedError(
     `There is no field “${lost[0]}” here, so its text would be missing. These are there: ${names}.`,
