@@ -14,7 +14,7 @@ import {
   whenSeen,
 } from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
-import { idFieldOf, isSentByRun, namesOf } from './own.ts'
+import { idFieldOf, isSentByRun, namesOf, perhaps } from './own.ts'
 
 /**
  * Each look begins this much earlier than the last one has ended. Clocks differ, and services list some things late.
@@ -102,7 +102,9 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
       subject: `${name}: ${id}`,
       fired,
       by: `via ${name} id=${id}`,
-      mayBeOwn: namesOf(id, byId.get(id)).some(known => isMadeLately(workflow.id, known)),
+      mayBeOwn: namesOf(id, byId.get(id))
+        .flatMap(known => [known, perhaps(known)])
+        .some(known => isMadeLately(workflow.id, known)),
     })),
   )
   noteChecked(watch, checkedAt)

@@ -3,7 +3,7 @@ import type { Workflow } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { untilTold } from '../../serviceActions/index.ts'
-import { comeRound, type Rounds } from '../runs/endless.ts'
+import { comeRound, isDayFull, type Rounds } from '../runs/endless.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
 import { isEventSeen, isMadeLately, markEventSeen } from '../store/triggers.ts'
@@ -54,7 +54,8 @@ function startRun(
   { id: eventId, context, source, subject, fired, by, place = eventId, mayBeOwn }: Occurrence,
 ): void {
   const rounds: Rounds = new Map(makersOf(place).map(each => [each, []]))
-  if (mayBeOwn) rounds.set(id, doubtful.get(id) ?? [])
+  const doubts = doubtful.get(id) ?? []
+  if (mayBeOwn && isDayFull(doubts)) rounds.set(id, doubts)
   // Stored with the run, so that neither a crash nor another look at the service starts a second one.
   const answer = triggerWorkflow(
     id,

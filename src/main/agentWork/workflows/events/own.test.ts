@@ -93,6 +93,7 @@ const { liveRuns } = await import('../runs/live.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
 const { addWorkflowStep } = await import('../store/steps.ts')
 const { createWorkflow } = await import('../store/workflows.ts')
+const { doubtful } = await import('./own.ts')
 registerConnectionHandlers()
 registerWorkflowHandlers()
 afterAll(vendors.stop)
@@ -563,13 +564,25 @@ test.each([
   expect(runs()).toHaveLength(is === 'new' ? 2 : 1)
 })
 
+test('an enquiry starts its run, though the task for the last one has its title', async () => {
+  const { runs, lookOnce } = await making('Created task #7.', 'a1c2')
+  vendors.ollama.always(taking('make', { title: 'Contact form' }))
+  for (const id of ['b1c2', 'c1c2', 'd1c2']) {
+    orders.unshift({ id, title: 'Contact form' })
+    await lookOnce()
+  }
+  expect(runs()).toHaveLength(4)
+})
+
 test('a workflow that can’t know what it has made, since that is listed late, doesn’t start itself for ever', async () => {
   const { runs, lookOnce } = await making('Added it.', 1)
-  for (let id = 2; id < 25; id++) {
+  for (let id = 2; id < 6; id++) {
     await lookOnce()
     if (runs()[0] === 'completed') orders.unshift({ id, title: TITLE })
     await lookOnce()
+    // It has gone on for hours.
+    if (id === 3) for (const [key, times] of doubtful) doubtful.set(key, Array(99).fill(times[0]))
   }
-  expect(runs()).toHaveLength(21)
-  expect(runs()[0]).toMatch(/20 times/)
+  expect(runs()).toHaveLength(5)
+  expect(runs()[0]).toMatch(/seems to start itself/)
 })

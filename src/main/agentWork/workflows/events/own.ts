@@ -4,6 +4,7 @@ import { type Item, isFromUser, type Row, withServiceToken } from '../../../serv
 import { type Change, saysOnlyOverwriting } from '../../serviceActions/index.ts'
 import type { Rounds } from '../runs/endless.ts'
 import type { Run } from '../runs/live.ts'
+import { getWorkflowRun } from '../store/runs.ts'
 import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen, whenSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { addedTo, headOfRow, idOfRow, placeOf, readSheet } from './rows.ts'
@@ -24,18 +25,19 @@ export const doubtful: Rounds = new Map()
  * have seen it already, or they would start themselves again for ever.
  */
 export async function noteMade(
-  { workflowId, rounds }: Run,
+  { id: runId, workflowId, rounds }: Run,
   accountId: string,
   change: Change,
 ): Promise<void> {
   // The user has answered a question of this run, and sees what goes on.
   if (!rounds.has(workflowId)) doubtful.delete(workflowId)
   const led = [...new Set([workflowId, ...rounds.keys()])]
+  const context = getWorkflowRun(runId)?.triggerContext ?? ''
   for (const workflow of led.flatMap(id => getWorkflow(id) ?? [])) {
     if (workflow.triggerType !== 'external_event') continue
     try {
       const isHere = workflow.connectorAccountId === accountId
-      for (const id of await eventsOf(workflow, change, isHere)) markEventSeen(workflow.id, id)
+      for (const id of await eventsOf(workflow, change, isHere, context)) markEventSeen(workflow.id, id)
     } catch (error) {
       console.warn(`[EventPoller] What “${workflow.name}” has made may start it again: ${messageOf(error)}`)
     }
@@ -67,8 +69,16 @@ function rowsIn({ input, answer }: Change): string[] {
 const writtenIn = (answer: unknown): string | undefined =>
   /"updatedRange\\*":\s*\\*"(.+?)\\*"/.exec(JSON.stringify(answer))?.[1]
 
-/** `isHere`: made where the workflow watches. Elsewhere, the same number or title is something else. */
-async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Promise<string[]> {
+/**
+ * `isHere`: made where the workflow watches. Elsewhere, the same number or title is something else. `context`: what has started
+ * the run.
+ */
+async function eventsOf(
+  workflow: Workflow,
+  change: Change,
+  isHere: boolean,
+  context: string,
+): Promise<string[]> {
   const ids = idsIn(change, idFieldOf(workflow))
   const { spreadsheetId } = workflow.connectorConfig ?? {}
   if (spreadsheetId && textOf(change.input).includes(spreadsheetId)) {
@@ -84,12 +94,18 @@ async function eventsOf(workflow: Workflow, change: Change, isHere: boolean): Pr
     saysOnlyOverwriting(change.name) &&
     Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
   const title = isChanged ? undefined : titleIn(change.input)
+  const known = title && (ids.length > 0 ? besideNumber(title) : title)
+  // A task for an enquiry often has its title, as the next enquiry has.
+  const titled = justMade(known && context.includes(JSON.stringify(title)) ? perhaps(known) : known)
   if (ids.length > 0) {
-    const titled = title && ids.every(isNumber) ? justMade(besideNumber(title)) : []
-    return [sent, titled, ids.flatMap(id => (isNumber(id) ? justMade(id) : id))].flat()
+    return [
+      sent,
+      ids.every(isNumber) ? titled : [],
+      ids.flatMap(id => (isNumber(id) ? justMade(id) : id)),
+    ].flat()
   }
   const toNobody = subject && sent.length === 0 ? sentAs(subject, '') : []
-  return [sent, toNobody, justMade(title)].flat()
+  return [sent, toNobody, titled].flat()
 }
 
 const titleIn = ({ title, summary, name }: Item): string | undefined =>
@@ -97,6 +113,9 @@ const titleIn = ({ title, summary, name }: Item): string | undefined =>
 
 /** Stands for a title where the service has told a number, too. */
 const besideNumber = (title: string): string => `# ${title}`
+
+/** Stands for a title that others give to new things, too. */
+export const perhaps = (title: string): string => `? ${title}`
 
 /**
  * What tells a list's entry as a run's own where its id isn't known. A number that the service has told can't be the id of an

@@ -53,7 +53,7 @@ const WAITING: readonly TaskStatus[] = ['pending', 'paused_approval', 'paused_de
 
 /**
  * Starts a run, and answers before its steps have done anything. What `record` writes is stored with it or not at all.
- * `madeBy` are the workflows that have made what starts it.
+ * `rounds`: how often the workflows have begun that have led to it.
  */
 export function triggerWorkflow(
   workflowId: string,
