@@ -2000,6 +2000,27 @@ test('a model that always wants more adds the row of a mail once, in whatever wo
   ])
 })
 
+test('a model that always wants more makes one task of a title, and writes once where the user has chosen', async () => {
+  const server = await startMcp([{ name: 'create_task', destructive: false }])
+  server.now.admits = 'anybody'
+  const credentialId = await connect('custom_mcp', {}, server.address)
+  permit(credentialId, 'write', false)
+  const [name, title] = ['create_task', 'Send the offer']
+  choosing([name, { title, notes: 'Soon', more_follows: true }], [name, { more_follows: true }])
+  choosing([name, { title, notes: 'Today' }], [name, { title, notes: 'At once' }])
+  await step('custom_mcp', 'Make a task of it', 'Ann wants lamps', { credentialId, capabilityId: name })
+  expect(server.ran).toEqual([name])
+
+  google.files.set(EXPENSES, { name: 'Prices' })
+  google.spreadsheets.set(EXPENSES, { Tabelle1: [['Lamp', '60']] })
+  const cells = 'spreadsheets.values.update'
+  const write = [cells, { range: 'B1', values: [[80]], more_follows: true }] as const
+  choosing(write, [cells, { more_follows: true }], write, write)
+  ask.mockClear()
+  await step('google_sheets', 'Write 80 into B1', '', { capabilityId: cells, targetResourceId: EXPENSES })
+  expect(ask).toHaveBeenCalledOnce()
+})
+
 test('of two things for one person, a step sends the first, and says so', async () => {
   const server = await startMcp([{ name: 'send_email', readOnly: false }])
   server.now.admits = 'anybody'

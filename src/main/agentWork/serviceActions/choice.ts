@@ -3,7 +3,7 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText, clip, firstPart, hasOutsideText } from '../../frame/text/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { withoutScope } from '../skills/index.ts'
-import { effectOf, type Input, type Offer } from './action.ts'
+import { effectOf, type Input, type Offer, saysOnlyOverwriting } from './action.ts'
 import { hasChanged, type Job, type JobSoFar } from './job.ts'
 import { knowledgeFor, withKnowledge, writesText } from './knowledge.ts'
 import { CONTENT, recipientsIn } from './parameters.ts'
@@ -120,28 +120,37 @@ async function chooseNew<T extends Offer>(
 }
 
 const ONE_FOR_EACH =
-  'It had something else for the same recipient, who gets only one from each run. Have all of it put into one.'
+  'It had something else for the same recipient, title or place, and each gets only one from each run. Have all of it put into one.'
 const DONE_ALREADY = 'That was done already. Fill in what is still missing, or say that all is done.'
 
 /**
  * Only after a change there can be something new to see. Where the user has chosen what is sent, each gets one: a model that
  * always wants more would write to the same person again and again, in other words.
  */
-function isRepeated({ offer, input }: Choice<Offer>, { done, capabilityId }: JobSoFar): boolean {
+function isRepeated({ offer, input }: Choice<Offer>, job: JobSoFar): boolean {
+  const { done, capabilityId, targetResourceId } = job
   const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
-  const isNew = offer.name === capabilityId && ['adds', 'acts'].includes(offer.effect)
+  const isOverwriting = offer.effect === 'overwrites' && saysOnlyOverwriting(offer.name)
+  const isNew = offer.name === capabilityId && (isOverwriting || ['adds', 'acts'].includes(offer.effect))
   // Of a server's tools, those that make something count as acting, too.
   const isSent = isNew && offer.effect === 'acts' && effectOf(offer.name) === 'acts'
-  const told = (each: Input) => JSON.stringify(isSent ? recipientsIn(each) : isNew ? withoutText(each) : each)
+  const told = (given: Input) => {
+    // Models leave out the target that the user has chosen. What was done has it.
+    const each = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== targetResourceId))
+    return JSON.stringify(isSent ? recipientsIn(each) : isNew ? withoutText(each, isOverwriting) : each)
+  }
   return done
     .slice(offer.effect === 'reads' ? lastChange + 1 : 0)
     .some(deed => deed.name === offer.name && told(deed.input) === told(input))
 }
 
-/** A mail or a date without its text, which a model that always wants more only words anew. */
-function withoutText(given: Input): Input {
+const TEXT = /^(body|content|description|markdown|notes?|text|values)$/i
+
+/** A mail, a date, a task or a place to overwrite, without its text. A model that always wants more only words that anew. */
+function withoutText(given: Input, isOverwriting: boolean): Input {
   const { body, ...others } = given
-  if ('start' in given) return { ...others, description: undefined }
+  const rest = Object.entries(given).filter(([name]) => !TEXT.test(name))
+  if (isOverwriting || ['start', 'title', 'name'].some(name => given[name])) return Object.fromEntries(rest)
   return ['to', 'toRecipients', 'replyToMessageId'].some(name => name in given) ? others : given
 }
 
