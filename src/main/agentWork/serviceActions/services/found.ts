@@ -26,6 +26,12 @@ export interface Found extends Timed {
   readonly parentFolderId?: string
   /** Of a file: the folders in which it lies. */
   readonly parents?: readonly string[]
+  /** Of an event. */
+  readonly description?: string
+  readonly location?: string
+  readonly organizer?: Guest
+  readonly creator?: Guest
+  readonly attendees?: readonly Guest[]
   /** Of an event: its video call. */
   readonly conferenceData?: object
   /** The id of the series to which the event belongs. */
@@ -34,6 +40,14 @@ export interface Found extends Timed {
 }
 
 type Ask = (id: string, input: Input) => Promise<unknown>
+
+/** Somebody who takes part in an event, as Google tells it. */
+interface Guest {
+  readonly email?: string
+  readonly displayName?: string
+  /** Whether it is the user. */
+  readonly self?: boolean
+}
 
 interface Kind {
   /** Matches the paths of capabilities for this kind. */
@@ -62,12 +76,10 @@ const KINDS: readonly Kind[] = [
         timeMax: to,
       })) as { items?: Found[] }
       const found = eventsAt(day, hour, items)
-      // Google also looks at guests and descriptions, and so finds the user's own name in every event.
       const wanted = wordsIn(title)
-      const called = found.filter(({ summary = '' }) => wanted.every(word => fold(summary).includes(word)))
-      // “Ann” is in “Annual review” as well, though the lunch with her is meant.
-      const isWhole = called.some(({ summary = '' }) => wanted.every(word => wordsIn(summary).includes(word)))
-      return isWhole ? called : found
+      const others = found.filter(event => !isByUserAlone(event, wanted))
+      const isCalled = ({ summary = '' }: Found) => wanted.every(word => fold(summary).includes(word))
+      return others.some(isCalled) ? others : found
     },
   },
   {
@@ -206,6 +218,22 @@ function eventsAt(day: string, hour: string | undefined, events: readonly Found[
     .filter(event => !hour || momentOf(inDays(event).start).toTimeString().startsWith(hour))
     .filter(event => !day || isOn(day, inDays(event)))
     .filter(event => !known.has(seriesOf(event)) && known.add(seriesOf(event)))
+}
+
+/**
+ * Google also looks at who takes part, and so finds the user's own name in every event. Other guests can be what is meant: the
+ * lunch with Ben as well as his birthday.
+ */
+function isByUserAlone(event: Found, wanted: readonly string[]): boolean {
+  const { summary, description, location, organizer = {}, creator = {}, attendees = [] } = event
+  const { true: own = [], false: others = [] } = Object.groupBy(
+    [organizer, creator, ...attendees],
+    ({ self = false }) => String(self),
+  )
+  const namesOf = (guests: readonly Guest[]) => guests.flatMap(each => [each.displayName, each.email])
+  const user = fold(namesOf(own).join(' '))
+  const rest = fold([summary, description, location, ...namesOf(others)].join(' '))
+  return wanted.some(word => user.includes(word) && !rest.includes(word))
 }
 
 const isOn = (day: string, { start, end }: Timed): boolean =>

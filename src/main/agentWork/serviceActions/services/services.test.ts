@@ -317,20 +317,18 @@ test.each([
 )
 
 test('an event goes by a word in its title, though Google finds the user’s own name in each', async () => {
-  const times = {
-    start: { date: dayOf(2) },
-    end: { date: dayOf(3) },
-    organizer: { email: 'ann@example.org' },
-  }
+  const user = { email: 'ann@example.org', self: true }
+  const times = { start: { date: dayOf(2) }, end: { date: dayOf(3) }, organizer: user }
   google.events.clear()
-  const titles = { a: 'Team-Meeting', b: 'Call with Ann', c: 'Meeting in Rome', d: 'Final exams' }
+  const titles = { a: 'Team-Meeting', b: 'Call with Ann', c: 'Meeting in Rome', d: 'Ben’s birthday' }
   for (const [id, summary] of Object.entries(titles)) google.events.set(id, { summary, ...times })
+  google.events.set('e', { summary: 'Lunch', ...times, attendees: [user, { email: 'ben@example.com' }] })
   const { operations } = await serviceOf('google_calendar')
   const patch = operations.find(({ name }) => name === 'events.patch')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
   const change = (eventId: string) => patch?.prepare?.(token, { eventId, location: 'Room 2' })
   expect((await change('Ann'))?.input).toMatchObject({ eventId: 'b' })
-  for (const word of ['example', 'meeting', 'exam'])
+  for (const word of ['example', 'meeting', 'Ben'])
     await expect(change(word)).rejects.toThrow('could be any of these')
 })
 
