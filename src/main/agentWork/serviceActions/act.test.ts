@@ -1935,6 +1935,17 @@ test('twelve customers get twelve drafts', async () => {
   expect([success, google.written.length]).toEqual([true, 12])
 })
 
+test('one customer gets no fifty drafts from a model that always wants more', async () => {
+  const draft = (at: number) => {
+    const input = { to: 'ann@x.org', subject: 'Reminder', body: `Please pay ${at}.`, more_follows: true }
+    return ['create_draft', input] as const
+  }
+  choosing(draft(0))
+  for (let at = 1; at < 12; at++) choosing(['create_draft', { more_follows: true }], draft(at))
+  const { success } = await task('gmail', 'Draft a reminder to Ann')
+  expect([success, google.written.length]).toEqual([false, 9])
+})
+
 test('a step whose action the user has chosen does it for each customer, if the user says so', async () => {
   const remind = (at: number) => ({ to: `customer${at}@x.org`, subject: 'Reminder', body: 'Please pay.' })
   const next = ['create_draft', { more_follows: true }] as const

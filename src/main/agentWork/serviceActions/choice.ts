@@ -4,7 +4,7 @@ import { asOutsideText, clip, firstPart, hasOutsideText } from '../../frame/text
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { withoutScope } from '../skills/index.ts'
 import { effectOf, type Input, type Offer, saysOnlyOverwriting } from './action.ts'
-import { hasChanged, type Job, type JobSoFar } from './job.ts'
+import { type Deed, hasChanged, type Job, type JobSoFar } from './job.ts'
 import { knowledgeFor, withKnowledge, writesText } from './knowledge.ts'
 import { CONTENT, recipientsIn } from './parameters.ts'
 import { ownWords, withAnswers } from './reading.ts'
@@ -78,8 +78,13 @@ export async function choose<T extends Offer>(
     signal.throwIfAborted()
     throw canChoose(job) ? error : asUnchosen(error, job)
   })
-  const since = job.done.slice(job.done.findLastIndex(({ effect }) => effect !== 'reads') + 1)
-  if (!choice || (since.length < MOST_LOOKS && job.done.length < MOST_ACTIONS)) return choice
+  const { done } = job
+  // The same thing in other words is nothing new: a model that always wants more would go on with it up to the last.
+  const isNew = (deed: Deed, at: number) =>
+    deed.effect !== 'reads' &&
+    !done.slice(0, at).some(({ name, input }) => name === deed.name && isSame(deed, input, job))
+  const since = done.slice(done.findLastIndex(isNew) + 1)
+  if (!choice || (since.length < MOST_LOOKS && done.length < MOST_ACTIONS)) return choice
   const names = [...new Set(job.done.map(({ name }) => `“${name}”`))].join(', ')
   throw new ExplainedError(
     `${job.agent.name} came to no end with ${job.done.length} actions: ${names}. Ask for less at once, or say more exactly what you want.`,
@@ -109,7 +114,7 @@ async function chooseNew<T extends Offer>(
   const others = isReading ? offers.filter(each => each !== offer) : offers
   const misfilled = isReading ? undefined : { name: offer.name, input, goesOn, why: DONE_ALREADY }
   // The user may have wanted both, though the model now says that all is done.
-  const isAnother = !job.done.some(deed => JSON.stringify(deed.input) === JSON.stringify(input))
+  const isAnother = !job.done.some(deed => isVerySame(deed.input, input, job))
   try {
     const other = await chooseAny(others, { ...job, misfilled }, signal)
     if (other ? !isRepeated(other, job) : !isAnother) return other
@@ -128,20 +133,39 @@ const DONE_ALREADY = 'That was done already. Fill in what is still missing, or s
  * always wants more would write to the same person again and again, in other words.
  */
 function isRepeated({ offer, input }: Choice<Offer>, job: JobSoFar): boolean {
-  const { done, capabilityId, targetResourceId } = job
+  const { done, capabilityId } = job
+  const { name, effect } = offer
   const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
-  const isOverwriting = offer.effect === 'overwrites' && saysOnlyOverwriting(offer.name)
-  const isNew = offer.name === capabilityId && (isOverwriting || ['adds', 'acts'].includes(offer.effect))
-  // Of a server's tools, those that make something count as acting, too.
-  const isSent = isNew && offer.effect === 'acts' && effectOf(offer.name) === 'acts'
-  const told = (given: Input) => {
-    // Models leave out the target that the user has chosen. What was done has it.
-    const each = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== targetResourceId))
-    return JSON.stringify(isSent ? recipientsIn(each) : isNew ? withoutText(each, isOverwriting) : each)
-  }
+  const isDone = (before: Input) =>
+    name === capabilityId ? isSame({ name, effect, input }, before, job) : isVerySame(input, before, job)
   return done
-    .slice(offer.effect === 'reads' ? lastChange + 1 : 0)
-    .some(deed => deed.name === offer.name && told(deed.input) === told(input))
+    .slice(effect === 'reads' ? lastChange + 1 : 0)
+    .some(deed => deed.name === name && isDone(deed.input))
+}
+
+/** Models leave out the target that the user has chosen. What was done has it. */
+const withoutTarget = (given: Input, target?: string): Input =>
+  Object.fromEntries(Object.entries(given).filter(([, value]) => value !== target))
+
+const isVerySame = (one: Input, other: Input, { targetResourceId }: Job): boolean =>
+  JSON.stringify(withoutTarget(one, targetResourceId)) ===
+  JSON.stringify(withoutTarget(other, targetResourceId))
+
+/** Whether an action is done for the same person, or to the same thing, as one of its name before, whatever it says. */
+function isSame(
+  { name, effect, input }: Pick<Deed, 'name' | 'effect' | 'input'>,
+  before: Input,
+  { targetResourceId }: Job,
+): boolean {
+  const isOverwriting = effect === 'overwrites' && saysOnlyOverwriting(name)
+  // Of a server's tools, those that make something count as acting, too.
+  const isSent = effect === 'acts' && effectOf(name) === 'acts'
+  const isWhole = effect === 'reads' || (effect === 'overwrites' && !isOverwriting)
+  const [one, other] = [input, before].map(each => {
+    const given = withoutTarget(each, targetResourceId)
+    return JSON.stringify(isWhole ? given : isSent ? recipientsIn(given) : withoutText(given, isOverwriting))
+  })
+  return one === other
 }
 
 const TEXT = /^(body|content|description|markdown|notes?|text|values)$/i
