@@ -21,6 +21,7 @@ beforeAll(() => {
 const ID = 'AAMkAGI2TG93AAA00001'
 const TIMES = {
   meeting: ['2027-01-13T09:00', '2027-01-13T10:00'],
+  party: ['2027-01-13T20:00', '2027-01-14T00:00'],
   night: ['2027-01-13T22:00', '2027-01-14T06:00'],
   fair: ['2027-01-13T09:00', '2027-01-15T18:00'],
   holiday: ['2027-01-13', '2027-01-15'],
@@ -97,10 +98,16 @@ describe.each(Object.entries(SERVICES))('in %s', (platform, service) => {
       /what to change/,
     ],
     [
-      'becomes a whole day by that day alone',
+      'loses its room, and not its hour, where its day is named',
       'meeting',
-      { start: '2027-01-13' },
-      { start: '2027-01-13', end: '2027-01-14' },
+      { title: 'Standup', start: '2027-01-13', location: '' },
+      { room: '' },
+    ],
+    [
+      'loses its room where whole days are denied by habit',
+      'holiday',
+      { title: 'Standup', isAllDay: false, location: '' },
+      { room: '' },
     ],
     [
       'keeps its hour where its day is named beside a title',
@@ -119,6 +126,12 @@ describe.each(Object.entries(SERVICES))('in %s', (platform, service) => {
       'fair',
       { start: '2027-01-20', end: '2027-01-22' },
       { start: '2027-01-20T09:00', end: '2027-01-22T18:00' },
+    ],
+    [
+      'moves by its days, though it ends at midnight',
+      'party',
+      { start: '2027-01-15', end: '2027-01-16' },
+      { start: '2027-01-15T20:00', end: '2027-01-16T00:00' },
     ],
     [
       'moves by the day, with its old end',

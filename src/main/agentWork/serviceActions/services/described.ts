@@ -94,20 +94,16 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
             )
           : chosen
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
-      const isOnlyAbout = (fields: Input, ...names: readonly string[]) =>
-        Object.keys(fields).every(
-          name => names.includes(name) || !(name in properties) || stands(name, fields[name], present),
-        )
-      const isAboutTime = isOnlyAbout(settled, 'start', 'end')
-      const timed = isTimed
-        ? withTimes(withSign(settled, present, isAboutTime), present, isMicrosoft)
-        : settled
+      const timed = isTimed ? withTimes(withSign(settled, present), present, isMicrosoft) : settled
       const { conferenceData, ...others } = timed
       const link = linkElsewhere(conferenceData)
       const isWritten = link !== undefined && JSON.stringify(others).includes(link)
       // The guests have the link of a call that is there, and models pass it along.
       const whatChanges = conferenceData && (isWritten || present?.conferenceData) ? others : timed
-      if (whatChanges === timed || isOnlyAbout(others)) requireOwnCall(conferenceData, present)
+      const isAboutCall = Object.keys(others).every(
+        name => !(name in properties) || stands(name, others[name], present),
+      )
+      if (whatChanges === timed || isAboutCall) requireOwnCall(conferenceData, present)
       const settledNow = isChange ? withoutStanding(whatChanges, capability, present) : whatChanges
       requireFirstDate(timed, present)
       // Google tells guests of nothing unless it is asked to.
@@ -193,9 +189,15 @@ function withoutBlanks(input: Input, given: readonly string[], present?: Found):
  */
 function stands(name: string, given: unknown, present: Found = {}): boolean {
   const asGiven = (present as Input)[name]
-  if (given === false ? !asGiven : JSON.stringify(given) === JSON.stringify(asGiven)) return true
-  if (name === 'start' || name === 'end') return isSameTime(given, inDays(present)[name])
+  // Whole days don't get an hour by a “false”, either.
+  if (given === false && (!asGiven || name === 'isAllDay')) return true
+  if (JSON.stringify(given) === JSON.stringify(asGiven)) return true
   const there = (onOwnClock(present) as Input)[name]
+  if (name === 'start' || name === 'end') {
+    // The day alone keeps the hour.
+    const { dateTime = given } = Object(given)
+    return isSameTime(given, inDays(present)[name]) || `${Object(there).dateTime}`.startsWith(`${dateTime}T`)
+  }
   const isShorter = Array.isArray(given) && given.length !== [there].flat().length
   return !isShorter && (isRecord(given) ? holds(there, given) : given === there)
 }

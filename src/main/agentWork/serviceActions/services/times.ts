@@ -64,16 +64,17 @@ function daysOf({ start, end }: Timed): Timed {
 
 /**
  * With the sign for whole days, where a model says by days alone that a meeting becomes one: it gives the day after the last one
- * as its end, or `isAlone`, nothing but the day on which it is already.
+ * as its end. The day on which it is already keeps the hour, since that may only say which event is meant.
  */
-export function withSign(input: Input, present: Timed = {}, isAlone = false): Input {
+export function withSign(input: Input, present: Timed = {}): Input {
   const own = inDays(present)
   const { start, end } = daysOf(own)
-  const [first, last = ''] = [input.start, input.end].map(written => timeOf(written).date ?? '')
+  const [first = '', last = ''] = [input.start, input.end].map(written => timeOf(written).date ?? '')
   if (!first || !start?.date || !end?.date || own.start?.date) return input
-  const isThere = first === start.date && (!input.end || isSameTime(input.end, own.end))
   const isAsLong = Date.parse(last) - Date.parse(first) === Date.parse(end.date) - Date.parse(start.date)
-  return (isThere ? isAlone : isAsLong) ? { ...input, isAllDay: true } : input
+  // What lasts until midnight moves by the same two days.
+  const isMove = first !== start.date && localMinute(momentOf(own.end)).endsWith(' 00:00')
+  return isAsLong && !isMove ? { ...input, isAllDay: true } : input
 }
 
 /**
