@@ -11,7 +11,12 @@ import {
 import { getAppPref, normalizeLineEndings, setAppPref } from '../../frame/storage/index.ts'
 import { asOutsideText, clip } from '../../frame/text/index.ts'
 import { keptFromSome, shownTogether } from '../../models/asking/index.ts'
-import { readGlobalMemory, withOwnTime, writeGlobalMemory } from '../../records/agents/index.ts'
+import {
+  GLOBAL_MEMORY_TEMPLATE,
+  readGlobalMemory,
+  withOwnTime,
+  writeGlobalMemory,
+} from '../../records/agents/index.ts'
 import { listAnomalyFlags } from '../../records/trust/index.ts'
 import { askModel, CALLER } from './ask.ts'
 import { entriesOf, isFlagged } from './entries.ts'
@@ -103,6 +108,8 @@ function knownParts(): Readonly<Record<string, Part>> {
  */
 export function globalMemory(): string {
   const memory = normalizeLineEndings(readGlobalMemory())
+  // Until there is a summary, the file only says what it is for.
+  if (memory === GLOBAL_MEMORY_TEMPLATE) return ''
   const parts = Object.values(knownParts())
   const isThere = ({ text }: Part) => memory.includes(text)
   const told = parts

@@ -31,7 +31,13 @@ export {
   updateAgentStatus,
 } from './store.ts'
 export { createChiefAgent, createHrAgent } from './systemAgents.ts'
-export { PROTECTED_FILES, SKILLS_SECTION, scaffoldTemplateFor, USER_FILE } from './templates.ts'
+export {
+  GLOBAL_MEMORY_TEMPLATE,
+  PROTECTED_FILES,
+  SKILLS_SECTION,
+  scaffoldTemplateFor,
+  USER_FILE,
+} from './templates.ts'
 export { appendUserFact, listUserFacts, replaceUserFact, sentencesNamed, userProfile } from './userFacts.ts'
 export { markVaultDirty, takeVaultDirty } from './vaultFlag.ts'
 export { logWork, taskInLog } from './workLog.ts'

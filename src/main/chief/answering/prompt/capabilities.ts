@@ -27,6 +27,10 @@ const RULES = [
 const SHORT_RULE =
   'Here each id stands with its params alone. A call that is wrong is answered with its description: correct it then.'
 
+/** Not for models that hold little: each sentence there brings them closer to answering nothing at all. */
+const AFTER_APPROVAL =
+  'Nothing follows an approval: you get no turn after it. If the user wants several of these, name before the block what is left, and say that they have to ask for it afterwards.'
+
 /** What the chief can do, and how it says that it wants to. A short one names each action with its parameters alone. */
 export function buildDescriptorPrompt(isShort = false): string {
   const available = listAvailable().filter(row => !isShort || !isSingleControl(row))
@@ -56,7 +60,7 @@ export function buildDescriptorPrompt(isShort = false): string {
     ...rows('none', false),
     '',
     '### Propose-first actions (you see an APPROVE/DECLINE card before I drive anything)',
-    'Nothing follows an approval: you get no turn after it. If the user wants several of these, name before the block what is left, and say that they have to ask for it afterwards.',
+    ...(isShort ? [] : [AFTER_APPROVAL]),
     ...(proposed.length > 0 ? proposed : ['(none yet)']),
     '',
     '### Destructive actions (I drive up to a confirmation naming the target; never auto-run)',

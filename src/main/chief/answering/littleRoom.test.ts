@@ -1,0 +1,35 @@
+import '../../frame/storage/testing.ts'
+import { afterAll, expect, test } from 'vitest'
+import { request } from '../../../../test/request.ts'
+import { startVendors } from '../../../../test/vendors/index.ts'
+import { createWorkflow } from '../../agentWork/workflows/index.ts'
+import { setProviders } from '../../models/asking/testing.ts'
+import { createAgent } from '../../records/agents/index.ts'
+import { createTask } from '../../records/tasks/index.ts'
+import { registerChiefHandlers } from './index.ts'
+
+const vendors = await startVendors()
+afterAll(vendors.stop)
+registerChiefHandlers()
+
+test('a model that was loaded with little room answers in a workspace of the first days', async () => {
+  const { lmstudio } = vendors
+  lmstudio.offer({ id: 'small', context: 4096 })
+  setProviders({ vendor: 'lmstudio', baseUrl: lmstudio.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  const workspaceId = 'ws-default'
+  const given = { workspaceId, agentId: '', agentName: 'Mira', agentColor: '' }
+  for (const name of ['Mira', 'Otto', 'Anna', 'Carl', 'Marketing Lead', 'Bookkeeping'])
+    createAgent({ workspaceId, name, icon: '', color: '' })
+  for (const name of ['Weekly report', 'Invoices', 'Answer enquiries', 'Newsletter']) createWorkflow({ name })
+  for (const text of [
+    'Write the offer for Meier',
+    'Sum up the meeting',
+    'Find five suppliers',
+    'Plan the fair',
+  ])
+    for (const status of ['running', 'done'] as const) createTask({ ...given, text, status })
+  lmstudio.always('Hello, Tom.')
+  const said = `I am Tom. ${'I have a shop for lamps, and want to write to our customers. '.repeat(6)}`
+  expect(await request('chief:chat', 's', said)).toMatchObject({ response: 'Hello, Tom.' })
+})
