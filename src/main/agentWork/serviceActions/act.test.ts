@@ -2048,6 +2048,13 @@ test('of two things for one person, a step sends the first, and says so', async 
   await step('custom_mcp', 'Send the store each order', 'There are two', chosen)
   expect(server.ran).toEqual(['send_email'])
   expect(getTask(taskId)?.meta.cutOff).toContain('something else for the same recipient')
+
+  choosing(['send_email', { ...order(1), more_follows: true }], ['send_email'], ['send_email', order(2)])
+  choosing(['send_email', { to: 'bob@x.org', subject: 'Order 3', body: 'Pack order 3.' }])
+  const { id: other } = createTask({ workspaceId, text: '', agentId: '', agentName: '', agentColor: '' })
+  await step('custom_mcp', 'Send out each order', 'There are three', { ...chosen, taskId: other })
+  expect(server.ran).toHaveLength(3)
+  expect(getTask(other)?.meta.cutOff).toContain('something else for the same recipient')
 })
 
 test('what was read is cut to what the model holds, and the task says so', async () => {

@@ -41,8 +41,9 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
         const cutOff = soFar.done.at(-1)?.incomplete
         if (cutOff) keepInTask(taskId, { cutOff })
         const result = await putIntoWords(soFar, signal)
-        const why = [came?.sentence, getTask(taskId)?.meta.cutOff].filter(Boolean)
-        keepInTask(taskId, { cutOff: why.join(' ') || undefined })
+        const known = getTask(taskId)?.meta.cutOff ?? ''
+        const why = came?.sentence.includes(known) ? [came.sentence] : [came?.sentence, known]
+        keepInTask(taskId, { cutOff: why.filter(Boolean).join(' ') || undefined })
         return { result, createdId: soFar.createdId }
       }
       if ('settled' in came) {

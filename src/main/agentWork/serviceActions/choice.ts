@@ -8,6 +8,7 @@ import { type Deed, hasChanged, type Job, type JobSoFar } from './job.ts'
 import { knowledgeFor, withKnowledge, writesText } from './knowledge.ts'
 import { CONTENT, recipientsIn } from './parameters.ts'
 import { ownWords, withAnswers } from './reading.ts'
+import { keepInTask } from './send.ts'
 import { canChoose, NothingFits, takeTool, unchosen } from './takeTool.ts'
 
 export interface Choice<T extends Offer> {
@@ -117,7 +118,11 @@ async function chooseNew<T extends Offer>(
   const isAnother = !job.done.some(deed => isVerySame(deed.input, input, job))
   try {
     const other = await chooseAny(others, { ...job, misfilled }, signal)
-    if (other ? !isRepeated(other, job) : !isAnother) return other
+    if (other ? !isRepeated(other, job) : !isAnother) {
+      // It goes on with the next one, and what it had between them would be missing unnoticed.
+      if (isAnother) keepInTask(job.taskId, { cutOff: ONE_FOR_EACH })
+      return other
+    }
   } catch (error) {
     noneFits(error)
   }
@@ -125,7 +130,7 @@ async function chooseNew<T extends Offer>(
 }
 
 const ONE_FOR_EACH =
-  'It had something else for the same recipient, title or place, and each gets only one from each run. Have all of it put into one.'
+  'The model had something else for the same recipient, title or place, and each gets only one from each run. Have all of it put into one.'
 const DONE_ALREADY = 'That was done already. Fill in what is still missing, or say that all is done.'
 
 /**
