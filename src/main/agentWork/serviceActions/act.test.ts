@@ -2057,6 +2057,16 @@ test('of two things for one person, a step sends the first, and says so', async 
   expect(getTask(other)?.meta.cutOff).toContain('something else for the same recipient')
 })
 
+test('a step whose model words one reminder anew before it writes the next has left out nothing', async () => {
+  const remind = (who: string, body: string) => ({ to: `${who}@x.org`, subject: 'Reminder', body })
+  choosing(['create_draft', { ...remind('ann', 'Please pay.'), more_follows: true }], ['create_draft'])
+  choosing(['create_draft', remind('ann', 'Pay, please.')], ['create_draft', remind('ben', 'Please pay.')])
+  const { id: taskId } = createTask({ workspaceId, text: '', agentId: '', agentName: '', agentColor: '' })
+  await step('gmail', 'Draft a reminder to each', 'Ann, Ben', { capabilityId: 'create_draft', taskId })
+  expect(google.written).toHaveLength(2)
+  expect(getTask(taskId)?.meta.cutOff).toBeUndefined()
+})
+
 test('what was read is cut to what the model holds, and the task says so', async () => {
   google.documents.set(ID, { title: 'Novel', text: 'A lamp. '.repeat(20_000) })
   choosing(['documents.get', { documentId: ID }], ['answer_user'])

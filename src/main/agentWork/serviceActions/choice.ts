@@ -1,6 +1,7 @@
 import type { MCPTool } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText, clip, firstPart, hasOutsideText } from '../../frame/text/index.ts'
+import { getTask } from '../../records/tasks/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { withoutScope } from '../skills/index.ts'
 import { effectOf, type Input, type Offer, saysOnlyOverwriting } from './action.ts'
@@ -119,8 +120,13 @@ async function chooseNew<T extends Offer>(
   try {
     const other = await chooseAny(others, { ...job, misfilled }, signal)
     if (other ? !isRepeated(other, job) : !isAnother) {
-      // It goes on with the next one, and what it had between them would be missing unnoticed.
-      if (isAnother) keepInTask(job.taskId, { cutOff: ONE_FOR_EACH })
+      // It goes on with the next one, and what it had between them would be missing unnoticed. Where only the text differs,
+      // that is mostly the same in other words.
+      const isReworded = job.done.some(deed =>
+        isVerySame(withoutText(deed.input, true), withoutText(input, true), job),
+      )
+      const known = getTask(job.taskId)?.meta.cutOff
+      if (isAnother && !isReworded) keepInTask(job.taskId, { cutOff: known ?? ONE_FOR_EACH })
       return other
     }
   } catch (error) {
@@ -130,7 +136,7 @@ async function chooseNew<T extends Offer>(
 }
 
 const ONE_FOR_EACH =
-  'The model had something else for the same recipient, title or place, and each gets only one from each run. Have all of it put into one.'
+  'The model may have had something else for the same recipient, title or place, and each gets only one from each run. If anything is missing, have all of it put into one.'
 const DONE_ALREADY = 'That was done already. Fill in what is still missing, or say that all is done.'
 
 /**
