@@ -1,5 +1,5 @@
 import '../../frame/storage/testing.ts'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
@@ -11,6 +11,8 @@ import { registerChiefHandlers } from './index.ts'
 const vendors = await startVendors()
 afterAll(vendors.stop)
 registerChiefHandlers()
+// Kaelo can do most there, so its prompt is the longest.
+vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
 
 test('a model that was loaded with little room answers in a workspace of the first days', async () => {
   const { lmstudio } = vendors

@@ -118,9 +118,17 @@ function oneLine(value: unknown): string {
 /** The part of the prompt with the chief's latest actions. */
 export function actionLogSection(memory: string, isShort = false): string {
   const entries = memory.split(/\r?\n/).filter(line => ENTRY.test(line))
+  const latest = entries.slice(isShort ? -SHOWN_SHORT : -SHOWN).join('\n') || '(None recorded yet.)'
+  if (isShort) {
+    return [
+      '## Your recent actions (older conversations included)',
+      latest,
+      'Before you say that you have no record of something, look here and run memory.search.',
+    ].join('\n')
+  }
   return [
     '## Your recent actions (recorded by the engine when each one completed — older conversations included)',
-    entries.slice(isShort ? -SHOWN_SHORT : -SHOWN).join('\n') || '(None recorded yet.)',
+    latest,
     'These are things YOU did, in this or earlier conversations. Before telling the user you have no record of something — an entry stamped "via Chief", an agent you set up, a file you changed — check this list and run memory.search; only say you have no record after both come up empty.',
   ].join('\n')
 }

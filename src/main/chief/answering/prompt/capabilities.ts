@@ -27,9 +27,9 @@ const RULES = [
 const SHORT_RULE =
   'Here each id stands with its params alone. A call that is wrong is answered with its description: correct it then.'
 
-/** Not for models that hold little: each sentence there brings them closer to answering nothing at all. */
 const AFTER_APPROVAL =
   'Nothing follows an approval: you get no turn after it. If the user wants several of these, name before the block what is left, and say that they have to ask for it afterwards.'
+const SHORT_AFTER_APPROVAL = 'Nothing follows an approval: name before the block what is left to ask for.'
 
 /** What the chief can do, and how it says that it wants to. A short one names each action with its parameters alone. */
 export function buildDescriptorPrompt(isShort = false): string {
@@ -60,7 +60,7 @@ export function buildDescriptorPrompt(isShort = false): string {
     ...rows('none', false),
     '',
     '### Propose-first actions (you see an APPROVE/DECLINE card before I drive anything)',
-    ...(isShort ? [] : [AFTER_APPROVAL]),
+    isShort ? SHORT_AFTER_APPROVAL : AFTER_APPROVAL,
     ...(proposed.length > 0 ? proposed : ['(none yet)']),
     '',
     '### Destructive actions (I drive up to a confirmation naming the target; never auto-run)',
