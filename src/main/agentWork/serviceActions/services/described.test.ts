@@ -100,8 +100,14 @@ describe.each(Object.entries(SERVICES))('in %s', (platform, service) => {
     [
       'loses its room, and not its hour, where its day is named',
       'meeting',
-      { title: 'Standup', start: '2027-01-13', location: '' },
+      { title: 'Standup', start: { date: '2027-01-13' }, location: '' },
       { room: '' },
+    ],
+    [
+      'keeps its room as it becomes a whole day, where more is blank',
+      'party',
+      { start: '2027-01-13', end: '2027-01-14', location: '', attendees: [] },
+      { start: '2027-01-13', end: '2027-01-14' },
     ],
     [
       'loses its room where whole days are denied by habit',

@@ -160,7 +160,14 @@ function withoutBlanks(input: Input, given: readonly string[], present?: Found):
   if (given.length === 1) return input
   const there = (present ?? {}) as Input
   const blank = given.filter(name => !(name in input) || isBlank(input[name]))
-  const standing = given.filter(name => !blank.includes(name) && stands(name, input[name], present))
+  const isSaid = (name: string) => input[name] !== null
+  // Who names its day beside a single blank only says which event is meant. It keeps its hour.
+  const isNaming = blank.filter(isSaid).length === 1
+  const standing = given.filter(
+    name =>
+      !blank.includes(name) &&
+      (stands(name, input[name], present) || (isNaming && isOwnDay(name, input[name], present))),
+  )
   const isChange = blank.length + standing.length < given.length
   // Whoever has read an event passes more of it along than its name.
   const isNamed = standing.some(name => NAMES.includes(name)) && standing.every(name => ALWAYS.includes(name))
@@ -170,7 +177,6 @@ function withoutBlanks(input: Input, given: readonly string[], present?: Found):
     name => !ALWAYS.includes(name) && !isList(name) && !isBlank(there[name] ?? null),
   )
   // Beside a text that is emptied, null is what a model writes for all that it leaves out.
-  const isSaid = (name: string) => input[name] !== null
   const alone = emptied.some(isSaid) ? blank.filter(isSaid) : blank
   const isHabit = isChange ? blank.length > 1 || isNamed : alone.some(name => ALWAYS.includes(name))
   const wanted = isHabit ? [] : isChange ? emptied : alone.filter(name => alone.length === 1 || !isList(name))
@@ -193,13 +199,16 @@ function stands(name: string, given: unknown, present: Found = {}): boolean {
   if (given === false && (!asGiven || name === 'isAllDay')) return true
   if (JSON.stringify(given) === JSON.stringify(asGiven)) return true
   const there = (onOwnClock(present) as Input)[name]
-  if (name === 'start' || name === 'end') {
-    // The day alone keeps the hour.
-    const { dateTime = given } = Object(given)
-    return isSameTime(given, inDays(present)[name]) || `${Object(there).dateTime}`.startsWith(`${dateTime}T`)
-  }
+  if (name === 'start' || name === 'end') return isSameTime(given, inDays(present)[name])
   const isShorter = Array.isArray(given) && given.length !== [there].flat().length
   return !isShorter && (isRecord(given) ? holds(there, given) : given === there)
+}
+
+/** Whether a model gives nothing but the day for a time that is on it. */
+function isOwnDay(name: string, given: unknown, present: Found = {}): boolean {
+  const { dateTime = given, date = dateTime } = Object(given)
+  const there = Object((onOwnClock(present) as Input)[name])
+  return `${there.dateTime}`.startsWith(`${date}T`)
 }
 
 /**
