@@ -20,7 +20,7 @@ import { insertCuTask } from './store.ts'
 import { learnAddress } from './target.ts'
 import { type ActiveCuTask, type CuTaskSpec, guard, heedRights, STOPPED, setUp, TaskEnd } from './task.ts'
 import { carryOut, type Told } from './turn.ts'
-import type { CuDecision, CuModelAdapter } from './types.ts'
+import { ASKS, type CuDecision, type CuModelAdapter } from './types.ts'
 
 // The course of a task: it looks at the screen, asks the model, and does what that says, until something ends it.
 
@@ -118,9 +118,6 @@ async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
   show(task, turn, 'truncated')
   return { feedback: decision.feedback ?? CUT_OFF, executed: 1 }
 }
-
-/** A text that ends with a question, in whatever script. */
-const ASKS = /[?？؟]["'”’»)*_\s]*$/
 
 const CUT_OFF =
   'Your previous response was cut off before you finished an action. Take the next single action now.'

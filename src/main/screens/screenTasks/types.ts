@@ -59,6 +59,9 @@ export interface MeasuredState {
 /** How the model's last answer ends the task, in its own words. */
 export type CuEnding = 'done' | 'question' | 'not done'
 
+/** A text that ends with a question, in whatever script. Not every model says that it is one. */
+export const ASKS = /[?？؟]["'”’»)*_\s]*$/
+
 export type CuDecision =
   /** At least one. All coordinates are those of the screenshot. */
   | { readonly actions: readonly CuAction[]; readonly rationale?: string }

@@ -147,6 +147,15 @@ test.each([
   },
 )
 
+test('a model that only asks something isn’t told to go on, since the user has to answer', async () => {
+  const adapter = start()
+  const result = 'There are two. Which one shall I delete?'
+  anthropic.nextOnScreen(result)
+  const before = anthropic.asked.length
+  expect(await adapter.nextAction(SEEN)).toEqual({ done: true, result })
+  expect(anthropic.asked.length - before).toBe(1)
+})
+
 test('the end of a long text is never half a sign', async () => {
   const adapter = start()
   anthropic.nextOnScreen({ acts: [click] })

@@ -20,14 +20,15 @@ import {
 import { getApiKey } from '../../../models/keys/index.ts'
 import { CU_LIMITS } from '../limits.ts'
 import { CU_CAPABLE_MODELS, cuModelSpec } from '../models.ts'
-import type {
-  CuDecision,
-  CuEnding,
-  CuModelAdapter,
-  CuModelCapabilities,
-  CuObservation,
-  ListedElement,
-  MeasuredState,
+import {
+  ASKS,
+  type CuDecision,
+  type CuEnding,
+  type CuModelAdapter,
+  type CuModelCapabilities,
+  type CuObservation,
+  type ListedElement,
+  type MeasuredState,
 } from '../types.ts'
 import { mapAnthropicAction, mapElementAction } from './calls.ts'
 import { Conversation } from './conversation.ts'
@@ -334,11 +335,14 @@ const unclear = (said: string) =>
 
 const isRefused = ({ stop_reason: ending }: Answer) => ending !== 'end_turn' && ending !== 'tool_use'
 
-/** Whether the model has taken an action or said how it ends. What was cut off or refused is told elsewhere. */
+/**
+ * Whether the model has taken an action, asked something or said how it ends. What was cut off or refused is told
+ * elsewhere.
+ */
 const isClear = ({ content, stop_reason }: Answer) =>
   stop_reason !== 'end_turn' ||
   content.some(({ type }) => type === 'tool_use') ||
-  ENDING.test(textOf(content))
+  [ENDING, ASKS].some(words => words.test(textOf(content)))
 
 type Mapped =
   | { readonly id: string; readonly action: CuAction; readonly refusal?: undefined }
