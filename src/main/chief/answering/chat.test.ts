@@ -107,13 +107,18 @@ test('a small model that has only spoken of a deed is asked for it, and does it'
   expect(ollama.judged.at(-1)?.body.messages.at(-2)).toEqual({ role: 'assistant', content: 'Tea.' })
 })
 
-test('a small model has room for a long reply, and isn’t loaded anew to judge it', async () => {
+test('a small model isn’t loaded anew to judge an ordinary conversation, and its reply doesn’t outgrow its room', async () => {
   await say('Hello')
   const size = asked().reduce((sum, { content }) => sum + Buffer.byteLength(content), 0)
   insertChiefMessage(SESSION, 'assistant', 'x'.repeat((16_384 - 2000) * 3.5 - size))
-  await say('Hello')
-  const rooms = [ollama.asked, ollama.judged].map(requests => requests.at(-1)?.body.options.num_ctx)
-  expect(rooms).toEqual([32_768, 32_768])
+  ollama.next(learn('Likes tea'), 'Noted.')
+  await say('I like tea')
+  const options = [ollama.asked, ollama.judged].flatMap(requests =>
+    requests.slice(-2).map(({ body }) => body.options),
+  )
+  expect(options.map(({ num_ctx }) => num_ctx)).toEqual(Array(4).fill(16_384))
+  expect(options[0].num_predict).toBeGreaterThan(1200)
+  expect(options[0].num_predict).toBeLessThanOrEqual(2000)
 })
 
 test('a small model that says yes to everything is not taken at its word', async () => {

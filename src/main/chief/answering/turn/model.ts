@@ -42,12 +42,7 @@ export async function saysYes(
   messages: readonly ChatMessage[],
   options: Pick<CallOptions, 'providerId' | 'promptFor' | 'signal'>,
 ): Promise<boolean | undefined> {
-  const request = {
-    messages,
-    maxTokens: JUDGEMENT_TOKENS,
-    roomTokens: REPLY_TOKENS,
-    changesFrom: CHANGES_FROM,
-  }
+  const request = { messages, maxTokens: JUDGEMENT_TOKENS, changesFrom: CHANGES_FROM }
   // Where nobody can judge at once, the user decides, and no other provider is asked for it.
   const asking = { caller: 'chief', agent: null, checkMaterialChange: false, ...options }
   let answer = ''
@@ -86,7 +81,14 @@ export async function callChiefModel(
     onNewAnswer?.()
   }
 
-  const request = { messages, maxTokens: REPLY_TOKENS, onCutOff, changesFrom: CHANGES_FROM }
+  const request = {
+    messages,
+    maxTokens: REPLY_TOKENS,
+    // With more, an ordinary conversation would have a model on this computer loaded anew for each judgement.
+    roomTokens: JUDGEMENT_TOKENS,
+    onCutOff,
+    changesFrom: CHANGES_FROM,
+  }
   const options = {
     caller: 'chief',
     agent: null,

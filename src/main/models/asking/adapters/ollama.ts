@@ -88,10 +88,11 @@ export class OllamaAdapter implements ProviderAdapter {
     const context = contextOf(shown)
     requireRoom(name, request, context)
     const thinking = shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0
-    const num_predict = maxTokens + thinking
     const { roomTokens = maxTokens } = request
-    const steps = Math.ceil((tokensOf(request) + roomTokens + thinking) / CONTEXT_STEP)
-    const num_ctx = Math.min(steps * CONTEXT_STEP, context)
+    const least = tokensOf(request) + roomTokens + thinking
+    const num_ctx = Math.min(Math.ceil(least / CONTEXT_STEP) * CONTEXT_STEP, context)
+    // A longer answer would push the instructions out.
+    const num_predict = thinking + Math.min(maxTokens, roomTokens + Math.max(0, num_ctx - least))
     const options = { num_predict, num_ctx }
     return fetchUnhurried(`${this.#base}/api/chat`, {
       method: 'POST',

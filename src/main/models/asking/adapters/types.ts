@@ -33,8 +33,8 @@ export interface ChatRequest {
   /** How many tokens of the answer a model on this computer must at least have room for. Little when absent. */
   readonly leastTokens?: number
   /**
-   * For how long an answer a model on this computer gets room, if that is more. It is loaded anew where the request before
-   * this one had another room.
+   * For how long an answer a model on this computer gets room at least, if not for the longest. It is loaded anew where the
+   * request before this one had another room.
    */
   readonly roomTokens?: number
   /** Tools that the vendor itself runs, such as its web search. */
