@@ -1921,6 +1921,17 @@ test('an agent with many skills writes with what it knows on a model that can’
   writeAgentFile(mira.id, 'Knowledge.md', '')
 })
 
+test('a model that can’t hold all actions of Microsoft 365 chooses one by its name, and then fills it in', async () => {
+  const { ollama } = vendors
+  ollama.offer({ id: 'llama3.2:latest', context: 4096 })
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  const input = { subject: 'Lunch', start: { dateTime: '2027-03-04T12:00' } }
+  ollama.always(JSON.stringify({ tool: 'me.events.create', input }))
+  const { success } = await task('microsoft_365', 'Enter a lunch', { platformCredentialId: office })
+  ollama.offer('llama3.2:latest')
+  expect([success, microsoft.calendar.at(-1)?.subject]).toEqual([true, 'Lunch'])
+})
+
 test('twelve customers get twelve drafts', async () => {
   const drafts = Array.from({ length: 12 }, (_, at) => {
     const input = { to: `customer${at}@x.org`, subject: 'Reminder', body: 'Please pay.' }

@@ -1,6 +1,7 @@
 import type { MCPTool } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText, clip, firstPart, hasOutsideText } from '../../frame/text/index.ts'
+import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { withoutScope } from '../skills/index.ts'
@@ -57,7 +58,7 @@ const GOES_ON = 'more_follows'
 const SAME_AGAIN =
   'True only if the task asks for this more than once, such as for each of several customers, and this is not the last'
 
-/** Longer lists of tools are first shown by name only, since not every model can hold them. */
+/** Longer lists of tools are first shown by name only, as are shorter ones that a model can’t hold. */
 const SHORT = 24_000
 const LONGEST_MISFILLED = 2000
 /** How many actions lead to no change, and how many there are in all. Twelve customers get twelve drafts. */
@@ -217,11 +218,11 @@ async function chooseAny<T extends Offer>(
  * Chooses a tool by the user's own words. If nothing else has to be read for that, its fields are filled in at once.
  */
 async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal: AbortSignal) {
-  const ask = async (offered: readonly MCPTool[], isWriting = false) => {
+  const ask = async (offered: readonly MCPTool[], isWriting = false, hasShorter = false) => {
     const hasLooked = job.done.length > 0
     const tools = [...offered, ...(hasLooked ? [ANSWER] : []), NOTHING]
     const taken = await withKnowledge(job, isWriting, (knowledge, canShorten) =>
-      takeTool(tools, ownWords(job) + knowledge, job, signal, canShorten),
+      takeTool(tools, ownWords(job) + knowledge, job, signal, canShorten || hasShorter),
     )
     if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
     return taken.toolName === ANSWER.name ? null : taken
@@ -242,12 +243,19 @@ async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal
   const isAlone = !job.input && !job.origin && job.done.length === 0
   const isWriting = few.some(writesText)
   // What an agent has learnt can be a page's words, which may not choose what is done.
-  const isWhole =
+  let isWhole =
     isAlone && JSON.stringify(few).length < SHORT && !(isWriting && hasOutsideText(knowledgeFor(job)))
-  const taken = await ask(
-    few.map(offer => withGoesOn(isWhole ? offer : byName(offer), offer)),
-    isWhole && isWriting,
-  )
+  const askNow = () =>
+    ask(
+      few.map(offer => withGoesOn(isWhole ? offer : byName(offer), offer)),
+      isWhole && isWriting,
+      isWhole,
+    )
+  const taken = await askNow().catch(error => {
+    if (!isWhole || !isTooLong(error)) throw error
+    isWhole = false
+    return askNow()
+  })
   if (!taken) return null
   const offer = few.find(({ name }) => name === taken.toolName)
   if (!offer) throw nothingChosen(job)
