@@ -110,15 +110,16 @@ test('a small model that has only spoken of a deed is asked for it, and does it'
 test('a small model isn’t loaded anew to judge an ordinary conversation, and its reply doesn’t outgrow its room', async () => {
   await say('Hello')
   const size = asked().reduce((sum, { content }) => sum + Buffer.byteLength(content), 0)
-  insertChiefMessage(SESSION, 'assistant', 'x'.repeat((16_384 - 2000) * 3.5 - size))
+  insertChiefMessage(SESSION, 'assistant', 'x'.repeat((16_384 - 1500) * 3.5 - size))
   ollama.next(learn('Likes tea'), 'Noted.')
   await say('I like tea')
   const options = [ollama.asked, ollama.judged].flatMap(requests =>
     requests.slice(-2).map(({ body }) => body.options),
   )
   expect(options.map(({ num_ctx }) => num_ctx)).toEqual(Array(4).fill(16_384))
-  expect(options[0].num_predict).toBeGreaterThan(1200)
-  expect(options[0].num_predict).toBeLessThanOrEqual(2000)
+  // A letter of two pages finds room, too.
+  expect(options[0].num_predict).toBeGreaterThan(2400)
+  expect(options[0].num_predict).toBeLessThan(2800)
 })
 
 test('a small model that says yes to everything is not taken at its word', async () => {

@@ -89,10 +89,12 @@ export class OllamaAdapter implements ProviderAdapter {
     requireRoom(name, request, context)
     const thinking = shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0
     const { roomTokens = maxTokens } = request
-    const least = tokensOf(request) + roomTokens + thinking
+    const asked = tokensOf(request)
+    const least = asked + roomTokens + thinking
     const num_ctx = Math.min(Math.ceil(least / CONTEXT_STEP) * CONTEXT_STEP, context)
-    // A longer answer would push the instructions out.
-    const num_predict = thinking + Math.min(maxTokens, roomTokens + Math.max(0, num_ctx - least))
+    // A longer answer would push the instructions out. They are English, which has a twelfth fewer tokens than reckoned.
+    const spare = Math.max(0, num_ctx - least + Math.floor(asked / 12))
+    const num_predict = thinking + Math.min(maxTokens, roomTokens + spare)
     const options = { num_predict, num_ctx }
     return fetchUnhurried(`${this.#base}/api/chat`, {
       method: 'POST',
