@@ -2153,6 +2153,8 @@ test('a server’s refusal and the first page of its list are told as what they 
     expect(posted).toMatchObject({ success: false, result: expect.stringContaining(`Error: ${why}`) })
     expect(getTask(posted.taskId)?.meta).toMatchObject({ changed: [] })
   }
+  choosing(['post_message', { refusal: { url: 'lamps.example', ok: false, status: 503 } }])
+  expect(await task('custom_mcp', 'Is our shop up?', onServer)).toMatchObject({ success: true })
   for (const [tool, isWhole] of [
     ['list_tickets', false],
     ['list_issues', false],

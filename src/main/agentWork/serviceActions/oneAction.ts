@@ -152,7 +152,7 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
   const { name, effect, input, credentialId, platformId } = action
   const call = () =>
     asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
-  const change = telling(async () => withRefusal(await call()), action, job, madeIn)
+  const change = telling(async () => withRefusal(await call(), true), action, job, madeIn)
   const answer = await send(action, job, signal, effect === 'reads' ? call : change)
   if (!answer.isError) {
     const text = extractText(answer)
