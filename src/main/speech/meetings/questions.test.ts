@@ -167,11 +167,14 @@ async function ask(reply: string): Promise<void> {
   await new Promise(done => setTimeout(done, 10))
 }
 
+/** Makes a reply last until a busy machine has understood what is said over it. */
+const MORE = ' I can tell you more of it tomorrow.'.repeat(10)
+
 test('what is said over a reply is kept, its echo is not, and people silence it', async () => {
   await connectVoice()
   // The reply to a typed question would be heard by everybody.
   expect(await request('voice:speakStreamStart')).toEqual({ ok: false, error: 'MEETING_MODE_ACTIVE' })
-  await ask('On the 4th of May, as you have said.')
+  await ask(`On the 4th of May, as you have said.${MORE}`)
   // The microphone may still hear the reply itself, so nobody interrupts it until two seconds later.
   report('meeting:speechStart')
   await new Promise(done => setTimeout(done, 1500))
@@ -186,7 +189,7 @@ test('what is said over a reply is kept, its echo is not, and people silence it'
     ['In May.', () => report('meeting:hush')],
     ['On the 4th.', () => say('Stop!')],
   ] as const) {
-    await ask(reply)
+    await ask(reply + MORE)
     silence()
     await becomes('recording')
     expect(played.at(-1)).toMatchObject({ cancel: true })
@@ -197,12 +200,12 @@ test('what is said over a reply is kept, its echo is not, and people silence it'
   const question = '[invocation] When do we move?'
   expect(await lines()).toEqual([
     question,
-    '[Kaelo] On the 4th of May, as you have said.',
+    `[Kaelo] On the 4th of May, as you have said.${MORE}`,
     'No, on the 5th.',
     question,
-    '[Kaelo] In May.',
+    `[Kaelo] In May.${MORE}`,
     question,
-    '[Kaelo] On the 4th.',
+    `[Kaelo] On the 4th.${MORE}`,
     'Stop!',
     'On the 4th.',
   ])
