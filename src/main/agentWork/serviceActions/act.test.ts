@@ -2134,7 +2134,6 @@ test('a server’s refusal and the first page of its list are told as what they 
   const pageInfo = { hasNextPage: true }
   const server = await startMcp([
     { name: 'post_message', readOnly: false, run: ({ refusal }) => says(refusal as object)() },
-    { name: 'check_site', readOnly: false, run: says({ url: 'lamps.example', ok: false, status: 503 }) },
     { name: 'list_tickets', readOnly: true, run: says({ tickets: [{ id: 1 }], has_more: true }) },
     { name: 'list_issues', readOnly: true, run: says({ data: { issues: { nodes: [], pageInfo } } }) },
     { name: 'list_all', readOnly: true, run: says({ tickets: [{ has_more: true }], next_cursor: null }) },
@@ -2148,15 +2147,12 @@ test('a server’s refusal and the first page of its list are told as what they 
     [{ success: false, message: 'Recipient not found' }, 'Recipient not found'],
     [{ ok: false, error_code: 400, description: 'Chat not found' }, 'Chat not found'],
     [{ success: false, error: true, count: 0 }, '{"success":false,"error":true,"count":0}'],
-    [{ success: false, error: '' }, '{"success":false,"error":""}'],
   ] as const) {
     choosing(['post_message', { refusal }])
     const posted = await task('custom_mcp', 'Tell everybody', onServer)
     expect(posted).toMatchObject({ success: false, result: expect.stringContaining(`Error: ${why}`) })
     expect(getTask(posted.taskId)?.meta).toMatchObject({ changed: [] })
   }
-  choosing(['check_site'])
-  expect(await task('custom_mcp', 'Is our shop up?', onServer)).toMatchObject({ success: true })
   for (const [tool, isWhole] of [
     ['list_tickets', false],
     ['list_issues', false],

@@ -81,10 +81,6 @@ const says = (name: string, pattern: RegExp): boolean => wordsInName(name).some(
  */
 export const saysOnlyOverwriting = (name: string): boolean => says(name, OVERWRITES) && !says(name, ADDS)
 
-/** Whether a name says that something is made, sent or changed, as that of a check doesn't. */
-export const saysChange = (name: string): boolean =>
-  [ADDS, SENDS, ACTS, OVERWRITES].some(pattern => says(name, pattern))
-
 /** The effect of an action, by the words in its name. If several fit, the worst counts. */
 export function effectOf(name: string): Effect {
   if (says(name, OVERWRITES)) return 'overwrites'

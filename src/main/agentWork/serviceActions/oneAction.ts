@@ -21,16 +21,7 @@ import {
   withRefusal,
   withServiceToken,
 } from '../../services/connections/index.ts'
-import {
-  type Action,
-  calledIn,
-  effectOfTool,
-  type Input,
-  isRecord,
-  isWorse,
-  type Offer,
-  saysChange,
-} from './action.ts'
+import { type Action, calledIn, effectOfTool, type Input, isRecord, isWorse, type Offer } from './action.ts'
 import { type Choice, choose } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { whyUnnamed } from './knowledge.ts'
@@ -161,7 +152,7 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
   const { name, effect, input, credentialId, platformId } = action
   const call = () =>
     asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
-  const change = telling(async () => withRefusal(await call(), !saysChange(name)), action, job, madeIn)
+  const change = telling(async () => withRefusal(await call()), action, job, madeIn)
   const answer = await send(action, job, signal, effect === 'reads' ? call : change)
   if (!answer.isError) {
     const text = extractText(answer)

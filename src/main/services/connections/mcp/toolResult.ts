@@ -73,17 +73,11 @@ function knownIn(result: McpToolResult): unknown {
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/**
- * A result as the refusal that it is, where a server passes on `{"ok":false,"error":"…"}` as if all were well.
- * `mayFind`: without a reason, that can also be what was found out, such as that a site is down.
- */
-export function withRefusal(result: McpToolResult, mayFind = false): McpToolResult {
+/** A result as the refusal that it is, where a server passes on `{"ok":false,"error":"…"}` as if all were well. */
+export function withRefusal(result: McpToolResult): McpToolResult {
   const data = knownIn(result)
   if (!isRecord(data) || ![data.ok, data.success].includes(false)) return result
-  const { error, errors, message, msg, detail, description, reason: why } = data
-  const told = error || errors || message || msg || detail || description || why
-  if (mayFind && !told && Object.keys(data).length > 1) return result
-  const reason = reasonIn(JSON.stringify(told) ?? '')
+  const reason = reasonIn(JSON.stringify(data.error || data.message || data.description) ?? '')
   return { content: [{ type: 'text', text: reason || JSON.stringify(data) }], isError: true }
 }
 
