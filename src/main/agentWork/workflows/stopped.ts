@@ -3,6 +3,7 @@ import { workflowTitle } from '../../../contract/naming.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getPlatformCredential } from '../../services/connections/index.ts'
+import { hasMailWaiting } from './events/mail.ts'
 import { whatHinders } from './runs/lacks.ts'
 import { getBlind } from './store/triggers.ts'
 import { listWorkflows } from './store/workflows.ts'
@@ -13,10 +14,12 @@ import { listWorkflows } from './store/workflows.ts'
  */
 export function whyStopped(workflow: Workflow, quotesService = false): string | null {
   if (workflow.status !== 'active') return null
-  const lack = whatHinders(workflow.id)
-  if (lack) return lack
-  return workflow.triggerType === 'external_event' ? whyNotWatching(workflow, quotesService) : null
+  const isWatching = workflow.triggerType === 'external_event'
+  const reason = whatHinders(workflow.id) ?? (isWatching ? whyNotWatching(workflow, quotesService) : null)
+  return reason && isWatching && hasMailWaiting(workflow) ? `${reason} ${TAKEN_UP}` : reason
 }
+
+const TAKEN_UP = 'After that, it takes up the mail that has waited, going back 14 days at most.'
 
 const LONG_MS = 3_600_000
 

@@ -21,7 +21,7 @@ import { idFieldOf, isSentByRun, namesOf, perhaps } from './own.ts'
  */
 export const MARGIN_MS = 10 * 60_000
 /** How far back a service is asked at most. */
-const LONGEST_MS = 14 * 24 * 60 * 60_000
+export const LONGEST_MS = 14 * 24 * 60 * 60_000
 
 /** A list of things in a connected service, as one workflow watches it. */
 export interface WatchedList {

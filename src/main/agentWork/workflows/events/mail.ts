@@ -10,7 +10,7 @@ import { untilTold } from '../../serviceActions/index.ts'
 import { whatHinders } from '../runs/lacks.ts'
 import { getWatch, isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
-import { MARGIN_MS } from './lists.ts'
+import { LONGEST_MS, MARGIN_MS } from './lists.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
 import { isSentByRun } from './own.ts'
 
@@ -45,6 +45,11 @@ const goesOn = (workflowId: string, { accountId, checked }: Watched): boolean =>
   Date.now() - checked < SHORT_BREAK_MS ||
   getPlatformCredential(accountId)?.isValid === false ||
   whatHinders(workflowId) !== null
+
+/** Whether mail waits for a workflow that can't start. With another account, it begins anew. */
+export const hasMailWaiting = ({ id, connectorAccountId }: Workflow): boolean =>
+  mailWatched().get(id)?.accountId === connectorAccountId &&
+  getPlatformCredential(connectorAccountId) !== null
 
 /** Earlier versions have only stored the time of the last look at each account. */
 function stored(): (readonly [id: string, Watched])[] {
@@ -89,7 +94,9 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   store()
   const able = workflows.filter(({ id }) => !whatHinders(id))
   if (able.length === 0) return
-  const since = Math.min(...able.map(({ id }) => known.get(id)?.checked ?? begun)) - MARGIN_MS
+  const checked = Math.min(...able.map(({ id }) => known.get(id)?.checked ?? begun))
+  // Nobody wants two months of mail answered at once.
+  const since = Math.max(checked - MARGIN_MS, begun - LONGEST_MS)
   const emails = await checkForNewEmails(accountId, since, mail =>
     able.every(({ id }) => isEventSeen(id, mail)),
   )

@@ -429,6 +429,30 @@ test('mails wait for a workflow that lacks an agent, and start it once it has on
   vi.useRealTimers()
 })
 
+test.each([
+  ['a weekend', 3, 3],
+  ['two months', 60, 14],
+])('after %s without sign-in, mail of the last 14 days at most starts runs', async (_, days, runs) => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const account = await toGoogle()
+  const id = await watch(account, {})
+  await poll()
+  google.withdraw()
+  await poll()
+  const reason = (await request('workflow:listStopped'))[id]
+  expect(reason).toMatch(/Sign in again .* mail that has waited, going back 14 days at most\.$/)
+  for (let day = 0; day < days; day++) {
+    google.mails.push(arrived(`d${day}`, Date.now() + 3_600_000))
+    vi.setSystemTime(Date.now() + 86_400_000)
+    await poll()
+  }
+  await request('platform:setCredentials', account, signedIn(google.issue(['https://mail.google.com/'])))
+  await poll()
+  await poll()
+  vi.useRealTimers()
+  expect(contexts(id)).toHaveLength(runs)
+})
+
 test('mails wait where the steps lead back to themselves, and the workflow says so', async () => {
   const id = await watch(await toGoogle(), {})
   const { id: agentId } = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
