@@ -1,5 +1,5 @@
 import { accessSync, constants, existsSync, readdirSync, statfsSync, statSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, join, win32 } from 'node:path'
 import type { DiagnosticResult, DiagnosticsReport } from '../../../contract/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { type Database, openDatabase } from '../storage/sqlite.ts'
@@ -63,11 +63,12 @@ function checkArtifacts(root: string): ReturnType<Check> {
   const known = read(root, database =>
     database.all<{ path: string }>('SELECT artifact_path AS path FROM tasks WHERE artifact_path IS NOT NULL'),
   )
-  const referenced = new Set(known.map(({ path }) => path))
+  // By name, since users sort their results into folders.
+  const referenced = new Set(known.map(({ path }) => win32.basename(path)))
   const artifacts = listFiles(folder)
     .map(({ path }) => join(folder, ...path.split('/')))
     .filter(path => !path.endsWith('.json'))
-  const orphans = artifacts.filter(path => !referenced.has(path)).map(path => basename(path))
+  const orphans = artifacts.map(path => basename(path)).filter(name => !referenced.has(name))
   if (orphans.length === 0) return ok(`${artifacts.length} artifact(s) — all referenced in DB.`)
   const names = orphans.slice(0, MOST_NAMED).join(', ') + (orphans.length > MOST_NAMED ? '…' : '')
   const detail = `${orphans.length} orphaned file(s) found (on disk, no DB record): ${names}`

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, sep } from 'node:path'
+import { basename, sep, win32 } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { addEvent } from '../../frame/events/index.ts'
 import { DEFAULT_WS_ID, db, getAppPref, setAppPref } from '../../frame/storage/index.ts'
@@ -54,7 +54,10 @@ async function moveOrphans(end: string): Promise<number> {
   return count
 }
 
-/** The results that no task names. A task may still be about to name one that was written since the start. */
+/**
+ * The results that no task has made, wherever the user has sorted them to. A task may still be about to name one that was
+ * written since the start.
+ */
 async function unusedResults(): Promise<string[]> {
   const unused: string[] = []
   for (const folder of withFolders(ARTIFACTS_DIR)) {
@@ -73,7 +76,25 @@ async function unusedResults(): Promise<string[]> {
       await setImmediate()
     }
   }
-  return unused
+  if (unused.length === 0) return unused
+  const made = await namesOfResults()
+  return unused.filter(path => !made.has(basename(path)))
+}
+
+/** What the results of all tasks are called. Another system may have written their paths, with its own separators. */
+async function namesOfResults(): Promise<ReadonlySet<string>> {
+  const names = new Set<string>()
+  let last: string | undefined = ''
+  while (last !== undefined) {
+    const paths = db.all<{ path: string }>(
+      'SELECT artifact_path AS path FROM tasks WHERE artifact_path > ? ORDER BY artifact_path LIMIT ?',
+      [last, PIECE],
+    )
+    for (const { path } of paths) names.add(win32.basename(path))
+    last = paths.at(-1)?.path
+    await setImmediate()
+  }
+  return names
 }
 
 /**

@@ -6,7 +6,8 @@ import { load } from 'js-yaml'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { listEvents } from '../../frame/events/index.ts'
-import { DB_PATH, DEFAULT_WS_ID, db, followWorkspace } from '../../frame/storage/index.ts'
+import { workOnFiles } from '../../frame/fileWork/index.ts'
+import { DB_PATH, DEFAULT_WS_ID, db, followWorkspace, WORKSPACE_DIR } from '../../frame/storage/index.ts'
 import { createClient, createProject } from '../organisation/index.ts'
 import { createTask, getTask, updateTask } from '../tasks/index.ts'
 import {
@@ -187,6 +188,31 @@ test('after a start only what no task refers to is moved aside, wherever the wor
   ])
   expect(await request('workspace:emptyDeletedArtifacts')).toEqual({ ok: true, count: 2 })
   expect(await request('workspace:emptyDeletedArtifacts')).toEqual({ ok: true, count: 0 })
+})
+
+test('results stay in the folders that the user has sorted them into, until their tasks are gone', async () => {
+  const [client, project] = ['0e9e2f', '7c1d5a']
+  const text = fromBefore(writeArtifact(META, ''))
+  const picture = join(ARTIFACTS_DIR, 'clients', client, project, basename(text).replace('.md', '.png'))
+  const tasks = [text, picture].map(artifactPath => updateTask(createTask(TASK).id, { artifactPath }))
+  const sorted = join(ARTIFACTS_DIR, 'Offers for Anna', basename(text))
+  const renamed = picture.replace(client, 'Anna')
+  for (const path of [sorted, renamed]) mkdirSync(dirname(path), { recursive: true })
+  renameSync(text, sorted)
+  writeFileSync(renamed, '')
+  for (let run = 0; run < 2; run++) await start()
+  expect([sorted, renamed].map(existsSync)).toEqual([true, true])
+  const { results } = await workOnFiles('diagnose', WORKSPACE_DIR)
+  expect(results).toContainEqual({
+    label: 'Artifact integrity',
+    ok: true,
+    detail: '2 artifact(s) — all referenced in DB.',
+    severity: 'ok',
+  })
+
+  db.run('DELETE FROM tasks WHERE id = ?', [tasks[0]?.id ?? ''])
+  await start()
+  expect([sorted, renamed].map(existsSync)).toEqual([false, true])
 })
 
 test('what users save beside results stays, and so do results that an older copy of the database doesn’t know', async () => {
