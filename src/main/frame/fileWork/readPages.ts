@@ -83,6 +83,9 @@ function signAt(html: string, at: number): { readonly sign: string; readonly end
   return sign === undefined ? undefined : { sign, end: at + written.length }
 }
 const [BLANK, AMPERSAND, TAG_START, TAG_END] = [0x20, 0x26, 0x3c, 0x3e]
+/** Where a long word may be broken. Readers don't see these, and quote the word in one piece. */
+const [SOFT_HYPHEN, ZERO_WIDTH_SPACE] = [0xad, 0x200b]
+const BREAK_TAG = /<wbr\b[^<>]*>/iy
 /** For each character whether it is a blank. */
 const BLANKS = Uint8Array.from({ length: 2 ** 16 }, (_, code) => Number(/\s/.test(String.fromCharCode(code))))
 
@@ -96,6 +99,11 @@ function textBetweenTags(html: string, hasSigns = false): string {
   let isGap = false
   for (let at = 0; at < html.length; at++) {
     const written = hasSigns && html.charCodeAt(at) === AMPERSAND ? signAt(html, at) : undefined
+    const breakEnd = hasSigns ? endOfBreak(html, at, written) : at
+    if (breakEnd > at) {
+      at = breakEnd - 1
+      continue
+    }
     if (written && !/\s|\p{C}/u.test(written.sign)) {
       if (isGap && length > 0) text[length++] = BLANK
       isGap = false
@@ -114,6 +122,14 @@ function textBetweenTags(html: string, hasSigns = false): string {
     text[length++] = html.charCodeAt(at)
   }
   return Buffer.from(text.buffer, 0, length * 2).toString('utf16le')
+}
+
+/** If a place where a word may be broken is marked here, the end of that mark; else the same place. */
+function endOfBreak(html: string, at: number, written: ReturnType<typeof signAt>): number {
+  const code = written ? written.sign.charCodeAt(0) : html.charCodeAt(at)
+  if (code === SOFT_HYPHEN || code === ZERO_WIDTH_SPACE) return written?.end ?? at + 1
+  BREAK_TAG.lastIndex = at
+  return code === TAG_START && !written && BREAK_TAG.test(html) ? BREAK_TAG.lastIndex : at
 }
 
 /** If a tag, a named sign or a blank begins here, the place where it ends; else the same place. */

@@ -11,8 +11,8 @@ import { asStudyMaterial, llmObject } from './model.ts'
  * for the same way.
  */
 const NORMALIZATION_VERSION = 'htmlToText-v1'
-/** The same, with the signs that pages write in code. Whoever studies reads this text. */
-const WITH_SIGNS = 'htmlToText-v2'
+/** The same, with the signs that pages write in code, and long words in one piece. Whoever studies reads this text. */
+const WITH_SIGNS = 'htmlToText-v3'
 
 const SHORTEST_QUOTE = 20
 /**
