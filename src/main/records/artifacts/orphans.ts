@@ -86,7 +86,7 @@ async function namesOfResults(): Promise<ReadonlySet<string>> {
   const names = new Set<string>()
   let last: string | undefined = ''
   while (last !== undefined) {
-    const paths = db.all<{ path: string }>(
+    const paths: readonly { path: string }[] = db.all(
       'SELECT artifact_path AS path FROM tasks WHERE artifact_path > ? ORDER BY artifact_path LIMIT ?',
       [last, PIECE],
     )
