@@ -32,6 +32,21 @@ interface Message {
 
 const TOOLS_A_PAGE = 2
 
+/**
+ * What a tool returns, as servers send it that are written with Python's official library: as texts, of a list one for each
+ * entry, and again as data, which is under `result` unless it is a record.
+ */
+export function asPython(returned: unknown): object {
+  const isRecord = typeof returned === 'object' && returned !== null && !Array.isArray(returned)
+  const texts = [returned ?? []]
+    .flat()
+    .map(each => (typeof each === 'string' ? each : JSON.stringify(each, null, 2)))
+  return {
+    content: texts.map(text => ({ type: 'text', text })),
+    structuredContent: isRecord ? returned : { result: returned },
+  }
+}
+
 /** An MCP server with a sign-in. It uses the official library for servers, so it also refuses what that refuses. */
 export async function startMcp(tools: readonly Tool[]) {
   let url = ''

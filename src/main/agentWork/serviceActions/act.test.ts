@@ -3,7 +3,7 @@ import { asRead } from '../../../../test/asRead.ts'
 import { request } from '../../../../test/request.ts'
 import { startGoogle } from '../../../../test/services/google.ts'
 import { CELL } from '../../../../test/services/googleFiles.ts'
-import { startMcp } from '../../../../test/services/mcp.ts'
+import { asPython, startMcp } from '../../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../../test/services/microsoft.ts'
 import { serve } from '../../../../test/services/serve.ts'
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
@@ -2134,6 +2134,7 @@ test('a server’s refusal and the first page of its list are told as what they 
   const pageInfo = { hasNextPage: true }
   const server = await startMcp([
     { name: 'post_message', readOnly: false, run: ({ refusal }) => says(refusal as object)() },
+    { name: 'add_ticket', readOnly: false, run: ({ refusal }) => asPython(JSON.stringify(refusal)) },
     { name: 'list_tickets', readOnly: true, run: says({ tickets: [{ id: 1 }], has_more: true }) },
     { name: 'list_issues', readOnly: true, run: says({ data: { issues: { nodes: [], pageInfo } } }) },
     { name: 'list_all', readOnly: true, run: says({ tickets: [{ has_more: true }], next_cursor: null }) },
@@ -2148,10 +2149,12 @@ test('a server’s refusal and the first page of its list are told as what they 
     [{ ok: false, error_code: 400, description: 'Chat not found' }, 'Chat not found'],
     [{ success: false, error: true, count: 0 }, '{"success":false,"error":true,"count":0}'],
   ] as const) {
-    choosing(['post_message', { refusal }])
-    const posted = await task('custom_mcp', 'Tell everybody', onServer)
-    expect(posted).toMatchObject({ success: false, result: expect.stringContaining(`Error: ${why}`) })
-    expect(getTask(posted.taskId)?.meta).toMatchObject({ changed: [] })
+    for (const tool of ['post_message', 'add_ticket']) {
+      choosing([tool, { refusal }])
+      const posted = await task('custom_mcp', 'Tell everybody', onServer)
+      expect(posted).toMatchObject({ success: false, result: expect.stringContaining(`Error: ${why}`) })
+      expect(getTask(posted.taskId)?.meta).toMatchObject({ changed: [] })
+    }
   }
   for (const [tool, isWhole] of [
     ['list_tickets', false],

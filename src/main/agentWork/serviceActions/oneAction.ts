@@ -12,6 +12,7 @@ import {
   getPlatformCredential,
   hasMorePages,
   isAccessRefused,
+  knownIn,
   listTools,
   type McpToolResult,
   nameOfPlace,
@@ -166,7 +167,7 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
 
 /** What a tool says of what it has made. It can have made that before it failed. */
 const madeIn = (answer: McpToolResult): unknown =>
-  answer.isError ? undefined : (answer.structuredContent ?? extractText(answer))
+  answer.isError ? undefined : ((answer.structuredContent && knownIn(answer)) ?? extractText(answer))
 
 /** An action that the user has chosen is the only one that changes anything. */
 const openTo = <T extends Offer>({ capabilityId }: Job, offers: readonly T[]): readonly T[] =>

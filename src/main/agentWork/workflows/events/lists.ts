@@ -31,18 +31,21 @@ export interface WatchedList {
   readonly productId: string
   /** The beginning of the log's line. */
   readonly fired: string
+  /** Where the list stands in the answer, if earlier versions saw no entry there. Else all of it would be new to them. */
+  readonly within?: readonly string[]
   /** An entry as the run reads it. Without this, it does so as the service has given it. */
   readonly told?: (item: unknown) => unknown
 }
 
 /** Identifies a list. If one of these values changes, it is another list. */
-const sourceOf = ({ workflow, productId, name }: WatchedList) =>
+const sourceOf = ({ workflow, productId, name, within = [] }: WatchedList) =>
   JSON.stringify([
     workflow.connectorAccountId,
     productId,
     name,
     idFieldOf(workflow),
     ...[workflow.connectorConfig?.listField ?? []].flat(),
+    ...within,
   ])
 
 /** Whether a watch began in the future: the clock was ahead then, or is behind now. Such a watch begins anew. */

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
-import { startMcp } from '../../../../../test/services/mcp.ts'
+import { asPython, startMcp } from '../../../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
 import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 import type { ConnectorTriggerConfig } from '../../../../contract/index.ts'
@@ -23,6 +23,13 @@ const mcp = await startMcp([
     run: () => ({ structuredContent: { total: issues.length, tickets: issues } }),
   },
   { name: 'close_issue', readOnly: false },
+  { name: 'list_in_python', readOnly: true, run: () => asPython(issues) },
+  { name: 'text_in_python', readOnly: true, run: () => asPython(JSON.stringify({ tickets: issues })) },
+  {
+    name: 'list_rows',
+    readOnly: true,
+    run: () => asPython({ success: true, data: { columns: [{}], rows: issues } }),
+  },
 ])
 mcp.now.admits = 'anybody'
 replaceAddresses({ ...google.addresses, ...microsoft.addresses })
@@ -504,6 +511,41 @@ test('what is new in a list that its server names after it starts a run, also wh
   await poll()
   expect(contexts(id)).toEqual([expect.stringContaining('t3')])
 })
+
+test.each([
+  ['list_in_python', undefined],
+  // As it was stored where the list was empty at first.
+  ['list_in_python', 'result'],
+  ['text_in_python', 'tickets'],
+  ['list_rows', undefined],
+])(
+  'each new entry of %s starts one run, wherever it stands in the answer',
+  async (capabilityName, listField) => {
+    const account = await connect('custom_mcp', {}, mcp.address)
+    const config = { capabilitySource: 'mcp', capabilityName, idField: 'number', listField } as const
+    const id = await watch(account, config)
+    await poll()
+    issues.push({ number: 1 })
+    await poll()
+    issues.push({ number: 2 }, { number: 3 })
+    await poll()
+    await poll()
+    expect(contexts(id)).toEqual([1, 2, 3].map(number => expect.stringContaining(`"number": ${number}`)))
+
+    // Earlier versions saw nothing there, so all of it would be new to what they have stored.
+    const source = JSON.stringify([
+      account,
+      'custom_mcp',
+      capabilityName,
+      'number',
+      ...[listField ?? []].flat(),
+    ])
+    db.run('UPDATE connector_watches SET source = ? WHERE workflow_id = ?', [source, id])
+    db.run('DELETE FROM connector_seen_events')
+    if (listField !== 'result') await poll()
+    expect(contexts(id)).toHaveLength(3)
+  },
+)
 
 test('a list that its server was too busy to give as the watch began starts nothing once it is there', async () => {
   issues.push({ id: 'i1' }, { id: 'i2' })

@@ -7,12 +7,16 @@ import {
   dataIn,
   getMcpEndpoint,
   getMcpEndpointsForCredential,
+  type Item,
+  isWrapped,
   itemsIn,
   listTools,
+  type McpToolResult,
   withRefusal,
 } from '../../../services/connections/index.ts'
-import { startForNew } from './lists.ts'
+import { startForNew, type WatchedList } from './lists.ts'
 import type { Look } from './look.ts'
+import { idFieldOf } from './own.ts'
 
 /** Asks the account's MCP servers for what is new there. */
 export async function watchTools(
@@ -79,18 +83,40 @@ async function watchServer(
         const checkedAt = new Date()
         const result = await asUser(server, (url, auth) => callTool(url, auth, name, {}))
         // A refusal taken for an empty list would leave all that is there for the next look, as new.
-        const answer = dataIn(withRefusal(result))
+        const answer = withRefusal(result)
         for (const { workflow } of watching) {
-          const { listField } = workflow.connectorConfig ?? {}
-          await startForNew(
-            { workflow, name, productId: server.productId, fired: 'Triggered' },
-            itemsIn(listField ? Object(answer)[listField] : answer),
-            checkedAt,
-          )
+          const { items, within } = entriesIn(answer, workflow)
+          const list = { workflow, name, productId: server.productId, fired: 'Triggered', within }
+          await startForNew(list, items, checkedAt)
         }
       })
     }
   }
+}
+
+/** The entries of a list, wherever they stand in the answer. */
+function entriesIn(
+  result: McpToolResult,
+  workflow: Workflow,
+): Pick<WatchedList, 'within'> & { items: Item[] } {
+  const { listField } = workflow.connectorConfig ?? {}
+  const isInside = isWrapped(result)
+  const answer = dataIn(result)
+  // An empty list was once shown with what is around it, so triggers can have that name.
+  const isNamed = listField !== undefined && !(isInside && listField === 'result')
+  const found = isNamed ? Object(answer)[listField] : answer
+  const items = itemsIn(found)
+  const within = isInside && listField !== 'result' ? ['result'] : []
+  const idField = idFieldOf(workflow)
+  const [only = {}] = items
+  const isEntry = [found, ...Object.values(Object(found))].some(
+    each => Array.isArray(each) && each.includes(only),
+  )
+  if (items.length !== 1 || isEntry || only[idField] != null) return { items, within }
+  // Such as `{"success":true,"data":{"rows":[…]}}`.
+  const lists = Object.values(only).filter(Array.isArray)
+  const inner = lists.find(list => list.some(each => Object(each)[idField] != null))
+  return lists.length > 0 ? { items: itemsIn(inner ?? []), within: [...within, 'within'] } : { items, within }
 }
 
 const changesNothing = (tool?: MCPTool) => tool?.annotations?.readOnlyHint === true

@@ -15,7 +15,7 @@ import { callTool, listTools } from './client.ts'
 import { asUser } from './connection.ts'
 import { KeyRefused, OAuthRequiredError } from './failures.ts'
 import { ManualRegistrationRequiredError } from './signIn.ts'
-import { extractText } from './toolResult.ts'
+import { extractText, knownIn } from './toolResult.ts'
 import { signInToServer, verifyServer } from './verify.ts'
 
 export function registerMcpHandlers(): void {
@@ -83,7 +83,10 @@ async function preview(
     )
   }
   const result = await asUser(server, (url, auth) => callTool(url, auth, toolName, args))
-  return { text: extractText(result), isError: result.isError, content: result.content }
+  // Many servers send each entry of a list as a text of its own, and together these are no JSON.
+  const data = result.isError ? undefined : knownIn(result)
+  const text = Array.isArray(data) ? JSON.stringify(data) : extractText(result)
+  return { text, isError: result.isError, content: result.content }
 }
 
 /** Adds a server. Its address is stored with the secrets, since it can contain one. */

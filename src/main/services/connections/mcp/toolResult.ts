@@ -49,11 +49,17 @@ export function extractText({ content, structuredContent, isError }: McpToolResu
   return [...data, ...content.map(item => textOf(item) ?? named(item))].join('\n') || '[]'
 }
 
+/** Whether the data is `{"result":…}`, as Python's official library sends whatever a tool returns but for records. */
+export const isWrapped = ({ structuredContent = {} }: McpToolResult): boolean =>
+  Object.keys(structuredContent).join() === 'result'
+
 /** The data of a result. Some servers send it as such, others as JSON, in one text or one for each entry. */
 export function dataIn(result: McpToolResult): unknown {
   if (result.isError) throw new ExplainedError(extractText(result))
-  const texts = result.content.filter(isText).map(({ text = '' }) => text)
-  if (result.structuredContent) return result.structuredContent
+  const { structuredContent } = result
+  const data = isWrapped(result) ? structuredContent?.result : structuredContent
+  if (data !== undefined && typeof data !== 'string') return data
+  const texts = data === undefined ? result.content.filter(isText).map(({ text = '' }) => text) : [data]
   try {
     return texts.length === 1 ? JSON.parse(texts[0] ?? '') : texts.map(text => JSON.parse(text))
   } catch {
@@ -62,7 +68,7 @@ export function dataIn(result: McpToolResult): unknown {
 }
 
 /** What a result says as data; nothing if it is only text. */
-function knownIn(result: McpToolResult): unknown {
+export function knownIn(result: McpToolResult): unknown {
   try {
     return dataIn(result)
   } catch {
