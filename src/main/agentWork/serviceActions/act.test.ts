@@ -1978,6 +1978,33 @@ test('a step whose action the user has chosen does it for each customer, if the 
   expect(getTask(taskId)?.meta.cutOff).toContain('All have one.')
 })
 
+test.each([
+  ['at once', 'autonomous'],
+  ['after a yes to each', 'supervised'],
+] as const)('a step that writes to three customers %s hands on whom it has written to', async (_, trust) => {
+  setTrustMode(mira.id, trust)
+  const names = ['ann', 'bob', 'carl']
+  const drafts = names.map((name, at) => {
+    const draft = { to: `${name}@x.org`, subject: 'Reminder', body: 'Please pay.', more_follows: at < 2 }
+    return ['create_draft', draft] as const
+  })
+  choosing(
+    ...drafts.flatMap((draft, at) => (at === 0 ? [draft] : [['create_draft', draft[1]] as const, draft])),
+  )
+  const { id: taskId } = createTask({ workspaceId, text: '', agentId: '', agentName: '', agentColor: '' })
+  const remind = () =>
+    step('gmail', 'Draft a reminder to each', '', {
+      taskId,
+      agent: getAgent(mira.id),
+      run: { workflowName: 'R' },
+    })
+  let end = await remind()
+  while (end.isWaiting) end = await remind()
+  setTrustMode(mira.id, 'autonomous')
+  expect(google.written).toHaveLength(3)
+  expect(names.filter(name => end.result.includes(`${name}@x.org`))).toEqual(names)
+})
+
 test('a model that always wants more sends one mail to each, in whatever words', async () => {
   const server = await startMcp([{ name: 'send_email', readOnly: false }])
   server.now.admits = 'anybody'
@@ -2228,6 +2255,34 @@ test('without a model that can choose, a service that has only a server says so,
   expect(result).toMatch(/^The model could choose no action in My custom_mcp, so nothing was changed/)
   const asked = vendors.ollama.asked.at(-1)?.body.messages[0].content
   expect(asked.match(/^Task: .*/gm)).toEqual(['Task: Delete it'])
+})
+
+test('what a tool has answered that says nothing of itself is put into words, but for a workflow’s next step', async () => {
+  const table = '{"expenses":[{"amount":40},{"amount":60}],"has_more":true}'
+  const run = () => ({ content: [{ type: 'text', text: table }] })
+  const server = await startMcp([
+    { name: 'query', run },
+    { name: 'add_expense', readOnly: false, run },
+  ])
+  server.now.admits = 'anybody'
+  const credentialId = await connect('custom_mcp', {}, server.address)
+  permit(credentialId, 'write')
+  const spent = () => task('custom_mcp', 'How much have I spent?', { platformCredentialId: credentialId })
+  choosing(['query'])
+  vendors.openai.next(({ body }) => `You spent ${/60/.test(JSON.stringify(body)) ? 100 : 0}.`)
+  const { result, taskId } = await spent()
+  expect(result).toBe('You spent 100.')
+  expect(getTask(taskId)?.meta.cutOff).toMatch(/^This is only the first page/)
+  expect(ask).toHaveBeenCalledOnce()
+
+  choosing(['query'])
+  vendors.openai.next('')
+  expect(await spent()).toMatchObject({ success: true, result: table })
+  choosing(['add_expense'])
+  expect(await spent()).toMatchObject({ result: table })
+  choosing(['query'])
+  expect(await step('custom_mcp', 'Get my expenses', '', { credentialId })).toMatchObject({ result: table })
+  expect(server.ran).toHaveLength(4)
 })
 
 const listRunning = () =>

@@ -36,16 +36,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
         soFar = { ...soFar, done, whyAgain: CHANGED_SINCE }
         continue
       }
-      if (!came || came instanceof NothingFits) {
-        // Told in words, a list would pass for all that there is.
-        const cutOff = soFar.done.at(-1)?.incomplete
-        if (cutOff) keepInTask(taskId, { cutOff })
-        const result = await putIntoWords(soFar, signal)
-        const known = getTask(taskId)?.meta.cutOff ?? ''
-        const why = came?.sentence.includes(known) ? [came.sentence] : [came?.sentence, known]
-        keepInTask(taskId, { cutOff: why.filter(Boolean).join(' ') || undefined })
-        return { result, createdId: soFar.createdId }
-      }
+      if (!came || came instanceof NothingFits) return await inWords(soFar, signal, came)
       if ('settled' in came) {
         waitFor(soFar, came)
         return { result: '', isWaiting: true, createdId: soFar.createdId }
@@ -56,7 +47,17 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
       // Without any, it says that it has only read.
       keepInTask(taskId, { changed: changesOf(taskId) })
       soFar = { ...soFar, createdId, done: [...soFar.done, came] }
-      if (came.effect !== 'reads' && !came.goesOn) return { result: came.answer, createdId }
+      if (came.effect === 'reads' || came.goesOn) continue
+      const end = { result: answersOfChanges(soFar), createdId }
+      if (!came.mayOnlyRead || job.isStep) return end
+      try {
+        return await inWords(soFar, signal)
+      } catch (error) {
+        signal.throwIfAborted()
+        // It was carried out, which no model has to tell.
+        console.warn('[Acting] What was found is told as it is:', error)
+        return end
+      }
     }
   } catch (error) {
     signal.throwIfAborted()
@@ -65,6 +66,26 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
     throw new ExplainedError(messageOf(error), forUser(error, 'acting') + changes, { cause: error })
   }
 }
+
+/** Where something has kept the job from going on, `why` says so beside what was found. */
+async function inWords(soFar: JobSoFar, signal: AbortSignal, why?: NothingFits | null): Promise<End> {
+  const { taskId, createdId, done } = soFar
+  // Told in words, a list would pass for all that there is.
+  const cutOff = done.at(-1)?.incomplete
+  if (cutOff) keepInTask(taskId, { cutOff })
+  const result = await putIntoWords(soFar, signal)
+  const known = getTask(taskId)?.meta.cutOff ?? ''
+  const all = why?.sentence.includes(known) ? [why.sentence] : [why?.sentence, known]
+  keepInTask(taskId, { cutOff: all.filter(Boolean).join(' ') || undefined })
+  return { result, createdId }
+}
+
+/** Of three customers who were written to, all three are named. */
+const answersOfChanges = ({ done }: JobSoFar): string =>
+  done
+    .filter(({ effect, answer }) => effect !== 'reads' && answer)
+    .map(({ answer }) => answer)
+    .join('\n\n')
 
 /**
  * Where no model could say what comes next, what was done by then answers at least a question. A change that the user has

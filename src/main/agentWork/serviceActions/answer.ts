@@ -15,6 +15,10 @@ const TELLS =
 const ONLY_READ =
   ' Nothing was changed, sent or created for this. Where the request asks for that, say that it wasn’t done.'
 
+/** What was sent isn't done by that: a payment can have been declined. */
+const MAY_BE_REFUSED =
+  ' Whether something was really done, only what was answered says: tell it where that speaks of a refusal or a failure.'
+
 /**
  * Lets the next step of a workflow get rows and texts exactly as they were found. Models make mistakes when they copy
  * them.
@@ -28,7 +32,7 @@ export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<
   // No model is needed to ask a service by its name and a few words, so the answer is given as it is.
   if (!resolveProvider('text', { caller: 'acting', agent, providerId })) return done.at(-1)?.answer ?? ''
   const asked = requestFor(agent, taskId, request)
-  const about = [TELLS, hasChanged(job) ? '' : ONLY_READ, isStep ? WHOLE : ''].join('')
+  const about = [TELLS, hasChanged(job) ? MAY_BE_REFUSED : ONLY_READ, isStep ? WHOLE : ''].join('')
   const ask = (answers: string, canShorten: boolean) => {
     const content = `${ownWords(job)}\n\n(${about})${answers}`
     return answerWithFailover(

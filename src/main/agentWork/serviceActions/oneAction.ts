@@ -44,6 +44,8 @@ export interface Outcome extends Deed {
   readonly goesOn: boolean
   /** The id of something that was created. The next run of the same step changes that. */
   readonly createdId?: string
+  /** Whether its server doesn't say what it does to the data there. Mostly it has only looked something up. */
+  readonly mayOnlyRead?: boolean
 }
 
 /** An action that is completely chosen. It can wait for the user like this. */
@@ -157,8 +159,10 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
   const answer = await send(action, job, signal, effect === 'reads' ? call : change)
   if (!answer.isError) {
     const text = extractText(answer)
-    const incomplete = effect === 'reads' && hasMorePages(answer) ? FIRST_PAGE : undefined
-    return { name, effect, input: chosen, goesOn, answer: text, incomplete }
+    const { readOnlyHint, destructiveHint } = action.annotations ?? {}
+    const mayOnlyRead = (readOnlyHint ?? destructiveHint) === undefined
+    const incomplete = (effect === 'reads' || mayOnlyRead) && hasMorePages(answer) ? FIRST_PAGE : undefined
+    return { name, effect, input: chosen, goesOn, answer: text, incomplete, mayOnlyRead }
   }
   const failure = new ExplainedError(extractText(answer))
   if (!isWithoutPermission(answer)) throw failure

@@ -17,7 +17,7 @@ interface Paused
 export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
   const { taskId, request, credentialId, capabilityId, targetResourceId, createdId, done } = soFar
   const isLast = settled.action.effect !== 'reads' && !settled.goesOn
-  const kept = isLast ? done.map(deed => ({ ...deed, answer: '' })) : done
+  const kept = isLast ? done.map(deed => (deed.effect === 'reads' ? { ...deed, answer: '' } : deed)) : done
   const { step } = getTask(taskId)?.meta ?? {}
   // The present values aren't stored, since they are in the question.
   const action = { ...settled.action, present: undefined }
