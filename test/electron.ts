@@ -27,6 +27,13 @@ export const app = Object.assign(new EventEmitter(), {
 
 export const powerMonitor = new EventEmitter()
 
+const blockers: unknown[] = []
+export const powerSaveBlocker = {
+  start: (kind: string) => blockers.push(kind) - 1,
+  stop: (id: number) => delete blockers[id],
+  isStarted: (id: number) => id in blockers,
+}
+
 export const BrowserWindow = {
   getAllWindows: () => [],
   getFocusedWindow: () => null,

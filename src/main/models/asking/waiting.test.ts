@@ -1,6 +1,7 @@
 import '../../frame/storage/testing.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { powerMonitor, powerSaveBlocker } from 'electron'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import { type Reply, startVendors } from '../../../../test/vendors/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
@@ -25,6 +26,7 @@ const task = (taskId: string) => doWork({ name: taskId, taskId }, signal => ask(
 const told: (string | undefined)[] = []
 followWaits(id => told.push(waitOf(id)))
 
+afterEach(() => void vi.unstubAllEnvs())
 beforeEach(() => {
   setProviders(at('openai'))
   for (const vendor of [openai, groq, ollama]) {
@@ -167,7 +169,41 @@ test.each<[string, Reply, RegExp]>([
     expect(forUser(await task('thinks for long').catch(error => error), '')).toMatch(why)
     expect([...openai.asked, ...groq.asked].filter(({ body }) => body)).toHaveLength(3)
   }
-  vi.unstubAllEnvs()
+})
+
+test.each(['before', 'after'])(
+  'a task whose vendor is busy goes on after 70 minutes of sleep, of which the system tells %s its timers run',
+  async order => {
+    vi.stubEnv('DUVEVOV_MODEL_MINUTE_MS', '20')
+    openai.always({ status: 503 })
+    const answer = task('sleeps')
+    await expect.poll(() => waitOf('sleeps')).toMatch(/^OpenAI/)
+    powerMonitor.emit('suspend')
+    // Nothing runs meanwhile, but the clock goes on, as on macOS and Windows.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 70 * 20)
+    if (order === 'after') await sleep(50)
+    powerMonitor.emit('resume')
+    await sleep(50)
+    openai.always('Done.')
+    expect(await answer).toBe('Done.')
+  },
+)
+
+test('the computer stays awake while a model is asked, and for a minute after it', async () => {
+  vi.stubEnv('DUVEVOV_MODEL_MINUTE_MS', '400')
+  const held = () =>
+    Array.from({ length: 100 }, (_, id) => powerSaveBlocker.isStarted(id)).filter(Boolean).length
+  await expect.poll(held).toBe(0)
+  const start = vi.spyOn(powerSaveBlocker, 'start')
+  openai.next({ status: 503 }, { status: 400, text: 'No.' }, 'Done.')
+  await expect(task('a')).rejects.toThrow()
+  expect(held()).toBe(1)
+  await sleep(200)
+  await Promise.all(['b', 'c'].map(task))
+  await sleep(300)
+  expect(held()).toBe(1)
+  await expect.poll(held).toBe(0)
+  expect(start.mock.calls).toEqual([['prevent-app-suspension']])
 })
 
 test('a busy local model is waited for where nobody agrees to a paid one', async () => {

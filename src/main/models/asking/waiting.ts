@@ -1,4 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { powerSaveBlocker } from 'electron'
+import { timeAwake } from '../../frame/awake/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { tellWait, workHere } from '../../frame/work/index.ts'
 import { getProvider } from '../providers/index.ts'
@@ -12,7 +14,7 @@ type Provider = Pick<ProviderAdapter, 'id' | 'name' | 'type'>
 
 /** How long a request may wait for its provider. */
 export interface Patience {
-  /** As `performance.now()` tells it, which stands still while the computer sleeps. */
+  /** As `timeAwake()` tells it, which stands still while the computer sleeps. */
   readonly until: number
   /** Whether a person sits there and waits. Then this request goes before the others. */
   readonly isFirst: boolean
@@ -48,11 +50,13 @@ export function patienceHere(
   const { taskId } = workHere() ?? {}
   if (!taskId && !isWaitedFor && !mostMinutes) return null
   const ms = minutes(mostMinutes ?? (taskId ? 60 : 0.5))
-  const end = new Date(Date.now() + ms).toLocaleTimeString('en-GB', { timeStyle: 'short' })
+  const until = timeAwake() + ms
+  const end = () =>
+    new Date(Date.now() + until - timeAwake()).toLocaleTimeString('en-GB', { timeStyle: 'short' })
   const tellTask = (why: string | null) =>
-    tellWait(taskId ?? '', why && `${why}. It is asked again until ${end}, and this goes on by itself.`)
+    tellWait(taskId ?? '', why && `${why}. It is asked again until ${end()}, and this goes on by itself.`)
   return {
-    until: performance.now() + ms,
+    until,
     isFirst: !taskId && isWaitedFor,
     tell: taskId ? tellTask : onWait,
     unsaid: [],
@@ -119,7 +123,7 @@ export function isFreeBefore(one: Provider, other: Provider, patience: Patience)
 /** Whether it makes sense to ask a provider again that has refused this work for such a reason. */
 export function mayAskAgain(provider: Provider, refusal: unknown, patience: Patience): boolean {
   const now = performance.now()
-  const isInTime = Math.max(opensFor(lineOf(provider), patience, now), now) < patience.until
+  const isInTime = Math.max(opensFor(lineOf(provider), patience, now) - now, 0) < patience.until - timeAwake()
   return isInTime && isPassing(refusal, provider) && !isTooOften(refusal, patience)
 }
 
@@ -180,6 +184,7 @@ export async function* untilTaken<T>(
   ask: () => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
   const line = lineOf(provider)
+  stayAwake()
   let refusal = (wasRefused ? isShut(line) : isClosed(line, patience)) ? line.refusal : undefined
   let hasBegun = false
   try {
@@ -209,8 +214,31 @@ export async function* untilTaken<T>(
       }
     }
   } finally {
+    mayRest()
     if (!hasBegun) patience?.tell(null)
   }
+}
+
+/** How many requests are under way, and what keeps the computer awake for them. */
+let underWay = 0
+let blocker: number | undefined
+let rest: NodeJS.Timeout | undefined
+
+/** Nobody may touch the keyboard while agents work, and the system would send the computer to sleep. */
+function stayAwake(): void {
+  underWay++
+  clearTimeout(rest)
+  blocker ??= powerSaveBlocker.start('prevent-app-suspension')
+}
+
+/** Another request often follows soon, such as that of a task's next step. */
+function mayRest(): void {
+  underWay--
+  if (underWay > 0) return
+  rest = setTimeout(() => {
+    if (blocker !== undefined) powerSaveBlocker.stop(blocker)
+    blocker = undefined
+  }, minutes(1)).unref()
 }
 
 /** The same for an answer that comes in one piece. */
@@ -332,10 +360,18 @@ function turn(
       end()
     }
     const abort = () => settle(() => reject(signal?.reason))
-    const late = setTimeout(() => settle(() => reject(refusal)), line.opensAt > until ? 0 : until - now)
+    const staysShut = line.opensAt - now > until - timeAwake()
+    let late: NodeJS.Timeout | undefined
+    // The timer goes on while the computer sleeps, and that time doesn't count.
+    const look = () => {
+      const left = staysShut ? 0 : until - timeAwake()
+      if (left > 0) late = setTimeout(look, left)
+      else settle(() => reject(refusal))
+    }
     signal?.addEventListener('abort', abort)
     line.waiters.push(waiter)
     if (signal?.aborted) abort()
+    else look()
     schedule(line)
   })
 }

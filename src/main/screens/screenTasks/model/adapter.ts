@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type Anthropic from '@anthropic-ai/sdk'
 import type { Agent, CuAction, CuTokens } from '../../../../contract/index.ts'
 import { address } from '../../../frame/addresses/index.ts'
+import { timeAwake } from '../../../frame/awake/index.ts'
 import { labelOf, MODEL_SPACE_WIDTH, roleOf } from '../../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../../frame/http/index.ts'
@@ -107,7 +108,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
 
   async nextAction(observation: CuObservation, onWait = (_why: string | null) => {}): Promise<CuDecision> {
     const patience = {
-      until: performance.now() + CU_LIMITS.MODEL_WAIT_MS,
+      until: timeAwake() + CU_LIMITS.MODEL_WAIT_MS,
       isFirst: true,
       tell: onWait,
       unsaid: [],
