@@ -289,6 +289,32 @@ test.each([
   },
 )
 
+test.each([
+  ['meanwhile', 'Mia', 'Odo'],
+  ['afterwards', 'Mio', 'Ole'],
+])(
+  'a question about one agent is done when it is approved %s, though another has learned something',
+  async (when, asked, other) => {
+    for (const name of [asked, other]) createAgent({ workspaceId: 'ws-default', name, icon: '', color: '' })
+    const tell = (agentName: string, content: string) => action('agent.curate', { agentName, content })
+    ollama.next(`I can. ${tell(asked, 'Lamps are cheap')}`)
+    const { capabilityProposal } = (await say(`Should ${asked} know that?`)) as Extract<
+      ChiefAnswer,
+      { response: string }
+    >
+    const approve = () => request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+    ollama.agree((_message, judged) => !judged.includes(asked))
+    let pressed: ReturnType<typeof approve> | undefined
+    ollama.next(tell(other, 'Doors are blue'), () => {
+      if (when === 'meanwhile') pressed = approve()
+      return 'He learns it.'
+    })
+    expect(await say(`And tell ${other} that doors are blue`)).toMatchObject({ actions: [{ status: 'done' }] })
+    expect(await (pressed ?? approve())).toMatchObject({ status: 'done' })
+    expect(await approve()).toMatchObject({ status: 'error' })
+  },
+)
+
 test('an approved action that waits for an answer isn’t begun any more once all was stopped', async () => {
   createAgent({ workspaceId: 'ws-default', name: 'Uwe', icon: '', color: '' })
   const tell = (content: string) => action('agent.curate', { agentName: 'Uwe', content })

@@ -11,6 +11,7 @@ export {
 export { handsOn, isUsersOwn, type Judgement } from './consent/index.ts'
 export type { DispatchContext, Heard } from './context.ts'
 export {
+  actionAsked,
   type DispatchOutcome,
   declineDescriptorToken,
   dispatchDescriptor,

@@ -1,8 +1,8 @@
 import { STRANGERS } from '../../../../contract/workOf.ts'
 import { asOutsideText, clip } from '../../../frame/text/index.ts'
 import {
+  actionAsked,
   type DispatchContext,
-  getDescriptor,
   isApproved,
   isProposalOpen,
   type Judgement,
@@ -72,7 +72,7 @@ function toldOf(turn: Turn, withReply = false): string[] {
   const latest = heard.fromUser.at(-1) ?? ''
   const earlier = heard.fromUser.slice(-TOLD, -1).map(message => `- “${clip(message, MOST_EARLIER)}”`)
   const end = latest.length > 2 * MOST_LATEST ? ` … ${latest.slice(-MOST_LATEST)}` : latest.slice(MOST_LATEST)
-  const approved = approvedIn(turn).map(({ id }) => `“${getDescriptor(id)?.title}”`)
+  const approved = approvedIn(turn).map(({ token }) => actionAsked(token))
   const done = [...approved, ...(context.deeds?.map(({ told }) => told) ?? [])]
   return [
     ...(earlier.length > 0 ? ['What the user has said before:', ...earlier] : []),
@@ -99,8 +99,8 @@ const NEAR = 2
 export async function closeAnswered(turn: Turn): Promise<void> {
   const open = [...turn.asked].findLast(([, { since, token }]) => since <= NEAR && isProposalOpen(token))
   if (!open) return
-  const [same, { id }] = open
-  const action = `“${getDescriptor(id)?.title}”`
+  const [same, { id, token }] = open
+  const action = actionAsked(token)
   const isDone = turn.actions.some(each => each.deed && each.id === id)
   const isTurnedDown = await judge(turn, 'isTurnedDown', action)
   // A small model that says yes to the opposite, too, can't tell.

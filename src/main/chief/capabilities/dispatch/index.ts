@@ -1,6 +1,7 @@
 export { listAvailable } from './available.ts'
 export { dispatchDescriptor, executeApprovedDescriptor } from './dispatch.ts'
 export {
+  actionAsked,
   declineDescriptorToken,
   isApproved,
   isProposalOpen,

@@ -12,6 +12,8 @@ interface PendingProposal {
   readonly createdAt: number
   /** Equal for all questions about exactly the same action. */
   readonly sameAs: string
+  /** The action in our own words. */
+  readonly told: string
   /** Set while it isn't known yet whether something that a turn has done was this, in other words. */
   doubtful?: Promise<void>
 }
@@ -20,8 +22,8 @@ const TTL_MS = 15 * 60_000
 
 const pending = new Map<string, PendingProposal>()
 
-/** The questions that were answered with APPROVE. */
-const approved = new Set<string>()
+/** The questions that were answered with APPROVE, and what each was about. */
+const approved = new Map<string, string>()
 
 /** Those that were withdrawn because of an answer. */
 const settled = new Set<string>()
@@ -33,11 +35,11 @@ function prune(): void {
 }
 
 /** Keeps an action until the user decides, and answers the token that stands for it until then. */
-export function keepProposal(id: string, params: CapabilityParams, context: DispatchContext, sameAs: string) {
+export function keepProposal(proposal: Omit<PendingProposal, 'createdAt' | 'doubtful'>) {
   prune()
   const token = randomUUID()
   const createdAt = Date.now()
-  pending.set(token, { id, params, context, createdAt, sameAs })
+  pending.set(token, { ...proposal, createdAt })
   return { token, expiresAt: new Date(createdAt + TTL_MS).toISOString() }
 }
 
@@ -80,12 +82,15 @@ export function takeProposal(token: string): PendingProposal | undefined {
   prune()
   const proposal = pending.get(token)
   pending.delete(token)
-  if (proposal) approved.add(token)
+  if (proposal) approved.set(token, proposal.told)
   return proposal
 }
 
 /** The agents whose work a waiting question quotes. */
 export const workAskedOf = (token: string): string => pending.get(token)?.context.workOf ?? ''
+
+/** The action of a question that is open or approved, as whoever judges it may know it. */
+export const actionAsked = (token: string): string => pending.get(token)?.told ?? approved.get(token) ?? ''
 
 /** Whether the user can still decide. */
 export function isProposalOpen(token: string): boolean {

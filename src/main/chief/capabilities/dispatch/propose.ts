@@ -25,7 +25,7 @@ import { detailsOfReference, workTold } from '../parameters/index.ts'
 import { asShown } from './faults.ts'
 import { keepProposal } from './openProposals.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-import { detailsOf, summarize } from './params.ts'
+import { detailsOf, inOwnWords, summarize } from './params.ts'
 
 /** Puts an action before the user instead of running it. */
 export async function propose(
@@ -43,7 +43,8 @@ export async function propose(
     details = detailsOf(descriptor, params, context),
     stored = params,
   ): DispatchOutcome => {
-    const kept = keepProposal(id, stored, { ...context, workOf }, sameAs)
+    const { told } = inOwnWords(descriptor, params, context)
+    const kept = keepProposal({ id, params: stored, context: { ...context, workOf }, sameAs, told })
     const others = descriptor.params.flatMap(param => detailsOfReference(param, params, context))
     const shown = [...details, ...others, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
     return {
