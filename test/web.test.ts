@@ -23,6 +23,9 @@ const sites = await startSites({
   'daily-news.example': {
     '/': '<title>Daily News</title><nav>Menu</nav><article>Lamps cost 12 today.</article>',
     '/live': built('open("/opened"); setTimeout(() => document.body.append("Lanterns cost 30 now."), 300)'),
+    '/slow': built(
+      'document.body.append("Loading…"); setTimeout(() => document.body.lastChild.replaceWith("Candles cost 3."), 2000)',
+    ),
     '/opened': (_request, response) => {
       opened++
       response.end()
@@ -57,13 +60,15 @@ story(
   async ({ app }) => {
     const main = await app.window()
     await meetKaelo(main)
-    ollama.next(read('/', '/live'), 'Lamps cost 12, lanterns 30.')
+    ollama.next(read('/', '/live', '/slow'), 'Lamps cost 12, lanterns 30.')
     await say(main, 'What do lamps and lanterns cost at Daily News?')
     await talk(main).getByText('Read web pages').waitFor()
     await main.picture('web-reading')
     await talk(main).getByText('Lamps cost 12, lanterns 30.').waitFor({ timeout: 30_000 })
-    await talk(main).getByText('daily-news.example, daily-news.example/live', { exact: true }).waitFor()
-    expect(told()).toMatch(/Lamps cost 12 today\..*\(rendered\)\\nLanterns cost 30 now\./)
+    await talk(main)
+      .getByText(/^daily-news.example, daily-news.example\/live, /)
+      .waitFor()
+    expect(told()).toMatch(/Lamps cost 12 today\..*\(rendered\)\\nLanterns cost 30 now\..*Candles cost 3\./)
     expect(told()).not.toContain('Menu')
     expect(opened).toBe(0)
     expect(desk.opened).toEqual([at('/')])

@@ -309,7 +309,9 @@ test.each([
       if (when === 'meanwhile') pressed = approve()
       return 'He learns it.'
     })
-    expect(await say(`And tell ${other} that doors are blue`)).toMatchObject({ actions: [{ status: 'done' }] })
+    expect(await say(`And tell ${other} that doors are blue`)).toMatchObject({
+      actions: [{ status: 'done' }],
+    })
     expect(await (pressed ?? approve())).toMatchObject({ status: 'done' })
     expect(await approve()).toMatchObject({ status: 'error' })
   },

@@ -14,8 +14,8 @@ const LEAST_TEXT = 200
 
 /** A public page as it came, or null where there is nothing to learn from. */
 export async function fetchSource(url: string, signal?: AbortSignal): Promise<string | null> {
-  const { read, rawHtml = '' } = await fetchOneRaw(url, LEAST_TEXT, signal, READER)
-  const isEnough = read.ok && read.text.length >= LEAST_TEXT && rawHtml.length >= LEAST_HTML
+  const { read, rawHtml = '', ownText = '' } = await fetchOneRaw(url, LEAST_TEXT, signal, READER)
+  const isEnough = read.ok && ownText.length >= LEAST_TEXT && rawHtml.length >= LEAST_HTML
   if (isEnough) return rawHtml
   console.log(`[Edu] source DROPPED (unfetchable/too small): ${url}${read.ok ? '' : ` — ${read.error}`}`)
   return null

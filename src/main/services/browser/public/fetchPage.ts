@@ -5,7 +5,7 @@ import { unlessAborted } from '../../../frame/work/index.ts'
 import type { SourceRead } from '../types.ts'
 import { MAX_RESPONSE_BYTES, readText } from './body.ts'
 import { checkAddress, type Way } from './guard.ts'
-import { cut, extractReadable, plainText } from './readable.ts'
+import { allOf, extractReadable, plainText, type Readable } from './readable.ts'
 
 export const MAX_EXTRACT_CHARS = 1500
 const MAX_REDIRECTS = 20
@@ -40,6 +40,8 @@ export interface RawRead {
   readonly read: SourceRead
   /** The page's source, if its scripts may add to the text. */
   readonly rawHtml?: string
+  /** The text alone that stands where a page has its own. */
+  readonly ownText?: string
 }
 
 /** Reads one page as anybody would get it, without cookies or logins. */
@@ -89,13 +91,15 @@ async function readPage(visit: Visit, maxChars: number): Promise<RawRead> {
   }
 
   const rawHtml = await readText(response, visit.signal)
-  const { title, text } = /text\/plain/i.test(type)
+  const page: Readable = /text\/plain/i.test(type)
     ? { text: plainText(rawHtml) }
     : extractReadable(rawHtml, maxChars)
+  const { title, text: ownText } = page
+  const text = allOf(page, maxChars)
   const { url, finalUrl } = visit
   if (!text) return { read: { ok: false, url, finalUrl, title, error: NO_TEXT }, rawHtml }
   const redirected = finalUrl === url ? undefined : finalUrl
-  return { read: { ok: true, url, finalUrl: redirected, title, text: cut(text, maxChars) }, rawHtml }
+  return { read: { ok: true, url, finalUrl: redirected, title, text }, rawHtml, ownText }
 }
 
 /**

@@ -67,6 +67,22 @@ test('a page’s text is what people read of it', () => {
   expect(isJsShell('<script></script><scripts>', '')).toBe(false)
 })
 
+test('a page is read for its own text and its shop’s opening hours, wherever they stand', async () => {
+  const post = `Lamps. ${'They shine. '.repeat(30)}`
+  const comments = '<article>Nice!<footer>Ann</footer></article><article>Thanks.</article>'
+  const hours = '<footer>Open from 7 to 12.</footer>'
+  serve('/blog', `<div>${post}</div>${comments}${hours}`)
+  serve('/long', `<main>${'x'.repeat(16_000)}</main>${hours}`)
+  const shell = `<script></script><script></script><p>${post}</p><main>Loading…</main>${hours}`
+  serve('/unwritten', shell)
+  const render = async () => ({ ok: true, text: 'Written' }) as const
+  const [blog, unwritten] = await readSources(['/blog', '/unwritten'].map(at), { render })
+  expect(blog).toMatchObject({ text: `Nice!\nThanks.\n${post.trim()}\nOpen from 7 to 12.` })
+  expect(unwritten).toMatchObject({ text: 'Written' })
+  const [long] = await readSources([at('/long')])
+  expect(long).toMatchObject({ text: expect.stringMatching(/x\n…\[truncated\]\nOpen from 7 to 12\.$/) })
+})
+
 test('of a page’s links, the next page and its headings come first, and only what leads elsewhere counts', () => {
   const page = `<script>"<a href='/never'>No</a>"</script><nav><a href="/">Home</a><a href="/prices?a=1&amp;b=2#top">Prices</a>
     <a href="#top">Up</a><a href="mailto:a@b.example">Write</a><a href=/empty><img></a></nav>

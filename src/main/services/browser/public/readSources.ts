@@ -68,9 +68,9 @@ function withLinks(read: SourceRead, html = ''): SourceRead {
 const renderWhenNeeded: RenderPage = async (url, options) =>
   (await import('./renderPage.ts')).renderPage(url, options)
 
-function needsScripts({ read, rawHtml }: RawRead): boolean {
+function needsScripts({ read, rawHtml, ownText = '' }: RawRead): boolean {
   if (rawHtml === undefined || (!read.ok && read.error !== NO_TEXT)) return false
-  return isJsShell(rawHtml, read.ok ? read.text : '')
+  return isJsShell(rawHtml, ownText)
 }
 
 async function rendered(

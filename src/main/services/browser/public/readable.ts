@@ -1,15 +1,34 @@
 import { firstPart } from '../../../frame/text/index.ts'
 
+export interface Readable {
+  readonly title?: string
+  readonly text: string
+  /** What stands beside that, if it is so much more that the page may be read for it. */
+  readonly rest?: string
+  /** The beginning of the last footer. Shops have their opening hours there. */
+  readonly footer?: string
+}
+
+const MOST_FOOTER = 2000
+const MUCH_MORE = 2
+
 /**
  * A page's title and text, without its scripts and menus. The text may end after `enough` characters. No part of a page
  * is searched more than once, since some pages are built to keep their readers busy.
  */
-export function extractReadable(html: string, enough = Infinity): { title?: string; text: string } {
+export function extractReadable(html: string, enough = Infinity): Readable {
   const title = contentOf(html, 'title')
-  const body = without(withoutUnseen(html), ASIDES)
+  const seen = withoutUnseen(html)
+  const body = without(seen, ASIDES)
+  const [start, end] = storyIn(body)
+  const text = textIn(body.slice(start, end), enough)
+  const beside = text.length < enough ? textIn(`${body.slice(0, start)} ${body.slice(end)}`, enough) : ''
+  const footer = firstPart(textIn(lastFooter(seen), MOST_FOOTER), MOST_FOOTER)
   return {
     ...(title !== undefined && { title: decodeEntities(title).replace(/\s+/g, ' ').trim() }),
-    text: textIn(storyOf(body), enough),
+    text,
+    ...(beside.length > MUCH_MORE * text.length && { rest: beside }),
+    ...(footer && { footer }),
   }
 }
 
@@ -40,19 +59,28 @@ function without(html: string, parts: typeof ASIDES): string {
   return left
 }
 
+type Place = readonly [start: number, end: number]
+
 /**
- * The part of a page with its text. If there are several articles, they are the stories of a front page, or only stand
- * beside the text, such as reviews.
+ * Where a page has its text. If there are several articles, they are the stories of a front page, or only stand beside
+ * the text, such as reviews.
  */
-function storyOf(body: string): string {
-  const main = contentOf(body, 'main')
-  const articles = contentOf(body, 'article', true)
-  if (main === undefined || articles === undefined) return articles ?? main ?? body
-  return articles.length < main.length / 2 ? main : articles
+function storyIn(body: string): Place {
+  const main = placeOf(body, 'main')
+  const articles = placeOf(body, 'article', true)
+  if (!main || !articles) return articles ?? main ?? [0, body.length]
+  return lengthOf(articles) < lengthOf(main) / 2 ? main : articles
 }
 
-/** The content of the first element with this name. With `toLast`, it goes on to the end of the last one. */
-function contentOf(html: string, name: string, toLast = false): string | undefined {
+const lengthOf = ([start, end]: Place) => end - start
+
+function contentOf(html: string, name: string): string | undefined {
+  const place = placeOf(html, name)
+  return place && html.slice(...place)
+}
+
+/** The place of the content of the first element with this name. With `toLast`, it goes on to the end of the last one. */
+function placeOf(html: string, name: string, toLast = false): Place | undefined {
   const begin = new RegExp(`<${name}(?=[\\s/>])`, 'i').exec(html)
   const start = begin ? html.indexOf('>', begin.index) + 1 : 0
   if (start === 0) return undefined
@@ -60,7 +88,12 @@ function contentOf(html: string, name: string, toLast = false): string | undefin
   ends.lastIndex = start
   let end = ends.exec(html)?.index
   for (let next = end; toLast && next !== undefined; next = ends.exec(html)?.index) end = next
-  return end === undefined ? undefined : html.slice(start, end)
+  return end === undefined ? undefined : [start, end]
+}
+
+function lastFooter(html: string): string {
+  const before = /^[\s\S]*(?=<footer[\s/>])/i.exec(html)?.[0]
+  return (before !== undefined && contentOf(html.slice(before.length), 'footer')) || ''
 }
 
 const PIECE = 2 ** 13
@@ -120,13 +153,23 @@ export function decodeEntities(text: string): string {
 export const plainText = (body: string): string =>
   body.replace(/\s+/g, blank => (blank.includes('\n') ? blank.slice(blank.lastIndexOf('\n')) : blank)).trim()
 
-const SHELL_TEXT_FLOOR = 200
+/** A page with less text may not be written yet. */
+export const SHELL_TEXT_FLOOR = 200
 const SHELL_MIN_SCRIPTS = 2
 
 /** Whether a page says so little because its scripts haven't written the rest yet. */
 export const isJsShell = (html: string, extractedText: string): boolean =>
   extractedText.length < SHELL_TEXT_FLOOR && (html.match(/<script\b/gi)?.length ?? 0) >= SHELL_MIN_SCRIPTS
 
+const CUT = '\n…[truncated]'
+
 /** A text, cut to the length that a model is given. */
 export const cut = (text: string, length: number): string =>
-  text.length > length ? `${firstPart(text, length)}\n…[truncated]` : text
+  text.length > length ? firstPart(text, length) + CUT : text
+
+/** All that is worth reading, in this length. A footer stands at the end of long pages, too. */
+export function allOf({ text, rest, footer }: Readable, length: number): string {
+  const story = [text, rest].filter(Boolean).join('\n')
+  if (!footer) return cut(story, length)
+  return `${cut(story, Math.max(0, length - CUT.length - 1 - footer.length))}\n${footer}`.trimStart()
+}

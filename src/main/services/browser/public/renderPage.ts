@@ -4,11 +4,14 @@ import { BrowserWindow, type Session, session, type WebContents } from 'electron
 import { messageOf } from '../../../frame/errors/index.ts'
 import { refuseReason } from './guard.ts'
 import { openProxy } from './proxy.ts'
+import { SHELL_TEXT_FLOOR } from './readable.ts'
 
 const RENDER_TIMEOUT_MS = 20_000
 /** After this time the page is read as it is, even if something on it never ends. */
 const LOAD_TIMEOUT_MS = RENDER_TIMEOUT_MS - 1000
 const SETTLE_QUIET_MS = 800
+/** How often a page with hardly any text is looked at again. Whoever has many short pages read waits for each. */
+const MORE_LOOKS = 3
 /** The most that is taken from a page, which is far more than a model gets of it. */
 const MOST_TEXT = 100_000
 const MOST_HTML = 1_000_000
@@ -173,12 +176,19 @@ async function load(contents: WebContents, url: string, signal: AbortSignal): Pr
     // The load ended because the page has begun another one, or a download.
     if ((error as NodeJS.ErrnoException).code !== 'ERR_ABORTED') return error as Error
   }
+  let looks = 0
   do {
     if (contents.isLoadingMainFrame()) await once(contents, 'did-stop-loading', { signal })
     await pause(SETTLE_QUIET_MS, undefined, { signal })
-  } while (contents.isLoadingMainFrame())
+  } while (contents.isLoadingMainFrame() || (looks++ < MORE_LOOKS && (await isUnwritten(contents))))
   return undefined
 }
+
+/** Whether a page still says so little that its text may only be on its way. */
+const isUnwritten = (contents: WebContents): Promise<boolean> =>
+  contents
+    .executeJavaScript(`(document.body?.innerText ?? '').trim().length < ${SHELL_TEXT_FLOOR}`)
+    .catch(() => false)
 
 const CHALLENGE_TEXT_CEILING = 600
 const CHALLENGE_MARKERS = [
