@@ -493,13 +493,16 @@ function written(rows: readonly unknown[][], values: readonly unknown[][], at: C
       while (all.length <= y) all.push([])
       const line = all[y] ?? []
       while (line.length < x) line.push('')
-      line[x] = cell
+      if (cell !== null) line[x] = cell
     })
   })
   return all
 }
 
-/** Rows below the table that begins at a cell, or below the last one of a sheet. They overwrite what stands there unless it moves. */
+/**
+ * Rows below the table that begins at a cell, or below the last one of a sheet. They overwrite what stands there unless it moves.
+ * A row with an unticked box alone belongs to the table.
+ */
 function appended(rows: unknown[][], values: unknown[][], { row, toRow }: Cells, isInserted: boolean) {
   const gap = rows.findIndex((cells, at) => at >= row && cells.every(cell => cell === ''))
   const end = toRow === Infinity || gap < 0 ? rows.length : gap
@@ -523,6 +526,8 @@ function cleared(rows: readonly unknown[][], { row, toRow, column, toColumn }: C
 
 function entered(cell: unknown, option: string): unknown {
   if (typeof cell === 'object' && cell !== null) throw new Refusal(400, 'Invalid values[0][0]: struct_value')
+  // What is null stays as it was.
+  if (cell === null || typeof cell === 'boolean') return cell
   if (option !== 'USER_ENTERED' || typeof cell !== 'string') return String(cell ?? '')
   if (cell.startsWith('=')) return { formula: cell }
   if (cell.startsWith("'")) return cell.slice(1)

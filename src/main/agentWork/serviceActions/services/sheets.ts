@@ -211,20 +211,87 @@ const OVER_COLUMN = /^=.*\b([A-Z]+)\$?\d+:\$?\1\$?\d+\b/i
 
 const isTotal = (row: readonly unknown[]): boolean => row.some(cell => OVER_COLUMN.test(String(cell)))
 
+type Entries = Awaited<ReturnType<typeof getSheetEntries>>
+
+const isEmpty = (row: Row = []) => row.every(cell => cell === '')
+
 /**
  * The table that new rows belong to, unless a cell of it was named. Google puts them below all that stands in a range, and so
  * below the totals that stand apart there.
  */
-async function aboveTotals(token: string, id: string, wanted: string): Promise<string> {
-  if (/![A-Z]+\d+$/i.test(wanted)) return wanted
-  const { range, values } = await getSheetEntries(token, id, wanted)
-  const isEmpty = (row: readonly unknown[] = []) => row.every(cell => cell === '')
+function aboveTotals({ range, values }: Entries, wanted: string): string {
   const last = values.findLastIndex(row => !isEmpty(row) && !isTotal(row))
   const hasTotals = last >= 0 && last < values.length - 1 && isEmpty(values[last + 1])
   const [, sheet = '', column = 'A', row] = /^(.*!)([A-Z])(\d*)(?![A-Z])[^!]*$/.exec(range) ?? []
   if (!hasTotals || !sheet) return wanted
   const first = values[last]?.findIndex(cell => cell !== '') ?? 0
   return sheet + String.fromCharCode(column.charCodeAt(0) + first) + ((Number(row) || 1) + last)
+}
+
+const widthOf = (rows: readonly Row[]) => rows.reduce((most, { length }) => Math.max(most, length), 0)
+
+const isUsed = (rows: readonly Row[], column: number) => rows.some(row => (row[column] ?? '') !== '')
+
+/**
+ * Where a table's boxes go on below its last entry: the next of these rows, and the cells to write. Google takes rows with an
+ * unticked box for filled, and would put new ones below them all, where nobody looks.
+ */
+function besideFreeBoxes({ range, values }: Entries, rows: readonly Row[]) {
+  const isFree = (row: Row) => row.every(cell => cell === '' || cell === false)
+  const last = values.findLastIndex(row => !isFree(row) && !isTotal(row))
+  const free = rows.map((_, at) => values[last + 1 + at])
+  const [, sheet, column, row, lastColumn, lastRow] = /^(.*!)([A-Z]+)(\d*):([A-Z]+)(\d*)$/.exec(range) ?? []
+  const from = (Number(row) || 1) + last + 1
+  const to = from + rows.length - 1
+  const goesOn = free[0] && free.every(each => !each || (isFree(each) && each.includes(false)))
+  if (!goesOn || !sheet || to > (Number(lastRow) || Infinity)) return null
+  const table = [...values.slice(0, last + 1), free[0] ?? []]
+  const first = [...Array(widthOf(table)).keys()].find(at => isUsed(table, at)) ?? 0
+  const width = widthOf(table) - first
+  const boxes = (each = free[0]) => (each ?? []).slice(first).map(cell => cell === false)
+  const beside = Array(first).fill(null)
+  const cells = rows.map((each, at) => [...beside, ...withBoxes(each, boxes(free[at]), width)])
+  return { range: `${sheet}${column}${from}:${lastColumn}${to}`, cells }
+}
+
+/** A row that says nothing of its boxes has the cells beside them. What is null stays as it is. */
+function withBoxes(row: Row, boxes: readonly boolean[], width: number): Row {
+  const isShort = row.length + boxes.filter(Boolean).length <= width
+  const left = [...row]
+  const cells: unknown[] = []
+  while (left.length > 0) {
+    const isBox = boxes[cells.length]
+    const isTick = /^(true|false)$/i.test(String(left[0]))
+    const cell = isBox && isShort && !isTick ? null : left.shift()
+    cells.push(isBox && isTick ? /^true$/i.test(String(cell)) : isBox && cell === '' ? null : cell)
+  }
+  return cells
+}
+
+/** Of a sheet, the table in which a cell was named. Nothing where another stands beside it: only Google knows which it is. */
+function tableAt({ range, values }: Entries, row: number): Entries {
+  const below = values.slice(row - 1)
+  const end = below.findIndex(isEmpty)
+  const table = end < 0 ? below : below.slice(0, end)
+  const hasGap = [...Array(widthOf(table)).keys()].some(
+    at => at > 0 && isUsed(table, at - 1) && !isUsed(table, at),
+  )
+  return { range: range.replace(/(![A-Z]+)\d*/, `$1${row}`), values: hasGap ? [] : table }
+}
+
+async function append(token: string, input: Input, isFromOutside: boolean) {
+  const [id, wanted] = place(input)
+  const values = rowsIn(input)
+  const [, sheet, row] = /^(.*)![A-Z]+(\d+)$/i.exec(wanted) ?? []
+  const whole = !sheet || sheet.startsWith("'") ? (sheet ?? wanted) : rangeOfSheet(sheet)
+  const there = await getSheetEntries(token, id, whole)
+  const free = besideFreeBoxes(sheet ? tableAt(there, Number(row)) : there, values)
+  if (free) {
+    const answer = await updateSheetValues(token, id, free.range, ...asEntered(free.cells, isFromOutside))
+    return { ...(answer as object), values }
+  }
+  const range = sheet ? wanted : aboveTotals(there, wanted)
+  return write(appendToSheet, token, { ...input, range }, isFromOutside)
 }
 
 /** The service answers with the number of rows. The user, and the next step of a workflow, want to know what is in them. */
@@ -255,10 +322,7 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: withRows(fields(SPREADSHEET, SHEET)),
     targetField: 'spreadsheetId',
     prepare,
-    async run(token, input, isFromOutside) {
-      const range = await aboveTotals(token, ...place(input))
-      return write(appendToSheet, token, { ...input, range }, isFromOutside)
-    },
+    run: append,
   },
   {
     name: 'spreadsheets.values.update',
