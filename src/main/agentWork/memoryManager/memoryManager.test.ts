@@ -199,7 +199,7 @@ test('pausing stops a pass before its next request, and notes wait, too', async 
   setAppPref('system_agents_paused', '')
   ollama.always('{"summary":"Seven"}')
   await tick()
-  expect(prompts().at(-1)).toContain('Result (first 800 chars): "Seven"')
+  expect(prompts().at(-1)).toContain('Result: "Seven"')
 })
 
 test('a pass falls due every hour', async () => {

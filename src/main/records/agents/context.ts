@@ -32,6 +32,8 @@ const SECTION_TITLE: Readonly<Record<string, string>> = {
  */
 const ROOM: Readonly<Record<string, number>> = { 'Learn.md': 6000, 'Memory.md': 6000 }
 const SHORT_ROOM = 2500
+/** The same for corrections that find no room there: what was wrong still counts. */
+const ROOM_FOR_REASONS = 6000
 
 const CONTEXT_WARN_BYTES = 24_000
 
@@ -50,7 +52,9 @@ export function buildAgentContext(
   const sections = SURFACE_FILES[surface]
     .map(filename => {
       const room = isShort ? SHORT_ROOM : (ROOM[filename] ?? Infinity)
-      const content = withNewestEntries(contentBeyondScaffold(agentId, filename), { room, projectId })
+      const roomForReasons = isShort || filename !== 'Learn.md' ? 0 : ROOM_FOR_REASONS
+      const own = contentBeyondScaffold(agentId, filename)
+      const content = withNewestEntries(own, { room, roomForReasons, projectId })
       return { filename, content }
     })
     .filter(({ content }) => content)

@@ -9,33 +9,51 @@ const ENTRY =
 const DATE = /^Date: .*|\d{4}-\d\d-\d\d(?=\)_)/m
 const WORK = /^Task: .*\r?\n(?:Project: .*\((.*)\)\r?\n)?Outcome: done/m
 
+/** What was wrong, in a correction. Some have only a stand-in for it. */
+const REASON = /^(?:Reason|Resolution): (?!\(|not yet resolved).+/m
+
 /** Which entries of a file go into a prompt. */
 interface Wanted {
   /** How many bytes all entries together may take. */
   readonly room: number
+  /** How many bytes are left for the reasons of those that find no room. */
+  readonly roomForReasons?: number
   /** The project whose finished work is told. */
   readonly projectId?: string | null
 }
 
 /**
- * A file's text with its newest entries only, as many as fit. Entries that differ only in their date are told once. All
+ * A file's text with its newest entries only, as many as fit, and the reasons of older corrections. Entries that differ only in their date are told once. All
  * other text was written by the file's author, and isn't cut.
  */
-export function withNewestEntries(text: string, { room, projectId = null }: Wanted): string {
-  const shown = new Set<number>()
+export function withNewestEntries(
+  text: string,
+  { room, roomForReasons = 0, projectId = null }: Wanted,
+): string {
+  const shown = new Map<number, string>()
   const told = new Set<string>()
-  let [left, work] = [room, WORK_SHOWN]
+  let [left, leftForReasons, work] = [room, roomForReasons, WORK_SHOWN]
   for (const { 0: entry, index } of [...text.matchAll(ENTRY)].reverse()) {
     const done = WORK.exec(entry)
     const size = Buffer.byteLength(entry)
     const what = entry.replace(DATE, '').trim()
-    if (size > left || told.has(what)) continue
+    if (told.has(what)) continue
+    const reason = REASON.exec(entry)?.[0]
+    if (size > left) {
+      const length = Buffer.byteLength(`${reason}\n`)
+      if (!reason || told.has(reason) || length > leftForReasons) continue
+      told.add(reason)
+      shown.set(index, `${reason}\n`)
+      leftForReasons -= length
+      continue
+    }
     if (done && ((done[1] ?? null) !== projectId || work-- <= 0)) continue
     told.add(what)
-    shown.add(index)
+    if (reason) told.add(reason)
+    shown.set(index, withOwnTime(entry))
     left -= size
   }
-  return text.replace(ENTRY, (entry, ...more) => (shown.has(more.at(-2)) ? withOwnTime(entry) : '')).trimEnd()
+  return text.replace(ENTRY, (_entry, ...more) => shown.get(more.at(-2)) ?? '').trimEnd()
 }
 
 /**

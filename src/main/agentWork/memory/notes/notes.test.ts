@@ -6,7 +6,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import type { MemoryScope } from '../../../../contract/index.ts'
 import { DEFAULT_WS_ID, WORKSPACE_DIR } from '../../../frame/storage/index.ts'
-import { createAgent, readAgentFile, scaffoldAgentFolder } from '../../../records/agents/index.ts'
+import {
+  buildAgentContext,
+  createAgent,
+  readAgentFile,
+  scaffoldAgentFolder,
+} from '../../../records/agents/index.ts'
 import { createClient, createProject } from '../../../records/organisation/index.ts'
 import { createTask, getTask } from '../../../records/tasks/index.ts'
 import { getAgentTrustStats, listAgentOutcomes } from '../../../records/trust/index.ts'
@@ -264,6 +269,22 @@ test('flagging a task counts for trust, teaches the agent and corrects the note,
     ok: false,
     error: 'Task not found',
   })
+})
+
+test('an agent knows what was wrong with each of forty results, unless its model holds little', async () => {
+  const { id: agentId } = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Bea', icon: '', color: '' })
+  scaffoldAgentFolder(agentId, 'Bea')
+  const common = { workspaceId: DEFAULT_WS_ID, agentId, agentName: 'Bea', agentColor: '' }
+  for (let at = 10; at < 50; at++) {
+    const text = `Write offer ${at} for a customer who wants lamps, doors or windows. ${'Mind the prices. '.repeat(6)}`
+    const reason = `Mistake ${at}: our customers are addressed by their surname`
+    const { id: taskId } = createTask({ ...common, text })
+    expect(await request('tasks:flagIncorrect', { taskId, agentId, reason })).toEqual({ ok: true })
+  }
+  const known = (isShort: boolean) =>
+    buildAgentContext(agentId, 'task', null, isShort).prompt.match(/(?<=Reason: Mistake )\d+/g)
+  expect(known(false)).toEqual(Array.from({ length: 40 }, (_, at) => String(at + 10)))
+  expect(known(true)?.length).toBeLessThan(12)
 })
 
 test('the figures count notes, and bytes outside the archive', async () => {

@@ -58,6 +58,20 @@ test('a finished task becomes a note that is found by a word of its result', asy
   expect(asked?.body.messages[0].content).toMatch(/Writing style: Write in flowing prose.*: Feed otters\n/s)
 })
 
+test.each([
+  ['of two pages', 3000, []],
+  ['of a hundred pages', 200_000, []],
+  ['too long for the model', 3000, [{ status: 400, text: 'maximum context length exceeded' }]],
+])('a note knows how a result %s ends', async (_how, length, refusals) => {
+  const lastSentence = (asked: { body: { messages: { content: string }[] } }) =>
+    answer({ summary: /Take \w+/.exec(asked.body.messages[0]?.content ?? '')?.[0] })
+  openai.next(...refusals, lastSentence)
+  finish('Compare', `Acme looks best at first sight. ${'It is cheap. '.repeat(length / 13)}Take Borealis.`)
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
+  expect(recallMemory('Borealis')).toHaveLength(1)
+  expect(openai.asked.at(-1)?.body.messages[0].content.length).toBeLessThan(6000)
+})
+
 test('a title stays kept when its task is gone', async () => {
   const aiPermissions = { allowedTools: [], allowedProviderIds: ['local'], maxTokensPerTask: 1000 }
   const look = { workspaceId: 'ws-default', icon: '', color: '' }

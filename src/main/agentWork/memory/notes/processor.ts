@@ -17,11 +17,13 @@ import { getProvider, listProviders, PROVIDER_DISPLAY_NAMES } from '../../../mod
 import { getAuthor, listAuthors } from '../../../records/agents/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { resolveScopeForProject } from './folders.ts'
-import { digestPrompt } from './prompt.ts'
+import { bothEnds, digestPrompt, MOST_RESULT } from './prompt.ts'
 import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNote } from './staging.ts'
 import { titlesOf, writeVaultNote } from './vault.ts'
 
 const CALLER = 'memoryManager'
+/** A model that can't hold this much of a result makes no note of it. */
+const LEAST_RESULT = 500
 
 let failure: string | undefined
 
@@ -100,13 +102,21 @@ async function makeVaultNote(path: string, note: StagingNote, config: MemoryMana
     scope,
     (earlier, workOf) => whose.staysLocal || mayBeNamed(agentId, earlier, workOf, hidden),
   )
+  let length = MOST_RESULT
+  const messages = () =>
+    [{ role: 'user', content: digestPrompt({ ...note, mark }, titles, config, length) }] as const
   const answer = await answerWithFailover(
     'text',
+    { messages: messages(), maxTokens: 400 },
     {
-      messages: [{ role: 'user', content: digestPrompt({ ...note, mark }, titles, config) }],
-      maxTokens: 400,
+      caller: CALLER,
+      ...whose,
+      checkMaterialChange: false,
+      shorten(request) {
+        length /= 2
+        return length < LEAST_RESULT ? undefined : { ...request, messages: messages() }
+      },
     },
-    { caller: CALLER, ...whose, checkMaterialChange: false },
   ).catch(error => {
     // It would decline, or think too long, each hour anew.
     if (isUnanswered(error)) return ''
@@ -122,7 +132,7 @@ async function makeVaultNote(path: string, note: StagingNote, config: MemoryMana
     agentName,
     taskText,
     mark,
-    summary: String(digest.summary || result.slice(0, 200)),
+    summary: String(digest.summary || bothEnds(result, 400)),
     keyFacts: textsOf(digest.keyFacts) ?? [],
     tags: textsOf(digest.tags) ?? [agentName.toLowerCase()],
     connections: (textsOf(digest.connections) ?? []).filter(title => titles.includes(title)),

@@ -1,5 +1,5 @@
 import type { MemoryManagerConfig } from '../../../../contract/index.ts'
-import { asOutsideText } from '../../../frame/text/index.ts'
+import { asOutsideText, firstPart } from '../../../frame/text/index.ts'
 import type { StagingNote } from './staging.ts'
 
 /**
@@ -11,15 +11,26 @@ export const PERSONALITY_PROMPTS: Readonly<Record<string, string>> = {
   analytical: 'Be structured and precise. Use clear categories. Highlight patterns and implications.',
 }
 
+/** Up to this length a result is read whole. */
+export const MOST_RESULT = 4000
+
+/** A text, or the beginning and the end of a long one. What it comes to often stands last. */
+export function bothEnds(text: string, length: number): string {
+  if (text.length <= length) return text
+  return `${firstPart(text, length / 2)} … ${text.slice(-length / 2).toWellFormed()}`
+}
+
 /** Asks for what a note says about a task's result; `titles` are the notes that it may name. */
 export function digestPrompt(
   { agentName, taskText, result, mark }: StagingNote & { readonly mark?: string },
   titles: readonly string[],
   { agentName: managerName, personality, memoryPolicy }: MemoryManagerConfig,
+  length = MOST_RESULT,
 ): string {
+  const part = result.length > length ? ` (first and last ${length / 2} chars)` : ''
   const data = `Agent: ${agentName}
 Task: "${taskText}"
-Result (first 800 chars): "${result.slice(0, 800)}"
+Result${part}: "${bothEnds(result, length)}"
 
 Existing vault notes (for connections): ${titles.join(', ') || 'none yet'}`
   return `You are ${managerName}, the Memory Manager for DuvevOV. Your job is to process raw agent task results into clean, human-readable memory notes.
