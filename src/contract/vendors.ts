@@ -4,6 +4,8 @@ export interface ModelInfo {
   readonly contextWindow: number
   readonly supportsStreaming: boolean
   readonly supportsTools: boolean
+  /** Set if a server on this computer only passes on to the cloud what this model is asked. */
+  readonly inCloud?: boolean
   readonly costPer1kInputTokens?: number
   readonly costPer1kOutputTokens?: number
 }

@@ -7,6 +7,8 @@ export interface Model {
   readonly context: number
   /** What the model can do. A chat needs "completion". */
   readonly capabilities: readonly string[]
+  /** Runs at the vendor of a server on this computer, which only passes requests on. */
+  readonly remote?: boolean
 }
 
 /** A model, or only the id of one that can chat. */
@@ -15,7 +17,7 @@ export type Offer = string | (Partial<Model> & Pick<Model, 'id'>)
 export function modelOf(offer: Offer): Model {
   const { id, ...more } = typeof offer === 'string' ? { id: offer } : offer
   const capabilities = /embed/.test(id) ? ['embedding'] : ['completion', 'tools']
-  return { id, context: 131_072, capabilities, ...more }
+  return { id, context: 131_072, capabilities, remote: /[:-]cloud$/.test(id), ...more }
 }
 
 /** Some of the models that the real vendors list. The first ones can't chat. */
@@ -34,7 +36,7 @@ const OFFERED: Readonly<Record<string, readonly Offer[]>> = {
   perplexity: ['sonar-pro', 'sonar'],
   together: ['openai/gpt-oss-20b'],
   qwen: ['text-embedding-v4', 'qwen-max', 'qwen-plus'],
-  ollama: ['nomic-embed-text:latest', 'llama3.2:latest'],
+  ollama: ['nomic-embed-text:latest', 'gemma4:cloud', 'llama3.2:latest'],
   lmstudio: ['text-embedding-nomic-embed-text-v1.5', 'qwen3-8b'],
   custom: ['custom-small', 'custom-large'],
 }

@@ -25,5 +25,12 @@ export const ollamaWire: Wire = {
     [line(model, {}, reply)],
   ],
   whole: (reply, model) => record(model, { content: textOf(reply) }, reply),
-  models: models => ({ models: models.map(({ id }) => ({ name: id, model: id, size: 1_000_000_000 })) }),
+  models: models => ({
+    models: models.map(({ id, remote }) => ({
+      name: id,
+      model: id,
+      ...(remote && { remote_model: id.replace(/[:-]cloud$/, ''), remote_host: 'https://ollama.com:443' }),
+      size: remote ? 384 : 1_000_000_000,
+    })),
+  }),
 }

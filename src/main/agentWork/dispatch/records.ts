@@ -3,7 +3,7 @@ import type { Agent, AppEventType } from '../../../contract/index.ts'
 import { markOfWork } from '../../../contract/naming.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { db, sessionLog, writeWhenRoom } from '../../frame/storage/index.ts'
-import type { EarlyEnd, ProviderAdapter, Usage } from '../../models/asking/index.ts'
+import { type EarlyEnd, isNamedCloud, type ProviderAdapter, type Usage } from '../../models/asking/index.ts'
 import { incrementAgentTaskCount } from '../../records/agents/index.ts'
 import { writeArtifact } from '../../records/artifacts/index.ts'
 import { endTask, getTask, updateTask } from '../../records/tasks/index.ts'
@@ -174,9 +174,13 @@ export function storeArtifact(
   }
 }
 
-function remember({ taskId, agent, text, adapter, providerId, projectId }: Work, result: string): void {
+function remember(
+  { taskId, agent, text, adapter, model, providerId, projectId }: Work,
+  result: string,
+): void {
   const { id: agentId, name: agentName } = agent
-  const by = { provider: adapter.name, providerId, isLocal: adapter.type === 'local' }
+  const isLocal = adapter.type === 'local' && !isNamedCloud(model)
+  const by = { provider: adapter.name, providerId, isLocal }
   rememberTask({ taskId, agentId, agentName, taskText: text, result, ...by }, projectId)
 }
 

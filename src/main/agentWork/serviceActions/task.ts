@@ -10,7 +10,7 @@ import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
 import { CANCELLED } from '../../frame/work/index.ts'
-import { resolveProvider } from '../../models/asking/index.ts'
+import { isNamedCloud, resolveProvider } from '../../models/asking/index.ts'
 import { getAgent, incrementAgentTaskCount } from '../../records/agents/index.ts'
 import { createTask, endTask, getTask, updateTask } from '../../records/tasks/index.ts'
 import { getPlatformCredential, hasPlatformCredentialData } from '../../services/connections/index.ts'
@@ -101,7 +101,8 @@ function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
   if (success) sessionLog('PLATFORM_TASK_COMPLETED', { ...line, taskId: taskId.slice(0, 8) })
   else sessionLog('PLATFORM_TASK_ERROR', { ...line, error: result || CANCELLED })
   if (status !== 'cancelled') {
-    const isLocal = resolveProvider('text', { caller: 'acting', agent, providerId })?.config.type === 'local'
+    const writer = resolveProvider('text', { caller: 'acting', agent, providerId })
+    const isLocal = writer?.config.type === 'local' && !isNamedCloud(writer.model)
     const by = { agentId: agent.id, agentName: agent.name, provider, providerId, isLocal }
     rememberTask({ taskId, taskText: text, result: told, ...by }, projectId)
   }

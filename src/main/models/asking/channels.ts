@@ -159,7 +159,8 @@ async function ownAddress(provider: Placed, key?: string): Promise<string | null
 async function requireModel(provider: ProviderAdapter, model: string): Promise<void> {
   if (!model || getKnownModels(provider.vendor).some(({ id }) => id === model)) return
   if (await provider.hasModel(model)) return
-  const models = (await provider.listModels()).slice(0, 3).map(({ id }) => id)
+  const listed = (await provider.listModels()).filter(({ inCloud }) => !inCloud)
+  const models = listed.slice(0, 3).map(({ id }) => id)
   const choice = models.length > 0 ? ` It has ${models.join(', ')}, for example.` : ''
   throw new ExplainedError(`${provider.name} has no model named ${model} that can chat.${choice}`)
 }

@@ -13,12 +13,13 @@ type VendorName = ProviderVendor & keyof typeof vendors
 const provider = (vendor: VendorName, defaultModel = '') =>
   providerRegistry.buildAdapter({ id: 'x', vendor, defaultModel, baseUrl: vendors[vendor].baseUrl }, 'key')
 
-async function ask(adapter: ReturnType<typeof provider>, model = '', length = 2) {
+async function ask(adapter: ReturnType<typeof provider>, model = '', length = 2, staysLocal = false) {
   const others: string[] = []
   const request = {
     model,
     messages: [{ role: 'user' as const, content: 'Hi' }],
     systemPrompt: 'x'.repeat(length),
+    staysLocal,
     onOtherModel: (other: string) => others.push(other),
   }
   try {
@@ -82,6 +83,34 @@ it('says what is missing on this computer', async () => {
     error: 'Ollama has no model that can chat: run “ollama pull llama3.2” in a terminal, then try again.',
   })
   vendors.ollama.offer('llama3.2:latest')
+})
+
+describe('a model in the cloud that a server on this computer offers', () => {
+  const copied = { id: 'my-own', remote: true }
+  afterEach(() => vendors.ollama.offer('llama3.2:latest'))
+
+  it('answers only if the user has entered it, and never what must stay here', async () => {
+    vendors.ollama.offer('gemma4:cloud', copied, 'llama3.2:latest')
+    await ask(provider('ollama'))
+    for (const entered of ['gemma4:cloud', 'my-own']) {
+      const adapter = provider('ollama', entered)
+      await ask(adapter)
+      await ask(adapter, entered, 2, true)
+      await ask(adapter, entered)
+    }
+    const here = 'llama3.2:latest'
+    expect(chats('ollama')).toEqual([here, 'gemma4:cloud', here, 'gemma4:cloud', 'my-own', here, 'my-own'])
+  })
+
+  it('is named where there is no other', async () => {
+    vendors.ollama.offer('gemma4:cloud')
+    const none =
+      'Ollama has no model on this computer, only in the cloud: run “ollama pull llama3.2” in a terminal, then try again.'
+    const choice = ' To use gemma4:cloud, enter it as the model in Settings → Providers.'
+    expect(await ask(provider('ollama'))).toEqual({ error: none + choice })
+    expect(await ask(provider('ollama', 'gemma4:cloud'), '', 2, true)).toEqual({ error: none })
+    expect(chats('ollama')).toEqual([])
+  })
 })
 
 describe('the room that a model on this computer has for a conversation', () => {

@@ -1,22 +1,36 @@
 import type { ModelInfo } from '../../../contract/index.ts'
-import { noModel, VendorFailure } from './adapters/failures.ts'
+import { noModel, onlyInCloud, VendorFailure } from './adapters/failures.ts'
 import { type ChatRequest, getKnownModels, type ProviderAdapter } from './adapters/index.ts'
+import { isNamedCloud } from './adapters/knownModels.ts'
 
 /** How many models are tried. Some vendors list ones that they don't serve. */
 const MOST_TRIED = 5
 
+/** Whether a model runs in the cloud. Some that a server on this computer offers do, too. */
+export async function runsInCloud(
+  provider: Pick<ProviderAdapter, 'type' | 'listModels'>,
+  model: string,
+): Promise<boolean> {
+  if (provider.type === 'cloud' || isNamedCloud(model)) return true
+  const names = [model, `${model}:latest`]
+  return model !== '' && (await provider.listModels()).some(({ id, inCloud }) => inCloud && names.includes(id))
+}
+
 /**
  * The same provider, asked for a model that it has: the wanted one, or else its default, or else the first that it
- * lists. Vendors end their models, and a provider on this computer often has no default. The choice is kept while the
+ * lists and that runs where the provider does. One in the cloud is asked only by its name. Vendors end their models, and a provider on this computer often has no default. The choice is kept while the
  * application runs.
  */
 export function withCurrentModel(provider: ProviderAdapter, defaultModel: string): ProviderAdapter {
   const chosen = new Map<string, string>()
 
-  async function* modelsFor(wanted: string): AsyncGenerator<string, void, undefined> {
+  async function* modelsFor(
+    wanted: string,
+    staysLocal: boolean | undefined,
+  ): AsyncGenerator<string, void, undefined> {
     const named = new Set([chosen.get(wanted) ?? wanted, defaultModel].filter(Boolean))
-    yield* named
-    const listed = (await listModels()).map(({ id }) => id).filter(id => !named.has(id))
+    for (const model of named) if (!staysLocal || !(await runsInCloud(provider, model))) yield model
+    const listed = (await listModels()).flatMap(({ id, inCloud }) => (inCloud || named.has(id) ? [] : [id]))
     // Long lists begin with anything; the vendor's usual models are the better choice.
     const usual = getKnownModels(provider.vendor).map(({ id }) => id)
     yield* listed
@@ -34,11 +48,14 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
   async function ask<T>(
     wanted: string,
     call: (model: string) => Promise<T>,
+    staysLocal?: boolean,
   ): Promise<[answer: T, model: string]> {
     let refusal: unknown
-    for await (const model of modelsFor(wanted)) {
+    for await (const model of modelsFor(wanted, staysLocal)) {
       try {
         const answer = await call(model)
+        // What else is asked for the wanted model may go where this may not.
+        if (staysLocal) return [answer, model]
         if (model !== wanted && chosen.get(wanted) !== model) {
           console.log(
             `[models] ${provider.name} answers with ${model}${wanted && `, since it has no ${wanted}`}`,
@@ -51,20 +68,23 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
         refusal ??= error
       }
     }
-    throw refusal ?? (await whyNone())
+    throw refusal ?? (await whyNone(staysLocal))
   }
 
-  async function whyNone(): Promise<Error> {
+  async function whyNone(staysLocal?: boolean): Promise<Error> {
     const { available, reason = 'other', error = '' } = await provider.probe()
-    return available ? noModel(provider.vendor) : new VendorFailure(reason, error)
+    if (!available) return new VendorFailure(reason, error)
+    const cloudModel = (await listModels()).find(({ inCloud }) => inCloud)?.id
+    return cloudModel ? onlyInCloud(provider.vendor, staysLocal ? '' : cloudModel) : noModel(provider.vendor)
   }
 
   async function* chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
     signal?.throwIfAborted()
-    const [{ answer, first }, model] = await ask(request.model, async model => {
+    const begin = async (model: string) => {
       const answer = provider.chat({ ...request, model }, signal)
       return { answer, first: await answer.next() }
-    })
+    }
+    const [{ answer, first }, model] = await ask(request.model, begin, request.staysLocal)
     if (model !== request.model) request.onOtherModel?.(model)
     try {
       if (first.done) return

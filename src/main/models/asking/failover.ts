@@ -75,13 +75,14 @@ export async function* chatWith(
   adapter: ProviderAdapter,
   model: string,
   request: ModelRequest,
-  options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal'>,
+  options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal' | 'staysLocal'>,
 ): AsyncGenerator<string, void, undefined> {
   const readable = readableBy(adapter)
   const prompt = options.promptFor?.(adapter) ?? request.systemPrompt
   const systemPrompt = prompt && readable(prompt)
   const messages = request.messages.map(message => ({ ...message, content: readable(message.content) }))
-  const ask = () => adapter.chat({ ...request, messages, systemPrompt, model }, options.signal)
+  const { signal, staysLocal } = options
+  const ask = () => adapter.chat({ ...request, messages, systemPrompt, model, staysLocal }, signal)
   try {
     yield* request.needsText ? unlessSilent(adapter.name, ask) : ask()
   } catch (error) {

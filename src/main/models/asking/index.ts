@@ -1,10 +1,12 @@
 export { explained, failureIn, isPassing, VendorFailure } from './adapters/failures.ts'
 export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './adapters/index.ts'
 export { isTooLong, isUnanswered } from './adapters/index.ts'
+export { isNamedCloud } from './adapters/knownModels.ts'
 export { silenceLimit } from './adapters/silence.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'
 export { countUse } from './counting.ts'
+export { runsInCloud } from './currentModel.ts'
 export {
   answerWithFailover,
   type CallOptions,

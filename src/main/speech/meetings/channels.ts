@@ -15,7 +15,7 @@ import { oneLine, patiently, realPathInside, writeWhenRoom } from '../../frame/s
 import { localMinute } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { expectWork } from '../../frame/work/index.ts'
-import { resolveProvider } from '../../models/asking/index.ts'
+import { resolveProvider, runsInCloud } from '../../models/asking/index.ts'
 import { forgetMeeting, settleMeeting } from '../../records/conversations/index.ts'
 import { openPermissionSettings } from '../../records/governance/index.ts'
 import { approveActionItems } from './actionItems.ts'
@@ -86,9 +86,9 @@ export function registerMeetingIpc(answer: Answer): void {
     updateArmedJoinStatus(id, 'cancelled')
     void checkJoins()
   })
-  handle('meeting:minutesWriter', () => {
-    const writer = resolveProvider('text', { caller: MINUTES_CALLER, agent: null })?.config
-    return writer ? { name: writer.name, isLocal: writer.type === 'local' } : null
+  handle('meeting:minutesWriter', async () => {
+    const writer = resolveProvider('text', { caller: MINUTES_CALLER, agent: null })
+    return writer && { name: writer.config.name, isLocal: !(await runsInCloud(writer.adapter, writer.model)) }
   })
   handle('meeting:findCall', findCall)
   handle('meeting:probeScreenPermission', probeScreenPermission)

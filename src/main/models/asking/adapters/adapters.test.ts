@@ -544,7 +544,7 @@ it('lists the models that are there, or else those that are known', async () => 
   vendors.together.on('/models', () => Response.json([{ id: 'bare' }]))
   vendors.groq.on('/models', () => new Response('', { status: 500 }))
   expect(await ids(openai)).toEqual(['gpt-4o', 'gpt-6-luna'])
-  expect(await ids(ollama)).toEqual(['llama3.2:latest'])
+  expect(await ids(ollama)).toEqual(['gemma4:cloud', 'llama3.2:latest'])
   expect(await ids(anthropic)).toContain('claude-opus-4-8')
   expect(await ids(new OpenAICompatibleAdapter('x', 'together', 'key'))).toEqual(['bare'])
   expect(await ids(new OpenAICompatibleAdapter('x', 'groq', 'key'))).toEqual(['openai/gpt-oss-120b'])

@@ -167,6 +167,16 @@ export function noModel(vendor: ProviderVendor): VendorFailure {
   return new VendorFailure('model', `${name} has no model that can chat: ${firstModel}, then try again.`)
 }
 
+/** A server on this computer that has no model of its own. `model` is one in the cloud that the user may choose. */
+export function onlyInCloud(vendor: ProviderVendor, model: string): VendorFailure {
+  const { name, firstModel = 'add one there' } = VENDORS[vendor]
+  const choice = model && ` To use ${model}, enter it as the model in Settings → Providers.`
+  return new VendorFailure(
+    'model',
+    `${name} has no model on this computer, only in the cloud: ${firstModel}, then try again.${choice}`,
+  )
+}
+
 /**
  * Something answers in the vendor's place, such as the sign-in page of a network, which meets every request with
  * success.

@@ -8,5 +8,8 @@ const OTHER_MODELS =
 /** Whether a model can chat, as far as its name tells. */
 export const isChatModel = (id: string): boolean => !OTHER_MODELS.test(id)
 
+/** Whether a model runs in the cloud though a server on this computer offers it, as far as its name tells. */
+export const isNamedCloud = (id: string): boolean => /[:-]cloud$/i.test(id)
+
 /** What is known of a vendor's models without asking it. */
 export const getKnownModels = (vendor: ProviderVendor): ModelInfo[] => [...(VENDORS[vendor]?.models ?? [])]

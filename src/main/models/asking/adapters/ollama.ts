@@ -2,14 +2,18 @@ import type { ModelInfo, ProviderTest } from '../../../../contract/index.ts'
 import { getJson } from '../../../frame/http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { noModel, tested } from './failures.ts'
-import { isChatModel } from './knownModels.ts'
+import { isChatModel, isNamedCloud } from './knownModels.ts'
 import { requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
 import { type Answer, streamAnswer, unfinished, usageOf } from './stream.ts'
 import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
 import { fetchUnhurried } from './unhurried.ts'
 
 interface Tags {
-  readonly models?: readonly { readonly name: string }[]
+  readonly models?: readonly {
+    readonly name: string
+    /** Where the model runs, if that isn't here. */
+    readonly remote_host?: string
+  }[]
 }
 
 /** What a model is, as far as it is read. Older servers leave most of it out. */
@@ -120,11 +124,12 @@ export class OllamaAdapter implements ProviderAdapter {
   async #askForModels(timeoutMs: number): Promise<ModelInfo[]> {
     const { models = [] } = await getJson<Tags>(`${this.#base}/api/tags`, { timeoutMs })
     const shown = await Promise.all(models.map(({ name }) => this.#show(name).catch((): Shown => ({}))))
-    return models.flatMap(({ name }, index) => {
+    return models.flatMap(({ name, remote_host }, index) => {
       const known = shown[index] ?? {}
       if (!canChat(name, known)) return []
       const contextWindow = contextOf(known)
-      return [{ id: name, name, contextWindow, supportsStreaming: true, supportsTools: false }]
+      const inCloud = Boolean(remote_host) || isNamedCloud(name)
+      return [{ id: name, name, contextWindow, supportsStreaming: true, supportsTools: false, inCloud }]
     })
   }
 }

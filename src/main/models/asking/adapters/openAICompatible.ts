@@ -24,7 +24,7 @@ import {
   tested,
   VendorFailure,
 } from './failures.ts'
-import { getKnownModels, isChatModel } from './knownModels.ts'
+import { getKnownModels, isChatModel, isNamedCloud } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
 import { inSomeWay, inTurn, toolTask, withSystemPrompt } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
@@ -273,7 +273,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       // One vendor's list has a folder before each name that its chat refuses.
       const id = model.id.replace(/^models\//, '')
       if (!isChatModel(id)) return []
-      return [{ id, name: id, contextWindow: 128_000, supportsStreaming: true, supportsTools: true }]
+      const inCloud = this.type === 'local' && isNamedCloud(id)
+      return [{ id, name: id, contextWindow: 128_000, supportsStreaming: true, supportsTools: true, inCloud }]
     })
   }
 

@@ -37,6 +37,8 @@ export interface ChatRequest {
    * request before this one had another room.
    */
   readonly roomTokens?: number
+  /** Only a model that runs on this computer may read it. */
+  readonly staysLocal?: boolean | undefined
   /** Tools that the vendor itself runs, such as its web search. */
   readonly tools?: readonly { readonly type: string; readonly name: string }[]
   /** The model's thinking as it streams; an empty text with `done` ends it. */
