@@ -9,6 +9,8 @@ export interface Model {
   readonly capabilities: readonly string[]
   /** Runs at the vendor of a server on this computer, which only passes requests on. */
   readonly remote?: boolean
+  /** Only the first request has it loaded, with this context. Until then, the list shows the longest one. */
+  readonly onDemand?: boolean
 }
 
 /** A model, or only the id of one that can chat. */
@@ -61,10 +63,10 @@ export const shown = ({ context, capabilities }: Model) => ({
   capabilities,
 })
 
-/** A model in the form that LM Studio gives. All are loaded. */
-export const loaded = ({ id, context, capabilities }: Model) => ({
+/** A model in the form that LM Studio gives. */
+export const listed = ({ id, context, capabilities, onDemand }: Model) => ({
   type: capabilities.includes('completion') ? 'llm' : 'embedding',
   key: id,
   max_context_length: 131_072,
-  loaded_instances: [{ id, config: { context_length: context } }],
+  loaded_instances: onDemand ? [] : [{ id, config: { context_length: context } }],
 })

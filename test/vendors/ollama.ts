@@ -1,4 +1,4 @@
-import { chunksOf, type Reply, textOf, type Wire } from './reply.ts'
+import { type Call, chunksOf, type Reply, textOf, type Wire } from './reply.ts'
 
 function record(model: string, message: object, done?: Reply) {
   return {
@@ -17,11 +17,16 @@ function record(model: string, message: object, done?: Reply) {
 
 const line = (...fields: Parameters<typeof record>) => `${JSON.stringify(record(...fields))}\n`
 
+const callOf = ({ name, input }: Call) => ({ id: 'call_01', function: { index: 0, name, arguments: input } })
+
 export const ollamaWire: Wire = {
   type: 'application/x-ndjson',
   stream: (reply, model) => [
     chunksOf({ text: reply.thinking }).map(thinking => line(model, { thinking })),
-    chunksOf(reply).map(content => line(model, { content })),
+    [
+      ...chunksOf(reply).map(content => line(model, { content })),
+      ...(reply.tool ? [line(model, { tool_calls: [callOf(reply.tool)] })] : []),
+    ],
     [line(model, {}, reply)],
   ],
   whole: (reply, model) => record(model, { content: textOf(reply) }, reply),

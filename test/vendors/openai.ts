@@ -19,7 +19,9 @@ const usageOf = ({ usage, thinking }: Reply, model: string) => ({
 const hidesThoughts = (model: string) => /gemini/.test(model)
 
 const reasonOf = (reply: Reply) =>
-  reply.finish ?? endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
+  reply.finish ??
+  (reply.tool && 'function_call_filter: MALFORMED_FUNCTION_CALL') ??
+  endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
 
 /** Whether a model sends its text as a list of parts. Only the thinking models of one vendor do. */
 const sendsParts = (model: string) => model.startsWith('magistral')
@@ -32,6 +34,22 @@ const thought = (model: string, text: string) =>
 const said = (model: string, text: string) => ({
   content: sendsParts(model) ? [{ type: 'text', text }] : text,
 })
+
+/** A call of a tool that the model wasn't offered. One vendor takes it out, and most send it in pieces. */
+function stray({ tool }: Reply, model: string): string[] {
+  if (!tool || hidesThoughts(model)) return []
+  const input = JSON.stringify(tool.input)
+  const half = Math.ceil(input.length / 2)
+  const piece = (more: object) => chunk(model, { tool_calls: [{ index: 0, ...more }] })
+  return [
+    piece({
+      id: 'call_01',
+      type: 'function',
+      function: { name: tool.name, arguments: input.slice(0, half) },
+    }),
+    piece({ function: { arguments: input.slice(half) } }),
+  ]
+}
 
 const isEmpty = (input: unknown) => Object.keys(input ?? {}).length === 0
 
@@ -46,9 +64,9 @@ export const openAIWire: Wire = {
         chunk(model, thought(model, text)),
       ),
     ],
-    chunksOf(reply).map(text => chunk(model, said(model, text))),
+    [...chunksOf(reply).map(text => chunk(model, said(model, text))), ...stray(reply, model)],
     [
-      chunk(model, {}, reasonOf(reply)),
+      chunk(model, {}, reply.tool && !hidesThoughts(model) ? 'tool_calls' : reasonOf(reply)),
       ...(reply.usage
         ? [`data: ${JSON.stringify({ model, choices: [], usage: usageOf(reply, model) })}\n\n`]
         : []),

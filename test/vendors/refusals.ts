@@ -47,6 +47,43 @@ export function errorBody(vendor: string, [status, code, message]: Refusal): unk
   }
 }
 
+/** What an account may do, where that is less than all. */
+export interface Plan {
+  /** So many tokens a minute. The room for an answer counts as if it was used. */
+  readonly tokens?: number
+  /** Whether its owner hasn't proved who they are. Then newer models don't stream. */
+  readonly isUnproved?: boolean
+}
+
+/** Why the account doesn't allow this request. */
+export function beyondPlan({ tokens = Infinity, isUnproved }: Plan, body: Body): Refusal | null {
+  const { model, stream, max_tokens = 0, max_completion_tokens = max_tokens } = body
+  const asked = tokensOf(body) + max_completion_tokens
+  if (asked > tokens) {
+    return [
+      429,
+      'rate_limit_exceeded',
+      `Request too large for model \`${model}\` in organization \`org_01\` service tier \`on_demand\` on tokens per minute (TPM): Limit ${tokens}, Requested ${asked}, please reduce your message size and try again. Need more tokens? Upgrade to Dev Tier today at https://console.groq.com/settings/billing`,
+    ]
+  }
+  return isUnproved && stream && /^gpt-[5-9]/.test(model)
+    ? [
+        400,
+        'unsupported_value',
+        'Your organization must be verified to stream this model. Please go to: https://platform.openai.com/settings/organization/general and click on Verify Organization. If you just verified, it can take up to 15 minutes for access to propagate.',
+      ]
+    : null
+}
+
+export const tokensOf = ({ messages }: Body): number => Math.ceil(JSON.stringify(messages).length / 4)
+
+/** How Google refuses what a free key may not do at all. */
+export const NOT_IN_PLAN: Refusal = [
+  429,
+  'RESOURCE_EXHAUSTED',
+  `You exceeded your current quota, please check your plan and billing details. For more information on this error, head to: https://ai.google.dev/gemini-api/docs/rate-limits. To monitor your current usage, head to: https://ai.dev/usage?tab=rate-limit. \n* Quota exceeded for metric: generativelanguage.googleapis.com/generate_content_free_tier_requests, limit: 0, model: gemini-3.1-flash-image\nPlease retry in 34.074824224s.`,
+]
+
 /** The refusal for a wrong key. Two vendors have the same status for it as for other mistakes. */
 export const wrongKey = (vendor: string): Refusal => [
   vendor === 'google' || vendor === 'xai' ? 400 : 401,
@@ -185,8 +222,8 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
   },
 
   openai({ model, tools, reasoning_effort, ...body }) {
-    const thinks = /^(o\d|gpt-[56])/.test(model)
-    if (thinks && 'max_tokens' in body) return unsupported('max_tokens', 'use max_completion_tokens')
+    const thinks = isThinker(model)
+    if (thinks && 'max_tokens' in body) return OLD_LIMIT
     if (!thinks && reasoning_effort) return unsupported('reasoning_effort', 'leave it out')
     const isNewest = /^gpt-(5\.6|6)/.test(model)
     if (tools && isNewest && (reasoning_effort !== 'none' || model.startsWith('gpt-6-astra'))) {
@@ -194,6 +231,9 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
     }
     return null
   },
+
+  /** Where the same models are offered by others. */
+  custom: ({ model, ...body }) => (isThinker(model) && 'max_tokens' in body ? OLD_LIMIT : null),
 
   mistral: body => unknownField(body, [422, 'extra_forbidden', 'Extra inputs are not permitted']),
   google: body =>
@@ -228,6 +268,14 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
     return null
   },
 }
+
+const isThinker = (model: string) => /^(o\d|gpt-[56])/.test(model)
+
+const OLD_LIMIT: Refusal = [
+  400,
+  'unsupported_parameter',
+  "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.",
+]
 
 const unsupported = (field: string, instead: string): Refusal => [
   400,

@@ -16,7 +16,7 @@ export interface Reply {
    * counts these separately.
    */
   readonly usage?: { readonly input: number; readonly output: number; readonly cached?: number }
-  /** The tool that the model calls. */
+  /** The tool that the model calls. If the request offers none, the vendor does what it does with such a call. */
   readonly tool?: Call
   /** Everything that the model does in one turn of a task on the screen. */
   readonly acts?: readonly Call[]

@@ -3,10 +3,19 @@ import { buffer } from 'node:stream/consumers'
 import { scripted } from '../scripted.ts'
 import { anthropicWire } from './anthropic.ts'
 import { isOnScreen, refusalOnScreen } from './computerUse.ts'
-import { findModel, loaded, type Model, modelOf, type Offer, offersOf, shown } from './models.ts'
+import { findModel, listed, type Model, modelOf, type Offer, offersOf, shown } from './models.ts'
 import { ollamaWire } from './ollama.ts'
 import { openAIWire } from './openai.ts'
-import { errorBody, invalid, type Refusal, refusalOf, wrongKey } from './refusals.ts'
+import {
+  beyondPlan,
+  errorBody,
+  invalid,
+  type Plan,
+  type Refusal,
+  refusalOf,
+  tokensOf,
+  wrongKey,
+} from './refusals.ts'
 import { type Reply, type Wire, withinLimit } from './reply.ts'
 import { sendJson, sendStream } from './send.ts'
 
@@ -61,6 +70,7 @@ export function vendorAt(name: string, baseUrl: string) {
   let rightKey: string | undefined
   let wait = (): number => 0
   let models: readonly Model[] = offersOf(name).map(modelOf)
+  let plan: Plan = {}
 
   async function serve(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', headers } = request
@@ -91,7 +101,7 @@ export function vendorAt(name: string, baseUrl: string) {
   }: Asked): typeof CHAT | readonly [status: number, body: unknown] {
     const refuse = (refusal: Refusal) => [refusal[0], errorBody(name, refusal)] as const
     const [whole = ''] = path.split('?')
-    if (name === 'lmstudio' && whole === '/api/v1/models') return [200, { models: models.map(loaded) }]
+    if (name === 'lmstudio' && whole === '/api/v1/models') return [200, { models: models.map(listed) }]
     const [, end = '', id] = (whole.startsWith(base) && ENDPOINT.exec(whole.slice(base.length))) || []
     if (!end || (end === 'models' && name === 'perplexity')) {
       // One of them answers all other paths as if all were well.
@@ -113,7 +123,9 @@ export function vendorAt(name: string, baseUrl: string) {
       return [200, name === 'together' ? (all as { data: unknown }).data : all]
     }
     const refusal =
-      refusalOf(name, body, models) ?? (name === 'anthropic' ? refusalOnScreen(body, headers) : null)
+      refusalOf(name, body, models) ??
+      beyondPlan(plan, body) ??
+      (name === 'anthropic' ? refusalOnScreen(body, headers) : null)
     return refusal ? refuse(refusal) : CHAT
   }
 
@@ -132,7 +144,14 @@ export function vendorAt(name: string, baseUrl: string) {
     const isSilent = wire === openAIWire && stream && !asks?.include_usage && name !== 'mistral'
     const reply = isSilent ? { ...given, usage: undefined } : given
     if (reply.usage && !reply.status && !reply.ending) reported += reply.usage.input + reply.usage.output
-    if (reply.status) {
+    const failure = failureAtWork(one.body, reply)
+    if (failure && name === 'groq' && !reply.text) {
+      sendJson(response, 400, failure)
+    } else if (failure) {
+      const [before, text] = wire.stream({ ...reply, tool: undefined }, model)
+      const event = `event: error\ndata: ${JSON.stringify(failure)}\n\n`
+      await sendStream(response, { ...wire, stream: () => [before, text, [event]] }, reply, model)
+    } else if (reply.status) {
       sendJson(response, reply.status, errorBody(name, [reply.status, '', String(reply.text ?? 'No.')]))
     } else if (stream) {
       await sendStream(response, wire, reply, model)
@@ -142,6 +161,31 @@ export function vendorAt(name: string, baseUrl: string) {
       await reply.until
       sendJson(response, 200, wire.whole(reply, model))
     }
+  }
+
+  /** What two of them notice only once the model is at work. Then it can come in a stream that has begun. */
+  function failureAtWork({ model, tools, ...body }: Asked['body'], { tool }: Reply): object | undefined {
+    if (name === 'groq' && tool && !tools) {
+      return {
+        error: {
+          message: 'Tool choice is none, but model called a tool',
+          type: 'invalid_request_error',
+          code: 'tool_use_failed',
+          failed_generation: JSON.stringify({ name: tool.name, arguments: tool.input }),
+        },
+      }
+    }
+    const asked = findModel(models, model)
+    if (name !== 'lmstudio' || !asked) return undefined
+    models = models.map(each => (each === asked ? { ...each, onDemand: false } : each))
+    return tokensOf(body) > asked.context
+      ? {
+          error: {
+            message:
+              'The number of tokens to keep from the initial prompt is greater than the context length. Try to load the model with a larger context length, or provide a shorter input',
+          },
+        }
+      : undefined
   }
 
   function judgementOn(body: Asked['body']): 'YES' | 'NO' | undefined {
@@ -201,6 +245,10 @@ export function vendorAt(name: string, baseUrl: string) {
     /** Refuses every other key from now on. */
     accept(key: string): void {
       rightKey = key
+    },
+    /** What the user's account may do from now on. */
+    limit(to: Plan): void {
+      plan = to
     },
     /** Takes so many requests for text in a minute, or in what is called one, and refuses the others. */
     allow(requests: number, minuteMs = 60_000): void {

@@ -90,6 +90,10 @@ async function run(
     onCutOff(limit, why) {
       cutOff = whyCutOff(why, limit)
     },
+    onNewAnswer() {
+      result = ''
+      broadcastStreamChunk(taskId, '\n\n', false)
+    },
     onOtherModel(model) {
       answering = { ...answering, model }
     },
@@ -148,9 +152,9 @@ function whoElse(error: unknown, { agent, adapter, providerId }: Work): string {
   return ` ${name} is ready${goesThere ? ': try again, and it does this task' : ''}.`
 }
 
-type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel' | 'onSearched'>>
+type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onNewAnswer' | 'onOtherModel' | 'onSearched'>>
 
-function ask(work: Work, notes: Notes, signal: AbortSignal) {
+function ask(work: Work, { onNewAnswer, ...notes }: Notes, signal: AbortSignal) {
   const { taskId, text, model, agent, adapter } = work
   // The task may have waited for its provider, and its agent lost a right meanwhile.
   const { allowedTools } = (getAgent(agent.id) ?? agent).aiPermissions
@@ -164,7 +168,9 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const request = { ...requestFor(agent, taskId, text, text, canSearch), model, tools, ...notes }
   const shorten = shortener(agent, taskId, text, canSearch)
   const asking = { patience: patienceHere(true), providerId: adapter.id, work, signal }
-  return untilTaken(adapter, asking, () => chatWith(adapter, model, request, { shorten, signal }))
+  return untilTaken(adapter, asking, () =>
+    chatWith(adapter, model, request, { shorten, signal, onNewAnswer }),
+  )
 }
 
 /** Below this, even of hundreds of skills only one is left. */

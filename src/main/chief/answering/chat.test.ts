@@ -483,6 +483,8 @@ test('what has failed was not done, and can be asked for again', async () => {
   }
 })
 
+const tagAsTool = (input: object) => JSON.stringify({ name: 'capability_action', arguments: input })
+
 test('a model that can’t write actions as it should still gets them done, and one that only fails ends soon', async () => {
   const bare = '{"name":"profile.update","parameters":{"fact":"Likes plums"}}'
   for (const [fruit, call] of [
@@ -493,6 +495,9 @@ test('a model that can’t write actions as it should still gets them done, and 
     ['limes', '<function=profile.update>{"fact":"Likes limes"}</function>'],
     ['dates', '<function=profile.update>\n<parameter=fact>\nLikes dates\n</parameter>\n</function>'],
     ['melons', '[profile.update(fact="Likes melons")]'],
+    ['nuts', tagAsTool({ id: 'profile.update', params: { fact: 'Likes nuts' } })],
+    ['beans', tagAsTool({ params: '{"fact":"Likes beans"}', id: 'profile.update' })],
+    ['corn', tagAsTool({ id: 'profile.update', fact: 'Likes corn' })],
   ] as const) {
     ollama.next(call, call, call, call)
     expect(await say(`Note that I like ${fruit}`)).toMatchObject({
@@ -512,6 +517,24 @@ test('a model that can’t write actions as it should still gets them done, and 
     actions: [{ status: 'error' }],
   })
 })
+
+test.each(['google', 'groq', 'ollama', 'custom'] as const)(
+  'a model of %s that calls a tool of its own accord gets the action done, and the user reads no code',
+  async vendor => {
+    setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
+    const input = { id: 'profile.update', params: { fact: `Likes tea from ${vendor}` } }
+    const tool = { name: 'capability_action', input }
+    const whole = vendor === 'google' ? learn(input.params.fact) : { tool }
+    // Some say a few words before the call.
+    vendors[vendor].next({ tool }, { text: 'I will note that now.', tool }, whole, 'It is noted.')
+    expect(await say(`Remember that I like tea from ${vendor}`, vendor)).toMatchObject({
+      response: expect.stringMatching(/^(I will note that now\.\n\n)?It is noted\.$/),
+      actions: [{ deed: `${LEARN}: ${input.params.fact}` }],
+    })
+    expect(window.shown(vendor)).not.toMatch(/[{}]|capability/)
+    setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  },
+)
 
 test('after four actions the chief sums up, and a fifth is not carried out', async () => {
   ollama.next(...['a', 'b', 'c', 'd', 'e'].map(learn), `Four. ${learn('f')}`)

@@ -13,7 +13,9 @@ export async function runsInCloud(
 ): Promise<boolean> {
   if (provider.type === 'cloud' || isNamedCloud(model)) return true
   const names = [model, `${model}:latest`]
-  return model !== '' && (await provider.listModels()).some(({ id, inCloud }) => inCloud && names.includes(id))
+  return (
+    model !== '' && (await provider.listModels()).some(({ id, inCloud }) => inCloud && names.includes(id))
+  )
 }
 
 /**

@@ -3,6 +3,7 @@ import { KEPT_FROM_MODEL, withoutMarks } from '../../../contract/workOf.ts'
 import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
+import { failureIn, StrayCall } from './adapters/failures.ts'
 import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
@@ -75,16 +76,18 @@ export async function* chatWith(
   adapter: ProviderAdapter,
   model: string,
   request: ModelRequest,
-  options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal' | 'staysLocal'>,
+  options: Pick<CallOptions, 'onNewAnswer' | 'promptFor' | 'shorten' | 'signal' | 'staysLocal'>,
 ): AsyncGenerator<string, void, undefined> {
   const readable = readableBy(adapter)
   const prompt = options.promptFor?.(adapter) ?? request.systemPrompt
   const systemPrompt = prompt && readable(prompt)
   const messages = request.messages.map(message => ({ ...message, content: readable(message.content) }))
   const { signal, staysLocal } = options
-  const ask = () => adapter.chat({ ...request, messages, systemPrompt, model, staysLocal }, signal)
+  const ask: Ask = (onNewAnswer = () => {}) =>
+    adapter.chat({ ...request, messages, systemPrompt, model, staysLocal, onNewAnswer }, signal)
+  const askOnce: Ask = request.needsText ? again => unlessSilent(adapter.name, ask, again) : ask
   try {
-    yield* request.needsText ? unlessSilent(adapter.name, ask) : ask()
+    yield* unlessStray(askOnce, options.onNewAnswer)
   } catch (error) {
     const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
     if (!shorter) throw error
@@ -92,20 +95,50 @@ export async function* chatWith(
   }
 }
 
+/** Asks a model. It may find that all text so far was no answer. */
+type Ask<T = string> = (onNewAnswer?: () => void) => AsyncGenerator<T, void, undefined>
+
+/** How often a model is asked that calls tools which it doesn't have. */
+const MOST_STRAY = 3
+
+/** Asks again where the model has called a tool in place of an answer, also after some words. */
+async function* unlessStray<T>(
+  ask: Ask<T>,
+  onNewAnswer?: () => void,
+  left = MOST_STRAY - 1,
+): AsyncGenerator<T, void, undefined> {
+  let hasBegun = false
+  try {
+    for await (const piece of ask(onNewAnswer)) {
+      hasBegun = true
+      yield piece
+    }
+  } catch (error) {
+    if (left === 0 || !(failureIn(error) instanceof StrayCall)) throw error
+    if (hasBegun) onNewAnswer?.()
+    yield* unlessStray(ask, onNewAnswer, left - 1)
+  }
+}
+
 /** A model that answers nothing is asked once more. Then it has failed. */
 async function* unlessSilent(
   name: string,
-  ask: () => AsyncGenerator<string, void, undefined>,
+  ask: Ask,
+  onNewAnswer?: () => void,
   isLast = false,
 ): AsyncGenerator<string, void, undefined> {
   let hasText = false
-  for await (const text of ask()) {
+  const startAgain = () => {
+    hasText = false
+    onNewAnswer?.()
+  }
+  for await (const text of ask(startAgain)) {
     hasText ||= text.trim() !== ''
     if (hasText) yield text
   }
   if (hasText) return
   if (isLast) throw new ExplainedError(`${name} gave no text. Try again, or choose another model.`)
-  yield* unlessSilent(name, ask, true)
+  yield* unlessSilent(name, ask, onNewAnswer, true)
 }
 
 /**
@@ -125,9 +158,11 @@ export async function chooseTool(
 ): Promise<ToolSelection | null> {
   const forms = tools.map(vendorTool)
   const offered = forms.map(form => form.offered)
-  const choices = withFailover('tool-choice', options, async function* (adapter, model) {
-    yield await adapter.selectTool?.(offered, readableBy(adapter)(instruction), model, options.signal)
-  })
+  const choices = withFailover('tool-choice', options, (adapter, model) =>
+    unlessStray(async function* () {
+      yield await adapter.selectTool?.(offered, readableBy(adapter)(instruction), model, options.signal)
+    }),
+  )
   for await (const choice of choices) {
     const form = forms.find(each => each.offered.name === choice?.toolName)
     return choice && form ? form.chosen(choice.toolInput) : null
@@ -135,15 +170,15 @@ export async function chooseTool(
   return null
 }
 
-type Ask<T> = (adapter: ProviderAdapter, model: string) => AsyncGenerator<T, void, undefined>
+type AskModel<T> = (adapter: ProviderAdapter, model: string) => AsyncGenerator<T, void, undefined>
 
-const withFailover = <T>(capability: Capability, options: CallOptions, askModel: Ask<T>) =>
+const withFailover = <T>(capability: Capability, options: CallOptions, askModel: AskModel<T>) =>
   choosingAnew(() => askOneOrOther(capability, options, askModel))
 
 async function* askOneOrOther<T>(
   capability: Capability,
   options: CallOptions,
-  askModel: Ask<T>,
+  askModel: AskModel<T>,
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
   const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)

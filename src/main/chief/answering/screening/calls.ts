@@ -39,7 +39,7 @@ const OWN_SIGNS = /<\|python_tag\|>|\[TOOL_CALLS\]|<function=/
 /** The beginning of a record that may be a call, up to the quotation mark of its id. */
 const RECORD = /(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?"\w+"\s*:\s*"/
 const BARE_ACTION = new RegExp(
-  `${OWN_SIGNS.source}|(?<=^|>)[ \\t]*(?:[[<]?(?:${KNOWN})[(>]|${RECORD.source}(?:(?:${KNOWN})"\\s*[,}]|[a-z]+\\.[\\w.-]+"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:))`,
+  `${OWN_SIGNS.source}|(?<=^|>)[ \\t]*(?:[[<]?(?:${KNOWN})[(>]|${RECORD.source}(?:(?:${KNOWN}|${ACTION_TAG})"\\s*[,}]|[a-z]+\\.[\\w.-]+"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:))`,
   'im',
 )
 /** What may become one: a sign, or the first two fields of a record that begins a line or follows a tag. */
@@ -101,8 +101,21 @@ const NAMED = /^\s*(?:<function=|[[<])?([\w.-]+)[>(]\s*/
 const VALUE =
   /[\s,]*(?:<parameter=(\w+)>([^<]*)<\/parameter>|(\w+)\s*=\s*("(?:[^"\\]|\\.)*"|'[^']*'|[^\s,)]+))/gy
 
+/** What a call asks for. Some models take the tag itself for a tool, with the action as its input. */
+function readBare(text: string): Call {
+  const call = readCall(text)
+  if (call.id !== ACTION_TAG) return call
+  const { id, ...more } = call.params as Partial<Call>
+  return callIn({ id, ...more })
+}
+
+interface Call {
+  readonly id: unknown
+  readonly params: unknown
+}
+
 /** The id and the parameters of a call, which are a record or stand one by one. */
-function readBare(text: string): { id: unknown; params: unknown } {
+function readCall(text: string): Call {
   const [named = '', id] = NAMED.exec(text) ?? []
   const rest = text.slice(named.length)
   if (id && !rest.startsWith('{')) {
@@ -115,7 +128,10 @@ function readBare(text: string): { id: unknown; params: unknown } {
   }
   const record = rest.slice(rest.indexOf('{'))
   const fields: Record<string, unknown> = JSON.parse(record.slice(0, endOfRecord(record)))
-  if (id) return { id, params: fields }
+  return id ? { id, params: fields } : callIn(fields)
+}
+
+function callIn(fields: object): Call {
   const [[, first] = [], ...others] = Object.entries(fields).filter(([, value]) => value !== 'function')
   const given = others
     .map(([, value]) => (/^\s*\{/.test(String(value)) ? JSON.parse(String(value)) : value))

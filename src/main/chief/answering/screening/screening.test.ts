@@ -40,6 +40,7 @@ test.each([
   ['<project.create>{"name":"X"}</project.create>', true],
   ['[project.create(name="X")]', true],
   ['{"action":"project.create","name":"X"}', true],
+  ['I will.\n{"name":"capability_action","arguments":{"id":"project.create"}}', true],
   ['console.log("X")', false],
   ['project.create makes a project.', false],
   ['```json\n{"name":"get_weather","arguments":{"city":"Oslo"}}\n```', false],

@@ -87,6 +87,7 @@ export async function callChiefModel(
     // With more, an ordinary conversation would have a model on this computer loaded anew for each judgement.
     roomTokens: JUDGEMENT_TOKENS,
     onCutOff,
+    readsCalls: true,
     changesFrom: CHANGES_FROM,
   }
   const options = {

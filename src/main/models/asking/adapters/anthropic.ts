@@ -228,7 +228,8 @@ function bodyOf(request: ChatRequest, defaultTokens = 8000): Body {
   const { model, maxTokens = defaultTokens, systemPrompt } = request
   return {
     model,
-    max_tokens: maxTokens,
+    // These think unasked, which counts as a part of the answer.
+    max_tokens: maxTokens + (versionOf(model) >= 500 ? THINKING_TOKENS : 0),
     ...(systemPrompt && { system: systemPrompt }),
     messages: conversation(request),
     ...reusable(request),
@@ -272,12 +273,15 @@ const readIn = (usage: InputTokens | undefined): number =>
   (usage?.cache_read_input_tokens ?? 0) +
   (usage?.cache_creation_input_tokens ?? 0)
 
-/** From version 4.7 on, a model decides by itself how much to think, and refuses to be told. */
-function thinkingOf(model: string): Anthropic.ThinkingConfigParam {
+/** A model's version as one number: 407 for 4.7. */
+function versionOf(model: string): number {
   const [, major, minor] = /-(\d{1,2})(?:-(\d{1,2}))?(?:-|$)/.exec(model) ?? []
-  const version = Number(major) * 100 + Number(minor ?? 0)
-  return version >= 407 ? { type: 'adaptive' } : { type: 'enabled', budget_tokens: THINKING_TOKENS }
+  return Number(major) * 100 + Number(minor ?? 0)
 }
+
+/** From version 4.7 on, a model decides by itself how much to think, and refuses to be told. */
+const thinkingOf = (model: string): Anthropic.ThinkingConfigParam =>
+  versionOf(model) >= 407 ? { type: 'adaptive' } : { type: 'enabled', budget_tokens: THINKING_TOKENS }
 
 const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = {
   max_tokens: 'length',

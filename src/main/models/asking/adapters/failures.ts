@@ -96,6 +96,8 @@ export async function orRefused(response: Response): Promise<Response> {
 /** The failure with a sentence for the user. `name` is the vendor's, with the model that was asked. */
 export function explained(name: string, error: unknown): ExplainedError {
   if (error instanceof ExplainedError && !(error instanceof HttpError)) return error
+  const known = failureIn(error)
+  if (known) return known
   const { cause } = error as Error
   const refusal = cause instanceof HttpError ? cause : error instanceof HttpError ? error : null
   if (refusal?.status)
@@ -105,7 +107,7 @@ export function explained(name: string, error: unknown): ExplainedError {
   return new VendorFailure(
     fault,
     (error as Error).message,
-    SENTENCES[fault](name, encryptionAdvice(error) ?? '', null),
+    SENTENCES[fault](name, encryptionAdvice(error) ?? '', null, ''),
     {
       cause: error,
       line: code && lineFor(name, message || code),
@@ -127,7 +129,7 @@ export function refused(
   const request = requestId(body, headers)
   const retryAfterMs = retryAfter(body, headers)
   const retryAt = retryAfterMs === undefined ? undefined : new Date(Date.now() + retryAfterMs)
-  return new VendorFailure(fault, message, say(name, reason && `: ${reason}`, status), {
+  return new VendorFailure(fault, message, say(name, reason && `: ${reason}`, status, body), {
     cause,
     refusal: { status, retryAfterMs, retryAt },
     line: lineFor(name, request ? `${message} (request ${request})` : message),
@@ -195,8 +197,15 @@ export function notTheVendor({ name, vendor, type }: Pick<ProviderAdapter, 'name
 export const brokenChoice = (name: string) =>
   new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
 
+/** The model has called a tool that it wasn't offered, or not as its vendor wants it. Asked again, it mostly does well. */
+export class StrayCall extends VendorFailure {
+  constructor(name: string) {
+    super('other', `${name} tried to use a tool in place of an answer. Try again, or choose another model.`)
+  }
+}
+
 const SENTENCES: Readonly<
-  Record<ProviderFault, (name: string, why: string, status: number | null) => string>
+  Record<ProviderFault, (name: string, why: string, status: number | null, body: string) => string>
 > = {
   key: (name, why) => `${name} refused the key${why}. Enter it again in Settings → Providers.`,
   model: (name, why) => `${name} is not available${why}. Choose another model in Settings → Providers.`,
@@ -208,7 +217,10 @@ const SENTENCES: Readonly<
   absent: name => `${name} can't be reached. Is it running? Start it, then try again.`,
   unreachable: (name, advice) =>
     `${name} can't be reached. ${advice || "Check the connection and the provider's address."}`,
-  other: (name, why, status) => {
+  other: (name, why, status, body) => {
+    if (status === 429 && NOT_IN_PLAN.test(body)) {
+      return `Your plan at ${name} doesn't include this. Change it in your account there, or choose another model or provider.`
+    }
     const first = status === 404 ? 'Check the address' : 'Try again later'
     const advice = NOT_ALLOWED.test(why) ? 'Change that in your account there' : first
     return `${name} answered ${status}${why}. ${advice}, or choose another model or provider.`
@@ -223,24 +235,32 @@ const NO_SUCH_MODEL =
   /model_not_found|invalid_model|model_not_available|model_decommissioned|"param": ?"model"|model is required|not a (valid|chat) model|does not support chat|model.{0,80}(not exist|not found|no longer|deprecated|decommissioned|retired)/i
 
 const TOO_LONG =
-  /context.?(length|window|size)|prompt is too long|maximum prompt length|too many (input )?tokens|input token count|range of input length/i
+  /context.?(length|window|size)|prompt is too long|maximum prompt length|n_ctx|too many (input )?tokens|input token count|range of input length/i
+
+/** Whether a vendor says that its model couldn't hold the request. */
+export const isTooLongFor = (report: string): boolean => TOO_LONG.test(report)
 
 /** The vendor has the model, and the user's account there doesn't allow it. */
 const NOT_ALLOWED = /data policy/i
+
+/** The plan takes not a single request for this, though the vendor says when to ask again. */
+const NOT_IN_PLAN = /limit: 0\b(?!\.)/i
 
 /** The request alone is more than the plan takes in a minute, so it would never be taken, however long it waits. */
 const TOO_LARGE = /request too large/i
 
 /** Only some vendors answer 402 to an account without credit. "quota" alone also stands for too many requests. */
 const NO_CREDIT =
-  /insufficient_quota|credit balance is too low|credits? (is|are) (depleted|used up|exhausted)|(insufficient|out of|no|all available) (credits?|balance|funds)|doesn't have any credits|Arrearage/i
+  /insufficient_quota|credit balance is too low|credits? (is|are) (depleted|used up|exhausted)|(insufficient|out of|no|all available) (credits?|balance|funds)|doesn't have any credits|billing_not_active|Arrearage/i
 
 function faultOf(status: number, body: string): ProviderFault {
   if (status === 402 || (status === 401 && /quota_exceeded/.test(body))) return 'credit'
   if ([400, 403, 429].includes(status) && NO_CREDIT.test(body)) return 'credit'
   if (status === 429 && TOO_LARGE.test(body)) return 'length'
+  if (status === 429 && NOT_IN_PLAN.test(body)) return 'other'
   if (status === 408 || status === 429 || status > 501) return 'busy'
   if (status === 401) return 'key'
+  if (status === 403 && /model_not_found/.test(body)) return 'model'
   // A path that isn't there may be that of the list of models.
   if (status === 404 && /(?<!\/)model/i.test(body) && !NOT_ALLOWED.test(body)) return 'model'
   if (status === 413) return 'length'

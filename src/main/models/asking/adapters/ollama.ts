@@ -4,7 +4,7 @@ import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { noModel, tested } from './failures.ts'
 import { isChatModel, isNamedCloud } from './knownModels.ts'
 import { requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
-import { type Answer, streamAnswer, unfinished, usageOf } from './stream.ts'
+import { type Answer, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
 import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
 import { fetchUnhurried } from './unhurried.ts'
 
@@ -23,7 +23,14 @@ interface Shown {
 }
 
 interface Piece {
-  readonly message?: { readonly content?: string; readonly thinking?: string }
+  readonly message?: {
+    readonly content?: string
+    readonly thinking?: string
+    /** Calls of tools, which some models make though they were offered none. */
+    readonly tool_calls?: readonly {
+      readonly function: { readonly name: string; readonly arguments: object }
+    }[]
+  }
   readonly done?: boolean
   readonly done_reason?: string
   readonly prompt_eval_count?: number
@@ -72,7 +79,23 @@ export class OllamaAdapter implements ProviderAdapter {
     return reason !== 'model'
   }
 
-  chat(request: ChatRequest, signal?: AbortSignal) {
+  /** Small models can think until no room is left for the answer, or end with their thoughts. Then they are told not to. */
+  async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
+    let hasText = false
+    try {
+      for await (const text of this.#answer(request, signal)) {
+        hasText ||= text.trim() !== ''
+        yield text
+      }
+    } catch (error) {
+      if (!(error instanceof Unanswered) || !this.#canThink(request.model)) throw error
+    }
+    if (!hasText && this.#canThink(request.model)) yield* this.#answer(request, signal, false)
+  }
+
+  #canThink = (model: string) => this.#shown.get(model)?.capabilities?.includes('thinking')
+
+  #answer(request: ChatRequest, signal?: AbortSignal, think?: false) {
     const { model, maxTokens = 1000 } = request
     const name = `${this.name} (${model})`
     return streamAnswer({
@@ -80,13 +103,19 @@ export class OllamaAdapter implements ProviderAdapter {
       server: this.#base,
       request,
       limit: maxTokens,
-      answer: ollamaAnswer(name),
+      answer: ollamaAnswer(name, request.readsCalls),
       signal,
-      ask: call => this.#ask(name, request, maxTokens, call),
+      ask: call => this.#ask(name, request, maxTokens, call, think),
     })
   }
 
-  async #ask(name: string, request: ChatRequest, maxTokens: number, signal: AbortSignal): Promise<Response> {
+  async #ask(
+    name: string,
+    request: ChatRequest,
+    maxTokens: number,
+    signal: AbortSignal,
+    think?: false,
+  ): Promise<Response> {
     const { model } = request
     const shown = await this.#show(model, signal)
     const context = contextOf(shown)
@@ -98,12 +127,12 @@ export class OllamaAdapter implements ProviderAdapter {
     const num_ctx = Math.min(Math.ceil(least / CONTEXT_STEP) * CONTEXT_STEP, context)
     // A longer answer would push the instructions out. They are English, which has a twelfth fewer tokens than reckoned.
     const spare = Math.max(0, num_ctx - least + Math.floor(asked / 12))
-    const num_predict = thinking + Math.min(maxTokens, roomTokens + spare)
+    const num_predict = (think === false ? 0 : thinking) + Math.min(maxTokens, roomTokens + spare)
     const options = { num_predict, num_ctx }
     return fetchUnhurried(`${this.#base}/api/chat`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ model, messages: withSystemPrompt(request), stream: true, options }),
+      body: JSON.stringify({ model, messages: withSystemPrompt(request), stream: true, think, options }),
       signal,
     })
   }
@@ -144,7 +173,7 @@ function contextOf({ model_info = {} }: Shown): number {
 }
 
 /** Reads the server's answer, in which each line is a record of its own. */
-function ollamaAnswer(name: string): Answer {
+function ollamaAnswer(name: string, readsCalls?: boolean): Answer {
   let over = false
   let isCutOff = false
   let used: Usage | null = null
@@ -160,7 +189,13 @@ function ollamaAnswer(name: string): Answer {
         used = usageOf(piece.prompt_eval_count, piece.eval_count)
       }
       if (piece?.done_reason === 'length') isCutOff = true
-      return { text: piece?.message?.content, thinking: piece?.message?.thinking }
+      const { content = '', thinking, tool_calls } = piece?.message ?? {}
+      const calls = (readsCalls && tool_calls) || []
+      // As other models write a call into their text.
+      const written = calls.map(({ function: { name, arguments: input } }) =>
+        JSON.stringify({ name, arguments: input }),
+      )
+      return { text: [content, ...written].join('\n'), thinking }
     },
   }
 }

@@ -8,19 +8,20 @@ import type {
 } from '../../../../contract/index.ts'
 import { VENDORS } from '../../../../contract/vendors.ts'
 import { address } from '../../../frame/addresses/index.ts'
+import { type HttpError, rootOf } from '../../../frame/http/index.ts'
 import { PROVIDER_DISPLAY_NAMES, providerType } from '../../providers/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { withoutEnvironment } from './environment.ts'
 import {
   brokenChoice,
   checkedKey,
-  explained,
   fetchOrRefuse,
   type Key,
   keyOf,
   noModel,
   notTheVendor,
   refused,
+  StrayCall,
   tested,
   VendorFailure,
 } from './failures.ts'
@@ -56,8 +57,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   readonly #key: Key
   readonly #baseUrl: string | undefined
   readonly #knownModels: ModelInfo[]
-  /** Whether to ask what an answer has used. Most vendors tell it only then, and a few refuse the question. */
-  #asksForUsage: boolean
+  /** What the server has refused, each beside the model that was asked. */
+  readonly #refused = new Set<string>()
   /** The models that were found to think. */
   readonly #thinkers = new Set<string>()
   #client: Promise<OpenAI> | undefined
@@ -70,7 +71,6 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     this.type = providerType(vendor, this.#baseUrl)
     this.#key = key
     this.#knownModels = getKnownModels(vendor)
-    this.#asksForUsage = vendor !== 'mistral'
   }
 
   requireKey(): string {
@@ -135,22 +135,24 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     ]
     const ask = (way: (typeof ways)[number], call: AbortSignal) => {
       if (way.tool_choice === 'auto') this.#thinkers.add(model)
-      return client.chat.completions.create(
-        {
-          model,
-          ...this.#atMost(CHOICE_TOKENS, model),
-          // These models take no tools while they think.
-          ...(this.vendor === 'openai' &&
-            /^gpt-(5\.[6-9]|[6-9])/.test(model) && { reasoning_effort: 'none' }),
-          ...way,
-          tools: tools.map(({ name, description, inputSchema }) => ({
-            type: 'function',
-            function: { name, description: description || name, parameters: { ...inputSchema } },
-          })),
-          messages: [toolTask(instruction)],
-        },
-        { signal: call },
-      )
+      const send = () =>
+        client.chat.completions.create(
+          {
+            model,
+            ...this.#atMost(CHOICE_TOKENS, model),
+            // These models take no tools while they think.
+            ...(this.vendor === 'openai' &&
+              /^gpt-(5\.[6-9]|[6-9])/.test(model) && { reasoning_effort: 'none' }),
+            ...way,
+            tools: tools.map(({ name, description, inputSchema }) => ({
+              type: 'function',
+              function: { name, description: description || name, parameters: { ...inputSchema } },
+            })),
+            messages: [toolTask(instruction)],
+          },
+          { signal: call },
+        )
+      return this.#otherwise(model, send)
     }
     const { choices, usage } = await inSomeWay(ways, way =>
       withinSilence({ name, server: this.#server }, signal, call => ask(way, call)),
@@ -160,7 +162,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     // One vendor leaves out its type.
     const call = choices[0]?.message.tool_calls?.find(each => 'function' in each)?.function
     if (!call?.arguments && choices[0]?.finish_reason === 'length') {
-      if (this.#thinks(model)) throw brokenChoice(name)
+      if (this.#thinks(model) || this.#refuses('room', model)) throw brokenChoice(name)
       this.#thinkers.add(model)
       return this.selectTool(tools, instruction, model, signal, onUsage)
     }
@@ -169,7 +171,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
     const { model, onThinking } = request
-    const hadRoom = this.#thinks(model)
+    const room = this.#roomToThink(model)
     const watched: ChatRequest = {
       ...request,
       onThinking: (text, done) => {
@@ -181,8 +183,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       yield* this.#answer(watched, signal)
     } catch (error) {
       // The model's thoughts have taken up the room for the answer, so it gets more.
-      if (hadRoom || !(error instanceof Unanswered && error.why === 'length')) throw error
+      if (!(error instanceof Unanswered && error.why === 'length')) throw error
       this.#thinkers.add(model)
+      if (this.#roomToThink(model) === room) throw error
       yield* this.#answer(watched, signal)
     }
   }
@@ -196,30 +199,49 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       server: this.#server,
       request,
       limit: maxTokens,
-      answer: completion(name, () => this.#thinkers.add(model)),
+      answer: completion(name, request.readsCalls, () => this.#thinkers.add(model)),
       signal,
       ask: async call => {
         const client = await this.#connect()
         if (this.vendor === 'lmstudio') await requireLoadedRoom(name, request, client.baseURL)
-        const body = {
-          model,
-          ...this.#atMost(maxTokens, model),
-          messages: this.vendor === 'perplexity' ? inTurn(messages) : messages,
-          stream: true as const,
+        const send = async () => {
+          const stream = !this.#refuses('stream', model)
+          // Most vendors tell what an answer has used only if they are asked.
+          const asksForUsage = stream && this.vendor !== 'mistral' && !this.#refuses('usage', model)
+          const body = {
+            model,
+            ...this.#atMost(maxTokens, model),
+            messages: this.vendor === 'perplexity' ? inTurn(messages) : messages,
+            stream,
+            ...(asksForUsage && { stream_options: { include_usage: true } }),
+          }
+          const answer = await client.chat.completions.create(body, { signal: call }).asResponse()
+          return stream ? answer : asEvents(await answer.text())
         }
-        const send = (more: { stream_options?: { include_usage: true } } = {}) =>
-          client.chat.completions.create({ ...body, ...more }, { signal: call }).asResponse()
-        if (!this.#asksForUsage) return send()
-        try {
-          return await send({ stream_options: { include_usage: true } })
-        } catch (error) {
-          if (!explained(name, error).message.includes('stream_options')) throw error
-          this.#asksForUsage = false
-          return send()
-        }
+        return this.#otherwise(model, send).catch(error => {
+          const { body = '' } = rootOf(error) as Partial<HttpError>
+          if (callIn(body) === undefined) throw error
+          return asEvents(body)
+        })
       },
     })
   }
+
+  /** Sends a request. What the server refuses of it is put otherwise from then on, if there is another way. */
+  async #otherwise<T>(model: string, send: () => Promise<T>): Promise<T> {
+    try {
+      return await send()
+    } catch (error) {
+      const { message, body = message } = rootOf(error as Error) as Partial<HttpError>
+      const refusal = REFUSALS.find(([, words]) => words.test(String(body)))?.[0]
+      const isKnown = refusal === undefined || this.#refuses(refusal, model)
+      if (isKnown || (refusal === 'room' && !this.#roomToThink(model))) throw error
+      this.#refused.add(`${refusal} ${model}`)
+      return this.#otherwise(model, send)
+    }
+  }
+
+  #refuses = (what: (typeof REFUSALS)[number][0], model: string) => this.#refused.has(`${what} ${model}`)
 
   /** Where the requests have to queue: a server of the user's own answers one after the other. */
   get #server(): string | undefined {
@@ -233,22 +255,29 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   #asked = (model: string) => `${this.name} (${model})`
 
-  /** One vendor's models tell by their names whether they think. All others are known once they have done it. */
-  #thinks = (model: string) => this.#isNamedThinker(model) || this.#thinkers.has(model)
+  /** Some vendors' own models tell by their names that they think. All others are known once they have done it. */
+  #thinks = (model: string) =>
+    THINKERS[this.vendor]?.test(model) || this.#thinkers.has(model) || this.#refuses('max_tokens', model)
 
-  #isNamedThinker = (model: string) => this.vendor === 'openai' && /^(o\d|gpt-[5-9])/.test(model)
+  /** Some plans count this room as if it was used, and then take no request with it. */
+  #roomToThink = (model: string) =>
+    this.#thinks(model) && !this.#refuses('room', model) ? THINKING_TOKENS : 0
 
-  /** The field that limits the answer. Models that are named as thinking refuse the one that all others know. */
+  /** The field that limits the answer. OpenAI's models that think refuse the one that all others know. */
   #atMost(tokens: number, model: string) {
-    const room = tokens + (this.#thinks(model) ? THINKING_TOKENS : 0)
-    return this.#isNamedThinker(model) ? { max_completion_tokens: room } : { max_tokens: room }
+    const room = tokens + this.#roomToThink(model)
+    const isNamed = this.vendor === 'openai' && THINKERS.openai?.test(model)
+    return isNamed || this.#refuses('max_tokens', model)
+      ? { max_completion_tokens: room }
+      : { max_tokens: room }
   }
 
   async #sayLittle(model: string): Promise<void> {
     const client = await this.#connect()
     const messages = [{ role: 'user' as const, content: 'hi' }]
-    const asked = { model, ...this.#atMost(1, model), messages }
-    const { choices } = await client.chat.completions.create(asked, PROBE)
+    const { choices } = await this.#otherwise(model, () =>
+      client.chat.completions.create({ model, ...this.#atMost(1, model), messages }, PROBE),
+    )
     if (!Array.isArray(choices)) throw notTheVendor(this)
   }
 
@@ -298,6 +327,21 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   }
 }
 
+/** What some servers refuse, and the words by which their refusals tell it. */
+const REFUSALS = [
+  ['usage', /stream_options/],
+  ['max_tokens', /max_completion_tokens/],
+  ['stream', /must be verified to stream/],
+  ['room', /request too large/i],
+] as const
+
+const THINKERS: Readonly<Partial<Record<ProviderVendor, RegExp>>> = {
+  openai: /^(o\d|gpt-[5-9])/,
+  google: /^gemini-/,
+  deepseek: /^deepseek-/,
+  xai: /^grok-/,
+}
+
 /** How some vendors are told that the model isn't to think. */
 const WITHOUT_THINKING: Readonly<Partial<Record<ProviderVendor, object>>> = {
   deepseek: { thinking: { type: 'disabled' } },
@@ -332,15 +376,21 @@ const hasThought = (used: Used): boolean =>
   Boolean(used.completion_tokens_details?.reasoning_tokens) ||
   (usageIn(used)?.outputTokens ?? 0) > (used.completion_tokens ?? 0)
 
+interface Delta {
+  readonly content?: Content | null
+  readonly reasoning_content?: string | null
+  readonly refusal?: string | null
+  /** Calls of tools that the model wasn't offered. Their arguments can come in pieces. */
+  readonly tool_calls?: readonly { readonly function?: { name?: string; arguments?: string } }[] | null
+}
+
 interface Chunk {
   /** The tokens of all that has come so far. Some vendors send this with each piece, others after the last one. */
   readonly usage?: Used | null
   readonly choices?: readonly {
-    readonly delta?: {
-      readonly content?: Content | null
-      readonly reasoning_content?: string | null
-      readonly refusal?: string | null
-    }
+    readonly delta?: Delta
+    /** The whole answer, where it isn't streamed. */
+    readonly message?: Delta
     readonly finish_reason?: string | null
   }[]
 }
@@ -357,13 +407,39 @@ const BROKEN: Readonly<Partial<Record<string, number>>> = { insufficient_system_
 function requireFinished(name: string, reason: string | null | undefined): void {
   const status = BROKEN[reason ?? '']
   if (status) throw refused(name, status, '')
+  if (reason?.startsWith('function_call_filter')) throw new StrayCall(name)
+}
+
+/** An answer that came in one piece, as the events of a stream. */
+const asEvents = (json: string) => new Response(`data: ${json.replace(/[\r\n]+/g, ' ')}\n\ndata: [DONE]\n\n`)
+
+/** The call of a tool that one vendor refuses once the model has written it; undefined if there is none. */
+function callIn(report: string): string | undefined {
+  if (!report.includes('"failed_generation"')) return undefined
+  const { error } = JSON.parse(report) as { readonly error?: { readonly failed_generation?: unknown } }
+  return String(error?.failed_generation ?? '')
 }
 
 /** Some servers close without the last word "[DONE]", after a reason to finish. */
-function completion(name: string, onHiddenThought: () => void): Answer {
+function completion(name: string, readsCalls: boolean | undefined, onHiddenThought: () => void): Answer {
   let state: ReturnType<Answer['state']> = 'open'
   let early: EarlyEnd | undefined
   let used: Chunk['usage']
+  let isCalling = false
+
+  /** Calls as the text that other models write in their place. */
+  function callsIn({ tool_calls }: Delta, isEnd: boolean): string {
+    let text = ''
+    for (const { function: call } of (readsCalls && tool_calls) || []) {
+      if (call?.name) {
+        text += `${isCalling ? '}' : ''}\n{"name":${JSON.stringify(call.name)},"arguments":`
+        isCalling = true
+      }
+      text += call?.arguments ?? ''
+    }
+    return isCalling && isEnd ? `${text}}` : text
+  }
+
   return {
     state: () => state,
     earlyEnd: () => early,
@@ -375,8 +451,14 @@ function completion(name: string, onHiddenThought: () => void): Answer {
         state = 'over'
         return undefined
       }
+      const call = callIn(data)
+      if (call !== undefined) {
+        if (!readsCalls || !call) throw new StrayCall(name)
+        state = 'over'
+        return { text: `\n${call}` }
+      }
       const { choices, usage } = parseEvent<Chunk>(name, data)
-      const { delta = {}, finish_reason } = choices?.[0] ?? {}
+      const { message = {}, delta = message, finish_reason } = choices?.[0] ?? {}
       used = usage ?? used
       if (usage && hasThought(usage)) onHiddenThought()
       const { content, reasoning_content, refusal } = delta
@@ -387,7 +469,7 @@ function completion(name: string, onHiddenThought: () => void): Answer {
       }
       if (refusal) early = 'refused'
       return {
-        text: textIn(content, 'text') || refusal,
+        text: (textIn(content, 'text') || refusal || '') + callsIn(delta, Boolean(finish_reason)),
         thinking: reasoning_content || textIn(content, 'thinking'),
       }
     },

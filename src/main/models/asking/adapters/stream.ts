@@ -1,6 +1,6 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { reasonIn } from '../../../frame/http/index.ts'
-import { explained, failureIn, refused, VendorFailure } from './failures.ts'
+import { explained, failureIn, isTooLongFor, refused, VendorFailure } from './failures.ts'
 import { listenFor } from './silence.ts'
 import { thinkingApart } from './thinking.ts'
 import type { ChatRequest, EarlyEnd, Usage } from './types.ts'
@@ -41,7 +41,6 @@ const FAREWELL_MS = 100
 /** Sends a request and yields the answer's text as it arrives. Only an answer that the vendor completed ends well. */
 export async function* streamAnswer({ name, server, request, limit, ask, answer, signal }: Asked) {
   signal?.throwIfAborted()
-  const { think, take, end } = thinkingApart(request.onThinking)
   const call = new AbortController()
   let cancelled = false
   const cancel = () => {
@@ -51,6 +50,13 @@ export async function* streamAnswer({ name, server, request, limit, ask, answer,
   signal?.addEventListener('abort', cancel)
   const silence = listenFor({ name, server, end: reason => call.abort(reason) })
   let hasText = false
+  /** What has come at once is passed on at once: each piece has a long way through many hands. */
+  let text = ''
+  const { think, take, end } = thinkingApart(request.onThinking, () => {
+    if (hasText) request.onNewAnswer?.()
+    hasText = false
+    text = ''
+  })
   try {
     const reader = (await ask(call.signal)).body?.getReader()
     silence.heard()
@@ -67,14 +73,15 @@ export async function* streamAnswer({ name, server, request, limit, ask, answer,
       const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
       rest = lines.pop() ?? ''
       if (lines.length === 0 || lines.some(isNews)) silence.heard()
-      // What has come at once is passed on at once: each piece has a long way through many hands.
-      let text = ''
+      text = ''
       let failure: { readonly error: unknown } | undefined
       try {
         for (const line of lines) {
           const said = answer.take(line)
           think(said?.thinking ?? '')
-          text += take(said?.text ?? '')
+          // This can also take away what there was.
+          const added = take(said?.text ?? '')
+          text += added
         }
       } catch (error) {
         failure = { error }
@@ -140,7 +147,8 @@ const STATUSES: Readonly<Record<string, number>> = {
 /** A vendor's report of a failure on the way, in whatever shape. */
 export function unfinished(name: string, report: string, error: unknown): ExplainedError {
   const { code, type } = error as { readonly code?: unknown; readonly type?: unknown }
-  const status = Number(code) || STATUSES[String(type)]
+  // Some servers load a model only for the first request, and with less room than it needs.
+  const status = isTooLongFor(report) ? 400 : Number(code) || STATUSES[String(type)]
   if (status) return refused(name, status, report)
   const reason = reasonIn(report) || 'no reason given'
   return new VendorFailure('other', reason, `${name} could not finish its answer: ${reason}.`)

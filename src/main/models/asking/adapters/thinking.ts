@@ -1,3 +1,4 @@
+import { partsOf } from '../../../frame/text/index.ts'
 import type { ChatRequest } from './types.ts'
 
 const OPEN = '<think>'
@@ -5,24 +6,54 @@ const CLOSE = '</think>'
 
 /**
  * Keeps a model's thinking apart from its answer. Some vendors send it by itself; many models that run on one's own
- * computer write it into the answer, between tags at its beginning.
+ * computer write it into the answer, between tags at its beginning. Some servers leave the first tag out: then all
+ * before the second one was no answer, and `onNewAnswer` is called.
  */
-export function thinkingApart(onThinking: ChatRequest['onThinking']) {
+export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer: () => void) {
   let state: 'beginning' | 'thinking' | 'gap' | 'answer' = 'beginning'
   let held = ''
   let isThinking = false
+  /** Whether it is known what the model has thought. Until then, `said` may be that, and is searched for the tag. */
+  let hasThought = false
+  let said = ''
+  let searched = 0
 
   function think(text: string): void {
     if (!text) return
     isThinking = true
+    hasThought = true
     onThinking?.(text, false)
   }
 
   /** What the piece adds to the answer. */
   function take(piece: string): string {
-    const text = state === 'answer' ? piece : sort(piece)
+    const text = unlessThought(state === 'answer' ? piece : sort(piece))
     if (text) endThinking()
     return text
+  }
+
+  function unlessThought(text: string): string {
+    if (hasThought) return text
+    said += text
+    // Few pieces end a tag. To search a long answer with each of them would take long.
+    const end = text.includes('>') ? loneEnd() : -1
+    if (end < 0) return text
+    onNewAnswer()
+    think(said.slice(0, end))
+    hasThought = true
+    state = 'gap'
+    held = said.slice(end + CLOSE.length)
+    return sort('')
+  }
+
+  /** Where a closing tag stands that isn't spoken of; -1 if nowhere. */
+  function loneEnd(): number {
+    let end = said.indexOf(CLOSE, searched)
+    while (end >= 0 && isQuoted(said.slice(0, end), said.slice(end + CLOSE.length))) {
+      end = said.indexOf(CLOSE, end + 1)
+    }
+    searched = Math.max(said.length - CLOSE.length, 0)
+    return end
   }
 
   function sort(piece: string): string {
@@ -32,6 +63,7 @@ export function thinkingApart(onThinking: ChatRequest['onThinking']) {
       if (text.length < OPEN.length && OPEN.startsWith(text)) return ''
       if (!text.startsWith(OPEN)) return answer()
       state = 'thinking'
+      hasThought = true
       held = text.slice(OPEN.length)
     }
     if (state === 'thinking') {
@@ -66,3 +98,9 @@ export function thinkingApart(onThinking: ChatRequest['onThinking']) {
 
   return { think, take, end }
 }
+
+/** Whether an answer speaks of the closing tag that stands between these: in quotation marks, in code or as one of two. */
+const isQuoted = (before: string, after: string): boolean =>
+  before.includes(OPEN) ||
+  (/[`"'“”„«‘]$/.test(before) && /^(?:[`"'“”»’]|$)/.test(after)) ||
+  partsOf(`${before}.`).at(-1)?.isCode === true

@@ -43,6 +43,10 @@ export interface ChatRequest {
   readonly tools?: readonly { readonly type: string; readonly name: string }[]
   /** The model's thinking as it streams; an empty text with `done` ends it. */
   readonly onThinking?: (text: string, done: boolean) => void
+  /** All text so far was no answer, and the answer begins now. */
+  readonly onNewAnswer?: () => void
+  /** Whether the caller reads calls of tools that stand in the text. Some models call what they weren't offered. */
+  readonly readsCalls?: boolean
   /**
    * Called once for each answer, also for one that broke off. Null if the vendor doesn't say: that is unknown, not
    * zero.
