@@ -536,6 +536,27 @@ test.each(['google', 'groq', 'ollama', 'custom'] as const)(
   },
 )
 
+test('a plan of 8,000 tokens a minute is enough for three messages in a row, and for an action', async () => {
+  const { groq } = vendors
+  setProviders({ vendor: 'groq', baseUrl: groq.baseUrl })
+  groq.limit({ tokens: 8000 })
+  const thinking = 'They greet.'
+  for (const text of ['One.', 'Two.', 'Three.']) {
+    groq.next({ thinking, text })
+    expect(await say('Hello')).toMatchObject({ response: text })
+  }
+  // What was done before is judged.
+  for (const message of ['I like Assam', 'Note that once more']) {
+    groq.next({ thinking, text: learn('Likes Assam') }, { thinking, text: 'Noted.' })
+    expect(await say(message)).toMatchObject({ response: 'Noted.', actions: [{ status: 'done' }] })
+  }
+  const judged = groq.judged.map(({ body }) => JSON.stringify(body.messages))
+  expect(judged).toEqual([expect.stringContaining('Note that once more')])
+  expect(judged.join().length).toBeLessThan(2000)
+  groq.limit({})
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+})
+
 test('after four actions the chief sums up, and a fifth is not carried out', async () => {
   ollama.next(...['a', 'b', 'c', 'd', 'e'].map(learn), `Four. ${learn('f')}`)
   const answer = (await say('Go')) as { response: string; actions: unknown[] }

@@ -1,5 +1,6 @@
 import { STRANGERS } from '../../../../contract/workOf.ts'
 import { asOutsideText, clip } from '../../../frame/text/index.ts'
+import type { ProviderAdapter } from '../../../models/asking/index.ts'
 import {
   actionAsked,
   type DispatchContext,
@@ -82,9 +83,15 @@ function toldOf(turn: Turn, withReply = false): string[] {
   ]
 }
 
-/** The request begins as the chief's prompt does, which a server on this computer then needn't read anew. */
+const JUDGE = 'You are the assistant of one person, and judge what they want.'
+
+/**
+ * For a server on this computer, the request begins as the chief's prompt does, which it then needn't read anew. Elsewhere
+ * that would only be paid for.
+ */
 function answer(turn: Turn, lines: readonly string[]): Promise<boolean | undefined> {
-  const promptFor = () => {
+  const promptFor = ({ type }: Pick<ProviderAdapter, 'type'>) => {
+    if (type === 'cloud') return JUDGE
     const { text } = turn.promptNow(turn.conversation.isShort)
     return `${text.slice(0, text.indexOf(CHANGES_FROM))}${CHANGES_FROM}\nNothing but what follows.`
   }

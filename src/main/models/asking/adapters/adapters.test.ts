@@ -162,15 +162,19 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
 })
 
 it.each([
-  ['Ollama', new OllamaAdapter('x', vendors.xai.baseUrl), '{"message":{"content":"Yes."}}\n{"done":true}'],
+  [
+    'Ollama',
+    new OllamaAdapter('x', vendors.elevenlabs.baseUrl),
+    '{"message":{"content":"Yes."}}\n{"done":true}',
+  ],
   [
     'another server',
-    new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.xai.baseUrl),
+    new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.elevenlabs.baseUrl),
     'data: {"choices":[{"delta":{"content":"Yes."}}]}\n\ndata: [DONE]',
   ],
 ])('takes an answer for complete when %s leaves out the last line break', async (_name, adapter, body) => {
-  vendors.xai.on('/api/show', () => Response.json({}))
-  for (const path of ['/api/chat', '/chat/completions']) vendors.xai.on(path, () => new Response(body))
+  vendors.elevenlabs.on('/api/show', () => Response.json({}))
+  for (const path of ['/api/chat', '/chat/completions']) vendors.elevenlabs.on(path, () => new Response(body))
   expect(await hear(adapter)).toEqual({ text: 'Yes.' })
 })
 
@@ -181,6 +185,64 @@ it.each([
   await hear(openai, { model, maxTokens: 300 })
   const { messages, stream_options: _, ...asked } = vendors.openai.asked.at(-1)?.body ?? {}
   expect(asked).toEqual({ model, ...limit, stream: true })
+})
+
+describe('what a server refuses of a request', () => {
+  const bodies = (vendor: Vendor) => vendor.asked.splice(0).map(({ body }) => body)
+  afterAll(() => vendors.openai.limit({}))
+
+  it('is left out from then on: the stream', async () => {
+    vendors.openai.limit({ isUnproved: true })
+    bodies(vendors.openai)
+    const onUsage = vi.fn()
+    vendors.openai.next({ text: TEXT, usage: { input: 12, output: 34 } }, { text: 'Half', cutOff: true })
+    const [fresh, model] = [new OpenAICompatibleAdapter('x', 'openai', 'k'), 'gpt-6-luna']
+    expect(await hear(fresh, { model, onUsage })).toEqual({ text: TEXT })
+    expect(onUsage).toHaveBeenCalledExactlyOnceWith({ inputTokens: 12, outputTokens: 34 })
+    const onCutOff = vi.fn()
+    expect(await hear(fresh, { model, onCutOff })).toEqual({ text: 'Half' })
+    expect(onCutOff).toHaveBeenCalledOnce()
+    expect(bodies(vendors.openai).map(({ stream }) => stream)).toEqual([true, false, false])
+  })
+
+  it('is put otherwise: the limit of an answer', async () => {
+    vendors.custom.offer('gpt-6-luna')
+    bodies(vendors.custom)
+    const azure = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.custom.baseUrl)
+    for (const _ of [1, 2])
+      expect(await hear(azure, { model: 'gpt-6-luna', maxTokens: 700 })).toHaveProperty(
+        'text',
+        'Hello from custom.',
+      )
+    const limits = bodies(vendors.custom).map(body => body.max_tokens ?? -body.max_completion_tokens)
+    expect(limits).toEqual([700, -5700, -5700])
+    vendors.custom.offer('custom-small', 'custom-large')
+  })
+
+  it('is left out from then on: room for thoughts that the plan counts as used', async () => {
+    vendors.groq.limit({ tokens: 6000 })
+    vendors.groq.always({ thinking: 'Hm.', text: 'Yes.' })
+    bodies(vendors.groq)
+    const groq = new OpenAICompatibleAdapter('x', 'groq', 'k')
+    const asked = { model: 'openai/gpt-oss-120b', maxTokens: 2800 }
+    for (const _ of [1, 2, 3]) expect(await hear(groq, asked)).toEqual({ text: 'Yes.' })
+    expect(bodies(vendors.groq).map(({ max_tokens }) => max_tokens)).toEqual([2800, 7800, 2800, 2800])
+    const systemPrompt = 'word '.repeat(5000)
+    expect((await hear(groq, { ...asked, systemPrompt })).error).toMatchObject({ fault: 'length' })
+    expect(bodies(vendors.groq)).toHaveLength(1)
+    vendors.groq.limit({})
+  })
+})
+
+it('counts a model that is loaded with too little room as too small, also once its stream has begun', async () => {
+  vendors.lmstudio.offer({ id: 'qwen3-8b', context: 4096, onDemand: true })
+  const lmStudio = new OpenAICompatibleAdapter('x', 'lmstudio', null)
+  const asked = { model: 'qwen3-8b', systemPrompt: 'word '.repeat(5000) }
+  for (const _ of ['on demand', 'loaded']) {
+    expect((await hear(lmStudio, asked)).error).toMatchObject({ fault: 'length' })
+  }
+  expect(await hear(lmStudio, { model: 'qwen3-8b' })).toEqual({ text: 'Hello from lmstudio.' })
+  vendors.lmstudio.offer('qwen3-8b')
 })
 
 it.each(all)('%s is sent no half of a sign', async (_name, adapter: ProviderAdapter) => {
@@ -330,33 +392,92 @@ describe('thinking', () => {
   })
 
   it('gets room of its own once it has left none for the answer', async () => {
-    const google = new OpenAICompatibleAdapter('x', 'google', 'k')
-    const { asked } = vendors.google
-    const model = 'gemini-3.8-flash'
+    const together = new OpenAICompatibleAdapter('x', 'together', 'k')
+    const { asked, always } = vendors.together
+    const model = 'openai/gpt-oss-20b'
     const tools = [{ name: 'add', description: '', inputSchema: { type: 'object' } }]
     const limits = () => [...new Set(asked.splice(0).map(({ body }) => body.max_tokens))]
     const long = 'hm '.repeat(4500)
     limits()
 
-    vendors.google.always({ thinking: long, text: 'Yes.', tool: { name: 'add', input: { n: 1 } } })
-    expect(await google.selectTool(tools, 'Add one', model)).toEqual({ toolName: 'add', toolInput: { n: 1 } })
+    always({ thinking: long, text: 'Yes.', tool: { name: 'add', input: { n: 1 } } })
+    expect(await together.selectTool(tools, 'Add one', model)).toEqual({
+      toolName: 'add',
+      toolInput: { n: 1 },
+    })
     expect(limits()).toEqual([4000, 9000])
-    expect(await hear(google, { model, maxTokens: 1200 })).toEqual({ text: 'Yes.' })
+    always({ thinking: long, text: 'Yes.' })
+    expect(await hear(together, { model, maxTokens: 1200 })).toEqual({ text: 'Yes.' })
     expect(limits()).toEqual([6200])
 
-    const fresh = new OpenAICompatibleAdapter('x', 'google', 'k')
+    const fresh = new OpenAICompatibleAdapter('x', 'together', 'k')
     expect(await hear(fresh, { model, maxTokens: 1000 })).toEqual({ text: 'Yes.' })
     expect(limits()).toEqual([1000, 6000])
-    vendors.google.always({ thinking: long.repeat(2), text: 'Yes.' })
+    always({ thinking: long.repeat(2), text: 'Yes.' })
     expect((await hear(fresh, { model, maxTokens: 1000 })).error?.message).toMatch(
       /before it wrote an answer/,
     )
     expect(limits()).toEqual([6000])
 
-    vendors.google.always('Yes.')
-    const plain = new OpenAICompatibleAdapter('x', 'google', 'k')
+    always('Yes.')
+    const plain = new OpenAICompatibleAdapter('x', 'together', 'k')
     for (const _ of [1, 2]) await hear(plain, { model, maxTokens: 1000 })
     expect(limits()).toEqual([1000])
+  })
+
+  it.each<[string, ProviderAdapter, Vendor, string]>([
+    ['Google', new OpenAICompatibleAdapter('x', 'google', 'k'), vendors.google, 'gemini-3.8-flash'],
+    ['DeepSeek', new OpenAICompatibleAdapter('x', 'deepseek', 'k'), vendors.deepseek, 'deepseek-v4-pro'],
+    ['xAI', new OpenAICompatibleAdapter('x', 'xai', 'k'), vendors.xai, 'grok-4.3'],
+    ['Anthropic', anthropic, vendors.anthropic, 'claude-sonnet-5'],
+  ])('leaves room for all of the first answer from %s, too', async (_name, adapter, vendor, model) => {
+    const text = 'word '.repeat(700).trim()
+    vendor.next({ thinking: 'hm '.repeat(1500), text })
+    expect(await hear(adapter, { model, maxTokens: 1000 })).toEqual({ text })
+    if (adapter !== anthropic) return
+    vendor.next({ thinking: 'hm '.repeat(1500), text, search: 'done' })
+    const tools = [{ type: 'web_search_20250305', name: 'web_search' }]
+    expect(await hear(adapter, { model, tools })).toEqual({ text })
+  })
+
+  it('is switched off for a model on this computer that thinks until no room is left, or gives nothing else', async () => {
+    vendors.ollama.offer({ id: 'qwen3:4b', capabilities: ['completion', 'thinking'] }, 'llama3.2:latest')
+    const model = 'qwen3:4b'
+    vendors.ollama.next({ thinking: 'hm '.repeat(9000), text: 'Yes.' }, 'Yes.', { thinking: 'Hm.' }, 'No.')
+    for (const text of ['Yes.', 'No.']) expect(await hear(ollama, { model })).toEqual({ text })
+    const chats = vendors.ollama.asked.filter(({ path }) => path === '/api/chat').slice(-4)
+    expect(chats.map(({ body }) => body.think)).toEqual([undefined, false, undefined, false])
+    vendors.ollama.next('')
+    expect(await hear(ollama)).toEqual({ text: '' })
+    vendors.ollama.offer('nomic-embed-text:latest', 'gemma4:cloud', 'llama3.2:latest')
+  })
+
+  it.each([
+    [['The user greets.', ' I could use <b>.', '\n</thi', 'nk>\n\n', 'Hello.'], 'Hello.'],
+    [['Hm.\n</think>\n\nHello.'], 'Hello.'],
+    [['It ends with `</think>`.'], 'It ends with `</think>`.'],
+    [['It ends with "', '</think>', '", you see.'], 'It ends with "</think>", you see.'],
+    [['```\n', '</think>\n```'], '```\n</think>\n```'],
+    [['Between <think> and </think>.'], 'Between <think> and </think>.'],
+    [['<think>Hm.</think>A lone </think> ends it.'], 'A lone </think> ends it.'],
+  ])('is told from the answer where its first tag is missing: %j', async (text, answer) => {
+    const lmStudio = new OpenAICompatibleAdapter('x', 'lmstudio', null)
+    vendors.lmstudio.next({ text })
+    let heard = ''
+    const onNewAnswer = () => {
+      heard = ''
+    }
+    const asked = { ...request(lmStudio), model: 'qwen3-8b', onThinking, onNewAnswer }
+    for await (const piece of lmStudio.chat(asked)) heard += piece
+    expect(heard).toBe(answer)
+    const [first = ''] = text.join('').split('\n</think>')
+    if (answer === 'Hello.')
+      expect(
+        thoughts
+          .map(([thought]) => thought)
+          .join('')
+          .trim(),
+      ).toBe(first)
   })
 
   it('gets it, too, once the usage has told of thoughts that nobody saw', async () => {
