@@ -20,6 +20,8 @@ export interface DriveFile {
   readonly parents?: readonly string[]
   /** Whether it lies in a company's shared drive, of which Google tells only on request. */
   readonly isShared?: boolean
+  /** Whether it lies in the bin. There it is still read and written. */
+  readonly trashed?: boolean
   readonly permissions?: readonly Permission[]
 }
 
@@ -183,6 +185,7 @@ export function googleFiles() {
       const found = [...files]
         .filter(([, { createdTime = '9' }]) => createdTime > since)
         .filter(([, { name }]) => name.toLowerCase().includes(wanted))
+        .filter(([, { trashed }]) => !trashed || !query.get('q')?.includes('trashed=false'))
         .filter(([, { isShared }]) => !isShared || query.get('includeItemsFromAllDrives') === 'true')
         .map(([id, file]) => masked({ id, ...file }, /files\((.*)\)/.exec(fields ?? '')?.[1]))
       return page('files', found, query, size)

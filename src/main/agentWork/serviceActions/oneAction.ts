@@ -30,7 +30,7 @@ import { withListChanges } from './listChanges.ts'
 import { byInput, requireAddresses, requireFields, withSecondTry } from './misfilled.ts'
 import { CONTENT, fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
-import { changesOf, keepInTask, send } from './send.ts'
+import { changesOf, keepInTask, reach, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { isBlank } from './services/shaped.ts'
 import { asUsersRead } from './services/times.ts'
@@ -123,7 +123,7 @@ async function isOpenWithoutServer({ platformId }: Job, signal: AbortSignal): Pr
 
 async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
   const { credentialId, platformId, capabilityId, isStep } = job
-  const tools = await unlessAborted(asUser({ credentialId, productId: platformId }, listTools), signal)
+  const tools = await reach(job, signal, () => asUser({ credentialId, productId: platformId }, listTools))
   const offers = tools.map(tool => ({ ...tool, effect: effectOfTool(tool) }))
   // The user has chosen this action from the service's own interface.
   if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
@@ -236,7 +236,7 @@ type Chosen = Pick<Choice<Operation>, 'offer' | 'input' | 'goesOn'> &
 async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
   const { platformId, capabilityId } = job
   keepInTask(job.taskId, { providerUsed: `platform:${platformId}` })
-  const service = await unlessAborted(serviceOf(platformId, capabilityId), signal)
+  const service = await reach(job, signal, () => serviceOf(platformId, capabilityId))
   if (service.operations.length === 0) throw nothingOffered(job)
   const chosen = await decide(service, job, signal)
   return chosen && prepared(onTarget(chosen, service, job), job, signal)
@@ -304,8 +304,8 @@ function withoutMadeUp(chosen: Input, { inputSchema, effect, replacesLists }: Op
 async function look({ prepare }: Operation, chosen: Input, job: Job, signal: AbortSignal): Promise<Prepared> {
   if (!prepare) return { input: chosen }
   const { credentialId } = job
-  const looked = withServiceToken(credentialId, token => prepare(token, chosen))
-  return unlessRefused(job, unlessAborted(looked, signal))
+  const looked = () => withServiceToken(credentialId, token => prepare(token, chosen))
+  return unlessRefused(job, reach(job, signal, looked))
 }
 
 /** Also counts what is too long for the question, such as the last of many rows. */
@@ -338,7 +338,7 @@ async function callNow(
   signal: AbortSignal,
 ): Promise<Outcome | typeof CHANGED> {
   const { name, effect, input } = action
-  const offer = find(await unlessAborted(serviceOf(job.platformId, name), signal), name, job)
+  const offer = find(await reach(job, signal, () => serviceOf(job.platformId, name)), name, job)
   // The answer can come days after the question, and rows have moved since.
   if (overwrites) {
     const now = await look(offer, chosen, job, signal).catch(isGone)

@@ -10,18 +10,34 @@ import type { Job } from './job.ts'
 import { firstOf, parametersOf } from './parameters.ts'
 
 /**
+ * Waits for what a service says, also while it is busy. Nobody sits before a workflow's step, so that waits for the network as
+ * well, unless `sent` says that a part was done.
+ */
+export const reach = <T>(
+  { isStep }: Job,
+  signal: AbortSignal,
+  request: () => Promise<T>,
+  sent?: SentChanges,
+): Promise<T> =>
+  unlessAborted(
+    whenNotTooSoon(request, signal, () => isStep && !sent?.count),
+    signal,
+  )
+
+/**
  * Sends what has been agreed to. A change that was made is noted in its task at once. If its answer never comes, nobody
  * sends it again, and the task goes on saying that it may have been made: after a crash, too. `sent` counts what has left,
  * where the action is more than one request.
  */
 export async function send<T>(
   action: Action,
-  { taskId }: Job,
+  job: Job,
   signal: AbortSignal,
   request: () => Promise<T>,
   sent?: SentChanges,
 ): Promise<T> {
-  if (action.effect === 'reads') return unlessAborted(whenNotTooSoon(request, signal), signal)
+  const { taskId } = job
+  if (action.effect === 'reads') return reach(job, signal, request)
 
   signal.throwIfAborted()
   const service = nameOfPlace(action)
@@ -33,7 +49,7 @@ export async function send<T>(
     sent: [...(before ?? []), { title: `${what} in ${service}`, fields: parametersOf(action) }],
   })
   try {
-    const answer = await unlessAborted(whenNotTooSoon(request, signal), signal)
+    const answer = await reach(job, signal, request, sent)
     const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
     if (isRefused) keepInTask(taskId, { ...ANSWERED, changed: changesOf(taskId), sent: before })
     else

@@ -33,22 +33,35 @@ const LONGEST_MS = 5 * PAUSE_MS
 
 /**
  * Sends a request again if it came too soon. The service refuses those before it does anything. One of many requests can wait
- * for itself: what has waited in vain isn't waited for again around it.
+ * for itself: what has waited in vain isn't waited for again around it. `isPatient`: whether to wait for the network, too, such
+ * as after the computer has slept. What was never sent then has no effect either.
  */
-export async function whenNotTooSoon<T>(request: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+export async function whenNotTooSoon<T>(
+  request: () => Promise<T>,
+  signal?: AbortSignal,
+  isPatient = () => false,
+): Promise<T> {
   const end = performance.now() + LONGEST_MS
   for (;;) {
     try {
       return await request()
     } catch (error) {
-      if (!(error instanceof HttpError) || !isTooSoon(error) || performance.now() >= end) throw error
+      const isEarly = isTooSoon(error) || (isUnsent(error) && isPatient())
+      if (!isEarly || performance.now() >= end) throw error
       await sleep(PAUSE_MS, undefined, { signal })
     }
   }
 }
 
-const isTooSoon = ({ status, body }: HttpError): boolean =>
-  status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
+const isTooSoon = (error: unknown): boolean =>
+  error instanceof HttpError &&
+  (error.status === 429 || (error.status === 403 && /rateLimitExceeded/i.test(error.body)))
+
+/** An MCP server's failure has that of the request as its cause. */
+const isUnsent = (error: unknown): boolean =>
+  error instanceof HttpError
+    ? error.status === null && !error.wasSent
+    : error instanceof NotTaken && isUnsent(error.cause)
 
 /**
  * Whether a failed request surely had no effect, since it was never sent or the service has refused it. After a fault

@@ -86,6 +86,7 @@ async function startWaiting(trust: TrustMode = 'autonomous', prepare = readsThen
 }
 
 beforeEach(() => {
+  ask.mockResolvedValue({ isAgreed: false, isTicked: false })
   setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
   vendors.ollama.always('Said')
   google.files.set(SHEET, { name: 'Expenses' })
@@ -189,6 +190,51 @@ test('a step that would have asked says why it didn’t, where another one had f
   await vi.waitFor(() => expect(task()?.status).toBe('cancelled'), 20_000)
   expect(task()).toMatchObject({ error: expect.stringContaining('about to ask you') })
   expect(task()?.meta.asks).toBeUndefined()
+})
+
+test.each([
+  [
+    'isn’t written into any more, and the step says so',
+    true,
+    'drive',
+    'First\n',
+    /Restore it there, or clear “Target/,
+  ],
+  ['goes on being written into where nobody may ask Drive', true, 'documents', 'First\nSecond\n', undefined],
+  ['is written into again once it is restored', false, 'drive', 'First\nSecond\n', undefined],
+])('a document that lies in the bin %s', async (_, trashed, scope, text, remark) => {
+  const secrets = {
+    accessToken: google.issue([`https://www.googleapis.com/auth/${scope}`]),
+    expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+  }
+  const input = { workspaceId, category: 'productivity', authType: 'api_key', ...names } as const
+  const account = await request('platform:add', input, undefined, secrets)
+  const platformCredentialId = account.success ? account.credential.id : ''
+  ask.mockResolvedValue({ isAgreed: true, isTicked: false })
+  const { id: agentId } = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
+  setTrustMode(agentId, 'autonomous')
+  const { id: workflowId } = createWorkflow({ name: 'Diary' })
+  const made = addWorkflowStep({
+    workflowId,
+    agentId,
+    stepOrder: 1,
+    instructionTemplate: 'Write it down',
+    outputType: 'PlatformAction',
+    stepConfig: { platformId: 'google_docs', platformCredentialId, capabilityId: 'documents.create' },
+  })
+  const run = async (context: string) => {
+    triggerWorkflow(workflowId, 'external_event', context)
+    await vi.waitFor(
+      () => expect(listWorkflowRuns(workflowId, 1)[0]?.status).toMatch(/completed|failed/),
+      20_000,
+    )
+    return listWorkflowRuns(workflowId, 1)[0]
+  }
+  await run('First')
+  const target = getWorkflowSteps(workflowId)[0]?.stepConfig?.targetResourceId ?? made.id
+  google.files.set(target, { name: 'Diary', trashed })
+  expect((await run('Second'))?.remark ?? undefined).toEqual(remark && expect.stringMatching(remark))
+  expect(google.documents.get(target)?.text.trimStart()).toBe(text)
 })
 
 const mail = (id: string, From: string) => ({

@@ -4,7 +4,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { firstPart } from '../../../frame/text/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
-import { getPlatformCredential } from '../../../services/connections/index.ts'
+import { getPlatformCredential, isInBin } from '../../../services/connections/index.ts'
 import { act, type Change } from '../../serviceActions/index.ts'
 import { noteMade } from '../events/own.ts'
 import { getWorkflowRun } from '../store/runs.ts'
@@ -29,6 +29,11 @@ export async function executePlatformActionStep(
       throw new ExplainedError('This step doesn’t say where it acts. Choose an account and an action in it.')
     }
     if (!getPlatformCredential(credentialId)) throw new ExplainedError(withoutConnection(step))
+    if (writesIntoFile(config) && (await isInBin(credentialId, idIn(targetResourceId), signal))) {
+      throw new ExplainedError(
+        'The file into which this step writes lies in the bin of Google Drive. Restore it there, or clear “Target Resource ID” in the step’s settings: then it makes a new one.',
+      )
+    }
     const [request, input, plain] = [requestOf(task), inputOf(task), plainInputOf(task)]
     const { brokenOff, isFromOutside } = task.meta.step ?? {}
     const whyAgain = brokenOff && `A text that it uses is incomplete: ${brokenOff}`
@@ -75,6 +80,15 @@ function originOf({ id }: Run, input: string): string | undefined {
   if (!context || context === input) return undefined
   return firstPart(context.split('\n\n', 1)[0] ?? '', LONGEST_HEAD)
 }
+
+/** Reading goes on as long as the file is there. */
+const writesIntoFile = ({ platformId = '', capabilityId = '', targetResourceId }: PlatformStepConfig) =>
+  Boolean(targetResourceId) &&
+  ['google_docs', 'google_sheets', 'google_slides'].includes(platformId) &&
+  !capabilityId.endsWith('.get')
+
+/** Users can also have entered a file's address. */
+const idIn = (target = '') => /\/d\/([\w-]+)/.exec(target)?.[1] ?? target
 
 const mayCreate = ({ platformId = '', capabilityId = '', targetResourceId }: PlatformStepConfig) =>
   !targetResourceId &&

@@ -1,4 +1,6 @@
+import { withServiceToken } from '../accessToken.ts'
 import { readPages } from '../pagedLists.ts'
+import { whenNotTooSoon } from '../refusals.ts'
 import { googleApi } from './request.ts'
 
 interface NamedFile {
@@ -37,4 +39,21 @@ export async function findFiles(token: string, words: string, type = ''): Promis
     return { entries: files, next: nextPageToken }
   })
   return entries
+}
+
+/**
+ * Whether a file lies in the bin. Google goes on writing into it there, until it is gone for good. Drive may not be asked by
+ * everybody who may write: then nobody knows.
+ */
+export async function isInBin(credentialId: string, id: string, signal: AbortSignal): Promise<boolean> {
+  const path = `/drive/v3/files/${encodeURIComponent(id)}?fields=trashed&supportsAllDrives=true`
+  const look = () =>
+    withServiceToken(credentialId, token => ask<{ readonly trashed?: boolean }>('isInBin', token, path))
+  try {
+    return (await whenNotTooSoon(look, signal, () => true)).trashed === true
+  } catch (error) {
+    signal.throwIfAborted()
+    console.warn('[Google] Drive doesn’t say whether a file lies in the bin:', error)
+    return false
+  }
 }
