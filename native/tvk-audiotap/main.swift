@@ -71,6 +71,12 @@ struct Ear {
 
 // MARK: Capture
 
+/// What went wrong, in the user's language. That the display has gone (-3815), or that macOS itself has ended the stream
+/// (-3821), the application that has started this has to know in any language.
+func reason(_ error: Error) -> String {
+  [-3815, -3821].contains((error as NSError).code) ? "NO_DISPLAY" : error.localizedDescription
+}
+
 final class Capture: NSObject, SCStreamOutput, SCStreamDelegate {
   private var ear = Ear()
   private var stream: SCStream?
@@ -127,7 +133,7 @@ final class Capture: NSObject, SCStreamOutput, SCStreamDelegate {
   }
 
   func stream(_ stream: SCStream, didStopWithError error: Error) {
-    output.async { tell(["evt": "streamStopped", "error": error.localizedDescription]) }
+    output.async { tell(["evt": "streamStopped", "error": reason(error)]) }
   }
 }
 
@@ -142,7 +148,7 @@ func start(_ asked: Fields) {
       try await capture.start(asked["bundleId"] as? String ?? "")
     } catch {
       reply["ok"] = false
-      reply["error"] = error.localizedDescription
+      reply["error"] = reason(error)
     }
     let answer = reply
     output.async { tell(answer) }

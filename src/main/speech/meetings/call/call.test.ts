@@ -1,7 +1,8 @@
+import { powerMonitor, powerSaveBlocker, screen } from 'electron'
 import { expect, test, vi } from 'vitest'
 import type { WindowInfo } from '../../../frame/desktopAccess/index.ts'
 import { createFrameParser } from './frames.ts'
-import { findCall } from './index.ts'
+import { findCall, hearCall } from './index.ts'
 import { createAppLane } from './lane.ts'
 import { callWindowIn, followWindow } from './windows.ts'
 
@@ -9,6 +10,16 @@ let open: readonly WindowInfo[] = []
 vi.mock(import('../../../frame/desktopAccess/index.ts'), async original => ({
   ...(await original()),
   listWindows: async () => [...open],
+}))
+
+/** Each capture that was begun, by what it tells of its end. */
+const captures: ((reason: string) => void)[] = []
+vi.mock(import('./capture.ts'), async original => ({
+  ...(await original()),
+  startAudioTap(_target, _pid, { onExit }) {
+    captures.push(onExit)
+    return () => {}
+  },
 }))
 
 const MS = 32
@@ -99,6 +110,9 @@ test.each([
   ['meet', [window(CHROME, 'News'), window('Safari', 'Meet – Weekly')], 'Safari'],
   ['meet', [window('Notes', 'Plan')], undefined],
   ['zoom', [window(CHROME, 'News')], undefined],
+  ['teams', [window(CHROME, 'News'), window('ms-teams', 'Call')], undefined],
+  ['teams', [window('ms-teams', 'Chat'), window('msedge', 'Call | Microsoft Teams')], 'msedge'],
+  ['teams', [window('Microsoft Teams', 'Call')], 'Microsoft Teams'],
 ] as const)('a call in %s is found among %j', async (appId, windows, application) => {
   open = windows
   expect((await findCall(appId, ''))?.application).toBe(application)
@@ -117,5 +131,45 @@ test('a call’s window counts as gone only if it was there, and not for a momen
   over.abort()
   expect(told).toEqual([false, true])
   expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+})
+
+test.each<[string, captures: number, lost: number, (end: (reason: string) => void) => void]>([
+  ['a display has gone', 2, 0, () => screen.emit('display-removed')],
+  ['the capture ends with the display', 2, 0, end => end('NO_DISPLAY')],
+  ['the user ends it', 1, 1, end => end('Der Stream wurde beendet.')],
+  [
+    'the computer wakes, and the capture is given up before the system tells of it',
+    2,
+    0,
+    end => {
+      powerMonitor.emit('suspend')
+      end('starved')
+      powerMonitor.emit('resume')
+    },
+  ],
+])('on macOS, a call in which %s has had %i captures and %i losses', async (_what, count, lost, happen) => {
+  vi.useFakeTimers()
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  const hold = vi.spyOn(powerSaveBlocker, 'start')
+  captures.length = 0
+  open = [window(CHROME, 'abc-defg-hij')]
+  const onLost = vi.fn()
+  const call = { appId: 'meet', title: '', startedAt: new Date().toISOString() } as const
+  const leave = hearCall(call, { onSegment() {}, onNamesMissing() {}, onLost })
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(hold.mock.calls).toEqual([['prevent-display-sleep']])
+  happen(reason => captures[0]?.(reason))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([captures.length, onLost.mock.calls.length]).toEqual([count, lost])
+
+  // The one that was begun anew has ended at once, and would do so again.
+  captures[1]?.('NO_DISPLAY')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([captures.length, onLost.mock.calls.length]).toEqual([count, 1])
+  leave()
+  expect(powerSaveBlocker.isStarted(hold.mock.results[0]?.value)).toBe(false)
+  expect(vi.getTimerCount()).toBe(0)
+  platform.mockRestore()
   vi.useRealTimers()
 })

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { audioTap, howToBuild } from '../../../../contract/companions.ts'
 import type { JoinCard, MeetingOptions, OpenCall } from '../../../../contract/index.ts'
 import { RegButton, useRequest } from '../../../shared/index.ts'
-import { currentPlatform } from '../../lib/platform.ts'
+import { currentPlatform, isWindows } from '../../lib/platform.ts'
 import { createValue } from '../../lib/value.ts'
 import { Choices } from '../controls/Choices.tsx'
 import styles from './MeetingStart.module.css'
@@ -109,10 +109,13 @@ function heard({ call, problem }: Others, where: Place): string {
   if (problem) return `Your microphone. ${problem}`
   if (call)
     return `Your microphone, and all that ${call.application} plays${call.isBrowser ? ', other tabs, too' : ''}`
-  return where === 'here' ? 'Your microphone' : `Your microphone alone. ${OPEN_FIRST}`
+  if (where === 'here') return 'Your microphone'
+  return `Your microphone alone. ${where === 'teams' && isWindows() ? IN_BROWSER : OPEN_FIRST}`
 }
 
 const OPEN_FIRST = 'To have the others heard, open the call first.'
+const IN_BROWSER =
+  'To have the others heard, join in your browser: Windows lets nobody hear Teams’ own application.'
 
 /** Says what is heard and who reads it, before the user agrees. */
 export function HeardTerms({ others }: { others: Others | undefined }) {
