@@ -3,6 +3,7 @@
 // Windows brings the compiler along, in its C# of 2012.
 
 using System;
+using System.Collections;
 using System.Collections.Generic;
 using System.IO;
 using System.Linq;
@@ -52,6 +53,12 @@ static class Program {
 
   [DllImport("user32.dll")]
   static extern bool SetProcessDpiAwarenessContext(IntPtr context);
+
+  [DllImport("user32.dll")]
+  static extern void keybd_event(byte key, byte place, uint flags, UIntPtr more);
+
+  [DllImport("user32.dll")]
+  static extern uint MapVirtualKey(uint key, uint wanted);
 
   static void Main() {
     // Points count in pixels, whatever the display's scale. Older systems have one scale only.
@@ -105,6 +112,7 @@ static class Program {
       if (command == "address") return new Fields { { "ok", true }, { "address", AddressIn(WindowOf(Text(asked, "appId"))) } };
       if (command == "nameAt") return new Fields { { "ok", true }, { "name", NameAt(asked) } };
       if (command == "perform") return new Fields { { "ok", true }, { "performed", Perform(asked, turn) } };
+      if (command == "keys") return PressKeys((IEnumerable)asked["keys"], turn);
       return Failed("unknown command " + command);
     }
     catch (Refusal refusal) { return Failed(refusal.Message); }
@@ -112,6 +120,23 @@ static class Program {
     catch (ElementNotAvailableException) { return Failed(Gone); }
     catch (ElementNotEnabledException) { return Failed("That control is disabled at the moment. Nothing was done."); }
     catch (Exception error) { return Failed("Windows refused this: " + error.Message); }
+  }
+
+  const byte WindowsKey = 0x5B;
+  const uint Extended = 1;
+  const uint Up = 2;
+
+  /// <summary>Holds all keys but the last, and presses that. They are numbered as Windows does on every keyboard.</summary>
+  static Fields PressKeys(IEnumerable numbers, Turn turn) {
+    byte[] keys = numbers.Cast<object>().Select(Convert.ToByte).ToArray();
+    if (!turn.Take()) return Failed(Silent);
+    foreach (byte key in keys) Send(key, 0);
+    foreach (byte key in keys.Reverse()) Send(key, Up);
+    return new Fields { { "ok", true } };
+  }
+
+  static void Send(byte key, uint flags) {
+    keybd_event(key, (byte)MapVirtualKey(key, 0), key == WindowsKey ? flags | Extended : flags, UIntPtr.Zero);
   }
 
   static string Text(Fields fields, string name) {
@@ -122,7 +147,15 @@ static class Program {
   static List<Fields> Snapshot(string appId) {
     List<AutomationElement> found = new List<AutomationElement>();
     List<Fields> shown = new List<Fields>();
-    foreach (AutomationElement control in Controls(WindowOf(appId))) {
+    AutomationElement window = WindowOf(appId);
+    bool isKnown;
+    lock (Snapshots) { isKnown = Snapshots.ContainsKey(appId); }
+    // Outlook, Teams and others make most of their controls only after somebody has asked for them.
+    if (!isKnown) {
+      Controls(window);
+      Thread.Sleep(500);
+    }
+    foreach (AutomationElement control in Controls(window)) {
       try {
         shown.Add(new Fields {
           { "ref", found.Count },

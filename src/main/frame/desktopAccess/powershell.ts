@@ -1,6 +1,9 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 
+// Started from a newer PowerShell, Windows' own would load that one's modules, and lack some commands.
+delete process.env.PSModulePath
+
 const MOST_OUTPUT = 20_000_000
 
 /** Has the console write UTF-8, and Windows tell sizes in real pixels. */

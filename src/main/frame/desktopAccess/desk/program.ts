@@ -44,13 +44,20 @@ const jobs = {
     if (count >= 2) robot.mouseClick(button, true)
     if (count !== 2) robot.mouseClick(button)
   },
-  drag(robot: Library, { from, to }: { readonly from: ScreenPoint; readonly to: ScreenPoint }) {
+  drag(
+    robot: Library,
+    {
+      from,
+      to,
+      button,
+    }: { readonly from: ScreenPoint; readonly to: ScreenPoint; readonly button: PointerButton },
+  ) {
     reach(robot, from)
-    robot.mouseToggle('down')
+    robot.mouseToggle('down', button)
     try {
       robot.dragMouse(to.x, to.y)
     } finally {
-      robot.mouseToggle('up')
+      robot.mouseToggle('up', button)
     }
   },
   /** Scrolls by notches. Positive numbers mean right and up, while the library scrolls left for them. */

@@ -1,16 +1,18 @@
 import type { ScreenPoint } from '../../../../contract/index.ts'
 import type { DispatchReadback, PlatformAdapter } from '../adapter.ts'
-import { atDesk } from '../desk/index.ts'
+import { atDesk, type PointerButton } from '../desk/index.ts'
 import { toPixels, toPoints } from '../displays.ts'
 import { resolveLibraryKey } from '../keys/library.ts'
+import { virtualKeys } from '../keys/virtual.ts'
 import { isOwnShortcut, OWN_SHORTCUT } from '../ownShortcuts.ts'
 import { refuseOwnWindowAt, typeElsewhere } from '../ownWindows.ts'
 import { runPS } from '../powershell.ts'
 import { readback } from '../readback.ts'
+import { registryText } from '../registry.ts'
 import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
 import { FOREGROUND_WINDOW_SCRIPT, ownerAtScript, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
-import { stopUia, uiaNameAt, uiaPerform, uiaSnapshot } from './uia.ts'
+import { stopUia, uiaKeys, uiaNameAt, uiaPerform, uiaSnapshot } from './uia.ts'
 
 export const makeAppId = (processName: string, pid: number): string => `${processName}:${pid}`
 
@@ -43,6 +45,14 @@ async function isOursAt(point: ScreenPoint): Promise<boolean> {
   if (process.platform !== 'win32') return true
   const { pid } = parsed(await runPS(ownerAtScript(toPixels(point)))) as { pid?: number }
   return pid === undefined || pid === process.pid
+}
+
+/** For left-handed people, Windows exchanges the buttons, also those that a program presses. */
+async function buttonFor(meant: PointerButton): Promise<PointerButton> {
+  if (process.platform !== 'win32' || meant === 'middle') return meant
+  const swapped = await registryText('HKCU\\Control Panel\\Mouse', 'SwapMouseButtons').catch(() => undefined)
+  if (swapped !== '1') return meant
+  return meant === 'left' ? 'right' : 'left'
 }
 
 const refusedOwn = (appId: string) =>
@@ -92,7 +102,8 @@ export const windowsAdapter: PlatformAdapter = {
   stopDispatcher: async () => stopUia(),
   async dispatchClick(x, y, button, count, signal) {
     await refuseOwnWindowAt({ x, y }, isOursAt)
-    await atDesk('click', { at: toPixels({ x, y }), button, count }, signal)
+    const at = toPixels({ x, y })
+    await atDesk('click', { at, button: await buttonFor(button), count }, signal)
     return readback({ x, y }, await this.cursorLocation())
   },
   dispatchMove: moveTo,
@@ -103,7 +114,8 @@ export const windowsAdapter: PlatformAdapter = {
     ]) {
       await refuseOwnWindowAt(end, isOursAt)
     }
-    await atDesk('drag', { from: toPixels({ x: x1, y: y1 }), to: toPixels({ x: x2, y: y2 }) }, signal)
+    const [from, to] = [toPixels({ x: x1, y: y1 }), toPixels({ x: x2, y: y2 })]
+    await atDesk('drag', { from, to, button: await buttonFor('left') }, signal)
     return readback({ x: x2, y: y2 }, await this.cursorLocation())
   },
   async dispatchScroll(x, y, dx, dy) {
@@ -115,7 +127,10 @@ export const windowsAdapter: PlatformAdapter = {
     const stroke = resolveLibraryKey(combo)
     if (!stroke.ok) return stroke
     if (isOwnShortcut(combo)) return { ok: false, reason: OWN_SHORTCUT }
-    await typeElsewhere(() => atDesk('tap', stroke))
+    const keys = process.platform === 'win32' ? virtualKeys(stroke) : null
+    await typeElsewhere(async until => {
+      if (!keys || !(await uiaKeys(keys, until))) await atDesk('tap', stroke, until)
+    })
     return { ok: true }
   },
   cursorLocation: async () => atDesk('position', undefined).then(toPoints, () => null),

@@ -1,5 +1,6 @@
 import { howToBuild } from '../../../../contract/companions.ts'
 import type { ScreenPoint } from '../../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import type { AddressableElement, ElementAction, ElementActionResult, ElementSnapshot } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
 import { actionIn, forgetNumbers, NAME_MS, nameIn, numbered, snapshotIn } from '../elements.ts'
@@ -20,12 +21,13 @@ const helper = companion(
 /** Ends the helper program. It is started again when it is needed. */
 export const stopUia = helper.stop
 
-async function ask(command: Command, waitMs?: number): Promise<Reply> {
+async function ask(command: Command, waitMs?: number, until?: AbortSignal): Promise<Reply> {
   try {
     await helper.start()
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }
+  until?.throwIfAborted()
   return helper.send(command, waitMs)
 }
 
@@ -41,6 +43,14 @@ export async function addressField(appId: string): Promise<string | null> {
 /** The name of the control at a point, which is in pixels. */
 export const uiaNameAt = async (appId: string, { x, y }: ScreenPoint) =>
   nameIn(await ask({ cmd: 'nameAt', appId, x, y }, NAME_MS))
+
+/** Presses keys together, by Windows' own numbers. False if that can't be done here, and nothing was pressed. */
+export async function uiaKeys(keys: readonly number[], until: AbortSignal): Promise<boolean> {
+  const { ok, mayBeDone } = await ask({ cmd: 'keys', keys }, undefined, until)
+  if (mayBeDone)
+    throw new ExplainedError('Windows gave no answer. Whether the keys were pressed isn’t known.')
+  return ok
+}
 
 export async function uiaPerform(
   appId: string,

@@ -1,10 +1,23 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { BrowserWindow } from '../../../../../test/electron.ts'
+import type { JobName } from '../desk/program.ts'
 import { getPlatformAdapter, locateWindow, resolveAppTarget } from '../index.ts'
 import { parseAppId } from './adapter.ts'
+import { stopUia } from './uia.ts'
+
+/** What `robotjs` has been told to do. */
+const done: [JobName, order: unknown][] = []
+vi.mock(import('../desk/index.ts'), async original => ({
+  ...(await original()),
+  async atDesk(name: JobName, order: unknown, signal?: AbortSignal) {
+    signal?.throwIfAborted()
+    if (name !== 'position') done.push([name, order])
+    return { x: 9, y: 9 } as never
+  },
+}))
 
 const folder = mkdtempSync(join(tmpdir(), 'duvevov-powershell-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -99,4 +112,64 @@ test('a stop also counts while Windows tells whose window lies at the point', as
   const click = getPlatformAdapter().dispatchClick(9, 9, 'left', 1, stop.signal)
   stop.abort(new Error('STOP'))
   await expect(click).rejects.toThrow('STOP')
+})
+
+test.each([
+  ['0', 'left', 'right'],
+  ['1', 'right', 'left'],
+])('with SwapMouseButtons at %s, a click presses the %s button', async (swapped, left, right) => {
+  const script = `[ "$2 $4" = 'HKCU\\Control Panel\\Mouse SwapMouseButtons' ]`
+  const registry = `#!/bin/sh\n${script} && echo '    SwapMouseButtons    REG_SZ    ${swapped}'`
+  writeFileSync(join(folder, 'System32/reg.exe'), registry, { mode: 0o755 })
+  done.length = 0
+  const adapter = getPlatformAdapter()
+  for (const button of ['left', 'right', 'middle'] as const) {
+    await adapter.dispatchClick(9, 9, button, 1)
+  }
+  await adapter.dispatchDrag(9, 9, 20, 20)
+  const buttons = done.map(([, order]) => (order as { readonly button: string }).button)
+  expect(buttons).toEqual([left, right, 'middle', left])
+})
+
+test('letters and digits are pressed by their number, and never twice', async () => {
+  Object.assign(process, { resourcesPath: folder })
+  const log = join(folder, 'keys')
+  const helper = (does: string) => {
+    stopUia()
+    rmSync(log, { force: true })
+    const read = `#!/bin/sh\nwhile read -r line; do echo "$line" >> ${log}\n${does}\ndone`
+    writeFileSync(join(folder, 'tvk-uia.exe'), read, { mode: 0o755 })
+  }
+  const { dispatchKey } = getPlatformAdapter()
+  const answer = (reply: string) => `id=\${line#*:}; echo "{\\"id\\":\${id%%,*},${reply}}"`
+
+  helper(answer('\\"ok\\":true'))
+  done.length = 0
+  for (const combo of ['ctrl+Z', 'win+shift+s', 'alt+1'])
+    expect(await dispatchKey(combo)).toEqual({ ok: true })
+  const keys = readFileSync(log, 'utf8')
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line).keys)
+  expect(keys).toEqual([
+    [0x11, 0x5a],
+    [0x5b, 0x10, 0x53],
+    [0x12, 0x31],
+  ])
+  expect(done).toEqual([])
+  await dispatchKey('ctrl+left')
+  expect(done).toEqual([['tap', { ok: true, key: 'left', modifiers: ['control'] }]])
+
+  // An older program doesn't know the command.
+  helper(answer('\\"ok\\":false'))
+  await dispatchKey('ctrl+c')
+  expect(done).toHaveLength(2)
+
+  helper('exit')
+  await expect(dispatchKey('ctrl+c')).rejects.toThrow('isn’t known')
+  expect(done).toHaveLength(2)
+
+  rmSync(join(folder, 'tvk-uia.exe'))
+  await dispatchKey('ctrl+c')
+  expect(done).toHaveLength(3)
 })

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { runAppleScript, systemProgram } from '../../../frame/desktopAccess/index.ts'
+import { registryText, runAppleScript } from '../../../frame/desktopAccess/index.ts'
 import { browserForBundleId } from '../live/browsers.ts'
 
 const run = promisify(execFile)
@@ -53,18 +53,10 @@ const CHOICES = 'HKCU\\Software\\Microsoft\\Windows\\Shell\\Associations\\UrlAss
 
 async function onWindows(): Promise<DefaultBrowser> {
   // Newer versions of Windows keep the choice in the first place, and a former one in the second.
-  const chosen = await valueIn(`${CHOICES}\\UserChoiceLatest\\ProgId`, 'ProgId').catch(() => undefined)
-  const bundleId = (chosen ?? (await valueIn(`${CHOICES}\\UserChoice`, 'ProgId')))?.split(/\s/)[0]
+  const chosen = await registryText(`${CHOICES}\\UserChoiceLatest\\ProgId`, 'ProgId').catch(() => undefined)
+  const bundleId = (chosen ?? (await registryText(`${CHOICES}\\UserChoice`, 'ProgId')))?.split(/\s/)[0]
   if (!bundleId) return {}
-  const name = await valueIn(`HKCR\\${bundleId}\\Application`, 'ApplicationName').catch(() => undefined)
+  const name = await registryText(`HKCR\\${bundleId}\\Application`, 'ApplicationName').catch(() => undefined)
   // A name that begins so isn't one: it only says where the system keeps it.
   return { bundleId, name: name?.startsWith('@') ? undefined : name }
-}
-
-async function valueIn(key: string, value: string): Promise<string | undefined> {
-  const { stdout } = await run(systemProgram('reg.exe'), ['query', key, '/v', value], {
-    timeout: TIME_LIMIT_MS,
-    windowsHide: true,
-  })
-  return new RegExp(`${value}\\s+REG_SZ\\s+(.*)`).exec(stdout)?.[1]?.trim() || undefined
 }
