@@ -142,6 +142,12 @@ export interface AnomalyFlag {
   readonly createdAt: string
 }
 
+// How failures begin that pages know by their words.
+/** The agent has no file of this name. */
+export const NO_SUCH_FILE = 'File not found'
+/** The file was changed since it was opened. */
+export const FILE_CHANGED = 'EXTERNAL_CHANGE'
+
 export type AnomalyFlagStatus = 'open' | 'resolved'
 
 export interface AgentRequests {

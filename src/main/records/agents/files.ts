@@ -1,16 +1,16 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { FILE_CHANGED, NO_SUCH_FILE } from '../../../contract/agents.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { normalizeLineEndings, patiently, replaceFile } from '../../frame/storage/index.ts'
 import { agentFilePath, agentFolderPath, isSameFileName } from './folder.ts'
 import { PROTECTED_FILES } from './templates.ts'
 import { markVaultDirty } from './vaultFlag.ts'
 
-/** Pages know a conflict by the first word of its message. */
 export class AgentFileChangedError extends ExplainedError {
   override readonly name = 'AgentFileChangedError'
 
   constructor(detail: string) {
-    super(`EXTERNAL_CHANGE: ${detail}`)
+    super(`${FILE_CHANGED}: ${detail}`)
   }
 }
 
@@ -82,6 +82,6 @@ function withLineEndsOf(path: string, text: string): string {
   return isFromWindows ? normalizeLineEndings(text).replaceAll('\n', '\r\n') : text
 }
 
-const notFound = (filename: string) => new ExplainedError(`File not found: ${filename}`)
+const notFound = (filename: string) => new ExplainedError(`${NO_SUCH_FILE}: ${filename}`)
 
 const readText = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : null)

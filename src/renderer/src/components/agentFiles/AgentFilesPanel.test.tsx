@@ -1,5 +1,6 @@
 import { act } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { FILE_CHANGED, NO_SUCH_FILE } from '../../../../contract/agents.ts'
 import type { Agent } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
@@ -13,11 +14,11 @@ const agent = (id: string) => ({ id, name: id }) as Agent
 async function open(disk: Record<string, string>) {
   const adminRead = vi.fn(async (id: string, file: string) => {
     const text = disk[`${id}/${file}`]
-    if (text === undefined) throw new Error(`File not found: ${file}`)
+    if (text === undefined) throw new Error(`${NO_SUCH_FILE}: ${file}`)
     return text
   })
   const adminWrite = vi.fn(async (id: string, file: string, text: string, baseline: string | null) => {
-    if ((disk[`${id}/${file}`] ?? null) !== baseline) throw new Error(`EXTERNAL_CHANGE: "${file}" changed`)
+    if ((disk[`${id}/${file}`] ?? null) !== baseline) throw new Error(`${FILE_CHANGED}: "${file}" changed`)
     disk[`${id}/${file}`] = text
   })
   vi.stubGlobal('tavik', { agentFiles: { adminRead, adminWrite } })

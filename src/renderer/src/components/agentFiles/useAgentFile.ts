@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { FILE_CHANGED, NO_SUCH_FILE } from '../../../../contract/agents.ts'
 import { messageOf, useLatest } from '../../../shared/index.ts'
 import { asOnDisk, asTyped, editableFiles, isDirty } from './files.ts'
 
@@ -154,7 +155,7 @@ const readFile = (agentId: string, file: string) =>
     text => ({ content: asTyped(text), baseline: text, notice: null }),
     error => {
       const message = messageOf(error)
-      const notice = message.startsWith('File not found')
+      const notice = message.startsWith(NO_SUCH_FILE)
         ? `${file} is not on disk. Saving will create it.`
         : `Could not read ${file}: ${message}`
       return { content: '', baseline: null, notice }
@@ -163,7 +164,7 @@ const readFile = (agentId: string, file: string) =>
 
 const refusal = (file: string) => (error: unknown) => {
   const message = messageOf(error)
-  if (message.includes('EXTERNAL_CHANGE')) return CONFLICT
+  if (message.includes(FILE_CHANGED)) return CONFLICT
   return `Could not save ${file}: ${message || 'unknown error'}`
 }
 
