@@ -19,8 +19,16 @@ afterAll(vendors.stop)
 
 registerProviderHandlers()
 const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
-const ask = (content: string, signal?: AbortSignal) =>
-  answerWithFailover('text', { messages: [{ role: 'user', content }] }, { agent: null, signal })
+// What a failed test leaves behind would go on asking in the next ones.
+let end = new AbortController()
+afterEach(() => {
+  end.abort()
+  end = new AbortController()
+})
+function ask(content: string, stop = end.signal) {
+  const signal = AbortSignal.any([stop, end.signal])
+  return answerWithFailover('text', { messages: [{ role: 'user', content }] }, { agent: null, signal })
+}
 const task = (taskId: string) => doWork({ name: taskId, taskId }, signal => ask(taskId, signal))
 
 const told: (string | undefined)[] = []
@@ -44,20 +52,17 @@ test('a hundred tasks fit into an account of 40 requests a minute, each answered
     answered.push(body.messages[0].content)
     return 'Done.'
   })
-  const began = performance.now()
   const names = Array.from({ length: 100 }, (_, index) => `task ${index}`)
-  const tasks = Promise.all(names.map(task))
+  const done = Promise.all(names.map(task))
   await sleep(MINUTE / 2)
-  const asked = performance.now()
   expect(await ask('Hello')).toBe('Done.')
-  expect(performance.now() - asked).toBeLessThan(MINUTE / 2)
+  // The first forty were asked at once.
+  expect(answered.indexOf('Hello')).toBeLessThan(60)
 
-  expect(new Set(await tasks)).toEqual(new Set(['Done.']))
+  expect(new Set(await done)).toEqual(new Set(['Done.']))
   expect(answered.toSorted()).toEqual(['Hello', ...names].toSorted())
-  // The limit itself allows it after a minute and a half; a busy machine needs more.
-  expect(performance.now() - began).toBeLessThan(5 * MINUTE)
   expect(openai.asked.length).toBeLessThan(2 * names.length)
-})
+}, 180_000)
 
 test.each<[string, Reply]>([
   ['is overloaded', { status: 503 }],

@@ -555,7 +555,8 @@ test.each([
 ])('what a workflow finds after it has made something: $is, %j', async found => {
   const { is, id, title, created = 0, zone, listed = 0 } = found
   const { runs, lookOnce } = await making(found.told, typeof id === 'number' ? 1 : 'a1c2')
-  const born = new Date(Date.now() + created * MINUTE).toISOString().slice(0, 19)
+  // What a run has made was there before the run has noted it, and services tell whole seconds.
+  const born = new Date(Date.now() + created * MINUTE - 5000).toISOString().slice(0, 19)
   if (listed > 0) await lookOnce()
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + listed * MINUTE })
   orders.unshift({ id, title, ...(zone !== undefined && { created_at: `${born}${zone}` }) })
