@@ -4,10 +4,7 @@ import { askWithKey, inUtc, readPages, toldAs } from '../../../services/connecti
 import type { Input } from '../action.ts'
 import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
 
-/**
- * An operation that reads something. These interfaces aren't used for changes, which go through the services' MCP
- * servers.
- */
+/** An operation that reads something. A service with a key can have others beside these, which change something. */
 const reading = (
   name: string,
   description: string,

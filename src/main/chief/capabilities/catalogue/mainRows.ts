@@ -5,7 +5,7 @@ import { MEETING_ROWS } from './mainRows/meetings.ts'
 import { WEB_ROWS } from './mainRows/web.ts'
 import type { CapabilityDescriptor } from './types.ts'
 
-/** What reaches beyond the application's own screens: run by the main process, not played on the window. */
+/** Whatever needs no control of the window: run by the main process, not played on it. */
 export const MAIN_ROWS: readonly CapabilityDescriptor[] = [
   ...KNOWLEDGE_ROWS,
   ...WEB_ROWS,
