@@ -30,6 +30,8 @@ const desk = {
   windows: [MAIN],
   /** Whether the page was scrolled after the model's last look at it. */
   isScrolled: false,
+  /** Whether something in the window changes all the time, beside what the task works at. */
+  hasBanner: false,
   /** The page in front, if the application is a browser that tells. */
   address: null as string | null,
   done: [] as string[],
@@ -98,7 +100,7 @@ vi.mock(import('../../frame/desktopAccess/index.ts'), async original => ({
   captureForModel: async () => ({ screenshotB64: '', transform, latencyMs: 0 }),
   smallPicture: async () => '',
   isSameSpot: () => !desk.isScrolled,
-  isSameWindow: () => !desk.isScrolled,
+  isSameWindow: () => !desk.isScrolled && !desk.hasBanner,
 }))
 
 vi.mock(import('../../services/browser/index.ts'), async original => ({
@@ -191,6 +193,7 @@ beforeEach(() => {
     windows: [MAIN],
     address: null,
     isScrolled: false,
+    hasBanner: false,
     done: [],
     after: () => {},
   })
@@ -535,6 +538,16 @@ test.each([
   desk.isScrolled = true
   await run(modelThat([act], [act], [act]), { mode })
   expect(desk.done).toEqual([done])
+})
+
+test('what never rests doesn’t keep a text from being typed, though the model clicks into the field each time', async () => {
+  desk.hasBanner = true
+  const field = click(200, 200)
+  const end = await run(modelThat([type('lamps')], [field], [type('lamps')], [field], [type('lamps')]), {
+    mode: 'supervised',
+  })
+  expect(end).toMatchObject({ state: 'DONE' })
+  expect(desk.done).toEqual(['click 200,200', 'click 200,200', 'lamps'])
 })
 
 test('what is to be typed never goes into another field, however often the user changes it', async () => {

@@ -82,8 +82,11 @@ export interface ActiveCuTask extends CuTaskSpec {
   /** The agent's rights, in words, when they were last looked at. */
   hadRights: string
   coordRefusals: number
-  /** How many times in a row nothing was done, since the window had changed after the model's look at it. */
-  changesInARow: number
+  /**
+   * How many times in a row nothing was done, since the window had changed after the model's look at it. Models click into
+   * a field each time before they type there, so that has a count of its own.
+   */
+  readonly changesInARow: Record<'typed' | 'pressed', number>
   typedLine: TypedLine
   lastError: { readonly iteration: number; readonly type: string } | null
 }
@@ -153,7 +156,7 @@ export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
     approveAll: false,
     hadRights: '',
     coordRefusals: 0,
-    changesInARow: 0,
+    changesInARow: { typed: 0, pressed: 0 },
     typedLine: '',
     lastError: null,
   }

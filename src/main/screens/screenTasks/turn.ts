@@ -126,7 +126,8 @@ async function makeReady(
   }
   const isMoved = !isUnchanged(task, turn.seen.windows, windows, pointsOf(action, turn.seen))
   const isOther = !isMoved && (await hasChanged(task, turn, action, wasAsked))
-  task.changesInARow = isOther ? task.changesInARow + 1 : 0
+  const kind = isTyped(action) ? 'typed' : 'pressed'
+  task.changesInARow[kind] = isOther ? task.changesInARow[kind] + 1 : 0
   if (!isMoved && !isOther) return null
   turn.events.push(isMoved ? 'window-changed' : 'place-changed')
   noteTurn(task, turn, 'refused', action)
@@ -136,6 +137,7 @@ async function makeReady(
 }
 
 const PRESSES = /_click$|_drag$/
+const isTyped = ({ type }: CuAction): boolean => type === 'type' || type === 'key'
 
 /** The time in which what changes every second does so. */
 const RESTLESS_MS = 1100
@@ -152,11 +154,12 @@ async function hasChanged(
   wasAsked: boolean,
 ): Promise<boolean> {
   const { type, ref, x, y, x2, y2 } = action
-  const isTyping = type === 'type' || type === 'key'
+  const isTyping = isTyped(action)
+  const changesInARow = task.changesInARow[isTyping ? 'typed' : 'pressed']
   const [, isElsewhere] = await Promise.all([refuseBannedSite(task), isTyping && hasOtherFocus(seen.ax)])
   if (isElsewhere) return true
   // What counts seconds or shows a price would never be pressed, while the model is paid for each look.
-  if (!wasAsked && task.changesInARow > 1) return false
+  if (!wasAsked && changesInARow > 1) return false
   const spots = [
     { x, y },
     { x: x2, y: y2 },
@@ -166,7 +169,7 @@ async function hasChanged(
   if (!isInWindow && !(PRESSES.test(type) && spots.length > 0)) return false
 
   // Pictures that change every few seconds must not keep the task from ever going on, so then only the spot counts.
-  const isRestless = task.changesInARow > (wasAsked ? 1 : 0)
+  const isRestless = changesInARow > (wasAsked ? 1 : 0)
   if (isRestless && isInWindow) return false
   const window = globalToModel(task.window, seen.transform)
   const around = isRestless ? { ...window, width: 0 } : window
