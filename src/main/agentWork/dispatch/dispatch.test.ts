@@ -7,7 +7,7 @@ import { BrowserWindow } from 'electron'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { type Reply, startVendors } from '../../../../test/vendors/index.ts'
-import type { TaskStreamChunk } from '../../../contract/index.ts'
+import type { TaskStep, TaskStreamChunk } from '../../../contract/index.ts'
 import { listEvents } from '../../frame/events/index.ts'
 import { admitPage } from '../../frame/messages/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../../frame/storage/index.ts'
@@ -102,6 +102,16 @@ test('a step that has waited for a yes counts “tomorrow” from its own day', 
   expect(requestFor(agent, id, 'Say it').systemPrompt).toMatch(
     /^Today is .*\. This was asked for on Monday, 2 March 2026\. /m,
   )
+})
+
+test('who can’t search the web says who can, but not in a step, whose text may be sent to somebody', () => {
+  const id = newTask()
+  const prompt = () => requestFor(agent, id, 'Compare the prices').systemPrompt
+  expect(prompt()).toMatch(/say that you don't know it\. Then also tell the user .*Kaelo can search the web/)
+  const meta = getTask(id)?.meta
+  updateTask(id, { meta: meta && { ...meta, step: { id: 's' } as TaskStep } })
+  expect(prompt()).toContain("say that you don't know it.")
+  expect(prompt()).not.toContain('Kaelo')
 })
 
 test('an agent that tells what it has done in a service isn’t told that it can only write', () => {

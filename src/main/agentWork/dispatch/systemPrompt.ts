@@ -17,6 +17,10 @@ const FOR_READERS =
 const NO_SEARCH =
   "You can't look anything up for this, neither on the web nor elsewhere, unless a search of the web is built into you. Where it asks for what is new, and that is neither given to you nor found, say that you don't know it."
 
+/** For the user alone. What comes of a step may be sent to somebody else. */
+const WHO_SEARCHES =
+  'Then also tell the user how to get it: Kaelo can search the web, and so can agents with a model of Anthropic, once “web search” is switched on under Settings → Agents → Edit → AI Perms.'
+
 /** The day alone: with the hour, vendors couldn't reuse what they have read of a prompt. */
 const today = (): string => `Today is ${dayOf(new Date())}.`
 
@@ -54,7 +58,7 @@ export function systemPromptFor(
     [today(), whenAsked(task)].join(' ').trim(),
     // What it has done in a service, it is to tell.
     task?.meta.changed ? '' : task?.meta.step?.isForReaders ? FOR_READERS : ONLY_WRITES,
-    canSearch || task?.meta.changed ? '' : NO_SEARCH,
+    canSearch || task?.meta.changed ? '' : task?.meta.step ? NO_SEARCH : `${NO_SEARCH} ${WHO_SEARCHES}`,
     alwaysLayer,
     sharedMemory(workspaceId, id),
     injectedBodies,
