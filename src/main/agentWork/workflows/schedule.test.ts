@@ -53,6 +53,15 @@ test('a schedule is set and cleared, and an unknown workflow has none', async ()
   expect(await request('workflow:setSchedule', 'gone', 'daily 09:00')).toMatchObject({ ok: false })
 })
 
+test('a workflow that is scheduled without a time has the sign of those that can’t start', async () => {
+  const { id } = createWorkflow({ name: 'Report', triggerType: 'scheduled', status: 'draft' })
+  expect(await request('workflow:listStopped')).not.toHaveProperty(id)
+  await request('workflow:promote', id)
+  expect(await request('workflow:listStopped')).toHaveProperty(id, expect.stringContaining('no time'))
+  await request('workflow:setSchedule', id, 'daily 09:00')
+  expect(await request('workflow:listStopped')).not.toHaveProperty(id)
+})
+
 test('after a change of time zone, the next run comes when the clock here shows its hour', () => {
   vi.useFakeTimers()
   vi.setSystemTime('2026-03-02T10:00:00Z')

@@ -15,9 +15,14 @@ import { listWorkflows } from './store/workflows.ts'
 export function whyStopped(workflow: Workflow, quotesService = false): string | null {
   if (workflow.status !== 'active') return null
   const isWatching = workflow.triggerType === 'external_event'
-  const reason = whatHinders(workflow.id) ?? (isWatching ? whyNotWatching(workflow, quotesService) : null)
+  const reason =
+    whatHinders(workflow.id) ??
+    (isWatching ? whyNotWatching(workflow, quotesService) : null) ??
+    (workflow.triggerType === 'scheduled' && !workflow.nextRunAt ? NO_TIME : null)
   return reason && isWatching && hasMailWaiting(workflow) ? `${reason} ${TAKEN_UP}` : reason
 }
+
+const NO_TIME = 'It has no time to start at. Choose one in its trigger.'
 
 const TAKEN_UP = 'After that, it takes up the mail that has waited, going back 14 days at most.'
 
