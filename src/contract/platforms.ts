@@ -80,6 +80,15 @@ export const isServedBy = (serviceId: string | null | undefined, platformId: str
 export const serviceOfProduct = (platformId: string, product: string): string =>
   SUITE_APP_TO_SERVICE[platformId]?.[product] ?? product.toLowerCase()
 
+/** The services of these products, each with the names of its products: some share one. */
+export const productsByService = (
+  platformId: string,
+  products: readonly string[],
+): (readonly [service: string, names: string])[] =>
+  [...Map.groupBy(products, product => serviceOfProduct(platformId, product))].map(
+    ([service, names]) => [service, names.join(', ')] as const,
+  )
+
 /** The products of a suite that a sign-in allows. */
 export function computeGrantedProducts(
   grantedScopes: string,

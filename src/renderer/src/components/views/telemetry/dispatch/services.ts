@@ -1,5 +1,5 @@
 import type { Agent, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
-import { computeGrantedProducts, serviceOfProduct } from '../../../../../../contract/platforms.ts'
+import { computeGrantedProducts, productsByService } from '../../../../../../contract/platforms.ts'
 import { isAccountNamed } from '../../../../../../contract/texts.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isSystemAgent } from '../../../records/roster.ts'
@@ -99,9 +99,8 @@ async function connectedServices(): Promise<Service[]> {
   })
 }
 
-/** The services of a suite with their products. Some products share one. */
+/** The services of a suite with their products. */
 function productsOf({ id, suiteApps = [], scopeProductMap }: PlatformCatalogEntry, grantedScopes: string) {
   const products = grantedScopes ? computeGrantedProducts(grantedScopes, scopeProductMap) : suiteApps
-  const services = Map.groupBy(products, product => serviceOfProduct(id, product))
-  return [...services].map(([platformId, names]) => ({ platformId, name: names.join(', ') }))
+  return productsByService(id, products).map(([platformId, name]) => ({ platformId, name }))
 }

@@ -1,4 +1,4 @@
-import { computeGrantedProducts, serviceOfProduct } from '../../../../../../contract/platforms.ts'
+import { computeGrantedProducts, productsByService } from '../../../../../../contract/platforms.ts'
 import { useRequest } from '../../../../../shared/index.ts'
 import { useAccounts } from '../../../records/useAccounts.ts'
 import { accountTitle } from '../form/accountTitle.ts'
@@ -69,9 +69,9 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
             onChange={service => onChange({ platformId: service, capabilityId: '' })}
           >
             <option value="">Select product…</option>
-            {products.map(product => (
-              <option key={product} value={serviceOfProduct(account.platformId, product)}>
-                {product}
+            {productsByService(account.platformId, products).map(([service, names]) => (
+              <option key={service} value={service}>
+                {names}
               </option>
             ))}
           </Sel>
