@@ -190,6 +190,34 @@ story('a second press answers no other run that waits at the same step', async (
 })
 
 story(
+  'steps are approved one after another without moving the pointer, each once it has been read',
+  async ({ app }) => {
+    await hire(await app.window(), { Juno: 'supervised' })
+    const main = await app.window()
+    const { page } = main
+    vendors.ollama.always('Done.')
+    const drafts = ['Mail Ann', 'Mail Bob', 'Mail Eve', 'Mail Ian'].map(name => ({ name, agent: 'Juno' }))
+    await run(main, await draw(main, 'Letters', drafts))
+    await main.show('workflows')
+    await page.getByText('Letters').click()
+    const approved = () =>
+      app.home.query("SELECT text FROM tasks WHERE status = 'done' ORDER BY rowid").map(({ text }) => text)
+    const button = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve')
+    await button.hover()
+    for (const [index, { name }] of drafts.entries()) {
+      await page.getByRole('region', { name: 'Waiting for you' }).getByText(name).waitFor()
+      // A click that comes at once was meant for the step before.
+      if (index > 0) await page.mouse.down().then(() => page.mouse.up())
+      await page.waitForTimeout(3100)
+      expect(approved()).toHaveLength(index)
+      await page.mouse.down()
+      await page.mouse.up()
+      await expect.poll(approved).toHaveLength(index + 1)
+    }
+  },
+)
+
+story(
   'what was corrected while it waits is what gets approved, after a crash too',
   async ({ home, start }) => {
     const app = await start({ home, addresses: vendors.addresses })

@@ -23,6 +23,8 @@ export const beganOnControl = ({ timeStamp: at }: Pick<Event, 'timeStamp'>): boo
 
 /** How long a person needs to notice what has come under the pointer. */
 const NOTICED_MS = 1000
+/** Whoever clicks after this long, without having moved the pointer, has read what is there now. */
+const READ_MS = 3000
 
 /** The page goes on moving for so long after a turn of the wheel. */
 const ROLLING_MS = 500
@@ -58,12 +60,11 @@ document.addEventListener(
   { capture: true, passive: true },
 )
 
-/**
- * Whether a click was meant for something else: the button has only just come under the pointer, or the pointer hasn't
- * moved since then.
- */
+/** Whether a click was meant for something else: the button has only just come under the pointer. */
 export const hasSlippedUnder = ({ detail, timeStamp }: MouseEvent): boolean =>
-  detail > 0 && below.cameAt !== undefined && (!pointer.hasMoved || timeStamp - below.cameAt < NOTICED_MS)
+  detail > 0 &&
+  below.cameAt !== undefined &&
+  timeStamp - below.cameAt < (pointer.hasMoved ? NOTICED_MS : READ_MS)
 
 /** For `onClickCapture` of a part whose buttons can take the place of others like them. */
 export function stopSlipped(event: MouseEvent): void {
