@@ -3,9 +3,11 @@ import type { ConnectorTriggerConfig, NewStepInput } from '../src/contract/index
 import type { App } from './app.ts'
 import { hire } from './hire.ts'
 import { type Mail, startGoogle } from './services/google.ts'
+import { startMcp } from './services/mcp.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
+import { draw } from './workflow.ts'
 
 const vendors = await startVendors()
 const google = await startGoogle()
@@ -202,5 +204,58 @@ story(
     await expect.poll(() => signs.count()).toBe(0)
     expect(await poll(main)).toEqual({ ok: true })
     expect(await events()).toHaveLength(1)
+  },
+)
+
+story(
+  'a trigger that is saved while its tool still answers goes on looking into the same list',
+  async ({ app }) => {
+    let answering = Promise.resolve()
+    const tickets = [{ number: 7, title: 'Lamp' }]
+    const desk = await startMcp([
+      {
+        name: 'list_tickets',
+        readOnly: true,
+        async run() {
+          await answering
+          return { structuredContent: { tickets, total: tickets.length } }
+        },
+      },
+    ])
+    desk.now.admits = 'anybody'
+    await hire(await app.window(), { Mira: 'autonomous' })
+    const main = await app.window()
+    const id = await draw(main, 'Tickets', [{ name: 'Answer it', agent: 'Mira' }])
+    await main.page.evaluate(
+      async ([id, mcpServerUrl]) => {
+        const { platforms, workflows } = window.tavik
+        const names = { platformId: 'custom_mcp', platformName: 'Desk', platformIcon: '', alias: 'Desk' }
+        const kind = { workspaceId: 'ws-default', category: 'custom', authType: 'mcp' } as const
+        const account = await platforms.add({ ...names, ...kind, mcpServerUrl })
+        if (!account.success) throw new Error(account.error)
+        await platforms.mcpVerify(account.credential.id)
+        await workflows.setExternalTrigger(id, account.credential.id, {
+          capabilitySource: 'mcp',
+          capabilityName: 'list_tickets',
+          idField: 'number',
+          listField: 'tickets',
+        })
+      },
+      [id, desk.address] as const,
+    )
+    const { promise, resolve } = Promise.withResolvers<void>()
+    answering = promise
+    await main.show('workflows')
+    await main.click(`workflows.selected.${id}`)
+    await main.page.locator('.react-flow__node-trigger').click()
+    await main.page.getByText('Calling tool for sample…').waitFor()
+    const save = main.control('workflows.save')
+    expect(await save.isDisabled()).toBe(true)
+    await expect(main.invoke('workflows.save')).rejects.toThrow('hasn’t answered yet')
+    resolve()
+    await save.click()
+    await main.page.getByText('Saved — poller will check').waitFor()
+    const stored = await main.page.evaluate(id => window.tavik.workflows.get(id), id)
+    expect(stored?.connectorConfig).toMatchObject({ idField: 'number', listField: 'tickets' })
   },
 )

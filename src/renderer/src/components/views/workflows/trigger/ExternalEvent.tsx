@@ -50,7 +50,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const isOffered = !sample?.fields.length || sample.fields.includes(typedIdField)
   const idField = (isOffered && typedIdField) || (sample?.guess ?? '')
   // Where there is nothing to see now, the list is where it was.
-  const isUnseen = sample?.fields.length === 0 && toolName === stored?.capabilityName
+  const isUnseen = !sample?.fields.length && toolName === stored?.capabilityName
   const listField = sample?.listField ?? (isUnseen ? stored.listField : undefined)
   const needsId = tool !== undefined && tool.source !== 'hybrid'
   const isComplete = account !== undefined && tool !== undefined && (!needsId || idField.trim() !== '')
@@ -59,6 +59,8 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const whatIfClosed = (tool || stored) && (isMail ? MAILS_ARE_LOST : CAUGHT_UP)
 
   const saving = useAction(async () => {
+    // Without the sample, nobody knows yet where the list is in an answer.
+    if (isSampling) return { ok: false, error: 'The tool hasn’t answered yet. Try again in a moment.' }
     if (!isComplete) {
       return {
         ok: false,
@@ -191,7 +193,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
         </>
       )}
       <div className={styles.buttons}>
-        <Btn regId="workflows.save" disabled={!isComplete || saving.underWay} onClick={save}>
+        <Btn regId="workflows.save" disabled={!isComplete || isSampling || saving.underWay} onClick={save}>
           Save
         </Btn>
         <Btn regId="workflows.poll-now" variant="ghost" disabled={polling.underWay} onClick={polling.run}>
