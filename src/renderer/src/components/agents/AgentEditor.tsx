@@ -55,6 +55,9 @@ export function AgentEditor({ agent, onClose }: { agent: Agent; onClose(): void 
           onAssign={assign}
         />
       ))}
+      <p className="second">
+        All else about <bdi>{agent.name}</bdi> is under Settings → Agents.
+      </p>
     </div>
   )
 }
