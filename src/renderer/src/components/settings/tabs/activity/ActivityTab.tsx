@@ -12,6 +12,9 @@ import { type LogRow, rowsOf } from './rows.ts'
 
 const MOST_ROWS = 500
 
+/** As many days are shown at first. After years of use, reading all of them takes long. */
+const FIRST_DAYS = 30
+
 /** Shows the application's log, day by day. */
 export function ActivityTab() {
   const logs = useRequest(() => window.tavik.workspaceFs.listLogs())
@@ -43,7 +46,7 @@ const readRows = async (files: readonly SessionLogEntry[]): Promise<LogRow[]> =>
 /** The log of a span of days. The files are given with the newest first. */
 function Log({ files }: { files: readonly SessionLogEntry[] }) {
   const dates = files.map(({ date }) => date)
-  const [from, setFrom] = useState(dates.at(-1) ?? '')
+  const [from, setFrom] = useState(dates.slice(0, FIRST_DAYS).at(-1) ?? '')
   const [to, setTo] = useState(dates[0] ?? '')
   const [type, setType] = useState('all')
   const [first = '', last = ''] = [from, to].sort()
