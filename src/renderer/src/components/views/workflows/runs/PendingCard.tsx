@@ -2,7 +2,7 @@ import { memo, useRef, useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../../shared/icons.tsx'
 import { accepted, RegClickable, RegField, stopSlipped, useControl } from '../../../../../shared/index.ts'
-import { grouped } from '../../../../lib/wording.ts'
+import { counted } from '../../../../lib/wording.ts'
 import { openTask } from '../../../task/openTask.ts'
 import { StepQuestion } from '../../../work/StepQuestion.tsx'
 import { Btn } from '../form/Btn.tsx'
@@ -22,10 +22,14 @@ interface PendingCardsProps {
 }
 
 /** The cards of all steps that wait. The list scrolls, so that what is below it stays within reach. */
-export const PendingCards = ({ items, waiting, answer, team }: PendingCardsProps) =>
-  items.length > 0 && (
+export function PendingCards({ items, waiting, answer, team }: PendingCardsProps) {
+  if (items.length === 0) return null
+  const open = items.filter(({ answered }) => !answered).length
+  return (
     <section className={styles.waiting} aria-label="Waiting for you">
-      {items.length > 1 && <h3 className="caption">{grouped(items.length)} wait for you</h3>}
+      {items.length > 1 && open > 0 && (
+        <h3 className="caption">{counted(open, 'waits for you', 'wait for you')}</h3>
+      )}
       <div className={styles.cards}>
         {items.map(item => (
           <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} team={team} />
@@ -33,6 +37,7 @@ export const PendingCards = ({ items, waiting, answer, team }: PendingCardsProps
       </div>
     </section>
   )
+}
 
 interface PendingCardProps {
   item: PendingItem
