@@ -105,14 +105,14 @@ story(
     expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('- Who writes?: Clients')
     await main.click('workflows.looks-good-build-it')
 
-    await page.getByText('Confirm all highlighted steps').waitFor()
+    await page.getByText('open each highlighted step, and save it').waitFor()
+    await main.click('workflows.run-now')
+    await page.getByText('Open each highlighted step and save it. Then press SAVE WORKFLOW').waitFor()
     for (const name of planned.steps.map(each => each.name)) {
       await page.locator('.react-flow__node', { hasText: name }).first().click()
       await page.locator('aside').getByRole('button', { name: 'Save', exact: true }).click()
-      await page.locator('.react-flow__node', { hasText: name }).first().click()
     }
-    await main.click('workflows.run-now')
-    await page.getByText('still a draft').waitFor()
+    // The settings of the last step are still open.
     await main.click('workflows.save-workflow')
     for (const past of ['not yet active', 'still a draft']) {
       await page.getByText(past).waitFor({ state: 'detached' })
@@ -228,6 +228,47 @@ story('a draft is enhanced only by an answer that can be used', async ({ app }) 
     { name: 'Enquiries from clients of the last three years', source: 'enhanced', status: 'draft' },
   ])
 })
+
+story(
+  'a new version of what starts with new mails says that its trigger has to be chosen',
+  async ({ app }) => {
+    await hire(await app.window(), { Juno: 'autonomous', Otto: 'autonomous' })
+    const main = await app.window()
+    const { page } = main
+    await page.evaluate(async () => {
+      const { workflows } = window.tavik
+      const names = { name: 'Mails of clients', status: 'active', triggerType: 'external_event' } as const
+      const workflow = await workflows.create(names)
+      const basis = { agentId: '', instructionTemplate: 'Answer', outputType: 'Text', stepOrder: 1 } as const
+      await workflows.addStep({ ...basis, workflowId: workflow?.id ?? '', name: 'Answer' })
+      await workflows.create({ name: 'Another' })
+    })
+    await main.show('workflows')
+    await page.getByText('Mails of clients').click()
+    await main.click('workflows.enhance')
+    await main.type('workflows.gen-description', 'Apologise to those who complain')
+    answerWith({})
+    await main.click('workflows.generate')
+    await main.click('workflows.looks-good-build-it')
+    await page.getByRole('dialog').getByText('choose that in its trigger').waitFor()
+    await pictures(main, 'trigger left')
+    await main.click('workflows.proceed-anyway')
+    await page.locator('section').getByText('choose that in its trigger').waitFor()
+    await page.getByText('goes on starting by itself until you delete it').waitFor()
+    await pictures(main, 'draft of a new version')
+
+    // The steps were arranged once. After that, they stay where the user puts them.
+    const id = app.home.query("SELECT id FROM workflow_steps WHERE name = 'Note' ORDER BY rowid DESC")[0]?.id
+    const place = () => main.read(`canvas.node.${id}`)
+    await main.invoke(`canvas.node.${id}`, { move: { x: 700, y: 40 } })
+    await expect.poll(place).toMatchObject({ x: 700, y: 40 })
+    await page.getByText('Another').click()
+    await page.getByText('Mails of clients').first().click()
+    await main.waitForControl(`canvas.node.${id}`)
+    await page.waitForTimeout(500)
+    expect(await place()).toMatchObject({ x: 700, y: 40 })
+  },
+)
 
 story('the chief starts the generator for its user, whose own words stay to be had', async ({ start }) => {
   const app = await start({ addresses })

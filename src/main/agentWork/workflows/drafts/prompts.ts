@@ -64,7 +64,7 @@ EXISTING WORKFLOWS (for "workflow" trigger):
 ${workflowsOf(context)}
 
 RULES:
-- triggerType is exactly "manual", "scheduled" or "workflow". Nothing can watch for events: then use "manual" or "scheduled", and say why in triggerNote. Otherwise triggerNote is null.
+- triggerType is exactly "manual", "scheduled" or "workflow". If each new mail, or each new entry in a platform, is to start the workflow, use "manual", and say in triggerNote that the user chooses this afterwards, in the trigger's settings. Nothing can watch for other events: then use "manual" or "scheduled", and say why in triggerNote. Otherwise triggerNote is null.
 - triggerDisplay reads "Manual", "Scheduled: daily 09:00" or "When 'WorkflowName' completes".
 - agentName is an available agent's exact name, or null. capabilityName is an available tool's exact name, or null.
 - toolsUsed lists every capabilityName once.

@@ -27,7 +27,7 @@ import {
   updateWorkflowRun,
   whatWasSent,
 } from '../store/runs.ts'
-import { deleteWorkflowStep, getWorkflowStep } from '../store/steps.ts'
+import { deleteWorkflowStep, getWorkflowStep, getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { comeRound, type Rounds } from './endless.ts'
@@ -86,7 +86,11 @@ function storeRun(
   const workflow = getWorkflow(workflowId)
   if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
   if (workflow.status === 'draft') {
-    throw new ExplainedError('This workflow is still a draft. Press SAVE WORKFLOW, then run it.')
+    const isSuggested = getWorkflowSteps(workflowId).some(
+      step => step.agentSuggested || step.capabilitySuggested,
+    )
+    const first = isSuggested ? 'Open each highlighted step and save it. Then press' : 'Press'
+    throw new ExplainedError(`This workflow is still a draft. ${first} SAVE WORKFLOW, and run it.`)
   }
   // Another run of a study is HR's work, too.
   if (workflow.study) requireUnpaused()

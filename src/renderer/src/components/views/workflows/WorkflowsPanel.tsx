@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { Workflow } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../shared/icons.tsx'
@@ -25,21 +25,26 @@ export function WorkflowsPanel() {
   // Changed when the wizard has written a workflow again, so that it is loaded again.
   const [saved, setSaved] = useState({ id: '', times: 0 })
   const open = workflows.find(({ id }) => id === openId)
+  const show = useCallback((id: string) => {
+    setOpenId(id)
+    // Its steps are arranged once. After that, they stay where the user has put them.
+    setSaved(last => (last.id === id ? last : { ...last, id: '' }))
+  }, [])
 
   const latest = useLatest(workflows)
   const others = (id: string) => latest.current.filter(each => each.id !== id)
   const put = (workflow: Workflow) => {
     replace([workflow, ...others(workflow.id)])
-    setOpenId(workflow.id)
+    show(workflow.id)
   }
 
   const wanted = wantedWorkflow.useValue()
   useEffect(() => {
     if (wanted === null) return
     wantedWorkflow.set(null)
-    setOpenId(wanted)
+    show(wanted)
     void again()
-  }, [wanted, again])
+  }, [wanted, again, show])
 
   // Reads the list again if the chief looks for a workflow that isn't in it. It may have been created elsewhere.
   const look = useLatest((id: string) => {
@@ -89,7 +94,7 @@ export function WorkflowsPanel() {
         {workflows.length === 0 && !error && (
           <p className={`empty ${styles.line}`}>{value ? 'No workflows yet.' : 'Loading…'}</p>
         )}
-        <WorkflowList workflows={workflows} openId={openId} onOpen={setOpenId} />
+        <WorkflowList workflows={workflows} openId={openId} onOpen={show} />
       </section>
       {open ? (
         <WorkflowDetail

@@ -4,6 +4,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction } from '../../../../../shared/index.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Btn } from '../form/Btn.tsx'
+import { NEEDS_TRIGGER } from '../wizard/texts.ts'
 import styles from './WorkflowDetail.module.css'
 
 interface DraftBannerProps {
@@ -35,16 +36,19 @@ export function DraftBanner({ workflow, steps, allWorkflows, onUpdated, onDelete
       <span className="second">
         {isConfirmed
           ? 'All steps confirmed. Save to activate this workflow.'
-          : 'Confirm all highlighted steps before saving.'}
+          : 'First confirm what was suggested: open each highlighted step, and save it.'}
+        {original?.triggerType === 'external_event' && workflow.triggerType !== 'external_event' && (
+          <strong> {NEEDS_TRIGGER}.</strong>
+        )}
         {original &&
           original.triggerType !== 'manual' &&
-          ' The workflow that it improves goes on starting by itself, too, until you delete it.'}
+          ` The workflow that it improves goes on starting by itself${workflow.triggerType === 'manual' ? '' : ', too,'} until you delete it.`}
       </span>
       <ErrorLine>{saving.error}</ErrorLine>
       <Btn
         regId="workflows.save-workflow"
         className={styles.push}
-        title={isConfirmed ? 'Save and activate this workflow' : 'Confirm all highlighted steps first'}
+        title={isConfirmed ? 'Save and activate this workflow' : 'Open and save all highlighted steps first'}
         disabled={!isConfirmed || saving.underWay}
         onClick={saving.run}
       >

@@ -96,8 +96,10 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
           steps={steps}
           allWorkflows={allWorkflows}
           onUpdated={saved => {
-            // Why it couldn't run as a draft is over.
+            // Why it couldn't run as a draft is over. The settings would cover the button that runs it.
             say(null)
+            select(null)
+            setPanelClosed(false)
             onUpdated(saved)
           }}
           onDeleted={onDeleted}

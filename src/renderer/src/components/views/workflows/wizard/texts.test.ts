@@ -66,11 +66,16 @@ test('a draft is compared with what the user has agreed to', () => {
 
 test('a trigger that would start nothing is named', () => {
   const daily = { type: 'scheduled', scheduleCron: 'daily 09:00' } as const
-  const kept = { triggerType: 'scheduled', scheduleCron: 'daily 09:00' } as Workflow
+  const kept = { status: 'draft', triggerType: 'scheduled', scheduleCron: 'daily 09:00' } as Workflow
+  const watching = { status: 'active', triggerType: 'external_event', scheduleCron: null } as Workflow
   expect(triggerFinding(draftOf(daily), null)).toEqual([])
   expect(triggerFinding(draftOf(daily), kept)).toEqual([])
   expect(triggerFinding(draftOf({ type: 'manual' }), kept)).toEqual([
     expect.stringContaining('keeps the trigger'),
+  ])
+  expect(triggerFinding(draftOf(daily), { ...kept, status: 'active' })).toEqual([])
+  expect(triggerFinding(draftOf({ type: 'manual' }), watching)).toEqual([
+    expect.stringContaining('choose that in its trigger'),
   ])
   expect(triggerFinding(draftOf({ type: 'workflow', targetWorkflowId: 'Mails' }), null)).toEqual([
     expect.stringContaining('open "Mails"'),

@@ -66,16 +66,23 @@ export function checkConsistency(
   return findings
 }
 
+/** Said of a new version. With a copy of the trigger, both versions would answer each mail. */
+export const NEEDS_TRIGGER =
+  'This version doesn’t start with new mails or the like yet: choose that in its trigger, on the canvas'
+
 /**
- * What the user still has to do so that the workflow starts as planned. `kept` is the workflow whose steps are
- * replaced, if there is one.
+ * What the user still has to do so that the workflow starts as planned. `improved` is the one that was to be changed. If it
+ * is a draft, only its steps are replaced.
  */
-export function triggerFinding({ trigger }: WorkflowDraft, kept: Workflow | null): string[] {
+export function triggerFinding({ trigger }: WorkflowDraft, improved: Workflow | null): string[] {
   const { type, scheduleCron, targetWorkflowId } = trigger
+  const kept = improved?.status === 'draft' ? improved : null
   if (kept && (kept.triggerType !== type || kept.scheduleCron !== scheduleCron)) {
     return ['The workflow keeps the trigger that it has: to change that, select it on the canvas']
   }
-  if (kept || type !== 'workflow') return []
+  if (kept) return []
+  if (improved?.triggerType === 'external_event') return [NEEDS_TRIGGER]
+  if (type !== 'workflow') return []
   const other = targetWorkflowId ? `"${targetWorkflowId}"` : 'the other workflow'
   return [`Nothing starts the workflow yet: open ${other} and connect its last step to this one`]
 }

@@ -113,9 +113,8 @@ export function useGeneration({ opening, words, onSaved }: Owner) {
       say('✦ Building workflow draft…')
       const binding = `APPROVED PLAN (binding — match this structure exactly):\n${formatPlanAsText(plan)}`
       const draft = granted(await workflows.generateDraft(`${brief}\n\n${binding}`, context))
-      const kept = enhanced?.workflow.status === 'draft' ? enhanced.workflow : null
       const differences = checkConsistency(plan, draft, context)
-      const open = [...draft.unresolved, ...triggerFinding(draft, kept)]
+      const open = [...draft.unresolved, ...triggerFinding(draft, enhanced?.workflow ?? null)]
       const drafted = { ...planned, draft, differences, open }
       if (differences.length + open.length > 0) return { ...drafted, at: 'draft' }
       return persistAndOpen(drafted, say)
