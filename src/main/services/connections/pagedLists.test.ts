@@ -4,9 +4,39 @@ import { toldAs } from './pagedLists.ts'
 test('a long mail in a list leaves room for the others, and says that it goes on', () => {
   const entries = [{ text: 'Dear all. '.repeat(10_000) }, { text: 'Are you free on Friday?' }]
   expect(toldAs('threads', { entries, hasMore: false })).toEqual({
+    incomplete: 'Of long texts, only the beginning was read.',
     threads: [
       { text: expect.stringMatching(/^(Dear all. )+ \[… and 85,000 more characters\. Read this one alone/) },
       entries[1],
     ],
   })
+})
+
+const LINK = `https://click.news.example/ls/${'x'.repeat(200)}`
+
+test.each([
+  [
+    'its tracking addresses',
+    `Lamps [${LINK}] are <${LINK}> cheaper (${LINK}) now. `.repeat(10),
+    /^Lamps {2}are {2}cheaper/,
+  ],
+  [
+    'its invisible filler',
+    `Lamps are cheaper.${'\u034f \u200c \u00a0\ufeff '.repeat(900)}Look!`,
+    /^Lamps are cheaper\.\sLook!$/,
+  ],
+  [
+    'its blanks',
+    `Lamps${' '.repeat(100_000)}are\u200c${'\n '.repeat(100_000)}cheaper`,
+    /^Lamps are\u200c\n\ncheaper$/,
+  ],
+  [
+    'words of a script that joins its letters',
+    `می\u200cخواهم 👩\u200d🔧 `.repeat(50) + `${LINK} `.repeat(9),
+    /^(می\u200cخواهم 👩\u200d🔧 ){50}\s*$/,
+  ],
+])('of a newsletter in a list, one reads its news, whatever else it holds: %s', (_, text, read) => {
+  const others = Array(19).fill({ text: 'Are you free on Friday?' })
+  const told = toldAs('threads', { entries: [{ text }, ...others], hasMore: false })
+  expect(told).toEqual({ threads: [{ text: expect.stringMatching(read) }, ...others] })
 })

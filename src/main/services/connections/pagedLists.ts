@@ -30,16 +30,36 @@ export async function readPages<T>(
 /** How many characters of text a list has in all, about, and how many of each of its texts at least. */
 const [LONGEST_LIST, LEAST_TEXT] = [30_000, 500]
 
-/** Entries of which each one can be read: a few long mails would leave no room for the others. */
-function withShortTexts<T>(entries: readonly T[]): readonly T[] {
+/** Entries of which each one can be read: a few long mails would leave no room for the others. Also whether texts were cut. */
+function withShortTexts<T>(entries: readonly T[]): readonly [readonly T[], boolean] {
   const most = Math.max(LEAST_TEXT, Math.floor(LONGEST_LIST / entries.length))
-  return JSON.parse(JSON.stringify(entries), (_, value) => {
+  let isCut = false
+  const short = JSON.parse(JSON.stringify(entries), (_, value) => {
     if (typeof value !== 'string' || value.length <= most) return value
-    const first = firstPart(value, most)
-    const more = (value.length - first.length).toLocaleString('en')
+    const readable = withoutFiller(value)
+    if (readable.length <= most) return readable
+    isCut = true
+    const first = firstPart(readable, most)
+    const more = (readable.length - first.length).toLocaleString('en')
     return `${first} [… and ${more} more characters. Read this one alone to see them.]`
   })
+  return [short, isCut]
 }
+
+/** Such an address only tells its sender who has pressed it. */
+const TRACKING = /[<[(]?\bhttps?:\/\/[^\s<>[\]"]{93,}[>\]]?/gi
+/** Newsletters fill the line below their subject with these. A single one belongs to its word, such as in Persian. */
+const INVISIBLE = /(?:(?:\u034f|[\u00ad\u061c\u180e\u200b-\u200f\u2060-\u2064\u3164\ufeff])[^\S\ufeff]*){2,}/g
+
+/** A text without what nobody reads in it. Of some newsletters, hardly anything else would be left in a list. */
+const withoutFiller = (text: string): string =>
+  text
+    .replace(TRACKING, '')
+    .replace(INVISIBLE, row => /\s/.exec(row)?.[0] ?? row.charAt(0))
+    .replace(/\s{3,}/g, blanks => {
+      const breaks = blanks.split('\n').length - 1
+      return breaks > 0 ? '\n'.repeat(Math.min(breaks, 2)) : blanks.length > 20 ? ' ' : blanks
+    })
 
 const firstOf = (count: number) =>
   count === 1 ? 'This is only the first one.' : `These are only the first ${count}.`
@@ -48,10 +68,11 @@ const firstOf = (count: number) =>
  * A list as models and users read it. If something is missing that is said first, so that it isn't lost when the text
  * is shortened.
  */
-export const toldAs = <T>(
-  name: string,
-  { entries, hasMore }: Listed<T>,
-): Readonly<Record<string, unknown>> => ({
-  ...(hasMore && { incomplete: `${firstOf(entries.length)} There are more.` }),
-  [name]: withShortTexts(entries),
-})
+export function toldAs<T>(name: string, { entries, hasMore }: Listed<T>): Readonly<Record<string, unknown>> {
+  const [short, isCut] = withShortTexts(entries)
+  const missing = [
+    hasMore && `${firstOf(entries.length)} There are more.`,
+    isCut && 'Of long texts, only the beginning was read.',
+  ].filter(Boolean)
+  return { ...(missing.length > 0 && { incomplete: missing.join(' ') }), [name]: short }
+}

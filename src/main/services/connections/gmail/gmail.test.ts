@@ -107,6 +107,33 @@ test.each([
     'We meet\n\nUnsubscribe',
   ],
   [
+    'a plain version that only points to the other, in which a table stands',
+    {
+      mimeType: 'multipart/alternative',
+      parts: [
+        { mimeType: 'text/plain', body: data('See HTML version: https://hotel.example/mail/123456789') },
+        {
+          mimeType: 'text/html',
+          body: data(
+            '<p>Dear Ann, these are free from Friday to Sunday:</p><table><tr><td>Room 4</td><td>350</td></tr><tr><td>Room 5</td><td>400</td></tr></table>',
+          ),
+        },
+      ],
+    },
+    'Dear Ann, these are free from Friday to Sunday:\n\nRoom 4 350\nRoom 5 400',
+  ],
+  [
+    'a short plain version that says the same',
+    {
+      mimeType: 'multipart/alternative',
+      parts: [
+        { mimeType: 'text/plain', body: data('Lunch at *noon*?') },
+        { mimeType: 'text/html', body: data('<p>Lunch at <b>noon</b>?</p><p>Bob</p>') },
+      ],
+    },
+    'Lunch at *noon*?',
+  ],
+  [
     'nothing but a text that a device has given a name',
     { mimeType: 'TEXT/PLAIN', filename: 'report.txt', body: data('Toner is low.') },
     'Toner is low.',

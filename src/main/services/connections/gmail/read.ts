@@ -1,4 +1,4 @@
-import { convert } from 'html-to-text'
+import { convert, type FormatCallback } from 'html-to-text'
 import { firstPart, localMinute } from '../../../frame/text/index.ts'
 import { type GmailMessage, headersOf, isDraft, type MessagePart } from './message.ts'
 
@@ -63,12 +63,24 @@ function bodyOf(part: MessagePart = {}, isWhole = false): string {
   const texts = parts.map(each => ({ each, text: bodyOf(each) })).filter(({ text }) => text.trim())
   if (type === 'multipart/alternative') {
     const best = texts.find(({ each }) => typeOf(each) === 'text/plain') ?? texts[0]
-    return best?.text ?? ''
+    const fuller = texts.find(({ text }) => isOnlyRemark(best?.text ?? '', text))
+    return (fuller ?? best)?.text ?? ''
   }
   if (parts.length > 0) return texts.map(({ text }) => text.trimEnd()).join('\n\n')
   if (!['', 'text/plain', 'text/html'].includes(type) && !(isWhole && type.startsWith('text/'))) return ''
   const text = Buffer.from(body?.data ?? '', 'base64url').toString('utf8')
   return type === 'text/html' ? plain(text) : text
+}
+
+/** The longest plain text that may only say where the real one is, such as “See HTML version”. */
+const LONGEST_REMARK = 500
+
+const isOnlyRemark = (text: string, other: string): boolean => {
+  const [length, whole] = [text, other].map(each => each.replace(/https?:\S+|\s+/g, ' ').length) as [
+    number,
+    number,
+  ]
+  return length < LONGEST_REMARK && whole > 2 * length
 }
 
 const typeOf = ({ mimeType = '' }: MessagePart): string => mimeType.toLowerCase()
@@ -79,11 +91,23 @@ const partsOf = (part: MessagePart = {}): MessagePart[] =>
     ? [part]
     : [part, ...(part.parts ?? []).flatMap(partsOf)]
 
+/** Cells that stand beside each other are no single word. */
+const cell: FormatCallback = ({ children }, walk, builder) => {
+  walk(children, builder)
+  builder.addInline(' ', {})
+}
+
 function plain(html: string): string {
   const read = firstPart(html, LONGEST_HTML)
   return convert(isTooDeep(read) ? read.replace(TAG, ' ') : read, {
     wordwrap: false,
-    selectors: [{ selector: 'img', format: 'skip' }],
+    selectors: [
+      { selector: 'img', format: 'skip' },
+      { selector: 'tr', format: 'block', options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
+      { selector: 'th', format: 'cell' },
+      { selector: 'td', format: 'cell' },
+    ],
+    formatters: { cell },
     limits: { maxDepth: 100 },
   })
 }
