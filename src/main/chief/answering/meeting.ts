@@ -10,12 +10,17 @@ const JUST_SAID = 3
 /** When a line was said, and by whom. Who speaks hasn’t been spoken of. */
 const MARKS = /^(?:\[[^\]]*\] )+/
 
+const HEARD =
+  'Everybody there hears your answer, and anybody may have asked. So you aren’t told here what you know about the user or have done for them, and of your agents’ work only a little. What isn’t listed can exist and be done all the same: if it is asked for, neither deny nor guess it, and say that the user can ask you in the chat. Answer in one to three short sentences without any formatting, since they are spoken into the room.'
+const SHOWN =
+  'Only your user reads your answer, on their own screen. Answer in one to three short sentences without any formatting.'
+
 /**
  * Answers a question that somebody has asked aloud in a meeting. It belongs to no conversation, and no action is
  * carried out for it.
  */
 export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
-  const { meetingId, title, lines, question, signal } = asked
+  const { meetingId, title, lines, question, isSpoken, signal } = asked
   if (isChiefPaused()) return PAUSED
   const { agentId } = getChiefConfig()
   if (!agentId) throw new ExplainedError('Kaelo isn’t set up yet.')
@@ -26,9 +31,10 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     '',
     `Question (transcribed): ${question}`,
     '',
-    'Everybody there hears your answer, and anybody may have asked. So you aren’t told here what you know about the user or have done for them, and of your agents’ work only a little. What isn’t listed can exist and be done all the same: if it is asked for, neither deny nor guess it, and say that the user can ask you in the chat.',
-    'Answer in one to three short sentences without any formatting, since they are spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
+    isSpoken ? HEARD : SHOWN,
+    'You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
   ].join('\n')
+  const justSaid = [title, ...lines.slice(-JUST_SAID).map(line => line.replace(MARKS, '')), question]
   const { content, event, undone } = await chiefChatFull(
     agentId,
     `meeting-${meetingId}`,
@@ -38,9 +44,8 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     {
       live: { text: '', actions: [] },
       signal,
-      saidInRoom: [title, ...lines.slice(-JUST_SAID).map(line => line.replace(MARKS, '')), question].join(
-        '\n',
-      ),
+      isOnlyTalk: true,
+      saidInRoom: isSpoken ? justSaid.join('\n') : undefined,
     },
   )
   // Otherwise the failure would be read aloud in the room, and be in the minutes.

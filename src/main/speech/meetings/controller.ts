@@ -216,8 +216,13 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
         .slice(-TAIL_FOR_CHIEF)
         .map(({ offsetMs, line }) => `[${formatOffset(offsetMs)}] ${line}`)
       const { question } = effect
+      push(window, 'meeting:invoked', { question })
       void askChief({ meetingId, title, lines, question, signal: over.signal }).then(event => {
-        if (meeting === current) dispatchMeeting(event)
+        if (meeting !== current) return
+        const isAwaited = state.phase === 'awaitingReply'
+        dispatchMeeting(event)
+        if (!isAwaited || event.type !== 'replyReady') return
+        push(window, 'meeting:invokedReply', { question, text: event.text, spoken: event.isSpoken })
       })
       break
     }

@@ -14,6 +14,7 @@ import { draftMeetingMinutes, emptyMinutes, isMinutes, transcriptHasSpeech } fro
 import { forgetUnshown, getMeeting, keepUnshown, listUnshown, updateMeeting } from './records.ts'
 import type { Scribe } from './scribe.ts'
 import { removeSpeech, speechLeft } from './segments.ts'
+import { withoutUnspoken } from './transcriptMarks.ts'
 
 interface Rest {
   readonly speech: Scribe['speech']
@@ -67,7 +68,8 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
     { name: `The minutes of “${title}”`, taskId: id },
     async (signal): Promise<MeetingDone> => {
       try {
-        const transcript = (read ?? openTranscript(transcriptPath).read)()
+        // Others may get the minutes.
+        const transcript = withoutUnspoken((read ?? openTranscript(transcriptPath).read)())
         return {
           meetingId: id,
           status: 'done',

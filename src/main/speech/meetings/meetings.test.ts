@@ -402,6 +402,23 @@ test('a model that refuses has written no minutes, and is asked again', async ()
   expect((await over()).minutes).toBe('- Said.')
 })
 
+test('a small model’s plain sentences are minutes, and its “null” is no title', async () => {
+  const item = { what: 'Order lamps', who: 'null', when: 'null' }
+  for (const [actionItems, whens] of [
+    [[], []],
+    [[item], [null]],
+  ] as const) {
+    const block = JSON.stringify({ actionItems, suggestedTitle: 'null' })
+    ollama.next(`**Summary:** We take 200 lamps.\n\n\`\`\`json\n${block}\n\`\`\``)
+    await begin('Lamps')
+    say('We take 200 lamps.')
+    const { meeting, done, minutes } = await stop()
+    expect(minutes).toBe('**Summary:** We take 200 lamps.')
+    expect(meeting).toMatchObject({ title: 'Lamps', status: 'done' })
+    expect(done).toMatchObject({ status: 'done', actionItems: whens.map(when => ({ when, who: when })) })
+  }
+})
+
 test('while a slow computer still writes one meeting down, the next one is recorded', async () => {
   behave({ takesMs: 1000 })
   await begin('First')

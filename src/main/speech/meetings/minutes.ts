@@ -14,6 +14,8 @@ export interface MeetingMinutes {
   readonly minutesMd: string
   readonly actionItems: readonly ActionItem[]
   readonly suggestedTitle: string | null
+  /** Whether the answer had the block with tasks and title that was asked for. A refusal has none. */
+  readonly hasBlock: boolean
 }
 
 const MARK_TEXTS: readonly string[] = Object.values(MARKS)
@@ -202,15 +204,15 @@ async function notesOn(source: string, ask: Ask): Promise<string> {
 const PART = /^\s*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$|(?:[-*+•·・–—]|\d+[.)])\s+\S)/m
 
 /** Whether the answer looks like minutes. A model can also refuse, or ask something back. */
-export const isMinutes = ({ minutesMd, actionItems }: MeetingMinutes): boolean =>
-  actionItems.length > 0 || PART.test(minutesMd)
+export const isMinutes = ({ minutesMd, actionItems, hasBlock }: MeetingMinutes): boolean =>
+  actionItems.length > 0 || (hasBlock && minutesMd !== '') || PART.test(minutesMd)
 
 const JSON_FENCE = /```json\s*(.*?)```/gs
 
 /** Separates the text for the file from the last fenced block, which has the title and the action items. */
 export function parseMinutesOutput(raw: string): MeetingMinutes {
   const fence = [...raw.matchAll(JSON_FENCE)].at(-1)
-  if (!fence) return { minutesMd: raw, actionItems: [], suggestedTitle: null }
+  if (!fence) return { minutesMd: raw, actionItems: [], suggestedTitle: null, hasBlock: false }
   const [block, content = ''] = fence
   const given = objectIn(content)
   const { actionItems, suggestedTitle } = isObject(given) ? given : {}
@@ -218,6 +220,7 @@ export function parseMinutesOutput(raw: string): MeetingMinutes {
     minutesMd: (raw.slice(0, fence.index) + raw.slice(fence.index + block.length)).trim(),
     actionItems: Array.isArray(actionItems) ? actionItems.flatMap(readItem) : [],
     suggestedTitle: textOrNull(suggestedTitle),
+    hasBlock: true,
   }
 }
 
@@ -228,5 +231,6 @@ function readItem(given: unknown): ActionItem[] {
   return what ? [{ what, who, when: textOrNull(given.when), ...suggestAssignee(who) }] : []
 }
 
+/** A text, unless there is none. Some models write that as a text, too. */
 const textOrNull = (given: unknown): string | null =>
-  typeof given === 'string' && given.trim() ? given : null
+  typeof given === 'string' && !/^\s*(?:null\s*)?$/i.test(given) ? given : null

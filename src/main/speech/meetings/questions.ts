@@ -2,6 +2,7 @@ import { forUser } from '../../frame/errors/index.ts'
 import { getMeetingConfig, getVoiceConfig } from '../../frame/settings/index.ts'
 import { ECHO_LEARNED_MS, followSound, isSpeaking, speakWhole } from '../voice/index.ts'
 import type { MeetingEvent } from './state.ts'
+import { withoutUnspoken } from './transcriptMarks.ts'
 
 export interface MeetingQuestion {
   readonly meetingId: string
@@ -9,6 +10,8 @@ export interface MeetingQuestion {
   /** What was said last, line by line. */
   readonly lines: readonly string[]
   readonly question: string
+  /** Whether everybody hears the answer. Otherwise only the user reads it. */
+  readonly isSpoken: boolean
   /** Aborted when the meeting ends: then nobody waits for the answer any more. */
   readonly signal: AbortSignal
 }
@@ -42,10 +45,14 @@ export function answerQuestions(next: Answer, { learned, over }: Follower): void
 }
 
 /** What comes of a question. */
-export async function askChief(question: MeetingQuestion): Promise<MeetingEvent> {
+export async function askChief({
+  lines,
+  ...question
+}: Omit<MeetingQuestion, 'isSpoken'>): Promise<MeetingEvent> {
   const isSpoken = getMeetingConfig().replyMode === 'speak' && getVoiceConfig().voiceEnabled
+  const mayBeTold = isSpoken ? lines.filter(line => withoutUnspoken(line)) : lines
   try {
-    const text = await answer(question)
+    const text = await answer({ ...question, lines: mayBeTold, isSpoken })
     return { type: 'replyReady', at: Date.now(), text, isSpoken }
   } catch (error) {
     return { type: 'replyFailed', at: Date.now(), error: forUser(error, 'meeting: question') }

@@ -1,7 +1,7 @@
 import type { MeetingAnnouncement, MeetingPhase } from '../../../contract/index.ts'
 import { isOnlyStop } from '../../../contract/words.ts'
 import { CHIEF_NAME } from '../../frame/storage/index.ts'
-import { MARKS } from './transcriptMarks.ts'
+import { MARKS, UNSPOKEN } from './transcriptMarks.ts'
 
 const MAX_MEETING_MS = 3 * 3_600_000
 const MEETING_WARN_MS = MAX_MEETING_MS - 15 * 60_000
@@ -211,7 +211,8 @@ function answering(state: MeetingState, event: OfQuestion): Next {
       return [recording, { kind: 'announce', reason: 'invoke-timeout' }, broadcastState]
     case 'replyReady': {
       if (phase !== 'awaitingReply') return [state]
-      const line = mark(state, event.at, `[${CHIEF_NAME}] ${event.text}`)
+      const who = event.isSpoken ? `[${CHIEF_NAME}]` : UNSPOKEN
+      const line = mark(state, event.at, `${who} ${event.text}`)
       if (!event.isSpoken) return [recording, line, broadcastState]
       return [
         { ...recording, phase: 'speakingReply' },

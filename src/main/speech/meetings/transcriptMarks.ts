@@ -15,3 +15,11 @@ const REPLY = new RegExp(`^(?:\\[[\\d:]+\\] )?\\[${CHIEF_NAME}\\] (.*)$`, 'gm')
 /** What Kaelo has answered in some lines of a transcript, with their times or without. */
 export const repliesIn = (transcript: string): string[] =>
   Array.from(transcript.matchAll(REPLY), ([, reply = '']) => reply)
+
+/** Begins an answer that only the user has read. It can say what others there aren't to know. */
+export const UNSPOKEN = `[${CHIEF_NAME} · unspoken]`
+
+const UNSPOKEN_LINE = new RegExp(`^(?:\\[[\\d:]+\\] )?\\[${CHIEF_NAME} · unspoken\\] .*\\n?`, 'gm')
+
+/** Some lines of a transcript without the answers that nobody else has heard. */
+export const withoutUnspoken = (transcript: string): string => transcript.replace(UNSPOKEN_LINE, '')

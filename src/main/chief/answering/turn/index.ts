@@ -8,7 +8,7 @@ import { withOpenAddresses } from '../../../services/links/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../../speech/voice/index.ts'
 import { endingInCapitals } from '../endings.ts'
 import { sanitizeForDisplay } from '../screening/index.ts'
-import { prepareTurn } from './prepare.ts'
+import { type Occasion, prepareTurn } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { runRounds, undoneIn } from './rounds.ts'
 import { startSpeech } from './speech.ts'
@@ -20,13 +20,7 @@ export { recordOfApproved, stored } from './actionRecord.ts'
 export { HISTORY } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
-type Options = Pick<Turn, 'live'> &
-  Partial<Pick<Turn, 'signal'>> & {
-    /** What was said in a room where everybody hears the answer, and anybody may have asked. */
-    readonly saidInRoom?: string
-    /** The user went on speaking before they had heard anything of the last reply. */
-    readonly isUnheard?: boolean
-  }
+type Options = Occasion & Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal'>>
 
 /** In how many messages an action is looked for that isn't to be done again. The model reads fewer. */
 const REMEMBERED = 200
@@ -41,7 +35,7 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal, saidInRoom, isUnheard }: Options = {
+  { live, signal, ...occasion }: Options = {
     live: { text: '', actions: [] },
   },
 ): Promise<ChiefTurnResult> {
@@ -50,7 +44,7 @@ export async function chiefChatFull(
   let turn: Turn
   const { promise: over, resolve: end } = Promise.withResolvers<void>()
   try {
-    const { messages, ...prepared } = prepareTurn(chiefAgentId, userMessage, history, saidInRoom, isUnheard)
+    const { messages, ...prepared } = prepareTurn(chiefAgentId, userMessage, history, occasion)
     turn = {
       ...prepared,
       conversation: {
@@ -84,7 +78,6 @@ export async function chiefChatFull(
       ),
       live,
       signal,
-      isOnlyTalk: saidInRoom !== undefined,
     }
   } catch (error) {
     rest()

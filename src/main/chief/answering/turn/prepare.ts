@@ -51,16 +51,25 @@ export interface Prompt {
   readonly workOf: readonly string[]
 }
 
-/**
- * All that the model is given, read at this moment. Where others hear the answer, `saidInRoom` is what was just said there:
- * nothing about the user is told then, nor what was done for them, and of agents' work only what was named.
- */
+/** How the user's message has come, and who gets the answer. */
+export interface Occasion {
+  /**
+   * What was just said where others hear the answer. Nothing about the user is told then, nor what was done for them, and
+   * of agents' work only what was named.
+   */
+  readonly saidInRoom?: string | undefined
+  /** Others than the user may have asked. No action is carried out then, whatever the settings say. */
+  readonly isOnlyTalk?: boolean
+  /** The user went on speaking before they had heard anything of the last reply. */
+  readonly isUnheard?: boolean
+}
+
+/** All that the model is given, read at this moment. */
 export function prepareTurn(
   chiefAgentId: string,
   userMessage: string,
   history: readonly ChiefMessage[],
-  saidInRoom?: string,
-  isUnheard = false,
+  { saidInRoom, isOnlyTalk = false, isUnheard = false }: Occasion = {},
 ) {
   const isNamed = saidInRoom === undefined ? undefined : namedIn(saidInRoom)
   const mayBeHeard = (text: string) =>
@@ -74,7 +83,7 @@ export function prepareTurn(
     personality: 'warm',
     inAppControl: true,
   })
-  const inAppControl = config.inAppControl && !isNamed
+  const inAppControl = config.inAppControl && !isOnlyTalk
   const { anomalyFlags, ...feed } = getAwarenessFeed(DEFAULT_WS_ID)
   const awareness = {
     ...feed,
@@ -112,6 +121,7 @@ export function prepareTurn(
   return {
     promptNow,
     inAppControl,
+    isOnlyTalk,
     messages,
     given: [promptNow().text, userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),

@@ -46,8 +46,7 @@ export interface Turn {
   readonly speech: Speech
   readonly live: ChiefLive
   readonly signal: AbortSignal | undefined
-  /** Set if others than the user may have asked. No action is carried out then, whatever the settings say. */
-  readonly isOnlyTalk: boolean | undefined
+  readonly isOnlyTalk: boolean
   /**
    * The agents whose work was read by the models that have replied. The replies may quote it, so another provider that
    * takes over reads them only if it may read that work.

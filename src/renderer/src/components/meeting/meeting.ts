@@ -134,7 +134,7 @@ function announce(reason: MeetingAnnouncement): void {
 /** Marks at the beginning of a line, and the speakers that they stand for. */
 const SPEAKERS: readonly (readonly [RegExp, string])[] = [
   [/^(?:\[You\] )?\[invocation\] /, 'You, to Kaelo'],
-  [/^\[Kaelo\] /, 'Kaelo'],
+  [/^\[Kaelo(?: · unspoken)?\] /, 'Kaelo'],
   [/^\[You\] /, 'You'],
   [/^\[Meeting · maybe: ([^\]]+)\] /, 'maybe $1'],
   [/^\[Meeting\] /, 'Someone in the call'],
