@@ -158,6 +158,8 @@ export interface JoinCard {
   readonly joinId: string
   readonly title: string
   readonly startsAt: string
+  /** Set if the calendar has another time than the one at which the user wanted to be reminded. That is told then. */
+  readonly isByCalendar?: true
   readonly mode: MeetingMode
   readonly appId: MeetingApp | null
   /** Whether the call has an address that can safely be opened. */

@@ -58,9 +58,12 @@ const EARLIEST_MS = 60 * 60_000
 
 const isJustBefore = (reminder: number, start: number) => reminder <= start && reminder >= start - EARLIEST_MS
 
-/** When the meeting itself begins, of which the user may want to be reminded before. */
-export const meetingStart = ({ startsAt, eventStartsAt = '' }: ArmedJoin): string =>
-  isJustBefore(Date.parse(startsAt), Date.parse(eventStartsAt)) ? eventStartsAt : startsAt
+/** When the meeting itself begins. Long before that, the reminder may be for another time, of which only the user knows. */
+export function meetingStart({ startsAt, eventStartsAt = '' }: ArmedJoin) {
+  const [wanted, start] = [Date.parse(startsAt), Date.parse(eventStartsAt)]
+  if (!(start > wanted)) return { startsAt }
+  return { startsAt: eventStartsAt, ...(!isJustBefore(wanted, start) && { isByCalendar: true as const }) }
+}
 
 /** Takes over from the calendar what was changed there: when the meeting is, and the call's address. */
 export function followEvent({ id, mode, ...join }: ArmedJoin, event: CalendarMeeting): void {
@@ -70,7 +73,9 @@ export function followEvent({ id, mode, ...join }: ArmedJoin, event: CalendarMee
   const { calendarId } = findInCalendar(event.eventId) ?? {}
   const [start, before] = [startsAt, join.eventStartsAt ?? ''].map(Date.parse) as [number, number]
   if (start === before) {
-    joins.update(id, { calendarId, ...call })
+    // A reminder for another time has an end of its own.
+    const isTheirs = isJustBefore(Date.parse(join.startsAt), start)
+    joins.update(id, { calendarId, ...call, ...(isTheirs && { endsAt }) })
     return
   }
   let wanted = Date.parse(join.startsAt)

@@ -16,6 +16,9 @@ import { callWindowIn, scanWindows } from './call/index.ts'
 /** The user may open the call before it begins. From this long before the start, they are then offered to record it. */
 const JOIN_CARD_EARLY_MS = 120_000
 
+/** So long a reminder is there at least: some events have no length. */
+const LEAST_MS = 15 * 60_000
+
 /** After so long, a meeting no longer begins. */
 const LATE_MS = 120_000
 
@@ -26,8 +29,8 @@ const cards = new Map<string, JoinCard>()
 export async function checkJoins(): Promise<void> {
   try {
     const now = Date.now()
-    for (const { id, endsAt } of listArmedJoins('armed')) {
-      if (now <= Date.parse(endsAt)) continue
+    for (const { id, startsAt, endsAt } of listArmedJoins('armed')) {
+      if (now <= Math.max(Date.parse(endsAt), Date.parse(startsAt) + LEAST_MS)) continue
       updateArmedJoinStatus(id, 'expired')
       console.log(`[Meeting] armed join ${id} expired unclaimed — nothing was recorded`)
     }
@@ -38,7 +41,8 @@ export async function checkJoins(): Promise<void> {
     const due = listArmedJoins('armed').filter(
       join =>
         now >= Date.parse(join.startsAt) ||
-        (isEarly(join) && callWindowIn(windows ?? [], 'meet', join.title)),
+        // Once offered, it stays: another tab may only be in front for a moment.
+        (isEarly(join) && (cards.has(join.id) || callWindowIn(windows ?? [], 'meet', join.title))),
     )
     tell(due.map(cardOf))
   } catch (error) {
@@ -49,7 +53,7 @@ export async function checkJoins(): Promise<void> {
 const cardOf = (join: ArmedJoin): JoinCard => ({
   joinId: join.id,
   title: join.title,
-  startsAt: meetingStart(join),
+  ...meetingStart(join),
   mode: join.mode,
   appId: join.appId,
   canOpen: classifyUrl(join.meetingUrl ?? '') !== undefined,
@@ -77,11 +81,13 @@ function tell(due: readonly JoinCard[]): void {
     if (isNew) {
       const start = new Date(card.startsAt)
       const inMs = start.getTime() - Date.now()
-      const time = inMs > 0 ? ` at ${localMinute(start).slice(-5)}` : ''
+      const [day, time] = localMinute(start).split(' ')
       // The computer may have been asleep, or DuvevOV closed.
-      const told = inMs < -LATE_MS ? 'has begun' : `begins${time}`
+      const begins = inMs < -LATE_MS ? 'has begun' : `begins${inMs > 0 ? ` at ${time}` : ''}`
+      const isToday = localMinute(new Date()).startsWith(`${day} `)
+      const byCalendar = `is ${isToday ? '' : `on ${day} `}at ${time} by your calendar`
       showNotification({
-        title: `“${clipLine(card.title, 80)}” ${told}`,
+        title: `“${clipLine(card.title, 80)}” ${card.isByCalendar ? byCalendar : begins}`,
         body: 'Open DuvevOV to have it recorded.',
       })
     }

@@ -72,9 +72,11 @@ test('a reminder follows its meeting, unless it was wanted before it, and never 
   await followMoved()
   expect(starts()).toEqual(['17:00', '10:45', '15:00'])
   arm('unknown', '11:00', '12:00')
+  google.events.set('before', during('11:00', '12:30'))
   vi.setSystemTime(at('08:10'))
   await followMoved()
   expect(starts()).toEqual(['17:00', '10:45', '11:00'])
+  expect(['before', 'unknown'].map(id => getArmedJoin(id)?.endsAt)).toEqual([at('12:30'), at('12:00')])
 
   // One is deleted; one becomes a series, whose dates have ids of their own.
   google.events.set('before_1', { ...during('11:00', '12:00'), summary: 'before' })

@@ -25,12 +25,12 @@ export function JoinCards() {
   const all = joins.useValue()
   if (all.length === 0) return null
   const cards = all.map(card => {
-    const { joinId, title, startsAt, appId, canOpen } = card
+    const { joinId, title, startsAt, isByCalendar, appId, canOpen } = card
     return (
       <section key={joinId} className={styles.card} aria-label={`Meeting: ${title}`}>
         <p className={`caption ${styles.state}`}>
           <StateGlyph state="waiting" />
-          {`Meeting at ${when(startsAt)}${appId ? ` ${PLACES[appId]}` : ''}`}
+          {`Meeting at ${when(startsAt)}${isByCalendar ? ' by your calendar' : ''}${appId ? ` ${PLACES[appId]}` : ''}`}
         </p>
         <h3 className={styles.title} dir="auto">
           {title}
