@@ -4,6 +4,10 @@ import type { MeetingDone } from './meeting.ts'
 import type { SkillAcquisitionResult } from './skills.ts'
 import type { ShortText } from './texts.ts'
 
+/** Why the chief takes no message while it is paused. */
+export const CHIEF_PAUSED =
+  'System agents are currently paused. Re-enable them in Settings → Governance to resume.'
+
 export interface ChiefConfig {
   readonly id: string
   readonly agentId: string | null

@@ -26,16 +26,16 @@ export const getVaultPath = (): string => getAppPref(PATH) ?? ''
 
 /**
  * Sets the vault, or disconnects it with null. The mapping of agents' folders is kept for when the same vault comes
- * back.
+ * back, and so is what both sides had in common: it tells which of them has changed meanwhile.
  */
 export function setVaultPath(path: string | null): void {
   const next = path ?? ''
   if (next !== getVaultPath()) {
-    forgetBaselines()
     endRestored()
     const mapped = getAppPref(MAPPED)
-    if (next && mapped && mapped !== next) {
-      for (const key of [KEYS.mapping, KEYS.stale]) setAppPref(key, '')
+    if (next && mapped !== next) {
+      forgetBaselines()
+      if (mapped) for (const key of [KEYS.mapping, KEYS.stale]) setAppPref(key, '')
     }
     if (next) setAppPref(MAPPED, next)
   }

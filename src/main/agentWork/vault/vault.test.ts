@@ -97,6 +97,16 @@ test('the notes that link to others are kept up in a vault that comes back, and 
   expect(read('DuvevOV.md')).toContain('[[DuvevOV/Ben/Ben|Ben]]')
 })
 
+test('what is changed while the vault is disconnected holds once the same one is back', async () => {
+  await sync()
+  await request('vault:clear')
+  writeAgentFile(ada, 'Soul.md', 'Own soul')
+  write('Ada/Learn.md', 'Vault lesson')
+  await pick(vault)
+  expect(await sync()).toMatchObject({ toVault: 1, toWorkspace: 1, conflicts: 0 })
+  expect([read('Ada/Soul.md'), readAgentFile(ada, 'Learn.md')]).toEqual(['Own soul', 'Vault lesson'])
+})
+
 test('edited on both sides, both texts survive, and a notice names them once', async () => {
   await sync()
   write('Ada/Soul.md', 'Vault soul')

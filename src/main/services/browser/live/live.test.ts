@@ -8,6 +8,7 @@ vi.mock('../../../frame/desktopAccess/index.ts', async original => ({
   runAppleScript: async (script: string) => mac.answer(script),
 }))
 const { resolveReadableBrowser } = await import('./choose.ts')
+const { formatElements } = await import('./elements.ts')
 const { explainFailure } = await import('./failures.ts')
 const { readActivePage } = await import('./readPage.ts')
 const { evaluateInMatchingTab } = await import('./tabs.ts')
@@ -93,4 +94,19 @@ test('a value comes from exactly one meeting’s tab, or from none', async () =>
     error:
       'Reading a meeting window in your browser is not available on Windows yet — it currently works on macOS. Nothing was attempted.',
   })
+})
+
+test('who reads a list of controls knows whether the page may have more', () => {
+  const listed = (length: number) => {
+    const elements = Array.from({ length }, (_, ref) => ({
+      ref,
+      role: 'link',
+      name: `Lamp ${ref}`,
+      at: 0,
+      words: 0,
+    }))
+    return formatElements({ title: 'Lamps', url: 'https://a.example/', browser: 'B', elements })
+  }
+  expect(listed(60)).toContain('Lamp 59\nOnly the first 60 are listed.')
+  expect(listed(59)).not.toContain('Only the first')
 })

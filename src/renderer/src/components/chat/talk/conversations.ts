@@ -74,6 +74,12 @@ export const underWayIn = ({ turns, entries }: Conversation): readonly string[] 
   ...turns,
 ]
 
+/** Takes a notice away everywhere, once it isn't so any more. */
+export function endNotice(notice: string): void {
+  for (const id of conversations.ids())
+    conversations.change(id, last => (last.notice === notice ? { ...last, notice: null } : last))
+}
+
 export function add(id: string, entry: Entry): void {
   conversations.change(id, last => ({ ...last, entries: [...last.entries, entry] }))
   announceEntry(entry, id !== shownConversation.get())

@@ -1,6 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Task, TaskStreamChunk } from '../../../../../contract/index.ts'
+import type { MemoryScope, RecallHit, Task, TaskStreamChunk } from '../../../../../contract/index.ts'
 import { getControl, listControls } from '../../../../shared/index.ts'
 import { render } from '../../../../shared/testing.tsx'
 import { openTask } from '../openTask.ts'
@@ -32,6 +32,7 @@ const record: Task = {
 let stored: Task
 const listeners = new Set<(chunk: TaskStreamChunk) => void>()
 const calls = vi.fn()
+let remembered: (scope?: MemoryScope) => readonly Partial<RecallHit>[] = () => []
 const answering = (name: string, answer: unknown) => async (request: unknown) => {
   calls(name, request)
   return answer
@@ -52,7 +53,8 @@ beforeEach(() => {
       onChanged: () => () => {},
       flagIncorrect: answering('flagIncorrect', { ok: true }),
     },
-    memoryVault: { recall: async () => [] },
+    memoryVault: { recall: async (_query: string, _max: number, scope?: MemoryScope) => remembered(scope) },
+    projects: { list: async () => [{ id: 'p1', clientId: 'c1' }] },
     trackB: {
       executePlatformTask: answering('executePlatformTask', { taskId: 't2', success: true }),
       generateVideo: answering('generateVideo', { ok: true, taskId: 't2' }),
@@ -97,6 +99,17 @@ test('an open sheet follows the stream and ends with what is stored', async () =
   await push('t1', '', true)
   expect(text()).toMatch(/DONE.*OutputThe first lamp fits\..*VIEW ARTIFACT/)
   expect(text()).not.toMatch(/STREAMING|Not this/)
+})
+
+test('a sheet tells of notes on the same matter, also those of the task’s own project', async () => {
+  const own = { type: 'client', clientId: 'c1', projectId: 'p1' }
+  remembered = scope =>
+    scope
+      ? [{ filePath: '/a', title: 'Lamps of Meier', relevantExcerpt: JSON.stringify(scope), score: 2 }]
+      : [{ filePath: '/b', title: 'Lamps', relevantExcerpt: '', score: 1 }]
+  const text = await show({ status: 'done' })
+  expect(text()).toContain(`LAMPS OF MEIER${JSON.stringify(own)}LAMPS`)
+  remembered = () => []
 })
 
 test('a task opened in the middle has its text from the beginning', async () => {

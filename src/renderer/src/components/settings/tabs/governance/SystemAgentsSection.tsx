@@ -1,6 +1,8 @@
+import { CHIEF_PAUSED } from '../../../../../../contract/chief.ts'
 import type { PauseState } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { endNotice } from '../../../chat/talk/conversations.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'
@@ -43,6 +45,7 @@ function KillSwitch() {
     if (next === undefined) return
     await window.tavik.system.setPauseState(next)
     paused.replace(next)
+    if (next === '') endNotice(CHIEF_PAUSED)
   })
   return (
     <Section caption="SYSTEM AGENT KILL SWITCH">

@@ -1,8 +1,11 @@
 import { act } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { CHIEF_PAUSED } from '../../../../../../contract/chief.ts'
 import { getControl } from '../../../../../shared/index.ts'
 import { render } from '../../../../../shared/testing.tsx'
+import { conversations, newConversation } from '../../../chat/talk/conversations.ts'
 import { ComputerUseMasterSection } from './ComputerUseMasterSection.tsx'
+import { SystemAgentsSection } from './SystemAgentsSection.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -54,4 +57,18 @@ test.each([
 ])('on %s the switch says what it stands for there', async (platform, what) => {
   const { page } = await open(platform)
   expect(page.textContent).toMatch(what)
+})
+
+test('once the system agents go on, no conversation says that they are paused', async () => {
+  const setPauseState = vi.fn(async () => {})
+  vi.stubGlobal('tavik', { system: { getPauseState: async () => 'chief+hr', setPauseState }, chief: {} })
+  conversations.set('a', { ...newConversation, notice: CHIEF_PAUSED })
+  conversations.set('b', { ...newConversation, notice: 'Another' })
+  const notices = () => ['a', 'b'].map(id => conversations.get(id)?.notice)
+  await render(<SystemAgentsSection />)
+  await press('settings.cycle-pause')
+  expect(notices()).toEqual([CHIEF_PAUSED, 'Another'])
+  await press('settings.cycle-pause')
+  expect(setPauseState.mock.calls).toEqual([['all'], ['']])
+  expect(notices()).toEqual([null, 'Another'])
 })
