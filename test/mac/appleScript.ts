@@ -30,11 +30,12 @@ const IN_FRONT_TAB = new RegExp(`to execute active tab of front window javascrip
 
 /** Carries out the kinds of scripts that the application uses. It refuses what macOS and its browsers refuse. */
 export async function runAppleScript(script: string, mac: Mac): Promise<Ending> {
+  // That is asked of the system, and not of an application.
+  const installed = /^id of app "(.+)"$/.exec(script)?.[1]
+  if (installed) return installed in IDS ? { output: `${IDS[installed]}\n` } : refusal('Fehler.', -1728)
   if (!mac.mayControl) return refusal('Keine Berechtigung.', -1743)
   if (script.includes('frontmost is true'))
     return { output: `${mac.frontmost}\u001eThe application in front\n` }
-  const installed = /^id of app "(.+)"$/.exec(script)?.[1]
-  if (installed) return installed in IDS ? { output: `${IDS[installed]}\n` } : refusal('Fehler.', -1728)
   const wanted = /^tell application id "(.+)" to activate$/.exec(script)?.[1]
   if (wanted) {
     mac.frontmost = wanted

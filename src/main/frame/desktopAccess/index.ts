@@ -26,7 +26,13 @@ export { distinct, findListed, labelOf, noteOnRepeated, roleOf } from './element
 export { canonicalCombo } from './keys/combination.ts'
 export { normalizeKeyCode } from './keys/library.ts'
 export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.ts'
-export { runAppleScript, type ScriptLimits, type ScriptResult } from './osascript.ts'
+export {
+  howToLetControl,
+  runAppleScript,
+  type ScriptFailure,
+  type ScriptLimits,
+  type ScriptResult,
+} from './osascript.ts'
 export { holdShortcut, releaseShortcut } from './ownShortcuts.ts'
 export { letClicksThrough } from './ownWindows.ts'
 export { askFor, listedName, type Permission } from './permissions.ts'

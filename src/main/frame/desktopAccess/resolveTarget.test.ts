@@ -5,13 +5,14 @@ vi.mock(import('./osascript.ts'), async original => ({
   ...(await original()),
   runAppleScript: async () => ({ ok: false, isLate: false, number: -1728, said: '' }),
 }))
+const open = [
+  { ownerName: 'Microsoft Excel', bundleId: 'com.microsoft.Excel', pid: 7, title: 'Costs' },
+  { ownerName: 'Calendar', bundleId: 'com.apple.iCal', pid: 8, title: 'Calendar' },
+]
 vi.mock(import('./mac/dispatch.ts'), async original => ({
   ...(await original()),
   dWindows: async () =>
-    [
-      { ownerName: 'Microsoft Excel', bundleId: 'com.microsoft.Excel', pid: 7, title: 'Costs' },
-      { ownerName: 'Calendar', bundleId: 'com.apple.iCal', pid: 8, title: 'Calendar' },
-    ].map(each => ({ ...each, x: 0, y: 0, width: 900, height: 600, isOnscreen: true, layer: 0 })),
+    open.map(each => ({ ...each, x: 0, y: 0, width: 900, height: 600, isOnscreen: true, layer: 0 })),
 }))
 
 test('on a Mac, an application is found by the name that people use', async () => {
@@ -20,4 +21,11 @@ test('on a Mac, an application is found by the name that people use', async () =
   expect(await resolveAppTarget('Word')).toMatchObject({ ok: false })
   // That is a page, and not the calendar of the Mac.
   expect(await resolveAppTarget('Google Calendar')).toMatchObject({ ok: false })
+
+  expect(await resolveAppTarget('com.apple.Notes')).toMatchObject({ bundleId: 'com.apple.Notes' })
+  await resolveAppTarget('zoom.us')
+  open.push({ ownerName: 'zoom.us', bundleId: 'us.zoom.xos', pid: 9, title: 'Zoom Meeting' })
+  for (const name of ['zoom.us', 'Zoom']) {
+    expect(await resolveAppTarget(name)).toMatchObject({ ok: true, bundleId: 'us.zoom.xos' })
+  }
 })

@@ -39,7 +39,13 @@ async function resolveOnMac(input: string): Promise<AppTargetResolution> {
     known.set(input.toLowerCase(), bundleId)
     return { ok: true, bundleId, method, input } as const
   }
-  if (looksLikeBundleId(input)) return found(input, 'bundle-id')
+  // macOS knows "Microsoft Excel" only. If it doesn't tell its windows either, the name stays unknown.
+  const inWindows = async () => windowsCalled(await listWindows().catch(() => []), input)[0]?.bundleId
+  if (looksLikeBundleId(input)) {
+    // It may as well be a name, such as "zoom.us". A guess isn't kept, since that may be opened later.
+    const own = await inWindows()
+    return own ? found(own, 'running-apps') : { ok: true, bundleId: input, method: 'bundle-id', input }
+  }
 
   const name = input.replace(/["\\]/g, '')
   const registered = await ask(`id of app "${name}"`)
@@ -48,10 +54,8 @@ async function resolveOnMac(input: string): Promise<AppTargetResolution> {
     `tell application "System Events" to get bundle identifier of first process whose name is "${name}"`,
   )
   if (looksLikeBundleId(running)) return found(running, 'running-apps')
-  // macOS knows "Microsoft Excel" only. If it doesn't tell its windows either, the name stays unknown.
-  const windows = await listWindows().catch(() => [])
-  const [window] = windowsCalled(windows, input)
-  if (window?.bundleId) return found(window.bundleId, 'running-apps')
+  const open = await inWindows()
+  if (open) return found(open, 'running-apps')
   return {
     ok: false,
     input,

@@ -112,8 +112,10 @@ const nameOf = (text: string) =>
     '',
   )
 
+/** Zoom calls itself "zoom.us". */
 const isCalled = ({ bundleId, ownerName }: WindowInfo, target: string) =>
-  bundleId?.toLowerCase() === target.toLowerCase() || nameOf(ownerName) === nameOf(target)
+  bundleId?.toLowerCase() === target.toLowerCase() ||
+  [ownerName, ownerName.replace(/\.[a-z]+$/i, '')].some(name => nameOf(name) === nameOf(target))
 
 /** On Windows, Word's process is called "WINWORD", and its window "Letter - Word". */
 const endsWith = ({ bundleId, title }: WindowInfo, target: string) =>

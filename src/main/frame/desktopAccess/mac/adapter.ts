@@ -2,7 +2,7 @@ import { systemPreferences } from 'electron'
 import { ExplainedError } from '../../errors/index.ts'
 import type { PlatformAdapter } from '../adapter.ts'
 import { resolveKey } from '../keys/mac.ts'
-import { runAppleScript } from '../osascript.ts'
+import { howToLetControl, runAppleScript } from '../osascript.ts'
 import { isOwnShortcut, OWN_SHORTCUT } from '../ownShortcuts.ts'
 import { typeElsewhere } from '../ownWindows.ts'
 import { listedName, missingAccess } from '../permissions.ts'
@@ -29,13 +29,20 @@ export const macAdapter: PlatformAdapter = {
   listTargets: async () => targetsIn(await listWindows()),
   async activateTarget(appId) {
     if (!safeAppId(appId)) return { ok: false, measuredFrontmost: null, reason: `Invalid appId: ${appId}` }
-    await runAppleScript(`tell application id "${appId}" to activate`)
-    return activated(appId, measure.measureFrontmost)
+    const script = await runAppleScript(`tell application id "${appId}" to activate`)
+    let refused = script.ok ? undefined : howToLetControl(script, appId)
+    const measured = await activated(appId, () =>
+      measure.measureFrontmost(why => {
+        refused ??= howToLetControl(why, 'System Events')
+      }),
+    )
+    // A slow application can be in front all the same.
+    return measured.ok || !refused ? measured : { ...measured, reason: refused }
   },
   snapshotElements: async appId => refusedControls() ?? dispatch.dAxSnapshot(appId),
   performOnElement: async (...action) => refusedControls() ?? dispatch.dAxPerform(...action),
   nameAt: dispatch.dAxNameAt,
-  getFrontmost: measure.measureFrontmost,
+  getFrontmost: () => measure.measureFrontmost(),
   getKeyWindow: measure.measureKeyWindow,
   getFocusedElement: measure.measureFocusedElement,
   async getModalState(appId) {

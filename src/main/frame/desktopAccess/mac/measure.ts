@@ -1,14 +1,15 @@
 import type { FocusedElement, FrontmostApp, KeyWindowInfo, ModalState } from '../../../../contract/index.ts'
-import { runAppleScript } from '../osascript.ts'
+import { runAppleScript, type ScriptFailure } from '../osascript.ts'
 
 // Names in these scripts begin with "tvk", since plain words such as "front" and "title" already have a meaning there.
 
 const SEPARATOR = '\u001e'
 
 /** Asks System Events. Answers the fields of its reply, or null if there is none. */
-async function ask(body: string): Promise<readonly string[] | null> {
+async function ask(body: string, onFailure = (_why: ScriptFailure) => {}): Promise<readonly string[] | null> {
   const script = `set tvkSep to character id 30\ntell application "System Events"\n${body}\nend tell`
   const result = await runAppleScript(script)
+  if (!result.ok) onFailure(result)
   return result.ok && result.output ? result.output.split(SEPARATOR) : null
 }
 
@@ -19,9 +20,11 @@ try
 end try
 if tvkId is missing value then set tvkId to ""`
 
-export async function measureFrontmost(): Promise<FrontmostApp | null> {
+export async function measureFrontmost(
+  onFailure?: (why: ScriptFailure) => void,
+): Promise<FrontmostApp | null> {
   const [bundleId = '', appName = ''] =
-    (await ask(`${FRONT}\nreturn tvkId & tvkSep & name of tvkFront`)) ?? []
+    (await ask(`${FRONT}\nreturn tvkId & tvkSep & name of tvkFront`, onFailure)) ?? []
   const appId = bundleId || appName
   return appId ? { appId, appName } : null
 }

@@ -1,4 +1,4 @@
-import { listedName, type ScriptResult } from '../../../frame/desktopAccess/index.ts'
+import { howToLetControl, type ScriptFailure } from '../../../frame/desktopAccess/index.ts'
 
 const OTHER_SETTINGS: Readonly<Record<string, string>> = {
   Safari: 'Settings → Advanced → "Show features for web developers", then Settings → Developer',
@@ -8,18 +8,15 @@ const OTHER_SETTINGS: Readonly<Record<string, string>> = {
 }
 
 /** What a user can do about a script that an application refused or didn't answer. */
-export function explainFailure(failure: Extract<ScriptResult, { ok: false }>, application: string): string {
-  if (failure.isLate) {
-    return `${application} did not respond in time. If macOS is asking whether DuvevOV may control it, allow that, then ask me again.`
-  }
+export function explainFailure(failure: ScriptFailure, application: string): string {
+  const refused = howToLetControl(failure, application)
+  if (refused) return refused
   switch (failure.number) {
     case 8:
     case 12: {
       const setting = OTHER_SETTINGS[application] ?? 'View → Developer'
       return `${application} blocks JavaScript from Apple Events by default. Turn it on once in ${application}: ${setting} → Allow JavaScript from Apple Events, then ask me again.`
     }
-    case -1743:
-      return `macOS has not granted DuvevOV permission to control ${application}. Allow it in System Settings → Privacy & Security → Automation, where it is listed as ${listedName()}, then ask me again.`
     case -1719:
     case -1728:
       return `${application} has no open window to read.`

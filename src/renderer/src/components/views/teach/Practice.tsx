@@ -1,6 +1,7 @@
-import type { ModuleStanding } from '../../../../../contract/index.ts'
+import type { AppPermission, ModuleStanding } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
+import { isWindows } from '../../../lib/platform.ts'
 import { createValue } from '../../../lib/value.ts'
 import { Course } from '../../chat/screenTask/Course.tsx'
 import { runs } from '../../chat/screenTask/runs.ts'
@@ -16,6 +17,9 @@ interface Practising {
 /** By module run. A practice goes on while another view is shown. */
 const practices = createValue<Readonly<Record<string, Practising>>>({})
 
+/** What the main process finds an application by. Windows knows no bundle ids. */
+const targetOf = ({ appId, bundleId }: AppPermission) => (isWindows() ? appId : bundleId)
+
 interface PracticeProps {
   learnerId: string
   module: ModuleStanding
@@ -28,7 +32,7 @@ export function Practice({ learnerId, module, runId }: PracticeProps) {
   const agent = useRecords().agents.value?.find(({ id }) => id === learnerId)
   const learner = agent?.name ?? 'The agent'
   const apps = (agent?.appPermissions ?? []).filter(({ accessLevel }) => accessLevel !== 'none')
-  const nameOf = (id: string) => apps.find(({ bundleId }) => bundleId === id)?.appName ?? id
+  const nameOf = (id: string) => apps.find(app => targetOf(app) === id)?.appName ?? id
   const change = (next: Practising) => practices.set({ ...practices.get(), [runId]: next })
   const run = runs.useRecord(taskId ?? null)
   const starting = useAction(async () => {
@@ -61,7 +65,7 @@ export function Practice({ learnerId, module, runId }: PracticeProps) {
             surface="teach"
             label="Application to practise in"
             value={targetApp}
-            options={apps.map(({ bundleId, appName }) => ({ value: bundleId, label: appName }))}
+            options={apps.map(app => ({ value: targetOf(app), label: app.appName }))}
             placeholder="Application"
             onChange={chosen => change({ targetApp: chosen })}
           />
