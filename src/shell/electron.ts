@@ -1,3 +1,6 @@
+import { onAct } from './person.ts'
+import { declineKeychain } from './safe-storage.ts'
+
 export { app } from './app.ts'
 export { desktopCapturer } from './desktop-capturer.ts'
 export { dialog } from './dialog.ts'
@@ -15,3 +18,5 @@ export { session } from './session.ts'
 export { systemPreferences } from './system-preferences.ts'
 export { BrowserWindow } from './window/browser-window.ts'
 export { screen } from './window/screen.ts'
+
+onAct('safeStorage.decline', declineKeychain)

@@ -11,7 +11,8 @@ vi.mock('./paths.ts', () => ({ getPath: () => folder }))
 const load = async () => {
   vi.resetModules()
   ;(await import('./ready.ts')).becomeReady()
-  return (await import('./safe-storage.ts')).safeStorage
+  const { safeStorage, declineKeychain } = await import('./safe-storage.ts')
+  return { ...safeStorage, declineKeychain }
 }
 const keyFile = join(folder, 'safe-storage.key')
 beforeEach(() => rmSync(keyFile, { force: true }))
@@ -40,4 +41,14 @@ test('a damaged key is left as it is', async () => {
   expect(safeStorage.isEncryptionAvailable()).toBe(false)
   expect(() => safeStorage.encryptString('secret')).toThrow('damaged')
   expect(readFileSync(keyFile, 'utf8')).toBe('short')
+})
+
+test('whoever declines the keychain isn’t asked again before a restart', async () => {
+  const { declineKeychain, ...safeStorage } = await load()
+  const encrypted = safeStorage.encryptString('secret')
+  declineKeychain()
+  expect(safeStorage.isEncryptionAvailable()).toBe(false)
+  expect(() => safeStorage.encryptString('another')).toThrow('declined')
+  expect(() => safeStorage.decryptString(encrypted)).toThrow('Error while decrypting')
+  expect((await load()).decryptString(encrypted)).toBe('secret')
 })

@@ -58,8 +58,15 @@ export const safeStorage: Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptSt
 }
 
 let key: Buffer | undefined
+let isDeclined = false
+
+/** The user declines the question for the keychain. As on macOS, they aren't asked again before a restart. */
+export function declineKeychain(): void {
+  isDeclined = true
+}
 
 function readKey(): Buffer {
+  if (isDeclined) throw new Error('The user has declined the question for the keychain.')
   if (key) return key
   const file = join(getPath('userData'), 'safe-storage.key')
   if (!existsSync(file)) createKey(file)

@@ -60,4 +60,8 @@ test('answers reach whoever asked, in whatever order and pieces they come; nobod
 test('a program that can’t be started says so', async () => {
   writeFileSync(join(folder, 'locked'), PROGRAM, { mode: 0o644 })
   await expect(companion('locked', wording, 5000).start()).rejects.toThrow(/can’t be started: .*Build it\./)
+  writeFileSync(join(folder, 'distrusted'), '#!/bin/sh\nkill -9 $$', { mode: 0o755 })
+  const distrusted = companion('distrusted', wording, 5000)
+  await expect(distrusted.start()).rejects.toThrow('ended as soon as it was started. Build it.')
+  expect(distrusted.isRunning()).toBe(false)
 })

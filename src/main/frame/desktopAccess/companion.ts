@@ -95,13 +95,16 @@ export function companion(name: string, wording: Wording, timeoutMs: number, onE
       onEnd()
       completeAll({ ok: false, error: wording.exited, mayBeDone: true })
     }
-    started.on('exit', gone)
     const failed = new Promise<never>((_resolve, reject) => {
+      const fail = (why: string) => reject(new ExplainedError(`${name} ${why}. ${wording.remedy}`))
       started.once('error', cause => {
         gone()
-        reject(new ExplainedError(`${name} can’t be started: ${cause.message}. ${wording.remedy}`))
+        fail(`can’t be started: ${cause.message}`)
       })
+      // Systems end a program that they don't trust, such as one that was downloaded.
+      started.once('exit', () => child === started && fail('ended as soon as it was started'))
     })
+    started.on('exit', gone)
     await Promise.race([sleep(STARTS_IN_MS), failed])
   }
 

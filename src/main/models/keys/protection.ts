@@ -17,3 +17,9 @@ function keychainName(): string | null {
   if (backend.startsWith('kwallet')) return 'KWallet'
   return backend === 'gnome_libsecret' ? 'Secret Service' : null
 }
+
+/** Why nothing can be encrypted. On macOS, whoever has declined the question for the keychain isn't asked again. */
+export const notEncrypted = (why: string): string =>
+  process.platform === 'darwin'
+    ? `${why.replace(/\.?$/, '.')} Start DuvevOV again, and choose “Always Allow” when macOS asks about the keychain.`
+    : why

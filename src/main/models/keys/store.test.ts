@@ -34,7 +34,12 @@ test('a read that gives nothing says why, until the key is entered again', () =>
   expect(getApiKey('p2')).toBeNull()
   expect(getKeyFailureReason('p2')).toBe('no-os-encryption')
   expect(log()).toContain('[keyManager] provider p2: a key file exists but OS encryption is unavailable')
-  expect(() => setApiKey('p2', 'sk-other')).toThrow(/^OS encryption unavailable/)
+  expect(() => setApiKey('p2', 'sk-other')).toThrow(/^OS encryption unavailable — [^.]*\.$/)
+  const onMac = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  expect(() => setApiKey('p2', 'sk-other')).toThrow(
+    /securely\. Start DuvevOV again, and choose “Always Allow”/,
+  )
+  onMac.mockRestore()
   available.mockRestore()
   expect(getApiKey('p2')).toBe('sk-secret')
 

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { safeStorage } from 'electron'
 import { ExplainedError, hideSecret } from '../../frame/errors/index.ts'
 import { isPlainName, logToDisk, patiently, replaceFile, WORKSPACE_DIR } from '../../frame/storage/index.ts'
+import { notEncrypted } from './protection.ts'
 
 /** Why the last read of a key gave nothing. */
 export type KeyFailure = 'absent' | 'no-os-encryption' | 'undecryptable'
@@ -16,7 +17,7 @@ export function setApiKey(keyId: string, key: string): void {
   const file = keyFile(keyId)
   if (!file) throw new ExplainedError('This name can’t be used for an API key.')
   if (!safeStorage.isEncryptionAvailable()) {
-    throw new ExplainedError('OS encryption unavailable — cannot store API key securely.')
+    throw new ExplainedError(notEncrypted('OS encryption unavailable — cannot store API key securely.'))
   }
   hideSecret(key)
   mkdirSync(KEYS_DIR, { recursive: true })

@@ -46,6 +46,7 @@ test('an application matches by its exact identifier, alias or name, never by it
     ['com.microsoft.VSCode', 'Visual Studio Code', 'vscode'],
     ['', 'Visual Studio Code', 'vscode'],
     ['', 'Adobe Photoshop 2025', 'photoshop'],
+    ['com.adobe.next', 'Adobe Illustrator 2026', 'illustrator'],
     ['com.other.build', 'Cursor', 'cursor'],
     ['', 'Archive Utility', undefined],
     ['', '微信', undefined],

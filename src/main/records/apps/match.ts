@@ -4,12 +4,6 @@ import { APP_LIBRARY } from './library.ts'
 /** Names under which applications of the library are also installed, both sides normalised. */
 const NAME_ALIASES: ReadonlyMap<string, string> = new Map([
   ['visual studio code', 'vs code'],
-  ['adobe illustrator 2024', 'adobe illustrator'],
-  ['adobe illustrator 2025', 'adobe illustrator'],
-  ['adobe photoshop 2024', 'adobe photoshop'],
-  ['adobe photoshop 2025', 'adobe photoshop'],
-  ['adobe premiere pro 2024', 'adobe premiere pro'],
-  ['adobe premiere pro 2025', 'adobe premiere pro'],
   ['affinity designer 2', 'affinity designer'],
   ['affinity publisher 2', 'affinity designer'],
   ['affinity photo 2', 'affinity designer'],
@@ -27,7 +21,8 @@ export const normalise = (name: string): string =>
  * vendor makes many applications.
  */
 export function findLibraryMatch(bundleId: string, appName: string): AppLibraryEntry | null {
-  const name = normalise(appName)
+  // Some carry the year of their version.
+  const name = normalise(appName).replace(/ 20\d\d$/, '')
   const known = NAME_ALIASES.get(name) ?? name
   return (
     APP_LIBRARY.find(entry => entry.bundleId === bundleId) ??

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { safeStorage } from 'electron'
 import { ExplainedError, hideSecret } from '../../frame/errors/index.ts'
 import { patiently, replaceFile, WORKSPACE_DIR } from '../../frame/storage/index.ts'
+import { notEncrypted } from '../../models/keys/index.ts'
 import { getPlatformCredential } from './credentials.ts'
 import { secretsInAddress } from './secretAddress.ts'
 
@@ -68,7 +69,9 @@ const credPath = (id: string): string | null => getPlatformCredential(id) && joi
 export function setPlatformCredentialData(id: string, data: PlatformCredentialData): void {
   const file = credPath(id)
   if (!file) throw new ExplainedError('This connection was removed, so nothing was stored for it.')
-  if (!safeStorage.isEncryptionAvailable()) throw new ExplainedError('OS encryption unavailable')
+  if (!safeStorage.isEncryptionAvailable()) {
+    throw new ExplainedError(notEncrypted('OS encryption unavailable'))
+  }
   hideSecretsOf(data)
   replaceFile(file, safeStorage.encryptString(JSON.stringify(data)))
   lastRead.delete(id)
