@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vit
 import { request } from '../../../../test/request.ts'
 import { type Asked, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { MP3, MP4, PNG, serveMedia } from '../../../../test/vendors/media.ts'
+import { errorBody, NOT_IN_PLAN } from '../../../../test/vendors/refusals.ts'
 import type { MediaTaskResult, ProviderVendor, TaskStreamChunk } from '../../../contract/index.ts'
 
 const vendors = await startVendors()
@@ -125,6 +126,17 @@ test('a picture is asked for again where the vendor has refused in passing, and 
     status: 'error',
     error: expect.stringMatching(/answered 504/),
   })
+})
+
+test('a picture that the plan doesn’t include fails at once, whatever the vendor says about later', async () => {
+  has('google')
+  google.on(':generateContent', () => Response.json(errorBody('google', NOT_IN_PLAN), { status: 429 }))
+  const answer = await request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  expect(outcome(answer)).toMatchObject({
+    status: 'error',
+    error: expect.stringMatching(/^Your plan at Google AI/),
+  })
+  expect(google.asked).toHaveLength(1)
 })
 
 test('a picture that waits for a provider is made by the next once that one is removed', async () => {

@@ -4,7 +4,7 @@ import { createServer, type RequestListener, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { afterEach, describe, expect, it, onTestFinished } from 'vitest'
-import { getJson, send } from './index.ts'
+import { encryptionAdvice, getJson, send } from './index.ts'
 
 let server: Server | undefined
 
@@ -79,6 +79,14 @@ describe('a request to an outside service', () => {
     await once(server, 'listening')
     const asked = getJson(`https://127.0.0.1:${(server.address() as AddressInfo).port}/`)
     await expect(asked).rejects.toThrow(/can't be reached\. The certificate .* isn’t trusted/)
+  })
+
+  it.each([
+    ['CERT_HAS_EXPIRED', /isn’t valid on \d+ \w+ \d{4}, which is this computer’s date\. Set the date/],
+    ['SELF_SIGNED_CERT_IN_CHAIN', /isn’t trusted on this computer\. Open any page in your browser first/],
+  ])('names what is most likely first where a certificate is refused with %s', (code, advice) => {
+    const cause = Object.assign(new Error('certificate'), { code })
+    expect(encryptionAdvice(new TypeError('fetch failed', { cause }))).toMatch(advice)
   })
 
   it('names a server that is not there, and keeps an abort an abort', async () => {

@@ -204,8 +204,12 @@ export function encryptionAdvice(error: unknown): string | undefined {
   if (/wrong version number|ERR_SSL_PROTOCOL_ERROR/i.test(reason)) {
     return 'What answers there speaks http, not https: check how the address begins.'
   }
+  if (/CERT_(NOT_YET_VALID|HAS_EXPIRED|DATE_INVALID)/.test(reason)) {
+    const today = new Date().toLocaleDateString('en-GB', { dateStyle: 'long' })
+    return `The certificate that came in its name isn’t valid on ${today}, which is this computer’s date. Set the date if it is wrong. If it is right, open any page in your browser: the network may want you to sign in.`
+  }
   if (/\bCERT_|_CERT|LEAF_SIGNATURE/.test(reason)) {
-    return 'The certificate that came in its name isn’t trusted on this computer. Where a company’s network looks into connections, add its certificate to those of the system, then start DuvevOV again.'
+    return 'The certificate that came in its name isn’t trusted on this computer. Open any page in your browser first: the network may want you to sign in. Where a company’s network looks into connections, add its certificate to those of the system, then start DuvevOV again.'
   }
 }
 

@@ -31,5 +31,7 @@ export function isBlockedAddress(address: string): boolean {
 export function isNear(hostname: string): boolean {
   const host = hostname.replace(/^\[|\]$/g, '')
   if (isIP(host)) return isBlockedAddress(host)
-  return !host.includes('.') || /\.(?:localhost|local|lan|internal)\.?$/.test(host)
+  return (
+    !host.includes('.') || /\.(?:localhost|local|lan|internal|home|home\.arpa|fritz\.box)\.?$/i.test(host)
+  )
 }

@@ -229,7 +229,8 @@ function readHome(): string {
 test('in a workspace from elsewhere, models are still asked in the user’s own network, and nowhere else', () => {
   const local = { vendor: 'ollama', name: 'Mine', type: 'local', defaultModel: '', enabled: true } as const
   const near = 'http://192.168.1.7:11434'
-  for (const baseUrl of [near, 'http://192.168.1.7.eve.example']) addProvider({ ...local, baseUrl })
+  const home = 'http://nas.fritz.box:11434'
+  for (const baseUrl of [near, home, 'http://192.168.1.7.eve.example']) addProvider({ ...local, baseUrl })
   providerRegistry.resetAddresses()
-  expect(listProviders().map(({ baseUrl }) => baseUrl)).toEqual([near, vendors.addresses.ollama])
+  expect(listProviders().map(({ baseUrl }) => baseUrl)).toEqual([near, home, vendors.addresses.ollama])
 })

@@ -18,7 +18,10 @@ const { openai, groq, ollama } = vendors
 afterAll(vendors.stop)
 
 registerProviderHandlers()
-const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
+const at = (vendor: 'ollama' | 'openai' | 'groq' | 'xai' | 'custom') => ({
+  vendor,
+  baseUrl: vendors[vendor].baseUrl,
+})
 // What a failed test leaves behind would go on asking in the next ones.
 let end = new AbortController()
 afterEach(() => {
@@ -87,6 +90,27 @@ test.each<[string, Reply, RegExp]>([
   expect(openai.asked).toHaveLength(1)
 })
 
+const SIGN_IN = () =>
+  new Response('<h1>Sign in</h1>', { headers: { 'content-type': 'text/html; charset=utf-8' } })
+
+test('a task waits until its user has signed in to the network, more often than a vendor is paid for nothing', async () => {
+  setProviders(at('xai'))
+  const whole = 'data: {"choices":[{"delta":{"content":"Done."},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n'
+  let pages = 4
+  vendors.xai.on('/chat/completions', () => (pages-- > 0 ? SIGN_IN() : new Response(whole)))
+  expect(await task('a')).toBe('Done.')
+})
+
+test('a page at an address that the user has entered is a wrong address, and fails at once', async () => {
+  setProviders(at('custom'))
+  vendors.custom.on('/chat/completions', SIGN_IN)
+  vendors.custom.asked.length = 0
+  expect(forUser(await task('a').catch(error => error), '')).toMatch(
+    /answered in place of .* Check the provider's address/,
+  )
+  expect(vendors.custom.asked.filter(({ path }) => path.endsWith('/completions'))).toHaveLength(1)
+})
+
 test('a local server that isn’t running fails at once', async () => {
   setProviders({ vendor: 'ollama', baseUrl: 'http://127.0.0.1:2' })
   const began = performance.now()
@@ -134,6 +158,20 @@ test('where both are busy, the one that answers first is taken', async () => {
   openai.always(stay)
   groq.next(stay, stay, 'From the other.')
   expect(await task('both are busy again')).toBe('From the other.')
+})
+
+test('a person who waits for two that have long been busy gets the answer of the first once it is well', async () => {
+  setProviders(at('openai'), at('groq'))
+  const busy = { status: 503 }
+  for (const vendor of [openai, groq]) vendor.always(busy)
+  const stop = new AbortController()
+  const others = doWork({ name: 'others', taskId: 'others' }, () => ask('Long', stop.signal)).catch(() => {})
+  await sleep(MINUTE / 2)
+  stop.abort()
+  await others
+  openai.always('Done.')
+  openai.next(busy)
+  expect(await ask('Hello')).toBe('Done.')
 })
 
 test('two providers that both have a fault are asked with pauses, and the task says that it waits', async () => {

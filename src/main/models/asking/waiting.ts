@@ -111,19 +111,18 @@ function lineOf({ id }: Provider): Line {
 }
 
 /** When a refused request may go out again. Whoever sits there doesn't wait for all of a guessed pause. */
-const opensFor = ({ opensAt, isGuess }: Line, { isFirst }: Patience, now: number): number =>
-  isFirst && isGuess ? Math.min(opensAt, now + minutes(SHORT_PAUSE)) : opensAt
+const opensFor = ({ opensAt, isGuess, refusedAt }: Line, { isFirst }: Patience): number =>
+  isFirst && isGuess ? Math.min(opensAt, refusedAt + minutes(SHORT_PAUSE)) : opensAt
 
 /** Whether one provider takes a refused request again before another does. */
 export function isFreeBefore(one: Provider, other: Provider, patience: Patience): boolean {
-  const now = performance.now()
-  return opensFor(lineOf(one), patience, now) < opensFor(lineOf(other), patience, now)
+  return opensFor(lineOf(one), patience) < opensFor(lineOf(other), patience)
 }
 
 /** Whether it makes sense to ask a provider again that has refused this work for such a reason. */
 export function mayAskAgain(provider: Provider, refusal: unknown, patience: Patience): boolean {
   const now = performance.now()
-  const isInTime = Math.max(opensFor(lineOf(provider), patience, now) - now, 0) < patience.until - timeAwake()
+  const isInTime = Math.max(opensFor(lineOf(provider), patience) - now, 0) < patience.until - timeAwake()
   return isInTime && isPassing(refusal, provider) && !isTooOften(refusal, patience)
 }
 
@@ -349,7 +348,7 @@ function turn(
 ): Promise<void> {
   const { isFirst, until, providerId, work } = patience
   const now = performance.now()
-  line.opensAt = opensFor(line, patience, now)
+  line.opensAt = opensFor(line, patience)
   return new Promise((resolve, reject) => {
     const waiter = { isFirst, providerId, work, go: () => settle(resolve) }
     const settle = (end: () => void) => {

@@ -22,7 +22,11 @@ async function serve(incoming: IncomingMessage, response: ServerResponse): Promi
     : headers.authorization === `Bearer ${KEYS.tavily}`
   const body = isBrave ? { type: 'search', web: { results: found } } : { results: found }
   const refused = isBrave ? 422 : 401
-  response.writeHead(isBrave || isTavily ? (known ? 200 : refused) : 404).end(JSON.stringify(body))
+  const query = new URL(url, 'http://x').searchParams.get('q') ?? ''
+  const isTooLong = query.length > 400 || query.split(/\s+/).length > 50
+  response
+    .writeHead(isBrave || isTavily ? (known && !isTooLong ? 200 : refused) : 404)
+    .end(JSON.stringify(body))
 }
 
 const server = createServer((incoming, response) => void serve(incoming, response))
@@ -49,6 +53,14 @@ beforeEach(() => {
   deleteApiKey('search-brave')
   deleteApiKey('search-tavily')
 })
+
+test.each(['tea '.repeat(90), '茶'.repeat(900), 'Donaudampfschifffahrt '.repeat(30)])(
+  'a long query is cut',
+  async query => {
+    choose('brave', KEYS.brave)
+    expect(await webSearch(query)).toEqual({ success: true, results: [] })
+  },
+)
 
 test('a search gives the pages that were found, as plain text', async () => {
   found = [

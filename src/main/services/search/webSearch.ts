@@ -1,5 +1,6 @@
 import type { Requests, SuccessResult } from '../../../contract/index.ts'
 import { getSearchConfig } from '../../frame/settings/index.ts'
+import { firstWords } from '../../frame/text/index.ts'
 import { getApiKey } from '../../models/keys/index.ts'
 import { httpsJson } from './httpsJson.ts'
 import {
@@ -35,7 +36,7 @@ export async function webSearch(
   if (!provider) return failed(`NO_SEARCH_PROVIDER — no web-search provider is selected ${SETTINGS}`)
   const key = getApiKey(provider.keyId)
   if (!key) return failed(`NO_SEARCH_KEY — no API key is configured for ${provider.label} ${SETTINGS}`)
-  return searchWith(provider, key, text, Math.min(Math.max(Math.trunc(count) || 1, 1), MAX_RESULTS))
+  return searchWith(provider, key, asTaken(text), Math.min(Math.max(Math.trunc(count) || 1, 1), MAX_RESULTS))
 }
 
 export function searchWith(
@@ -79,6 +80,12 @@ export function searchStatus(): Awaited<ReturnType<Requests['websearch:status']>
     })),
   }
 }
+
+/** What every provider takes: longer queries are refused, by one of them as it refuses a wrong key. */
+const MOST_WORDS = 50
+const MOST_SIGNS = 400
+
+const asTaken = (query: string): string => firstWords(query.split(/\s+/, MOST_WORDS).join(' '), MOST_SIGNS)
 
 const selectedProvider = () => getSearchProvider(getSearchConfig().searchProviderId)
 

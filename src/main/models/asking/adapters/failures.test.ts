@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { expect, it } from 'vitest'
+import { errorBody, NOT_IN_PLAN } from '../../../../../test/vendors/refusals.ts'
 import type { ProviderFault } from '../../../../contract/index.ts'
 import { asText } from '../../../frame/errors/index.ts'
 import { doWork } from '../../../frame/work/index.ts'
@@ -43,9 +44,40 @@ it.each<[status: number, body: string, fault: ProviderFault, passes: boolean]>([
   ],
   [404, '{"error":{"message":"No endpoints found for this model"}}', 'model', false],
   [400, '{"error":{"message":"max_tokens must be positive"}}', 'other', false],
+  [429, JSON.stringify(errorBody('google', NOT_IN_PLAN)), 'other', false],
+  [429, JSON.stringify(errorBody('google', NOT_IN_PLAN)).replace('limit: 0', 'limit: 20'), 'busy', true],
+  [
+    429,
+    '{"error":{"message":"Your account is not active, please check your billing details on our website.","type":"billing_not_active","code":"billing_not_active"}}',
+    'credit',
+    false,
+  ],
+  [
+    403,
+    '{"error":{"message":"Project `proj_1` does not have access to model `gpt-6-luna`","code":"model_not_found"}}',
+    'model',
+    false,
+  ],
 ])('a refusal with %i %s is "%s"', (status, body, fault, passes) => {
   const failure = refused('OpenAI', status, body)
   expect([failure.fault, isPassing(new Error('Failed', { cause: failure }), CLOUD)]).toEqual([fault, passes])
+})
+
+it('what a plan doesn’t include is named, though the vendor says that it was used up', () => {
+  expect(refused('Google AI', 429, JSON.stringify(errorBody('google', NOT_IN_PLAN))).sentence).toMatch(
+    /^Your plan at Google AI doesn't include this\. Change it in your account there/,
+  )
+})
+
+it('on a Mac, what the system keeps from computers nearby is told to be allowed', () => {
+  const { platform } = process
+  const told = (name: NodeJS.Platform) => {
+    Object.defineProperty(process, 'platform', { value: name })
+    return explained('Ollama', new TypeError('fetch failed', { cause: failed('EHOSTUNREACH') })).sentence
+  }
+  expect(told('darwin')).toMatch(/Is it running\? If so, allow DuvevOV in .* Local Network/)
+  expect(told('linux')).toMatch(/Is it running\? Start it/)
+  Object.defineProperty(process, 'platform', { value: platform })
 })
 
 it('an empty account is told from a busy vendor', () => {

@@ -56,7 +56,7 @@ export function isPassing(error: unknown, { type }: { readonly type: ProviderTyp
 
 /** Why a request never left: nobody was reached, or only the proxy, or the encryption didn't come about. */
 const UNSENT =
-  /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOST|ENETUN|ENETDOWN|ETIMEDOUT|CONNECT_TIMEOUT|UND_ERR_PRX|HTTP Tunneling|before secure TLS/
+  /answered in place of|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOST|ENETUN|ENETDOWN|ETIMEDOUT|CONNECT_TIMEOUT|UND_ERR_PRX|HTTP Tunneling|before secure TLS/
 
 /** Failures to connect. Networks that want a sign-in first, and firewalls, reset these like any other connection. */
 const unconnected = new WeakSet<object>()
@@ -104,15 +104,12 @@ export function explained(name: string, error: unknown): ExplainedError {
     return refused(name, refusal.status, refusal.body, { headers: refusal.headers, cause: error })
   const fault = isNobodyThere(error as Error) ? 'absent' : 'unreachable'
   const { code, message } = rootOf(error as Error)
-  return new VendorFailure(
-    fault,
-    (error as Error).message,
-    SENTENCES[fault](name, encryptionAdvice(error) ?? '', null, ''),
-    {
-      cause: error,
-      line: code && lineFor(name, message || code),
-    },
-  )
+  const isKeptNear = process.platform === 'darwin' && /EHOSTUNREACH/.test(`${code} ${message}`)
+  const advice = isKeptNear ? LOCAL_NETWORK : encryptionAdvice(error)
+  return new VendorFailure(fault, (error as Error).message, SENTENCES[fault](name, advice ?? '', null, ''), {
+    cause: error,
+    line: code && lineFor(name, message || code),
+  })
 }
 
 /** What a vendor answers in place of what it was asked for. */
@@ -141,6 +138,10 @@ function lineFor(name: string, answer: string): string {
   const { taskId } = workHere() ?? {}
   return `${taskId ? `task ${taskId}: ` : ''}${name}: ${answer}`
 }
+
+/** macOS keeps a program from other computers nearby until the user allows it, and says only that there is no way. */
+const LOCAL_NETWORK =
+  'If so, allow DuvevOV in System Settings → Privacy & Security → Local Network, then try again.'
 
 const HOME_CODES = /ECONNREFUSED|EHOSTUNREACH|EHOSTDOWN/
 
@@ -183,15 +184,32 @@ export function onlyInCloud(vendor: ProviderVendor, model: string): VendorFailur
  * Something answers in the vendor's place, such as the sign-in page of a network, which meets every request with
  * success.
  */
-export function notTheVendor({ name, vendor, type }: Pick<ProviderAdapter, 'name' | 'vendor' | 'type'>) {
+export function notTheVendor({ name, vendor, type }: Named, fault: ProviderFault = 'other') {
   const check = "Check the provider's address, then try again."
   if (type === 'local') {
     return new VendorFailure('other', `Another program answered in place of ${name}. ${check}`)
   }
   const page = `Something else answered in place of ${name}, perhaps a sign-in page of your network.`
   const signIn = 'Sign in there with your browser, then try again.'
-  return new VendorFailure('other', `${page} ${VENDORS[vendor].address ? signIn : check}`)
+  return VENDORS[vendor].address
+    ? new VendorFailure(fault, `${page} ${signIn}`)
+    : new VendorFailure('other', `${page} ${check}`)
 }
+
+type Named = Pick<ProviderAdapter, 'name' | 'vendor' | 'type'>
+
+/**
+ * A `fetch` that fails where a page to read comes as the answer. The vendor wasn't reached then, and may be in a while,
+ * unless the user has entered a wrong address.
+ */
+export const onlyFrom =
+  (vendor: Named, ask = fetchOrRefuse): typeof fetch =>
+  async (...asked) => {
+    const answer = await ask(...asked)
+    if (!/^text\/html/i.test(answer.headers.get('content-type') ?? '')) return answer
+    await answer.body?.cancel()
+    throw notTheVendor(vendor, 'unreachable')
+  }
 
 /** The model broke off while it wrote the input for a tool, and half an input can't be used. */
 export const brokenChoice = (name: string) =>
@@ -214,7 +232,8 @@ const SENTENCES: Readonly<
   busy: (name, why) =>
     `${name} takes no more requests for now${why}. Wait a while, or check your plan there.`,
   length: (name, why) => `This is too long for ${name}${why}. Shorten it, or choose a model that holds more.`,
-  absent: name => `${name} can't be reached. Is it running? Start it, then try again.`,
+  absent: (name, advice) =>
+    `${name} can't be reached. Is it running? ${advice || 'Start it, then try again.'}`,
   unreachable: (name, advice) =>
     `${name} can't be reached. ${advice || "Check the connection and the provider's address."}`,
   other: (name, why, status, body) => {

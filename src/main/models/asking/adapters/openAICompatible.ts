@@ -20,6 +20,7 @@ import {
   keyOf,
   noModel,
   notTheVendor,
+  onlyFrom,
   refused,
   StrayCall,
   tested,
@@ -316,7 +317,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     if (!baseURL) throw new VendorFailure('other', NO_ADDRESS)
     const defaultHeaders =
       this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
-    const fetch = this.#server ? fetchUnhurried : fetchOrRefuse
+    const fetch = onlyFrom(this, this.#server ? fetchUnhurried : fetchOrRefuse)
     const options = { apiKey, baseURL, defaultHeaders, fetch, timeout: NO_LIMIT }
     const client = import('openai').then(({ OpenAI }) =>
       withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),

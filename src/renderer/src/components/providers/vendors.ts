@@ -15,8 +15,5 @@ export const SETTINGS_VENDORS = offeredIn('settings')
 /** The vendors that the first run offers. */
 export const PIPELINE_VENDORS = offeredIn('first run')
 
-/** Whether a vendor's models run on this computer, without a key. */
-export const isLocalVendor = (id: ProviderVendor): boolean => VENDORS[id]?.local === true
-
 /** Whether the user enters the vendor's address. */
 export const asksAddress = (id: ProviderVendor): boolean => VENDORS[id]?.address === null

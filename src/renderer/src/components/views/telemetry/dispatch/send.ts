@@ -1,7 +1,6 @@
 import type { Agent, ProviderConfig, ProviderVendor } from '../../../../../../contract/index.ts'
 import { MAKING, MEDIA_MODELS } from '../../../../../../contract/vendors.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
-import { isLocalVendor } from '../../../providers/vendors.ts'
 import { isSystemAgent } from '../../../records/roster.ts'
 import { draftMedia, startMedia } from '../../../task/startMedia.ts'
 import { startTask } from '../../../task/startTask.ts'
@@ -81,6 +80,6 @@ export function providerFor(
 export async function usableProviders(): Promise<ProviderConfig[]> {
   const { list, hasKey } = window.tavik.providers
   const enabled = (await list()).filter(provider => provider.enabled)
-  const ready = await Promise.all(enabled.map(({ id, vendor }) => isLocalVendor(vendor) || hasKey(id)))
+  const ready = await Promise.all(enabled.map(({ id, type }) => type === 'local' || hasKey(id)))
   return enabled.filter((_, index) => ready[index])
 }
