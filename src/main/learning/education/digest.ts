@@ -141,6 +141,9 @@ const textOf = (spans: readonly DigestSpan[]): string =>
     )
     .join('\n\n')
 
+/** What stands before a page's own text follows it: some pages mark only their comments as that. */
+const studyText = ({ seen, begin }: StudyPage) => `${seen.slice(begin)}\n${seen.slice(0, begin)}`.trim()
+
 const digestPrompt = (
   pages: readonly StudyPage[],
   objectives: readonly string[],
@@ -155,10 +158,7 @@ ${asList(objectives)}
 Sources (numbered, normalized text):
 ${asStudyMaterial(
   pages
-    .map(
-      ({ url, seen, begin }, index) =>
-        `SOURCE ${index + 1} (${url}):\n${firstPart(seen.slice(begin).trimStart(), length)}`,
-    )
+    .map((page, index) => `SOURCE ${index + 1} (${page.url}):\n${firstPart(studyText(page), length)}`)
     .join('\n\n'),
 )}
 

@@ -19,6 +19,9 @@ const sites = await startSites({
       '</main>',
       `${'<p>There is still more to say of it.</p>'.repeat(2000)}</main>`,
     ),
+    '/blog':
+      textbook('lesson 8').replaceAll('main>', 'div>') +
+      '<article>I have long waited for this.</article>'.repeat(8),
     '/short': '<p>Too short.</p>',
     '/gone': `<p>Not found</p>${'<br>'.repeat(1000)}`,
     '/pdf': (_request, response) =>
@@ -437,6 +440,15 @@ test('neither a changed page nor an invented passage is studied', async () => {
   expect(await request('education:listWork')).toMatchObject([
     { kind: 'digest', moduleOrder: 1, error: expect.stringContaining('altered since retrieval') },
   ])
+})
+
+test('a page that marks only its comments is studied whole', async () => {
+  ollama.always(lessons({ plan: [[page('/blog')], ...all.slice(1)] }))
+  await study()
+  const [digest] = asked(/EXTRACTIVE study digest/)
+  expect(digest?.body.messages.at(-1).content).toMatch(
+    /I have long waited.*repair a lamp reads about lesson 8/s,
+  )
 })
 
 test('a model that holds little reads the beginning of each page, and no other is asked in its place', async () => {
