@@ -197,11 +197,11 @@ story(
     const { page } = main
     vendors.ollama.always('Done.')
     const drafts = ['Mail Ann', 'Mail Bob', 'Mail Eve', 'Mail Ian'].map(name => ({ name, agent: 'Juno' }))
-    await run(main, await draw(main, 'Letters', drafts))
+    const id = await run(main, await draw(main, 'Letters', drafts))
     await main.show('workflows')
     await page.getByText('Letters').click()
     const approved = () =>
-      app.home.query("SELECT text FROM tasks WHERE status = 'done' ORDER BY rowid").map(({ text }) => text)
+      app.home.query("SELECT id FROM tasks WHERE status = 'done' AND workflow_run_id = ?", id)
     const button = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve')
     await button.hover()
     for (const [index, { name }] of drafts.entries()) {
