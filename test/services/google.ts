@@ -160,11 +160,25 @@ export async function startGoogle() {
     return Response.json(isSent ? message : { id: 'r1', message })
   }
 
+  /** What comes of the latest draft once the user sends it from Gmail's page, which breaks the lines of plain text. */
+  function sendDraft(): Mail {
+    const { raw = '', threadId } = written.at(-1) ?? {}
+    const [head = '', ...rest] = raw.split('\r\n\r\n')
+    const [, mimeType = ''] = /^Content-Type: ([^;]+)/m.exec(head) ?? []
+    const text = rest.join('\r\n\r\n')
+    const sent = mimeType === 'text/plain' ? text.replace(/.{1,70}(?= |$)/gm, '$&\r\n') : text
+    const body = { data: Buffer.from(sent).toString('base64url') }
+    const mail = { id: `f${mails.length}`, threadId, labelIds: ['SENT'], payload: { mimeType, body } }
+    mails.push(mail)
+    return mail
+  }
+
   return {
     ...signIn,
     ...files,
     mails,
     written,
+    sendDraft,
     refuse: (status: number, message: string): void => void refusals.push(refused(status, message)),
     addresses: {
       'google-sign-in': url,

@@ -147,6 +147,8 @@ export function vendorAt(name: string, baseUrl: string) {
     const failure = failureAtWork(one.body, reply)
     if (failure && name === 'groq' && !reply.text) {
       sendJson(response, 400, failure)
+    } else if (failure && name === 'openrouter' && !stream) {
+      sendJson(response, 200, failure)
     } else if (failure) {
       const [before, text] = wire.stream({ ...reply, tool: undefined }, model)
       const event = `event: error\ndata: ${JSON.stringify(failure)}\n\n`
@@ -163,8 +165,14 @@ export function vendorAt(name: string, baseUrl: string) {
     }
   }
 
-  /** What two of them notice only once the model is at work. Then it can come in a stream that has begun. */
-  function failureAtWork({ model, tools, ...body }: Asked['body'], { tool }: Reply): object | undefined {
+  /** What three of them tell only once the model is at work. Then it comes with success, or in a stream that has begun. */
+  function failureAtWork(
+    { model, tools, ...body }: Asked['body'],
+    { tool, status = 200, text = 'No.' }: Reply,
+  ): object | undefined {
+    if (name === 'openrouter' && status >= 500) {
+      return errorBody(name, [status, '', String(text)]) as object
+    }
     if (name === 'groq' && tool && !tools) {
       return {
         error: {

@@ -608,6 +608,16 @@ it.each([
   expect(vendor.asked.length - before).toBeLessThan(10)
 })
 
+it('hears of a failure that one vendor reports with success', async () => {
+  const openrouter = new OpenAICompatibleAdapter('x', 'openrouter', 'right')
+  const [model, failure] = ['anthropic/claude-sonnet-4.6', { status: 502, text: 'The model is down' }]
+  vendors.openrouter.offer(model)
+  vendors.openrouter.next(failure, failure)
+  const seen = { fault: 'busy', refusal: { status: 502 }, message: '502 The model is down' }
+  expect((await hear(openrouter, { model })).error).toMatchObject(seen)
+  await expect(openrouter.selectTool([], 'Add', model)).rejects.toMatchObject(seen)
+})
+
 describe('whether a provider is ready', () => {
   const gone = 'http://127.0.0.1:2'
   vendors.openrouter.accept('right')

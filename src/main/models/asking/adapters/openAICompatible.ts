@@ -30,7 +30,7 @@ import { getKnownModels, isChatModel, isNamedCloud } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
 import { inSomeWay, inTurn, toolTask, withSystemPrompt } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
-import { type Answer, parseEvent, streamAnswer, Unanswered, usageOf } from './stream.ts'
+import { type Answer, parseEvent, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,
@@ -136,8 +136,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     ]
     const ask = (way: (typeof ways)[number], call: AbortSignal) => {
       if (way.tool_choice === 'auto') this.#thinkers.add(model)
-      const send = () =>
-        client.chat.completions.create(
+      const send = async () => {
+        const answer = await client.chat.completions.create(
           {
             model,
             ...this.#atMost(CHOICE_TOKENS, model),
@@ -153,6 +153,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           },
           { signal: call },
         )
+        // One vendor reports with success that it has failed on the way.
+        const { error } = answer as { readonly error?: unknown }
+        if (error) throw unfinished(name, JSON.stringify(answer), error)
+        return answer
+      }
       return this.#otherwise(model, send)
     }
     const { choices, usage } = await inSomeWay(ways, way =>

@@ -1,3 +1,5 @@
+import { escaped } from '../oauth/resultPage.ts'
+
 export type Recipients = string | readonly (string | undefined)[]
 
 /** What a reply takes from the message that it answers. */
@@ -39,22 +41,43 @@ export function draftMessage(
     subject: subject || answering(repliedTo?.subject ?? ''),
     inReplyTo: onOneLine(repliedTo?.messageId ?? ''),
   }
-  return withHeaders(headers, body)
+  return withHeaders(headers, asHtml(body), 'html')
+}
+
+/** The signs at its end belong to the sentence, but a bracket may be its own. */
+const LINK = /(https?:\/\/[^\s<>"“”«»]*(?:[\p{L}\p{N}/=_-]|(?<=\/[^\s()]*\([^\s()]+)\)))/giu
+
+/** Gmail’s page breaks plain text after some 70 characters a line when a draft is sent from there. */
+function asHtml(text: string): string {
+  const parts = text
+    .replaceAll('\t', '    ')
+    // Pages show several blanks as one, and none where a line begins.
+    .replace(/ (?= )|^ /gm, '\u00a0')
+    .split(LINK)
+    .map(escaped)
+  return parts
+    .map((part, at) => (at % 2 === 1 ? `<a href="${part}">${part}</a>` : part))
+    .join('')
+    .replace(/\r?\n/g, '<br>\r\n')
 }
 
 /** The subject of a reply. */
 export const answering = (subject: string) =>
   !subject || subject.startsWith('Re:') ? subject : `Re: ${subject}`
 
-/** A plain text message in the form in which it is sent. */
-export function withHeaders({ to, cc, bcc, subject, inReplyTo }: Headers, body: string): string {
+/** A message in the form in which it is sent. */
+export function withHeaders(
+  { to, cc, bcc, subject, inReplyTo }: Headers,
+  body: string,
+  type: 'plain' | 'html' = 'plain',
+): string {
   const lines = [
     'MIME-Version: 1.0',
     to && `To: ${addressList(onOneLine(to))}`,
     cc && `Cc: ${addressList(onOneLine(cc))}`,
     bcc && `Bcc: ${addressList(onOneLine(bcc))}`,
     `Subject: ${headerText(onOneLine(subject))}`,
-    'Content-Type: text/plain; charset=UTF-8',
+    `Content-Type: text/${type}; charset=UTF-8`,
     ...(inReplyTo ? [`In-Reply-To: ${inReplyTo}`, `References: ${inReplyTo}`] : []),
   ]
   return [...lines.filter(Boolean), '', body].join('\r\n')

@@ -16,6 +16,7 @@ const {
   searchGmailThreads,
   sendGmailMessage,
 } = await import('./client.ts')
+const { eventOf } = await import('./read.ts')
 
 const { id } = addPlatformCredential({
   workspaceId: 'ws-default',
@@ -215,6 +216,21 @@ test('a draft that nobody has got isn’t what an answer follows', async () => {
 test('a draft needs neither recipient nor the message that it answers', async () => {
   await createGmailDraft(token, [], undefined, 'Later', 'bad0')
   expect(google.written).toEqual([{ raw: expect.not.stringContaining('To:'), threadId: undefined }])
+})
+
+test('a draft that the user sends from Gmail’s page arrives as it was written', async () => {
+  const text = `Dear Bob & "Eve" <eve@x.org>,
+
+we can deliver all twelve lamps by the end of next week, and the price stays as it was agreed in October.
+
+  - pictures (https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&b=2)
+
+Kind regards
+Ann`
+  await createGmailDraft(token, 'bob@x.org', 'Offer', text)
+  const { body } = eventOf(google.sendDraft() as never)
+  expect(body.replaceAll('\u00a0', ' ')).toBe(text)
+  expect(google.written[0]?.raw).toContain('<a href="https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&amp;b=2">')
 })
 
 test('Gmail’s refusals are passed on, and a search reaches it as it was written', async () => {

@@ -102,6 +102,7 @@ function plain(html: string): string {
   return convert(isTooDeep(read) ? read.replace(TAG, ' ') : read, {
     wordwrap: false,
     selectors: [
+      { selector: 'a', options: { hideLinkHrefIfSameAsText: true } },
       { selector: 'img', format: 'skip' },
       { selector: 'tr', format: 'block', options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
       { selector: 'th', format: 'cell' },

@@ -6,8 +6,8 @@ const CHARACTERS: Readonly<Record<string, string>> = {
   "'": '&#39;',
 }
 
-/** A text that can safely stand in the page. Names and reasons come from outside. */
-const escaped = (text: string) => text.replace(/[&<>"']/g, character => CHARACTERS[character] ?? '')
+/** A text that can safely stand in a page. Names and reasons come from outside. */
+export const escaped = (text: string) => text.replace(/[&<>"']/g, character => CHARACTERS[character] ?? '')
 
 /** What the browser shows after a sign-in that went well. */
 export function connectedPage(heading: string, account?: string): string {
