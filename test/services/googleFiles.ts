@@ -245,10 +245,11 @@ export function googleFiles() {
     }
     const [, calendarId, id] =
       /^calendar\/v3\/calendars\/([^/]+)\/events(?:\/(.+))?$/.exec(path) ?? notFound()
-    // All events are in the main calendar.
-    if (calendarId !== 'primary') {
-      return calendars.some(each => each.id === calendarId) ? { summary: calendarId, items: [] } : notFound()
-    }
+    const others = calendars.filter(each => !each.primary).map(each => each.id)
+    if (![...others, 'primary'].includes(calendarId)) notFound()
+    // Events of another calendar are organised by that.
+    const isHere = ({ organizer = {} }: { readonly organizer?: { readonly email?: string } }) =>
+      calendarId === (others.find(each => each === organizer.email) ?? 'primary')
     const { requestId } = body?.conferenceData?.createRequest ?? {}
     const isIgnored = query.get('conferenceDataVersion') !== '1' || known.has(requestId)
     if (body && (isIgnored || !requestId)) delete body.conferenceData
@@ -271,8 +272,9 @@ export function googleFiles() {
     if (method === 'POST') {
       if (!body.end) throw new Refusal(400, 'Missing end time.')
       const id = `event${events.size}`
-      events.set(id, body)
-      return { id, ...body }
+      const event = { ...body, ...(calendarId !== 'primary' && { organizer: { email: calendarId } }) }
+      events.set(id, event)
+      return { id, ...event }
     }
     if (query.get('orderBy') === 'startTime' && query.get('singleEvents') !== 'true') {
       throw new Refusal(400, 'The requested ordering is not available for the particular query.')
@@ -284,6 +286,7 @@ export function googleFiles() {
     const types = query.getAll('eventTypes')
     const found = [...events]
       .map(([id, event]) => ({ id, eventType: 'default', ...event }))
+      .filter(isHere)
       .filter(event =>
         JSON.stringify(event)
           .toLowerCase()
@@ -292,7 +295,8 @@ export function googleFiles() {
       .filter(event => types.length === 0 || types.includes(event.eventType))
       .filter(event => !(from && timeOf(event, 'end') <= Date.parse(from)))
       .filter(event => !(to && timeOf(event, 'start') >= Date.parse(to)))
-    return page('items', found, query, Math.min(2500, Number(query.get('maxResults') ?? 250)))
+    const listed = page('items', found, query, Math.min(2500, Number(query.get('maxResults') ?? 250)))
+    return { summary: calendarId, ...listed }
   }
 
   return {

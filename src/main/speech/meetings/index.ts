@@ -10,7 +10,7 @@ export {
 } from './armedJoins.ts'
 
 export { isWholeDay } from './calendar/events.ts'
-export { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
+export { listCalendarMeetings, listOtherCalendars, NO_CALENDAR } from './calendar/index.ts'
 export type { CalendarRange } from './calendar/range.ts'
 export { isSameMeeting } from './calendar/same.ts'
 export { registerMeetingIpc } from './channels.ts'

@@ -1,20 +1,57 @@
-import '../../../frame/storage/testing.ts'
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
+import { request } from '../../../../../test/request.ts'
+import { CLIENT } from '../../../../../test/services/accounts.ts'
+import { startGoogle } from '../../../../../test/services/google.ts'
+import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 
-vi.mock(import('../../../speech/meetings/index.ts'), async original => ({
-  ...(await original()),
-  async listCalendarMeetings() {
-    const at = (day: string) => new Date(`${day}T00:00`).toISOString()
-    const when = { startsAt: at('2026-12-24'), endsAt: at('2026-12-27') }
-    const where = { mode: 'in-person', appId: null, meetingUrl: null, provider: 'google' } as const
-    const meetings = [{ eventId: 'e1', title: 'Holiday', ...when, ...where }]
-    return { ok: true, calendars: ['Ann'], meetings, entries: new Map(), unread: [] } as const
-  },
-}))
+const google = await startGoogle()
+replaceAddresses(google.addresses)
+await import('../../../frame/storage/testing.ts')
+const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { calendarMeetings } = await import('./calendarMeetings.ts')
+registerConnectionHandlers()
+
+beforeAll(async () => {
+  const account = {
+    workspaceId: 'ws-default',
+    platformId: 'google_workspace',
+    platformName: 'Google Workspace',
+    platformIcon: '',
+    category: 'productivity',
+    authType: 'oauth2',
+    alias: 'Ann',
+  } as const
+  const accessToken = google.issue(['calendar'])
+  const expiresAt = new Date(Date.now() + 3_600_000).toISOString()
+  const secrets = { accessToken, expiresAt, clientId: CLIENT.id, grantedScopes: 'calendar' }
+  await request('platform:add', account, '', secrets)
+})
+
+const look = async (from: string, to = from) =>
+  (await calendarMeetings({ from, to }, { workspaceId: 'ws-default' } as never)).content
 
 test('the chief reads which day of a holiday is the last', async () => {
-  const { content } = await calendarMeetings({}, { workspaceId: 'ws-default' } as never)
+  const days = { start: { date: '2026-12-24' }, end: { date: '2026-12-27' } }
+  google.events.set('e1', { summary: 'Holiday', ...days })
+  const content = await look('2026-12-24', '2026-12-26')
   expect(content).toContain('Thursday, 2026-12-24 00:00')
   expect(content).toContain('the last one 2026-12-26')
+})
+
+test('whoever is free in the main calendar alone hears which others weren’t read', async () => {
+  const [family, holidays] = ['family@group', 'holidays@group']
+  google.calendars.push(
+    { id: 'ann@example.org', summary: 'Ann', primary: true, selected: true, accessRole: 'owner' },
+    { id: family, summary: 'Family', selected: true, accessRole: 'writer' },
+    { id: holidays, summary: 'Holidays', selected: true, accessRole: 'reader' },
+    { id: 'old@group', summary: 'Old', accessRole: 'owner' },
+  )
+  const at = (time: string) => ({ dateTime: `2026-12-28T${time}:00Z` })
+  const play = { summary: 'School play', start: at('15:00'), end: at('17:00') }
+  google.events.set('play', { ...play, organizer: { email: family } })
+  expect(await look('2026-12-28')).toMatch(/^NOT READ, [^\n]*: “Family”: .*\nNo meetings\./)
+
+  google.refuse(500, 'Backend Error')
+  google.refuse(500, 'Backend Error')
+  await expect(look('2026-12-28')).rejects.toThrow('Backend Error')
 })

@@ -6,6 +6,7 @@ import {
   type CalendarRange,
   isWholeDay,
   listCalendarMeetings,
+  listOtherCalendars,
   NO_CALENDAR,
 } from '../../../speech/meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
@@ -14,7 +15,10 @@ import { textOf } from './emitter.ts'
 
 export async function calendarMeetings(params: CapabilityParams, { workspaceId }: DispatchContext) {
   const { range, label } = asked(params)
-  const answer = await listCalendarMeetings(workspaceId, range)
+  const [answer, others] = await Promise.all([
+    listCalendarMeetings(workspaceId, range),
+    listOtherCalendars(workspaceId),
+  ])
   if (!answer.ok) {
     console.log(`[Calendar:meetings] when=${label} → FAILED — ${answer.error}`)
     throw new ExplainedError(answer.error === NO_CALENDAR ? NOT_CONNECTED : answer.error)
@@ -23,12 +27,16 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
   console.log(
     `[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${calendars.length} calendar(s), ${unread.length} unread`,
   )
-  const content = [...unread.map(missing), inWords(meetings, label)].join('\n')
+  const reasons = others.length > 0 ? [...unread, notMain(others)] : unread
+  const content = [...reasons.map(missing), inWords(meetings, label)].join('\n')
   return { range: label, calendars, content }
 }
 
 const missing = (reason: string) =>
   `NOT READ, so meetings may be missing below. Tell the user which calendar, and why: ${reason}`
+
+const notMain = (others: readonly string[]) =>
+  `${others.map(name => `“${clip(oneLine(name), 50)}”`).join(', ')}: only the main calendar is read here. An agent can look there.`
 
 const NOT_CONNECTED =
   'NO_CALENDAR_CONNECTION: no calendar is connected. The user can connect Google Workspace or Microsoft 365 under Settings → Connections, and allow the calendar there.'

@@ -154,6 +154,44 @@ export async function listCalendarMeetings(
   return { ok: true, calendars: read.map(({ alias }) => alias), meetings, entries, unread }
 }
 
+interface ListedCalendar {
+  readonly summary: string
+  /** What the user calls it. */
+  readonly summaryOverride?: string
+  readonly primary?: boolean
+  /** Whether Google's page shows it. */
+  readonly selected?: boolean
+  readonly accessRole?: string
+}
+
+/**
+ * The names of the user's other calendars at Google, of which no meetings are read here. Those that they can only read are
+ * other people's, or hold holidays.
+ */
+export async function listOtherCalendars(workspaceId: string): Promise<string[]> {
+  const url = `${address('google-apis')}/calendar/v3/users/me/calendarList`
+  const accounts = listConnectionsTo(workspaceId, 'google_workspace', 'Calendar')
+  const listed = accounts.map(async ({ id }) => {
+    try {
+      const { items = [] } = await withServiceToken(id, token =>
+        getJson<{ readonly items?: readonly ListedCalendar[] }>(url, {
+          service: 'Google Calendar',
+          headers: { authorization: `Bearer ${token}` },
+        }),
+      )
+      return items
+    } catch (error) {
+      // The meetings are worth telling all the same.
+      console.warn('[Calendar] The other calendars can’t be listed:', error)
+      return []
+    }
+  })
+  return (await Promise.all(listed))
+    .flat()
+    .filter(({ primary, selected, accessRole = '' }) => selected && !primary && !/reader$/i.test(accessRole))
+    .map(({ summary, summaryOverride = summary }) => summaryOverride)
+}
+
 /** The sentence for the user, without the code before it and with a full stop. */
 export const withoutCode = (error: string): string => error.replace(/^[A-Z_\d]+: /, '').replace(/\w$/, '$&.')
 
