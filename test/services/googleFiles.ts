@@ -243,13 +243,15 @@ export function googleFiles() {
       const isKnown = id === 'primary' || calendars.some(each => each.id === id)
       return { calendars: { [id]: { busy: [], ...(!isKnown && { errors }) } } }
     }
-    const [, calendarId, id] =
+    const [, calendarId = '', id] =
       /^calendar\/v3\/calendars\/([^/]+)\/events(?:\/(.+))?$/.exec(path) ?? notFound()
     const others = calendars.filter(each => !each.primary).map(each => each.id)
     if (![...others, 'primary'].includes(calendarId)) notFound()
     // Events of another calendar are organised by that.
-    const isHere = ({ organizer = {} }: { readonly organizer?: { readonly email?: string } }) =>
-      calendarId === (others.find(each => each === organizer.email) ?? 'primary')
+    const isHere = (event: object) => {
+      const { organizer } = event as { readonly organizer?: { readonly email?: string } }
+      return calendarId === (others.find(each => each === organizer?.email) ?? 'primary')
+    }
     const { requestId } = body?.conferenceData?.createRequest ?? {}
     const isIgnored = query.get('conferenceDataVersion') !== '1' || known.has(requestId)
     if (body && (isIgnored || !requestId)) delete body.conferenceData

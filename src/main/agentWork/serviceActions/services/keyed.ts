@@ -169,17 +169,26 @@ function createdIn(input: Input): readonly string[] {
   return [...(from ? [`created[gte]=${seconds(from)}`] : []), ...(to ? [`created[lt]=${seconds(end)}`] : [])]
 }
 
+/** Stripe leaves out those that have ended, unless it is asked for them. Others are cancelled, and go on until then. */
+const OF_SUBSCRIPTIONS = {
+  from: 'The first day on which they began, whenever they were cancelled, such as 2026-03-04',
+  to: 'The last day on which they began',
+  status:
+    'Always “all” where it matters who has cancelled: canceled_at tells when. When absent, those that have ended are missing',
+}
+
 const listed = (what: string) =>
   reading(
     `list_${what}`,
     `List the newest ${what}, or those of a span of time`,
     async (key, input) => {
-      const created = createdIn(input)
-      const most = mostIn(input, 'howMany', created.length > 0)
+      const status = what === 'subscriptions' ? textIn(input, 'status') : ''
+      const chosen = [...createdIn(input), ...(status ? [`status=${encodeURIComponent(status)}`] : [])]
+      const most = mostIn(input, 'howMany', chosen.length > 0)
       const found = await readPages(most, async last => {
         const query = [
           `limit=${Math.min(most, LARGEST_PAGE)}`,
-          ...created,
+          ...chosen,
           ...(last ? [`starting_after=${last}`] : []),
         ]
         const page = await askWithKey<StripePage>('stripe', key, `/v1/${what}?${query.join('&')}`)
@@ -187,7 +196,7 @@ const listed = (what: string) =>
       })
       return readable(toldAs('data', found))
     },
-    fields({}, { ...SPAN, howMany: HOW_MANY }),
+    fields({}, { ...(what === 'subscriptions' ? OF_SUBSCRIPTIONS : SPAN), howMany: HOW_MANY }),
   )
 
 export const stripe: Service = {

@@ -27,10 +27,20 @@ function dayOf(days: number): string {
   return day.toISOString().slice(0, 10)
 }
 
+/** Every second one has ended. */
+const subscriptions = orders.slice(0, 60).map((order, at) => ({
+  ...order,
+  status: at % 2 ? 'canceled' : 'active',
+}))
+
 const stripe = await serve(({ url }) => {
-  const { searchParams: query } = new URL(url)
+  const { pathname, searchParams: query } = new URL(url)
   const since = Number(query.get('created[gte]') ?? 0)
-  const found = orders.filter(({ created }) => created >= since)
+  const status = query.get('status')
+  // Those that have ended are left out unless they are asked for.
+  const isWanted = (each: string) => status === 'all' || (status ? each === status : each !== 'canceled')
+  const all = pathname === '/v1/subscriptions' ? subscriptions.filter(each => isWanted(each.status)) : orders
+  const found = all.filter(({ created }) => created >= since)
   const from = found.findIndex(({ id }) => id === query.get('starting_after')) + 1
   const to = from + Number(query.get('limit') ?? 10)
   return Response.json({ object: 'list', data: found.slice(from, to), has_more: to < found.length })
@@ -68,6 +78,8 @@ test.each([
   ['stripe', 'list_invoices', { howMany: '5' }, 'data', 5, false],
   ['stripe', 'list_invoices', { howMany: '900' }, 'data', 200, false],
   ['stripe', 'list_invoices', { from: dayOf(-129), howMany: 20 }, 'data', 130, true],
+  ['stripe', 'list_subscriptions', { howMany: 200 }, 'data', 30, true],
+  ['stripe', 'list_subscriptions', { status: 'all' }, 'data', 60, true],
   ['github', 'list_issues', {}, 'data', 20, false],
   ['github', 'list_issues', { howMany: 200 }, 'data', 65, true],
   ['microsoft_365', 'me.events.list', { startDateTime: dayOf(0) }, 'value', 120, true],

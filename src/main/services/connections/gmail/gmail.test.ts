@@ -230,7 +230,9 @@ Ann`
   await createGmailDraft(token, 'bob@x.org', 'Offer', text)
   const { body } = eventOf(google.sendDraft() as never)
   expect(body.replaceAll('\u00a0', ' ')).toBe(text)
-  expect(google.written[0]?.raw).toContain('<a href="https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&amp;b=2">')
+  expect(google.written[0]?.raw).toContain(
+    '<a href="https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&amp;b=2">',
+  )
 })
 
 test('Gmail’s refusals are passed on, and a search reaches it as it was written', async () => {
