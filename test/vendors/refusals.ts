@@ -49,16 +49,17 @@ export function errorBody(vendor: string, [status, code, message]: Refusal): unk
 
 /** What an account may do, where that is less than all. */
 export interface Plan {
-  /** So many tokens a minute. The room for an answer counts as if it was used. */
+  /** So many tokens a minute, or in what is called one. The room for an answer counts as if it was used. */
   readonly tokens?: number
+  readonly minuteMs?: number
   /** Whether its owner hasn't proved who they are. Then newer models don't stream. */
   readonly isUnproved?: boolean
 }
 
 /** Why the account doesn't allow this request. */
 export function beyondPlan({ tokens = Infinity, isUnproved }: Plan, body: Body): Refusal | null {
-  const { model, stream, max_tokens = 0, max_completion_tokens = max_tokens } = body
-  const asked = tokensOf(body) + max_completion_tokens
+  const { model, stream } = body
+  const asked = costOf(body)
   if (asked > tokens) {
     return [
       429,
@@ -74,6 +75,10 @@ export function beyondPlan({ tokens = Infinity, isUnproved }: Plan, body: Body):
       ]
     : null
 }
+
+/** What a request counts before it is answered. */
+export const costOf = ({ max_tokens = 0, max_completion_tokens = max_tokens, ...body }: Body): number =>
+  tokensOf(body) + max_completion_tokens
 
 export const tokensOf = ({ messages }: Body): number => Math.ceil(JSON.stringify(messages).length / 4)
 

@@ -8,6 +8,7 @@ import { ollamaWire } from './ollama.ts'
 import { openAIWire } from './openai.ts'
 import {
   beyondPlan,
+  costOf,
   errorBody,
   invalid,
   type Plan,
@@ -68,7 +69,8 @@ export function vendorAt(name: string, baseUrl: string) {
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
   let usual: Script = `Hello from ${name}.`
   let rightKey: string | undefined
-  let wait = (): number => 0
+  let wait = (_cost: number): number => 0
+  let waitForTokens = wait
   let models: readonly Model[] = offersOf(name).map(modelOf)
   let plan: Plan = {}
 
@@ -130,7 +132,7 @@ export function vendorAt(name: string, baseUrl: string) {
   }
 
   async function answer(one: Asked, response: ServerResponse): Promise<void> {
-    const ms = wait()
+    const ms = wait(1) || waitForTokens(costOf(one.body))
     if (ms > 0) {
       response.setHeader('retry-after-ms', ms).setHeader('retry-after', Math.ceil(ms / 1000))
       return sendJson(response, 429, errorBody(name, [429, '', 'Too many requests.']))
@@ -257,6 +259,7 @@ export function vendorAt(name: string, baseUrl: string) {
     /** What the user's account may do from now on. */
     limit(to: Plan): void {
       plan = to
+      waitForTokens = to.tokens ? allowance(to.tokens, to.minuteMs) : () => 0
     },
     /** Takes so many requests for text in a minute, or in what is called one, and refuses the others. */
     allow(requests: number, minuteMs = 60_000): void {
@@ -273,16 +276,16 @@ export function vendorAt(name: string, baseUrl: string) {
   }
 }
 
-/** As the real ones count: what was used comes back bit by bit. Gives how long the next request has to wait. */
-function allowance(requests: number, minuteMs: number): () => number {
-  let left = requests
+/** As the real ones count: what was used comes back bit by bit. Gives how long a request has to wait. */
+function allowance(most: number, minuteMs = 60_000): (cost: number) => number {
+  let left = most
   let countedAt = performance.now()
-  return () => {
+  return cost => {
     const now = performance.now()
-    left = Math.min(requests, left + ((now - countedAt) * requests) / minuteMs)
+    left = Math.min(most, left + ((now - countedAt) * most) / minuteMs)
     countedAt = now
-    if (left < 1) return Math.ceil(((1 - left) * minuteMs) / requests)
-    left--
+    if (left < cost) return Math.ceil(((cost - left) * minuteMs) / most)
+    left -= cost
     return 0
   }
 }

@@ -106,7 +106,7 @@ test('a page at an address that the user has entered is a wrong address, and fai
   vendors.custom.on('/chat/completions', SIGN_IN)
   vendors.custom.asked.length = 0
   expect(forUser(await task('a').catch(error => error), '')).toMatch(
-    /answered in place of .* Check the provider's address/,
+    /answered with a web page\. Check the provider's address/,
   )
   expect(vendors.custom.asked.filter(({ path }) => path.endsWith('/completions'))).toHaveLength(1)
 })

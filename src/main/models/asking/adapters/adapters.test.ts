@@ -220,7 +220,7 @@ describe('what a server refuses of a request', () => {
   })
 
   it('is left out from then on: room for thoughts that the plan counts as used', async () => {
-    vendors.groq.limit({ tokens: 6000 })
+    vendors.groq.limit({ tokens: 6000, minuteMs: 1 })
     vendors.groq.always({ thinking: 'Hm.', text: 'Yes.' })
     bodies(vendors.groq)
     const groq = new OpenAICompatibleAdapter('x', 'groq', 'k')

@@ -5,10 +5,10 @@ import { withoutEnvironment } from './environment.ts'
 import {
   brokenChoice,
   checkedKey,
+  fetchFrom,
   type Key,
   keyOf,
   notTheVendor,
-  onlyFrom,
   tested,
   type VendorFailure,
 } from './failures.ts'
@@ -207,7 +207,7 @@ export class AnthropicAdapter implements ProviderAdapter {
     const options = {
       apiKey: this.requireKey(),
       baseURL: address('anthropic'),
-      fetch: onlyFrom(this),
+      fetch: fetchFrom(this),
       timeout: NO_LIMIT,
     }
     this.#client ??= import('@anthropic-ai/sdk').then(({ Anthropic }) =>

@@ -191,22 +191,23 @@ export function notTheVendor({ name, vendor, type }: Named, fault: ProviderFault
   }
   const page = `Something else answered in place of ${name}, perhaps a sign-in page of your network.`
   const signIn = 'Sign in there with your browser, then try again.'
-  return VENDORS[vendor].address
-    ? new VendorFailure(fault, `${page} ${signIn}`)
-    : new VendorFailure('other', `${page} ${check}`)
+  return new VendorFailure(fault, `${page} ${VENDORS[vendor].address ? signIn : check}`)
 }
 
 type Named = Pick<ProviderAdapter, 'name' | 'vendor' | 'type'>
 
+/** Whether a page to read has come as the answer, as far as its type tells. */
+export const isPage = ({ headers }: Response) => /^text\/html/i.test(headers.get('content-type') ?? '')
+
 /**
- * A `fetch` that fails where a page to read comes as the answer. The vendor wasn't reached then, and may be in a while,
- * unless the user has entered a wrong address.
+ * `fetchOrRefuse` for a vendor whose address is known. Where a page comes as the answer, the vendor wasn't reached, and may
+ * be in a while. Servers of the user's own can call anything a page.
  */
-export const onlyFrom =
-  (vendor: Named, ask = fetchOrRefuse): typeof fetch =>
+export const fetchFrom =
+  (vendor: Named): typeof fetch =>
   async (...asked) => {
-    const answer = await ask(...asked)
-    if (!/^text\/html/i.test(answer.headers.get('content-type') ?? '')) return answer
+    const answer = await fetchOrRefuse(...asked)
+    if (!VENDORS[vendor.vendor].address || !isPage(answer)) return answer
     await answer.body?.cancel()
     throw notTheVendor(vendor, 'unreachable')
   }

@@ -15,12 +15,11 @@ import { withoutEnvironment } from './environment.ts'
 import {
   brokenChoice,
   checkedKey,
-  fetchOrRefuse,
+  fetchFrom,
   type Key,
   keyOf,
   noModel,
   notTheVendor,
-  onlyFrom,
   refused,
   StrayCall,
   tested,
@@ -322,7 +321,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     if (!baseURL) throw new VendorFailure('other', NO_ADDRESS)
     const defaultHeaders =
       this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
-    const fetch = onlyFrom(this, this.#server ? fetchUnhurried : fetchOrRefuse)
+    const fetch = this.#server ? fetchUnhurried : fetchFrom(this)
     const options = { apiKey, baseURL, defaultHeaders, fetch, timeout: NO_LIMIT }
     const client = import('openai').then(({ OpenAI }) =>
       withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),

@@ -1,6 +1,6 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { reasonIn } from '../../../frame/http/index.ts'
-import { explained, failureIn, isTooLongFor, refused, VendorFailure } from './failures.ts'
+import { explained, failureIn, isPage, isTooLongFor, refused, VendorFailure } from './failures.ts'
 import { listenFor } from './silence.ts'
 import { thinkingApart } from './thinking.ts'
 import type { ChatRequest, EarlyEnd, Usage } from './types.ts'
@@ -58,7 +58,8 @@ export async function* streamAnswer({ name, server, request, limit, ask, answer,
     text = ''
   })
   try {
-    const reader = (await ask(call.signal)).body?.getReader()
+    const response = await ask(call.signal)
+    const reader = response.body?.getReader()
     silence.heard()
     const decoder = new TextDecoder()
     let rest = ''
@@ -95,7 +96,7 @@ export async function* streamAnswer({ name, server, request, limit, ask, answer,
       }
       if (failure) throw failure.error
     }
-    if (answer.state() === 'open') throw brokenOff(name)
+    if (answer.state() === 'open') throw isPage(response) && !hasText ? wrongPlace(name) : brokenOff(name)
     const held = end()
     if (held) yield held
     const why = answer.earlyEnd()
@@ -183,6 +184,12 @@ const brokenOff = (name: string, cause?: unknown) =>
     `${name} closed the connection in the middle of its answer`,
     `${name} broke off in the middle of its answer. Try again.`,
     { cause },
+  )
+
+const wrongPlace = (name: string) =>
+  new VendorFailure(
+    'other',
+    `${name} answered with a web page. Check the provider's address, then try again.`,
   )
 
 const UNANSWERED: Readonly<Record<EarlyEnd, (name: string, limit: number) => string>> = {
