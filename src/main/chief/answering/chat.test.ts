@@ -1,5 +1,5 @@
 import '../../frame/storage/testing.ts'
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../../contract/index.ts'
@@ -518,10 +518,16 @@ test('a model that can’t write actions as it should still gets them done, and 
   })
 })
 
+/** Until the test ends. */
+function askOnly(vendor: 'google' | 'groq' | 'ollama' | 'custom'): void {
+  setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
+  onTestFinished(() => void setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl }))
+}
+
 test.each(['google', 'groq', 'ollama', 'custom'] as const)(
   'a model of %s that calls a tool of its own accord gets the action done, and the user reads no code',
   async vendor => {
-    setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
+    askOnly(vendor)
     const input = { id: 'profile.update', params: { fact: `Likes tea from ${vendor}` } }
     const tool = { name: 'capability_action', input }
     const whole = vendor === 'google' ? learn(input.params.fact) : { tool }
@@ -532,13 +538,13 @@ test.each(['google', 'groq', 'ollama', 'custom'] as const)(
       actions: [{ deed: `${LEARN}: ${input.params.fact}` }],
     })
     expect(window.shown(vendor)).not.toMatch(/[{}]|capability/)
-    setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
   },
 )
 
 test('a plan of 8,000 tokens a minute is enough for three messages in a row, and for an action', async () => {
   const { groq } = vendors
-  setProviders({ vendor: 'groq', baseUrl: groq.baseUrl })
+  askOnly('groq')
+  onTestFinished(() => groq.limit({}))
   vi.stubEnv('DUVEVOV_MODEL_MINUTE_MS', '6000')
   // Whoever reads the answers leaves time between the requests, which the test doesn't take.
   groq.limit({ tokens: 8000, minuteMs: 2000 })
@@ -556,9 +562,7 @@ test('a plan of 8,000 tokens a minute is enough for three messages in a row, and
   const judged = groq.judged.map(({ body }) => JSON.stringify(body.messages))
   expect(judged).toEqual([expect.stringContaining('Note that once more')])
   expect(judged.join().length).toBeLessThan(2000)
-  groq.limit({})
   vi.unstubAllEnvs()
-  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 
 test('after four actions the chief sums up, and a fifth is not carried out', async () => {
