@@ -30,7 +30,7 @@ export function JoinCards() {
       <section key={joinId} className={styles.card} aria-label={`Meeting: ${title}`}>
         <p className={`caption ${styles.state}`}>
           <StateGlyph state="waiting" />
-          {`Meeting at ${when(startsAt)}${isByCalendar ? ' by your calendar' : ''}${appId ? ` ${PLACES[appId]}` : ''}`}
+          {`Meeting at ${when(startsAt)}${appId ? ` ${PLACES[appId]}` : ''}${isByCalendar ? ', by your calendar' : ''}`}
         </p>
         <h3 className={styles.title} dir="auto">
           {title}
