@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer as createSecureServer } from 'node:https'
+import { type AddressInfo, connect } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 
@@ -37,4 +39,51 @@ test('the proxy sees nothing that is meant for servers which the system or the u
   }
   expect(asked).toEqual(['api.example:443'])
   expect(await agentFor('https://slow.corp.example/')).toBe(false)
+})
+
+const calls = vi.hoisted((): unknown[] => [])
+vi.mock(import('node:tls'), async original => {
+  const tls = await original()
+  const getCACertificates: typeof tls.getCACertificates = type => {
+    calls.push(type)
+    return tls.getCACertificates(type)
+  }
+  return { ...tls, getCACertificates }
+})
+
+const CERTIFICATE = readFileSync('test/fixture/proxy.pem', 'utf8')
+vi.mock(import('node:worker_threads'), async original => {
+  const threads = await original()
+  /** Tells of one more certificate than the system has. */
+  class Worker extends threads.Worker {
+    override emit(name: string, ...[told]: unknown[]): boolean {
+      return super.emit(name, name === 'message' ? [...(told as string[]), CERTIFICATE] : told)
+    }
+  }
+  return { ...threads, Worker: Worker as typeof threads.Worker }
+})
+
+test('on macOS, no window waits for the system’s certificates, but each request does', async () => {
+  const site = createSecureServer({ key: CERTIFICATE, cert: CERTIFICATE }, (_request, response) =>
+    response.end('Lamps'),
+  )
+  const proxy = createServer().on('connect', (_request, client) => {
+    const onward = connect((site.address() as AddressInfo).port, '127.0.0.1')
+    client.write('HTTP/1.1 200 Connection established\r\n\r\n')
+    client.pipe(onward).pipe(client)
+  })
+  for (const server of [site, proxy]) {
+    await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+    onTestFinished(() => void server.close())
+  }
+  vi.stubEnv('HTTPS_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`)
+  Object.defineProperty(process, 'platform', { value: 'darwin' })
+  Object.defineProperty(process.versions, 'electron', { value: '45.0.0', configurable: true })
+  onTestFinished(() => void Reflect.deleteProperty(process.versions, 'electron'))
+  vi.resetModules()
+  const fresh = await import('./wayOut.ts')
+  fresh.findWayOut()
+  const answer = await fetch('https://news.example/')
+  expect(await answer.text()).toBe('Lamps')
+  expect(calls).toEqual(['default'])
 })

@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import * as http from 'node:http'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { Worker } from 'node:worker_threads'
 import { session } from 'electron'
 import { isNear } from './near.ts'
 
@@ -12,13 +14,14 @@ let proxy: URL | undefined
 const passes = new Map<string, boolean>()
 let asksSystem = false
 let giveBack = () => {}
+/** Settled once the system's certificates are known, and gone after that. */
+let learning: Promise<void> | undefined
 
 /** Lets all requests use the same proxy as the user's other programs, and trust the same certificates. */
 export function findWayOut(): void {
   // Some companies look into encrypted connections, and vouch for them with a certificate of their own. Outside of
   // Electron, Node is started with NODE_USE_SYSTEM_CA, which takes no time before the first request.
-  if (process.versions.electron)
-    setDefaultCACertificates([...new Set([...getCACertificates('default'), ...getCACertificates('system')])])
+  if (process.versions.electron) trustSystem()
   const { https_proxy, HTTPS_PROXY, http_proxy, HTTP_PROXY } = process.env
   const chosen = https_proxy || HTTPS_PROXY || http_proxy || HTTP_PROXY
   if (chosen) take(chosen)
@@ -29,6 +32,41 @@ export function findWayOut(): void {
   }
 }
 
+const READ_CERTIFICATES =
+  "require('node:worker_threads').parentPort.postMessage(require('node:tls').getCACertificates('system'))"
+
+/**
+ * Trusts the certificates of the system. macOS judges each of them before it tells them, which can take a minute, so there
+ * a thread asks. The windows open meanwhile, and requests wait.
+ */
+function trustSystem(): void {
+  const trust = (certificates: readonly string[]) =>
+    setDefaultCACertificates([...new Set([...getCACertificates('default'), ...certificates])])
+  if (process.platform !== 'darwin') {
+    trust(getCACertificates('system'))
+    return
+  }
+  const thread = new Worker(READ_CERTIFICATES, { eval: true, execArgv: [] })
+  learning = once(thread, 'message')
+    .then(([certificates]) => trust(certificates))
+    .catch(error => console.warn('[Network] The system’s certificates could not be read:', error))
+    .finally(() => {
+      learning = undefined
+    })
+  thread.unref()
+  node[DISPATCHER] = onceTrusting(node[DISPATCHER])
+}
+
+/** Hands a request on once it can be said whom to trust. Models on this computer need no certificate. */
+const onceTrusting = (to: Dispatcher): Dispatcher => ({
+  dispatch(request, handler) {
+    const isOpen = String(request.origin).startsWith('http:')
+    if (!learning || isOpen) return to.dispatch(request, handler)
+    void learning.then(() => to.dispatch(request, handler))
+    return true
+  },
+})
+
 /** The proxy through which an address is reached, if any. */
 export function proxyFor(address: string): URL | undefined {
   const { hostname } = new URL(address)
@@ -37,6 +75,7 @@ export function proxyFor(address: string): URL | undefined {
 
 /** The agent for a request that isn't made by `fetch`. */
 export async function agentFor(address: string): Promise<http.Agent | false | undefined> {
+  if (address.startsWith('https:')) await learning
   if (isUnsure(address)) await learnWay(address)
   return proxy && !proxyFor(address) ? false : undefined
 }
@@ -92,7 +131,7 @@ const node = globalThis as unknown as { [DISPATCHER]: Dispatcher }
 function sendThrough(address: string): () => void {
   const direct = node[DISPATCHER]
   const restore = http.setGlobalProxyFromEnv({ HTTP_PROXY: address, HTTPS_PROXY: address })
-  const proxied = node[DISPATCHER]
+  const proxied = onceTrusting(node[DISPATCHER])
   // Chooses for each request. Node's own list of exceptions has only single names, but models can run on any computer
   // of the network.
   node[DISPATCHER] = {
