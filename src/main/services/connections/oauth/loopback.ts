@@ -45,13 +45,15 @@ export async function listenForBrowser(redirectUri: string, unheard: string) {
 
     /**
      * Waits for what the browser brings back. Any page and program can call this address, so only calls with the state
-     * of this sign-in count.
+     * of this sign-in count. Whoever asks for `entrance` is sent on to the sign-in page.
      */
-    callback(state: string, ended: AbortSignal): Promise<URLSearchParams> {
+    callback(state: string, ended: AbortSignal, entrance: URL, page: string): Promise<URLSearchParams> {
       return new Promise((resolve, reject) => {
         ended.addEventListener('abort', () => reject(ended.reason))
         const answer = (url: URL | null, response: ServerResponse) => {
-          if (url?.pathname !== pathname) {
+          if (url?.pathname === entrance.pathname) {
+            response.writeHead(302, { location: page }).end()
+          } else if (url?.pathname !== pathname) {
             response.writeHead(404).end()
           } else if (url.searchParams.get('state') !== state) {
             send(response, failedPage(NOT_OURS))

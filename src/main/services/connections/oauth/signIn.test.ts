@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { shell } from 'electron'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { freePort } from '../../../../../test/process.ts'
 import { type BrowserSignIn, cancelSignIns, signInWithBrowser } from './signIn.ts'
 
@@ -110,4 +110,21 @@ test('only what a browser opens is opened', async () => {
   const asked = signInWithBrowser({ ...signIn(), authorizationEndpoint: 'file:///bin/sh' })
   await expect(asked).rejects.toThrow('no browser can open')
   expect(opened).not.toHaveBeenCalled()
+})
+
+test('on Windows, a page with a long address is reached through this computer', async () => {
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+  const opened = vi.spyOn(shell, 'openExternal').mockClear()
+  const scope = 'zone.read '.repeat(300)
+  const result = signInWithBrowser({ ...signIn(), parameters: { scope } })
+  await vi.waitFor(() => expect(opened).toHaveBeenCalled(), 20_000)
+  const address = opened.mock.lastCall?.[0] ?? ''
+  expect(address.length).toBeLessThan(100)
+  const { headers } = await fetch(address, { redirect: 'manual' })
+  const page = new URL(headers.get('location') ?? '')
+  expect(page.searchParams.get('scope')).toBe(scope)
+  await fetch(`${redirectUri}?code=new&state=${page.searchParams.get('state')}`)
+  expect(await result).toMatch(/^new /)
 })

@@ -27,6 +27,8 @@ interface Waiting {
 }
 
 const LIMIT_MS = 300_000
+/** Windows opens no longer addresses. Some servers ask for a hundred permissions. */
+const LONGEST_ON_WINDOWS = 2081
 
 const waiting = new Map<string, Waiting>()
 
@@ -74,7 +76,12 @@ async function throughBrowser<Result>(signIn: BrowserSignIn<Result>, ended: Abor
   const browser = await listenForBrowser(signIn.redirectUri, signIn.unheard)
   try {
     ended.throwIfAborted()
-    const [answer] = await Promise.all([browser.callback(state, ended), openInBrowser(consent)])
+    const entrance = new URL(`/${state}`, signIn.redirectUri)
+    const isTooLong = process.platform === 'win32' && consent.length > LONGEST_ON_WINDOWS
+    const [answer] = await Promise.all([
+      browser.callback(state, ended, entrance, consent),
+      openInBrowser(isTooLong ? entrance.href : consent),
+    ])
     const result = await signIn.exchange(codeIn(answer, signIn.refused), verifier)
     ended.throwIfAborted()
     const { heading, account } = signIn.connected(result)
