@@ -80,6 +80,18 @@ export async function startApp(options: Options = {}) {
     throw new Error(`No question is open. ${problemReport(running, home)}`)
   }
 
+  /** The next box in which a task asks, once the user sees it. Another application may lie over it. */
+  async function nextBox(): Promise<Page> {
+    const box = await nextQuestion('/beside/question.html', 'main')
+    for (const end = Date.now() + 10_000; Date.now() < end; await sleep(20)) {
+      const isSeen = (await running.person.look()).some(
+        each => each.title === 'Confirm Action' && each.isSeen,
+      )
+      if (isSeen) return box
+    }
+    throw new Error('The user doesn’t see the question.')
+  }
+
   return {
     home,
     /** The port through which the windows are controlled. */
@@ -90,11 +102,10 @@ export async function startApp(options: Options = {}) {
     orb: (expression: string) => evaluateInOrb(browser, expression),
     /** The window of the next question that the test answers by hand. */
     dialog: () => nextQuestion('/.window-dialog', '.ready'),
-    /** The next box in which a task asks. */
-    box: () => nextQuestion('/beside/question.html', 'main'),
+    box: nextBox,
     /** Answers the next box in which a task asks, and may tick that it isn't to ask again. */
     async answerBox(answer: 'Proceed' | 'Cancel', isTicked = false): Promise<void> {
-      const box = await nextQuestion('/beside/question.html', 'main')
+      const box = await nextBox()
       if (isTicked) await box.getByRole('checkbox').check()
       await box.getByRole('button', { name: answer }).click()
     },

@@ -4,6 +4,7 @@ import type { CuEffect } from '../src/contract/index.ts'
 import type { App } from './app.ts'
 import { action, button, meetKaelo, say, talk } from './chief.ts'
 import { emptyHome, type Home } from './home.ts'
+import type { Mac } from './mac/appleScript.ts'
 import { installDispatcher } from './mac/dispatcher.ts'
 import { startMac } from './mac/index.ts'
 import { signIn } from './signIn.ts'
@@ -38,7 +39,8 @@ const SYSTEMS = {
     const { page, top, env, end } = await startWindows(FORM)
     const { other, ...helper } = await installDispatcher(home, 'tvk-uia.exe')
     other.page = page
-    return { ...helper, browser: 'Chrome', page, top, env, end, mac: { allowsScripts: true } }
+    const mac: Pick<Mac, 'allowsScripts' | 'duringPicture'> = { allowsScripts: true }
+    return { ...helper, browser: 'Chrome', page, top, env, end, mac }
   },
 }
 
@@ -116,8 +118,21 @@ for (const system of ['darwin', 'win32'] as const) {
       await say(main, 'Add Arden S to the articles, please, for 68 euros')
       await button(main, 'cuTask.approve-start').click()
 
+      const ours = async () =>
+        (await app.person.look()).filter(({ isSeen }) => isSeen).map(({ title }) => title)
+      const inPictures = new Set<string>()
+      desk.mac.duringPicture = async () => {
+        for (const title of await ours()) inPictures.add(title)
+      }
       await (await question(app, 'Arden S')).click('cuApproval.approve')
-      await (await question(app, '86')).click('cuApproval.decline')
+      const wrong = await question(app, '86')
+      app.person.act('app.leave', { keepsFront: true })
+      await expect.poll(ours).not.toContain('DuvevOV')
+      await wrong.click('cuApproval.decline')
+      // The card in which the task waits comes above the other application.
+      await expect.poll(ours).toContain('DuvevOV')
+      expect([...inPictures]).toEqual([])
+      desk.mac.duringPicture = undefined
       await main.type('cuTask.tell-kaelo-what-to-do-instead', 'It costs 68')
       await main.click('cuTask.steer')
       await (await question(app, '68')).click('cuApproval.approve')

@@ -1,15 +1,18 @@
 import { EventEmitter } from 'node:events'
-import type { MessageBoxOptions } from 'electron'
+import type { BrowserWindowConstructorOptions, MessageBoxOptions } from 'electron'
 import { checkAccelerator } from '../src/shell/accelerator.ts'
 import { getName, getPath, setName } from '../src/shell/paths.ts'
 import { becomeReady } from '../src/shell/ready.ts'
+import { BrowserWindow as ShellWindow } from '../src/shell/window/browser-window.ts'
+import { fleet } from '../src/shell/window/fleet.ts'
 
-// Unit tests get this in place of `electron`. It is the project's own shell, but without windows, and the test answers
-// the questions to the user.
+// Unit tests get this in place of `electron`. It is the project's own shell, but its windows have no pages, and the test
+// answers the questions to the user.
 
 export { desktopCapturer } from '../src/shell/desktop-capturer.ts'
 export { ipcMain } from '../src/shell/ipc-main.ts'
 export { nativeImage } from '../src/shell/native-image.ts'
+export { act } from '../src/shell/person.ts'
 export { safeStorage } from '../src/shell/safe-storage.ts'
 export { screen } from '../src/shell/window/screen.ts'
 
@@ -34,11 +37,16 @@ export const powerSaveBlocker = {
   isStarted: (id: number) => id in blockers,
 }
 
-export const BrowserWindow = {
-  getAllWindows: () => [],
-  getFocusedWindow: () => null,
-  fromId: () => null,
-  fromWebContents: () => null,
+for (const name of ['created', 'focus', 'blur'])
+  fleet.on(name, window => app.emit(`browser-window-${name}`, {}, window))
+
+/** A session in which no page ever opens. */
+const session = { openPage: () => new Promise(() => {}) } as never
+
+export class BrowserWindow extends ShellWindow {
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super({ ...options, webPreferences: { ...options.webPreferences, session } })
+  }
 }
 
 const shortcuts = new Map<string, () => void>()

@@ -92,3 +92,11 @@ story(
     expect(questions(again)).toEqual([])
   },
 )
+
+story('what an agent has written outlives the shutdown of Windows', async ({ start, home }) => {
+  const app = await start({ home, addresses, platform: 'win32' })
+  await beginTask(app)
+  app.person.act('powerMonitor.shutdown')
+  expect(await app.ended).toBe('SIGKILL')
+  expect(home.query('SELECT result FROM tasks')).toEqual([{ result: 'Dear' }])
+})

@@ -10,6 +10,8 @@ export interface WindowState {
   readonly isVisible: boolean
   readonly isMinimized: boolean
   readonly isFocused: boolean
+  /** Whether the person sees it, or another application lies over it. Electron can't tell, so there it's whatever is visible. */
+  readonly isSeen: boolean
 }
 
 /** A function that a subsystem of the main process exports. */
@@ -35,6 +37,7 @@ process.on('message', async (message: { readonly look?: number } | Call | null) 
     isVisible: window.isVisible(),
     isMinimized: window.isMinimized(),
     isFocused: window.isFocused(),
+    isSeen: 'isSeen' in window ? (window.isSeen as () => boolean)() : window.isVisible(),
   }))
   process.send?.({ look: message.look, windows })
 })

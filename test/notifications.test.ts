@@ -39,7 +39,23 @@ story('a notification leads its user back to what it is about', async ({ app }) 
   await page.evaluate(() => window.tavik.system.ping())
   app.person.act('notification.click')
   expect(await clicked).toMatchObject({ runId: 'run-1' })
-  expect((await app.person.look())[0]).toMatchObject({ isMinimized: false })
+  const main = (await app.person.look()).find(({ title }) => title === 'DuvevOV')
+  expect(main).toMatchObject({ isMinimized: false })
+})
+
+story('a notification that was missed opens DuvevOV when it is clicked later', async ({ start }) => {
+  const app = await start({ platform: 'win32' })
+  const { page } = await app.window()
+  await page.evaluate(async () => {
+    await window.tavik.app.sendNotification({ title: 'Waiting', body: 'Approve a step' })
+    await window.tavik.window.minimize()
+  })
+  app.person.act('app.leave')
+  app.person.act('notification.timeOut')
+  app.person.act('notification.click')
+  const isSeen = async () =>
+    (await app.person.look()).some(({ title, isSeen }) => title === 'DuvevOV' && isSeen)
+  await expect.poll(isSeen).toBe(true)
 })
 
 story('what the system can’t show stands in the window until it is read', async ({ app }) => {

@@ -44,7 +44,7 @@ story('waits for the user when a check failed', async ({ start }) => {
 story('a second start brings the first window back and ends', async ({ app }) => {
   const { page } = await app.window()
   await page.evaluate(() => window.tavik.window.minimize())
-  const mainWindow = async () => (await app.person.look())[0]
+  const mainWindow = async () => (await app.person.look()).find(({ title }) => title === 'DuvevOV')
   expect(await mainWindow()).toMatchObject({ isMinimized: true })
 
   const second = await runToEnd({ home: app.home })

@@ -22,7 +22,10 @@ let opened = 0
 const sites = await startSites({
   'daily-news.example': {
     '/': '<title>Daily News</title><nav>Menu</nav><article>Lamps cost 12 today.</article>',
-    '/live': built('open("/opened"); setTimeout(() => document.body.append("Lanterns cost 30 now."), 300)'),
+    '/live': built(
+      `open("/opened"); onbeforeprint = () => document.body.append("Printed."); print()
+        setTimeout(() => document.body.append("Lanterns cost 30 now."), 300)`,
+    ),
     '/slow': built(
       'document.body.append("Loading…"); setTimeout(() => document.body.lastChild.replaceWith("Candles cost 3."), 2000)',
     ),

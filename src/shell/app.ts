@@ -12,12 +12,12 @@ import {
   watchSecondStarts,
 } from './instance.ts'
 import { getName, getPath, setName } from './paths.ts'
-import { hasPerson, onAct, tell } from './person.ts'
+import { hasPerson, hearPerson, onAct, tell } from './person.ts'
 import { becomeReady, isReady } from './ready.ts'
 import { interceptRequests } from './requests.ts'
 import { closeBrowser, openBrowser } from './runtime.ts'
 import type { BrowserWindow } from './window/browser-window.ts'
-import { fleet, windows } from './window/fleet.ts'
+import { comeBack, fleet, isAppHidden, otherInFront, showApp, windows } from './window/fleet.ts'
 import { followTargets } from './window/targets.ts'
 
 type Served = Pick<
@@ -43,6 +43,8 @@ type Served = Pick<
   | 'getBadgeCount'
 >
 
+hearPerson()
+
 let quitting = false
 let badge = 0
 let isOnlyInstance = false
@@ -65,7 +67,10 @@ const operations: Served = {
   isPackaged: false,
   isReady,
   whenReady: () => whenReady,
-  focus: () => windows.values().next().value?.focus(),
+  focus({ steal } = { steal: false }) {
+    if (steal && process.platform === 'darwin' && !otherInFront()?.keepsFront) comeBack()
+    windows.values().next().value?.focus()
+  },
   quit,
   exit: code => void end(code ?? 0),
   relaunch({ args = process.argv.slice(1), execPath = process.execPath } = {}) {
@@ -101,10 +106,13 @@ const commandLine: Pick<App['commandLine'], 'hasSwitch' | 'getSwitchValue' | 'ap
   appendSwitch: (name, value = '') => void switches.set(name, value),
 }
 
+/** What there is on macOS only. */
+const onMac: Pick<App, 'show' | 'isHidden'> = { show: showApp, isHidden: isAppHidden }
 const dock: Pick<NonNullable<App['dock']>, 'show' | 'hide'> = { show: async () => {}, hide() {} }
 
 export const app = Object.defineProperties(emitter, {
   ...Object.getOwnPropertyDescriptors(operations),
+  ...(process.platform === 'darwin' && Object.getOwnPropertyDescriptors(onMac)),
   commandLine: { value: commandLine },
   dock: { value: process.platform === 'darwin' ? dock : undefined },
 }) as EventEmitter &
@@ -185,7 +193,10 @@ fleet.on('empty', () => {
   else quit()
 })
 
-onAct('app.activate', () => emitter.emit('activate', createEvent(), windows.size > 0))
+onAct('app.activate', () => {
+  comeBack()
+  emitter.emit('activate', createEvent(), windows.size > 0)
+})
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {

@@ -3,6 +3,7 @@ import type { BaseWindow, Dialog, MessageBoxOptions, OpenDialogOptions, SaveDial
 import { headless } from './browser/start.ts'
 import type { FileAnswer, FileQuestion, MessageAnswer, Question } from './dialogs/questions.ts'
 import { switches } from './host.ts'
+import { standStill } from './ipc-main.ts'
 import { getName, getPath } from './paths.ts'
 import { ask } from './person.ts'
 import { requireReady } from './ready.ts'
@@ -65,13 +66,15 @@ export const dialog: Served = {
     const options = optionsOf(call)
     const question = messageQuestion(options)
     const dismissed = { response: question.cancelId, checkboxChecked: question.checkboxChecked }
-    return ask(
+    const window = windowOf(call)
+    const answer = ask(
       'dialog.showMessageBox',
       options,
       dismissed,
-      async () =>
-        ((await show(question, windowOf(call), options.signal)) as MessageAnswer | null) ?? dismissed,
+      async () => ((await show(question, window, options.signal)) as MessageAnswer | null) ?? dismissed,
     )
+    if (!window && process.platform === 'darwin') standStill(answer)
+    return answer
   },
   showOpenDialog(...call: Call<OpenDialogOptions>) {
     const options = optionsOf(call)

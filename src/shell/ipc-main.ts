@@ -30,8 +30,26 @@ const requests: Pick<IpcMain, 'handle' | 'handleOnce' | 'removeHandler'> = {
 
 export const ipcMain = Object.assign(new EventEmitter(), requests)
 
+let standstills = 0
+let goesOn = Promise.resolve()
+
+/**
+ * Leaves pages without an answer for a while. On macOS, Electron's whole main process stands still while some boxes are
+ * open; here, only pages notice.
+ */
+export function standStill(until: Promise<unknown>): void {
+  standstills++
+  const end = () => void standstills--
+  goesOn = Promise.all([goesOn, until.then(end, end)]).then(() => {})
+}
+
 /** Hands what a page sent to the listeners or the handler of its channel. */
 export function receive(sender: WebContents, document: Document, message: IpcMessage): void {
+  if (standstills > 0) void goesOn.then(() => deliver(sender, document, message))
+  else deliver(sender, document, message)
+}
+
+function deliver(sender: WebContents, document: Document, message: IpcMessage): void {
   const [kind, channel, args, id] = message
   const event = {
     ...createEvent(),

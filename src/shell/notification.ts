@@ -1,14 +1,18 @@
 import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import type { Notification as ElectronNotification, NotificationConstructorOptions } from 'electron'
 import { createEvent } from './event.ts'
 import { platform } from './host.ts'
 import { hasPerson, onAct, tell } from './person.ts'
 import { requireReady } from './ready.ts'
+import { comeBack } from './window/fleet.ts'
 
 type Served = Pick<ElectronNotification, 'title' | 'body' | 'silent' | 'show'>
 
-let latest: Notification | undefined
+/** Only the application keeps a notification. As in Electron, a click on one that it has dropped is lost. */
+let latest: WeakRef<Notification> | undefined
 
 export class Notification extends EventEmitter implements Served {
   title: string
@@ -28,7 +32,7 @@ export class Notification extends EventEmitter implements Served {
   }
 
   show(): void {
-    latest = this
+    latest = new WeakRef(this)
     const { title, body, silent } = this
     if (hasPerson()) tell('notification.show', { title, body, silent })
     else if (platform === 'linux') this.#showOnDesktop()
@@ -63,5 +67,15 @@ export class Notification extends EventEmitter implements Served {
   }
 }
 
-onAct('notification.click', () => latest?.emit('click', createEvent()))
-onAct('notification.fail', () => latest?.emit('failed', createEvent(), 'the system refuses it'))
+onAct('notification.click', () => {
+  comeBack()
+  // What was looked at is kept until now.
+  setImmediate(() => {
+    setFlagsFromString('--expose-gc')
+    runInNewContext('gc')()
+    latest?.deref()?.emit('click', createEvent())
+  })
+})
+onAct('notification.fail', () => latest?.deref()?.emit('failed', createEvent(), 'the system refuses it'))
+// On Windows, it is still in the list of those that were missed, and can be clicked there.
+onAct('notification.timeOut', () => latest?.deref()?.emit('close', createEvent({ reason: 'timedOut' })))

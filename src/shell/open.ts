@@ -5,9 +5,12 @@ import type { Shell } from 'electron'
 import { platform } from './host.ts'
 import { hasPerson, tell } from './person.ts'
 
+const LONGEST_ON_WINDOWS = 2081
+
 export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder'> = {
   async openExternal(address) {
     const url = new URL(address).href
+    if (process.platform === 'win32' && url.length > LONGEST_ON_WINDOWS) throw new Error('Failed to open URL')
     if (hasPerson()) tell('shell.openExternal', { url })
     else await open(url)
   },

@@ -17,7 +17,12 @@ interface Message {
   details?: unknown
 }
 
-if (process.channel) {
+let isHeard = false
+
+/** Called by the application. In a unit's test, the process's channel is the test runner's. */
+export function hearPerson(): void {
+  if (!process.channel) return
+  isHeard = true
   process.on('message', (message: Message | null) => {
     if (typeof message?.answer === 'number') {
       questions.get(message.answer)?.(message)
@@ -29,7 +34,7 @@ if (process.channel) {
   process.channel.unref()
 }
 
-export const hasPerson = (): boolean => process.connected === true
+export const hasPerson = (): boolean => isHeard && process.connected === true
 
 /** Asks whoever stands in for the person. If there is nobody, the question is shown. */
 export function ask<Answer>(
@@ -59,3 +64,6 @@ export function tell(what: string, details: unknown): void {
 export function onAct<Details>(act: string, listener: (details: Details) => void): void {
   acts.on(act, listener)
 }
+
+/** Does in a unit's test what a person does. */
+export const act = (name: string, details?: unknown): boolean => acts.emit(name, details)

@@ -1,3 +1,4 @@
+import type { HeadersReceivedResponse, OnHeadersReceivedListenerDetails } from 'electron'
 import type { Session } from './browser/connection.ts'
 
 export interface PageRequest {
@@ -91,4 +92,28 @@ function intercept(): void {
 
 function bodyOf(entries: readonly { bytes?: string }[] | undefined): Buffer | undefined {
   return entries && Buffer.concat(entries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')))
+}
+
+export type HeadersListener = (
+  details: Pick<OnHeadersReceivedListenerDetails, 'url' | 'responseHeaders'>,
+  answer: (changed: HeadersReceivedResponse) => void,
+) => void
+
+/** Lets the application change the headers with which a page arrives. */
+export function rewriteHeaders(session: Session, listener: HeadersListener): void {
+  session.on('Fetch.requestPaused', ({ requestId, request, responseStatusCode, responseHeaders = [] }) => {
+    const received: Record<string, string[]> = {}
+    for (const { name, value } of responseHeaders) received[name] = [...(received[name] ?? []), value]
+    listener({ url: request.url, responseHeaders: received }, ({ responseHeaders: changed = received }) => {
+      const headers = Object.entries(changed).flatMap(([name, values]) =>
+        [values].flat().map(value => ({ name, value })),
+      )
+      // Without a status there is no answer, only an error to be passed on.
+      const answer = responseStatusCode && { responseCode: responseStatusCode, responseHeaders: headers }
+      void session.send('Fetch.continueResponse', { requestId, ...answer })
+    })
+  })
+  void session.send('Fetch.enable', {
+    patterns: [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }],
+  })
 }

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Session as ElectronSession, ProxyConfig, Rectangle } from 'electron'
 import { type Browser, userAgent } from './browser/start.ts'
 import { requireReady } from './ready.ts'
+import { type HeadersListener, rewriteHeaders } from './requests.ts'
 import { enterSecondBrowser, leaveSecondBrowser } from './runtime.ts'
 import { resolveProxy } from './system-proxy.ts'
 import { openUnnoticed, type Page } from './window/page.ts'
@@ -63,11 +64,19 @@ export class OtherSession extends EventEmitter implements Served {
   setPermissionRequestHandler(): void {}
   setPermissionCheckHandler(): void {}
 
+  #headersListener: HeadersListener | undefined
+  readonly webRequest = {
+    onHeadersReceived: (listener: HeadersListener): void => {
+      this.#headersListener = listener
+    },
+  }
+
   async openPage(bounds: Rectangle): Promise<Page> {
     this.#context ??= this.#openContext()
     const { browser, browserContextId } = await this.#context
     const page = await openUnnoticed(browser, browserContextId, bounds)
     void page.session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent })
+    if (this.#headersListener) rewriteHeaders(page.session, this.#headersListener)
     return page
   }
 

@@ -10,6 +10,8 @@ export interface Mac {
   mayControl: boolean
   /** Whether the browser lets other applications run scripts in its pages. */
   allowsScripts: boolean
+  /** Runs while a picture of the screen is taken. */
+  duringPicture?: () => Promise<void>
 }
 
 /** An error in the user's language, with the apostrophes of macOS. Only its number is always the same. */

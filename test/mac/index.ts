@@ -22,6 +22,7 @@ export async function startMac() {
   async function run(name: string, args: readonly string[]): Promise<Ending> {
     if (name === 'osascript') return runAppleScript(String(args[1]), mac)
     if (name === 'screencapture') {
+      await mac.duringPicture?.()
       await mac.tabs[0]?.screenshot({ path: args.at(-1) })
       return {}
     }

@@ -10,10 +10,20 @@ import type {
 import { headless } from '../browser/start.ts'
 import { endObject } from '../ended.ts'
 import { allows, createEvent } from '../event.ts'
+import { platform } from '../host.ts'
 import { requireReady } from '../ready.ts'
 import { openBrowser } from '../runtime.ts'
 import type { OtherSession } from '../session.ts'
-import { firstPaint, fleet, getFocused, moveFocus, windows } from './fleet.ts'
+import {
+  comeBack,
+  firstPaint,
+  fleet,
+  getFocused,
+  isAppHidden,
+  moveFocus,
+  otherInFront,
+  windows,
+} from './fleet.ts'
 import {
   closePage,
   openPage,
@@ -59,6 +69,7 @@ type Served = Pick<
   | 'setShape'
   | 'setIgnoreMouseEvents'
   | 'setContentProtection'
+  | 'isContentProtected'
   | 'setAlwaysOnTop'
   | 'setVisibleOnAllWorkspaces'
   | 'setTitle'
@@ -67,6 +78,9 @@ type Served = Pick<
 >
 
 let last = 0
+
+/** On Windows, all lower ones lie behind an application that fills the screen. */
+const HIGHEST_LEVELS: readonly (string | undefined)[] = ['pop-up-menu', 'screen-saver']
 
 /**
  * A window in a browser. Its state is kept here and the browser follows it, since without a display it knows neither
@@ -82,10 +96,17 @@ export class BrowserWindow extends EventEmitter implements Served {
   #title: string
   /**
    * Whether the window isn't shown at all. A browser has no transparent windows. One that is transparent and has no
-   * shadow is only a drawing, so its page runs without a window; with a shadow, it is shown like any other.
+   * shadow is only a drawing, so its page runs without a window; with a shadow, it is shown like any other. Where a test
+   * has chosen another system, it counts as shown.
    */
   readonly #isUnseen: boolean
   #opacity: number
+  #isProtected = false
+  /** The level at which the window floats above others. */
+  #level: string | undefined
+  #isOnAllSpaces = false
+  /** Whether the window was put in front of another application without taking the keys from that. */
+  #isLifted = false
   #visible = false
   #minimized = false
   #destroyed = false
@@ -96,14 +117,15 @@ export class BrowserWindow extends EventEmitter implements Served {
     requireReady('Cannot create BrowserWindow before app is ready')
     this.#options = options
     this.#title = options.title ?? ''
-    this.#isUnseen = options.transparent === true && options.hasShadow === false
+    const isDrawing = options.transparent === true && options.hasShadow === false
+    this.#isUnseen = isDrawing && process.platform === platform
     this.#opacity = options.opacity ?? 1
     this.#bounds = startingBounds(options)
     const other = options.webPreferences?.session as unknown as OtherSession | undefined
     this.#page = other
       ? other.openPage(this.#bounds)
       : openBrowser().then(browser =>
-          this.#isUnseen
+          isDrawing
             ? openUnseen(browser, this.#bounds)
             : openPage(browser, this.#bounds, options, options.backgroundColor ?? '#FFF'),
         )
@@ -123,7 +145,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.webContents.on('page-title', (title: string) => {
       if (allows(this, 'page-title-updated', title, true)) this.#title = title
     })
-    this.webContents.once('painted', () => this.#painted())
+    this.webContents.once(isDrawing ? 'did-finish-load' : 'painted', () => this.#painted())
     for (const name of ['unresponsive', 'responsive']) this.webContents.on(name, () => this.emit(name))
     this.webContents.on('render-process-gone', (_event, details) =>
       fleet.emit('gone', this.webContents, details),
@@ -151,7 +173,8 @@ export class BrowserWindow extends EventEmitter implements Served {
     })
   }
 
-  static getAllWindows = (): BrowserWindow[] => [...windows.values()]
+  /** The newest come first. Electron promises no order. */
+  static getAllWindows = (): BrowserWindow[] => [...windows.values()].reverse()
   static getFocusedWindow = getFocused
   static fromId = (id: number): BrowserWindow | null => windows.get(id) ?? null
   static fromWebContents = (contents: { readonly id: number }): BrowserWindow | null =>
@@ -167,11 +190,19 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   show(): void {
-    this.showInactive()
+    comeBack()
+    this.#appear()
     this.focus()
   }
 
   showInactive(): void {
+    const { parent, modal } = this.#options
+    if (parent && modal) return
+    this.#appear()
+    if (process.platform === 'darwin') this.#isLifted = true
+  }
+
+  #appear(): void {
     if (this.#visible || this.#isUnseen) return
     this.#visible = true
     this.#tell(page => setWindowState(page, 'normal'))
@@ -187,7 +218,9 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   focus(): void {
-    if (!this.#visible || !this.isFocusable()) return
+    if (!this.isVisible() || this.#minimized || !this.isFocusable()) return
+    // Elsewhere, the system keeps the person in the other application.
+    if (otherInFront() && process.platform !== 'linux') return
     this.#tell(raisePage)
     moveFocus(this)
   }
@@ -229,7 +262,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.emit('unmaximize')
   }
 
-  isVisible = (): boolean => this.#visible
+  isVisible = (): boolean => this.#visible && !isAppHidden()
   isFocused = (): boolean => getFocused() === this
   isMinimized = (): boolean => this.#minimized
   isMaximized = (): boolean => this.#beforeMaximized !== undefined
@@ -241,8 +274,13 @@ export class BrowserWindow extends EventEmitter implements Served {
 
   setBounds(bounds: Partial<Rectangle>): void {
     const { minWidth = 0, minHeight = 0 } = this.#options
-    const next = { ...this.#bounds, ...bounds }
-    this.#place({ ...next, width: Math.max(next.width, minWidth), height: Math.max(next.height, minHeight) })
+    const { x, y, width, height } = { ...this.#bounds, ...bounds }
+    this.#place({
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.max(Math.round(width), minWidth),
+      height: Math.max(Math.round(height), minHeight),
+    })
   }
 
   #place(next: Rectangle): void {
@@ -291,9 +329,34 @@ export class BrowserWindow extends EventEmitter implements Served {
   setMovable(): void {}
   setShape(): void {}
   setIgnoreMouseEvents(): void {}
-  setContentProtection(): void {}
-  setAlwaysOnTop(): void {}
-  setVisibleOnAllWorkspaces(): void {}
+
+  setContentProtection(isProtected: boolean): void {
+    this.#isProtected = isProtected
+  }
+  isContentProtected = (): boolean => this.#isProtected
+
+  setAlwaysOnTop(isOnTop: boolean, level = 'floating'): void {
+    this.#level = isOnTop ? level : undefined
+    if (isOnTop) this.#isLifted = true
+  }
+
+  setVisibleOnAllWorkspaces(_isOnAll: boolean, { visibleOnFullScreen = false } = {}): void {
+    this.#isOnAllSpaces = visibleOnFullScreen
+  }
+
+  /** Called when another application comes to the front. */
+  fallBehind(): void {
+    this.#isLifted = false
+  }
+
+  /** Whether the person sees the window, or another application lies over it. Electron has no such function. */
+  isSeen(): boolean {
+    if (!this.isVisible() || this.#minimized || this.#opacity === 0) return false
+    const other = otherInFront()
+    if (!other?.fillsScreen) return !other || this.#isLifted || this.#level !== undefined
+    if (process.platform === 'darwin') return this.#options.type === 'panel' && this.#isOnAllSpaces
+    return HIGHEST_LEVELS.includes(this.#level)
+  }
 
   getTitle = (): string => this.#title
 
@@ -346,11 +409,17 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 }
 
-function startingBounds({ width = 800, height = 600, x, y }: BrowserWindowConstructorOptions): Rectangle {
+/** As in Electron, numbers with fractions count as missing. */
+function startingBounds(options: BrowserWindowConstructorOptions): Rectangle {
+  const [width, height] = [whole(options.width) ?? 800, whole(options.height) ?? 600]
+  const [x, y] = [whole(options.x), whole(options.y)]
+  const hasPlace = x !== undefined && y !== undefined
   return {
-    x: x ?? Math.max(0, Math.round((screenArea.width - width) / 2)),
-    y: y ?? Math.max(0, Math.round((screenArea.height - height) / 2)),
+    x: hasPlace ? x : Math.max(0, Math.round((screenArea.width - width) / 2)),
+    y: hasPlace ? y : Math.max(0, Math.round((screenArea.height - height) / 2)),
     width,
     height,
   }
 }
+
+const whole = (value: number | undefined) => (Number.isInteger(value) ? value : undefined)

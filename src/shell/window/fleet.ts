@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { onAct } from '../person.ts'
 import type { BrowserWindow } from './browser-window.ts'
 
 /** All open windows, and which of them has the focus. */
@@ -15,10 +16,46 @@ let reported: BrowserWindow | undefined
 
 export const getFocused = (): BrowserWindow | null => focused ?? null
 
+/** Another application in which the person works. Only a test can tell of one. */
+interface OtherApplication {
+  /** On macOS and Windows, most windows can't stand in front of such an application. */
+  readonly fillsScreen?: boolean
+  /** Whether macOS refuses to take the front from it. */
+  readonly keepsFront?: boolean
+}
+let inFront: OtherApplication | undefined
+let isHidden = false
+
+export const otherInFront = (): OtherApplication | undefined => inFront
+/** Whether the person has hidden all windows at once, as ⌘H does on macOS. */
+export const isAppHidden = (): boolean => isHidden
+
+export function showApp(): void {
+  isHidden = false
+}
+
+/** Brings the person back from another application. */
+export function comeBack(): void {
+  inFront = undefined
+  showApp()
+}
+
+onAct<OtherApplication | undefined>('app.leave', (other = {}) => {
+  inFront = other
+  for (const window of windows.values()) window.fallBehind()
+  moveFocus(undefined)
+})
+onAct('app.hide', () => {
+  inFront = {}
+  isHidden = true
+  moveFocus(undefined)
+})
+
 /** Moves the focus. The events follow a moment later, as from a real window system. */
 export function moveFocus(next: BrowserWindow | undefined): void {
   if (focused === next) return
   focused = next
+  if (next) comeBack()
   setImmediate(() => {
     if (focused === reported) return
     const previous = reported

@@ -1,5 +1,5 @@
-import { app } from 'electron'
 import { handle } from '../../frame/messages/index.ts'
+import { saveAtTheEnd } from '../../frame/window/index.ts'
 import { cancelTask } from '../../frame/work/index.ts'
 import { runAiDispatch } from './run.ts'
 import { saveWritten } from './written.ts'
@@ -9,5 +9,5 @@ export function registerDispatchHandlers(): void {
     runAiDispatch({ taskId, agentId, text, providerId, model, tools, projectId }),
   )
   handle('ai:cancel', cancelTask)
-  app.on('will-quit', saveWritten)
+  saveAtTheEnd(saveWritten)
 }

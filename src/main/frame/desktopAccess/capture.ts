@@ -10,6 +10,7 @@ import { ExplainedError, messageOf } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { atDesk } from './desk/index.ts'
 import { areaInPixels, centreOf, displayIndexForId } from './displays.ts'
+import { withoutOwnWindows } from './ownWindowsAside.ts'
 import { refuseBlindness } from './permissions.ts'
 import { quoted, runPowerShell } from './powershell.ts'
 import { captureScript } from './windows/scripts.ts'
@@ -49,10 +50,18 @@ type Mechanism = 'screencapture' | 'capture-sources'
  */
 let mechanism: Mechanism | undefined
 
-/** The display that holds most of a window, as a model gets it. */
-export async function captureForModel(windowBounds: ScreenRect): Promise<ModelCapture> {
-  const started = performance.now()
+/** The display that holds most of a window, as a model gets it: without windows of our own. */
+export function captureForModel(windowBounds: ScreenRect): Promise<ModelCapture> {
   const display = displayOf(windowBounds)
+  return withoutOwnWindows(display.bounds, () => capture(display))
+}
+
+/** The same for the user's own recording, in which our windows may be seen. */
+export const captureForUser = (windowBounds: ScreenRect): Promise<ModelCapture> =>
+  capture(displayOf(windowBounds))
+
+async function capture(display: Display): Promise<ModelCapture> {
+  const started = performance.now()
   const image = toModelSpace(await grab(display))
   const modelSpaceDims = image.getSize()
   const physicalDims = physicalSize(display)

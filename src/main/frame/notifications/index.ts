@@ -28,7 +28,7 @@ function setBadgeCount(count: number): void {
   app.setBadgeCount(shown)
 }
 
-/** The notifications on the screen. They have to be referenced, or a click on them is lost. */
+/** The notifications that can still be clicked. They have to be referenced, or a click on them is lost. */
 const shown = new Set<Notification>()
 
 export function showNotification(request: NotificationRequest): void {
@@ -38,7 +38,10 @@ export function showNotification(request: NotificationRequest): void {
     shown.delete(notification)
     openTarget({ workflowId, runId, taskId })
   })
-  notification.on('close', () => shown.delete(notification))
+  notification.on('close', ({ reason }) => {
+    // On Windows only the banner has gone, and the notification is still in the list of those that were missed.
+    if (reason !== 'timedOut') shown.delete(notification)
+  })
   notification.on('failed', (_event, error) => {
     shown.delete(notification)
     console.warn(`[Notifications] “${title}” could not be shown: ${error}`)

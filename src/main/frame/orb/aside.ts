@@ -2,7 +2,7 @@ import { screen } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../../contract/index.ts'
 import { getOverlayPrefs } from '../settings/index.ts'
 import { centreOf, corners, distance } from './places.ts'
-import { dim, hasActiveTask, moveOrb, orbWindow, setTaskActive } from './window.ts'
+import { dim, hasActiveTask, moveOrb, onDisplay, orbWindow, setTaskActive } from './window.ts'
 
 // How the orb makes way for what is done on the screen.
 
@@ -91,3 +91,12 @@ export function restoreOrbAfterCockpit(): void {
 }
 
 export const isOrbHiddenOrParked = (): boolean => hiddenAt !== null || corner !== null
+
+/** On Windows, the orb would stay where a display was unplugged, and come back there. */
+export function leaveLostDisplays(): void {
+  before &&= onDisplay(before)
+  hiddenAt &&= onDisplay(hiddenAt)
+  const bounds = orbWindow()?.getBounds()
+  const place = bounds && onDisplay(bounds)
+  if (place && place !== bounds) moveOrb(place)
+}

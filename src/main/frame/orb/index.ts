@@ -1,4 +1,5 @@
-import { app, BrowserWindow } from 'electron'
+import { app, BrowserWindow, screen } from 'electron'
+import { leaveLostDisplays } from './aside.ts'
 import { tellState } from './presence.ts'
 import { openOrb, setOverlayFocused } from './window.ts'
 
@@ -13,7 +14,7 @@ export {
 export { registerOverlayIpcHandlers } from './channels.ts'
 export { centreOf, within } from './places.ts'
 export { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from './presence.ts'
-export { isOnOrb, isOrbWindow, registerAuxWindow, sendOverlayEvent } from './window.ts'
+export { isOnOrb, isOrbWindow, keepOutOfSight, registerAuxWindow, sendOverlayEvent } from './window.ts'
 
 export const createOverlayWindow = (): void => openOrb(tellState)
 
@@ -27,3 +28,6 @@ export function followFocus(): void {
     })
   })
 }
+
+/** Keeps the orb where it can be seen when a display goes. */
+export const followDisplays = (): void => void screen.on('display-removed', leaveLostDisplays)

@@ -53,6 +53,7 @@ const {
   broadcastChiefState,
   chiefState,
   createOverlayWindow,
+  followDisplays,
   hideOrbForCockpit,
   isOnOrb,
   parkOrbForTask,
@@ -65,11 +66,13 @@ const {
   showMicrophone,
 } = await import('./index.ts')
 const { setOverlayFocused } = await import('./window.ts')
+const { act } = await import('../../../../test/electron.ts')
 const { report, request } = await import('../../../../test/request.ts')
 
 // On Linux no click goes through a window.
 Object.defineProperty(process, 'platform', { value: 'darwin' })
 beforeAll(registerOverlayIpcHandlers)
+beforeAll(followDisplays)
 beforeEach(() => {
   broadcastChiefState('idle')
   states = []
@@ -99,6 +102,29 @@ test('the orb comes back to where the user left it, unless no display is there a
   createOverlayWindow()
   expect(shown).toMatchObject({ width: 950, height: 700 })
   await request('overlay:setPrefs', { sizeScale: 1 })
+})
+
+test('no display takes the orb with it, nor the place to which it comes back', () => {
+  const usual = { x: 580, y: 504 }
+  const beside = { x: 2200, y: 100 }
+  const bounds = { x: 1920, y: 0, width: 1920, height: 1080 }
+  const leave = [() => {}, () => parkOrbForTask({ x: 0, y: 0, width: 400, height: 300 }), hideOrbForCockpit]
+  const comeBack = [() => {}, restoreOrbPosition, restoreOrbAfterCockpit]
+  for (const [index, away] of leave.entries()) {
+    act('screen.add', { bounds })
+    report('overlay:dragEnd', beside.x, beside.y)
+    expect(shown).toMatchObject(beside)
+    away()
+    act('screen.remove')
+    comeBack[index]?.()
+    expect(shown).toMatchObject(usual)
+  }
+  // Where it is seen, it stays.
+  report('overlay:dragEnd', 100, 100)
+  act('screen.add', { bounds })
+  act('screen.remove')
+  expect(shown).toMatchObject({ x: 100, y: 100 })
+  setAppPref('chief_overlay_position', '')
 })
 
 test('only the orb itself is in the way of a click, not the air around it', () => {

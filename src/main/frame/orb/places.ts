@@ -59,7 +59,7 @@ function storedCentre(stored: string | null): ScreenPoint | null {
 export const toStore = ({ x, y }: ScreenPoint, displayId: number): string =>
   JSON.stringify({ x, y, v: FORMAT, screen_id: displayId })
 
-const contains = ({ x, y, width, height }: ScreenRect, point: ScreenPoint): boolean =>
+export const contains = ({ x, y, width, height }: ScreenRect, point: ScreenPoint): boolean =>
   point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
 
 /** The places that bring the orb itself into the corners. Its window then reaches past the edges. */

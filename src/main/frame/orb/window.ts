@@ -7,6 +7,7 @@ import { getAppPref, logToDisk, setAppPref } from '../storage/index.ts'
 import { attachWindowDiagnostics, openFloatingWindow, reviveOnce } from '../window/index.ts'
 import {
   centreOf,
+  contains,
   defaultPlace,
   distance,
   orbHalf,
@@ -27,6 +28,7 @@ let orb: BrowserWindow | null = null
 let size: Size = windowSize(1)
 let opacity = 1
 let isHearing = false
+let isOutOfSight = false
 /** What the page has last asked for. */
 let isClickedThrough: boolean | null = null
 let isTaskActive = false
@@ -61,7 +63,6 @@ export function openOrb(ready: () => void): void {
   window.webContents.on('did-finish-load', ready)
   reviveOnce(window)
   window.once('ready-to-show', () => window.showInactive())
-  window.on('focus', () => letClicksThrough(false))
   window.on('closed', () => {
     orb = null
   })
@@ -72,8 +73,13 @@ const LOOK: BrowserWindowConstructorOptions = {
   title: 'Kaelo',
   // The orb can lie in a corner, and its window then reaches past the edges.
   enableLargerThanScreen: true,
-  focusable: process.platform === 'darwin',
   webPreferences: { autoplayPolicy: 'no-user-gesture-required' },
+}
+
+/** A place for the orb, or the usual one if no display is there any more. */
+export function onDisplay(place: ScreenPoint): ScreenPoint {
+  const centre = centreOf({ ...place, ...size })
+  return screen.getAllDisplays().some(({ bounds }) => contains(bounds, centre)) ? place : usualPlace()
 }
 
 const usualPlace = () => defaultPlace(screen.getPrimaryDisplay().workArea, size)
@@ -132,7 +138,14 @@ export const chosenClicks = (): boolean | null => isClickedThrough
 /** Sets how visible the orb is. While the microphone is open it is always seen in full. */
 export function dim(to: number): void {
   opacity = to
-  orbWindow()?.setOpacity(isHearing ? 1 : opacity)
+  const shown = isHearing ? 1 : opacity
+  orbWindow()?.setOpacity(isOutOfSight ? 0 : shown)
+}
+
+/** Takes the orb out of sight while a picture is taken, whatever becomes of it meanwhile. */
+export function keepOutOfSight(isKept: boolean): void {
+  isOutOfSight = isKept
+  dim(opacity)
 }
 
 export function showHearing(hears: boolean): void {

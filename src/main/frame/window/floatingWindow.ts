@@ -18,8 +18,13 @@ const LOOK: BrowserWindowConstructorOptions = {
 export function openFloatingWindow({ options, ...page }: PageWindow, source: string): BrowserWindow {
   const window = openPageWindow({ ...page, options: { ...LOOK, ...options } })
   attachRendererLogForwarder(window, source)
-  window.setAlwaysOnTop(true, 'screen-saver')
+  keepInFront(window, 'screen-saver')
+  return window
+}
+
+/** Keeps a window above other applications, also one that fills the screen. On macOS, only panels can stand there. */
+export function keepInFront(window: BrowserWindow, level: 'floating' | 'screen-saver'): void {
+  window.setAlwaysOnTop(true, level)
   // The last option keeps macOS from taking the whole application out of its dock.
   window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
-  return window
 }

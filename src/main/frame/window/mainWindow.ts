@@ -1,4 +1,5 @@
 import type { BrowserWindow } from 'electron'
+import { bringToFront, comeForward } from './bringToFront.ts'
 import { attachWindowDiagnostics } from './diagnostics.ts'
 import { endWithMessage } from './endWithMessage.ts'
 import { OWN_TITLE_BAR, openPageWindow } from './pageWindow.ts'
@@ -68,9 +69,9 @@ export function openMainWindow(): void {
   const window = getMainWindow()
   if (!window) {
     createWindow()
+    if (process.platform === 'darwin') comeForward()
     return
   }
   if (window.webContents.isCrashed()) window.webContents.reload()
-  if (window.isMinimized()) window.restore()
-  window.focus()
+  bringToFront(window)
 }

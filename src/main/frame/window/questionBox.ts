@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { app, BrowserWindow, type Rectangle } from 'electron'
+import { app, BrowserWindow, type BrowserWindowConstructorOptions, type Rectangle, screen } from 'electron'
 import type { BoxAnswer, BoxQuestion } from '../../../contract/index.ts'
 import { handleWithWindow, onReportWithWindow } from '../messages/index.ts'
-import { getMainWindow, reviveOnce } from './mainWindow.ts'
+import { keepInFront } from './floatingWindow.ts'
+import { reviveOnce } from './mainWindow.ts'
 import { openPageWindow } from './pageWindow.ts'
 import { attachRendererLogForwarder } from './rendererLogs.ts'
 import { keepTextSize, textZoom } from './textSize.ts'
@@ -23,8 +24,10 @@ const DISMISSED: BoxAnswer = { isAgreed: false, isTicked: false }
 
 interface Box {
   readonly question: BoxQuestion
-  /** The window over which it stands. */
+  /** The window over which it stands; null if the user is in another application. */
   readonly owner: BrowserWindow | null
+  /** The part of the desktop in whose middle it stands. */
+  readonly area: Rectangle
   settle(answer: BoxAnswer): void
 }
 
@@ -43,10 +46,9 @@ export function registerQuestionBoxes(): void {
     if (!window || !box) return
     const { width, height } = window.getBounds()
     const wanted = height + missing * window.webContents.getZoomFactor()
-    window.setBounds(placeIn(box.owner, { width, height: wanted }))
-    // Whoever works in another application isn't torn from it.
-    if (BrowserWindow.getFocusedWindow()) window.show()
-    else window.showInactive()
+    window.setBounds(placeIn(box.area, { width, height: wanted }))
+    if (box.owner) window.show()
+    else showElsewhere(window)
   })
   onReportWithWindow('question:answer', (window, answer) => boxOf(window)?.settle(answer))
   app.on('before-quit', event => {
@@ -58,9 +60,19 @@ export function registerQuestionBoxes(): void {
   })
 }
 
+/** Shows a box above the application in which the user works, and leaves them the keys there. */
+function showElsewhere(window: BrowserWindow): void {
+  const isMac = process.platform === 'darwin'
+  if (isMac && app.isHidden()) app.show()
+  // On Windows, lower levels lie behind what fills the screen. On macOS, higher ones cover the system's own boxes.
+  keepInFront(window, isMac ? 'floating' : 'screen-saver')
+  window.showInactive()
+}
+
 /**
- * Asks the user in a box over the window that they are using, which takes no input meanwhile. It belongs to no other page,
- * so nothing but a person can answer it. Whoever closes the window below has answered nothing, and is asked again.
+ * Asks the user in a box over the window that they are using, which takes no input meanwhile, or over the other
+ * application that they are in. It belongs to no other page, so nothing but a person can answer it. Whoever closes the
+ * window below has answered nothing, and is asked again.
  */
 export async function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<BoxAnswer> {
   for (;;) {
@@ -79,15 +91,15 @@ function askOver(
   question: BoxQuestion,
   signal: AbortSignal,
 ): Promise<BoxAnswer | null> {
+  const area = owner?.getBounds() ?? screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea
   const window = openPageWindow({
     page: 'beside/question.html',
     bridge: 'question.cjs',
     options: {
-      ...(owner && { parent: owner, modal: true }),
-      ...placeIn(owner, { width: WIDTH * textZoom(), height: HEIGHT }),
+      ...(owner ? { parent: owner, modal: true, minimizable: false } : ELSEWHERE),
+      ...placeIn(area, { width: WIDTH * textZoom(), height: HEIGHT }),
       title: 'Confirm Action',
       show: false,
-      minimizable: false,
       maximizable: false,
       fullscreenable: false,
       autoHideMenuBar: true,
@@ -105,32 +117,28 @@ function askOver(
       if (!window.isDestroyed()) window.destroy()
       resolve(answer)
     }
-    open.set(window, { question, owner, settle })
+    open.set(window, { question, owner, area, settle })
     signal.addEventListener('abort', withdraw)
     window.once('closed', () => isEnding || settle(null))
   })
 }
 
-/** The window that the user is using, if they see it and it isn't as small as the orb. */
+/** Nothing may hang on a window of ours that the user may not see. */
+const ELSEWHERE: BrowserWindowConstructorOptions = process.platform === 'darwin' ? { type: 'panel' } : {}
+
+/** The window that the user is using; null while they are in another application. */
 function windowInUse(): BrowserWindow | null {
-  const hasRoom = (window: BrowserWindow | null) =>
-    window?.isVisible() && !window.isMinimized() && window.getBounds().width > WIDTH
-  return [BrowserWindow.getFocusedWindow(), getMainWindow()].find(hasRoom) ?? null
+  const window = BrowserWindow.getFocusedWindow()
+  return window && !isQuestionBox(window) ? window : null
 }
 
-/** A place in the middle of another window, a little above its centre. */
-function placeIn(
-  owner: BrowserWindow | null,
-  wanted: Pick<Rectangle, 'width' | 'height'>,
-): Partial<Rectangle> & Pick<Rectangle, 'width' | 'height'> {
-  if (!owner || owner.isDestroyed())
-    return { width: wanted.width, height: Math.min(wanted.height, MOST_HEIGHT) }
-  const outer = owner.getBounds()
-  const width = Math.round(Math.min(wanted.width, outer.width - MARGIN))
-  const height = Math.round(Math.min(wanted.height, MOST_HEIGHT, outer.height - MARGIN))
+/** A place in the middle of an area, a little above its centre. */
+function placeIn(area: Rectangle, wanted: Pick<Rectangle, 'width' | 'height'>): Rectangle {
+  const width = Math.round(Math.min(wanted.width, area.width - MARGIN))
+  const height = Math.round(Math.min(wanted.height, MOST_HEIGHT, area.height - MARGIN))
   return {
-    x: Math.round(outer.x + (outer.width - width) / 2),
-    y: Math.round(outer.y + (outer.height - height) / 3),
+    x: Math.round(area.x + (area.width - width) / 2),
+    y: Math.round(area.y + (area.height - height) / 3),
     width,
     height,
   }

@@ -1,5 +1,6 @@
 import { dialog, type OpenDialogOptions } from 'electron'
 import type { LocatedApp, ManualAppEntry } from '../../../contract/index.ts'
+import { askUser } from '../../frame/window/index.ts'
 import { readBundle } from './bundle.ts'
 import { APP_LIBRARY } from './library.ts'
 import { canBe } from './match.ts'
@@ -19,7 +20,7 @@ export async function locateApp(expectedBundleId?: string): Promise<LocatedApp |
 }
 
 async function wantsAnother(chosen: string, wanted: string): Promise<boolean> {
-  const { response } = await dialog.showMessageBox({
+  const { response } = await askUser({
     type: 'warning',
     message: `${chosen} is not ${wanted}.`,
     detail: `Choose ${wanted}, or cancel and add ${chosen} with “+ Register app”.`,

@@ -1,5 +1,5 @@
-import { BrowserWindow, globalShortcut } from 'electron'
-import { captureForModel } from '../../frame/desktopAccess/index.ts'
+import { app, BrowserWindow, type Event, globalShortcut } from 'electron'
+import { captureForUser } from '../../frame/desktopAccess/index.ts'
 import { getControlConfig } from '../../frame/settings/index.ts'
 import { openMainWindow } from '../../frame/window/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
@@ -38,7 +38,10 @@ export function act(task: ActiveCuTask): void {
  */
 function keepOutOfPictures(areKeptOut: boolean): void {
   for (const window of BrowserWindow.getAllWindows()) window.setContentProtection(areKeptOut)
+  if (areKeptOut) app.on('browser-window-created', protectNew)
+  else app.off('browser-window-created', protectNew)
 }
+const protectNew = (_event: Event, window: BrowserWindow) => window.setContentProtection(true)
 
 /** Whether Escape ends the task. Another application may have taken the key. */
 const hasEscape = () => globalShortcut.isRegistered('Escape')
@@ -70,7 +73,7 @@ function startFilm(task: ActiveCuTask): ReturnType<typeof setInterval> {
     isBusy = true
     const moment = Date.now()
     try {
-      const { screenshotB64 } = await captureForModel(task.window)
+      const { screenshotB64 } = await captureForUser(task.window)
       await refuseBannedSite(task)
       // The task may have ended meanwhile, and its pictures may be gone.
       if (mayBeSeen && !task.signal.aborted) {

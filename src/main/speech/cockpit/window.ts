@@ -12,6 +12,7 @@ import {
   attachRendererLogForwarder,
   attachWindowControlEvents,
   attachWindowDiagnostics,
+  bringToFront,
   keepTextSize,
   markPendingClose,
   OWN_TITLE_BAR,
@@ -44,8 +45,7 @@ function bringUp(): void {
     open()
     return
   }
-  if (cockpit.isMinimized()) cockpit.restore()
-  cockpit.focus()
+  bringToFront(cockpit)
 }
 
 function open(): void {

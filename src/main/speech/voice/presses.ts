@@ -1,4 +1,4 @@
-import { app, type BrowserWindow } from 'electron'
+import type { BrowserWindow } from 'electron'
 import { REFUSALS, type Refusal } from '../../../contract/voice.ts'
 import { handle, onReport, onReportWithWindow, push } from '../../frame/messages/index.ts'
 import {
@@ -125,7 +125,5 @@ function refuse(window: BrowserWindow | null, reason: Refusal): void {
   if (hasWords && reason !== 'no-page') return
   refusal = reason
   openMainWindow()
-  // A press on the orb leaves another application active, whose windows would stay in front.
-  if (process.platform === 'darwin') app.focus({ steal: true })
   push(getMainWindow(), 'conversation:announce', { reason })
 }

@@ -1,6 +1,6 @@
 import { app } from 'electron'
 import { appLogPath, db, installMainConsoleTee, writeWaiting } from '../../frame/storage/index.ts'
-import { getMainWindow, openMainWindow } from '../../frame/window/index.ts'
+import { getMainWindow, openMainWindow, saveAtTheEnd } from '../../frame/window/index.ts'
 import { bootState } from './bootChecks.ts'
 import { installCrashHooks } from './crashHooks.ts'
 import { endStartUp } from './failure.ts'
@@ -39,6 +39,7 @@ function keepDatabaseFileWhole(): void {
       console.warn('[Storage] The database file could not be brought up to date:', error)
     }
   }, CHECKPOINT_MS).unref()
+  saveAtTheEnd(writeWaiting)
   // Runs last, after everything that still writes while the application quits.
   process.once('exit', () => {
     writeWaiting()

@@ -12,7 +12,7 @@ import { startVaultMirror } from '../../agentWork/vault/index.ts'
 import { registerDisplayChangeListener } from '../../frame/desktopAccess/index.ts'
 import { messageOf } from '../../frame/errors/index.ts'
 import { findWayOut } from '../../frame/http/index.ts'
-import { createOverlayWindow, followFocus } from '../../frame/orb/index.ts'
+import { createOverlayWindow, followDisplays, followFocus } from '../../frame/orb/index.ts'
 import {
   activeRoot,
   DB_PATH,
@@ -102,6 +102,7 @@ export const whenReady: readonly Step[] = [
   },
   { name: 'push-to-talk shortcut', run: () => void setTimeout(registerTalkShortcut, 2000) },
   { name: 'focus of the orb window', run: followFocus },
+  { name: 'displays of the orb window', run: followDisplays },
   { name: 'notes-vault mirror', run: startVaultMirror },
   // After the windows are there: the first search would otherwise keep everybody waiting.
   { name: 'notes', run: () => void setTimeout(readNotes, 3000).unref() },

@@ -85,8 +85,6 @@ async function play(
   const ask = () => run.reports === 0 && push(window, 'player:run', { flow, runId })
   const asking = setInterval(ask, ASK_AGAIN_MS)
   ask()
-  // In a hidden window, the page's pauses would otherwise take seconds, and panels would never open.
-  page.setBackgroundThrottling(false)
   try {
     const flowRun = await promise
     if (onUnbegun && flowRun.steps.at(-1)?.isHandedOver) handedOver.set(runId, onUnbegun)
@@ -99,7 +97,6 @@ async function play(
     page.off('render-process-gone', gone)
     page.off('did-navigate', reloaded)
     signal?.removeEventListener('abort', stop)
-    if (!page.isDestroyed()) page.setBackgroundThrottling(true)
   }
 }
 

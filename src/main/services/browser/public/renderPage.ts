@@ -16,6 +16,10 @@ const MORE_LOOKS = 3
 const MOST_TEXT = 100_000
 const MOST_HTML = 1_000_000
 
+const POLICY = 'Content-Security-Policy'
+/** Without this, a page could open the print dialog, during which macOS stops all our windows. */
+const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms'
+
 export type RenderOutcome =
   | {
       readonly ok: true
@@ -91,6 +95,10 @@ async function prepare(own: Session, proxy: string): Promise<void> {
   own.setUserAgent(own.getUserAgent().replace(/ (duvevov|electron)\/\S+/gi, ''))
   own.setPermissionRequestHandler((_contents, _permission, answer) => answer(false))
   own.setPermissionCheckHandler(() => false)
+  own.webRequest.onHeadersReceived(({ responseHeaders = {} }, answer) => {
+    const policies = [...(responseHeaders[POLICY] ?? []), SANDBOX]
+    answer({ responseHeaders: { ...responseHeaders, [POLICY]: policies } })
+  })
   if (own.listenerCount('will-download') === 0) own.on('will-download', event => event.preventDefault())
 }
 
