@@ -1231,6 +1231,11 @@ test('deleted mail and junk don’t count as mail in Outlook', async () => {
   choosing(['me.messages.list', { $select: 'subject' }])
   const { result } = await task('microsoft_365', 'Which mails came?', { platformCredentialId: office })
   expect(result.match(/Mail m\d/g)).toEqual(['Mail m3'])
+  expect(result).toContain('lies in the junk folder or is deleted, and isn’t listed here')
+  microsoft.mails.splice(0, 2)
+  choosing(['me.messages.list', { $select: 'subject' }])
+  const all = await task('microsoft_365', 'Which mails came?', { platformCredentialId: office })
+  expect(all.result).not.toContain('junk')
 })
 
 test('who loses access to a file is asked about by name, and where there is none, the question says so', async () => {

@@ -52,11 +52,27 @@ async function pageOfGitHub<T>(key: string, path: string, page = '1') {
   return { entries, next: entries.length < GITHUB_PAGE ? undefined : String(Number(page) + 1) }
 }
 
+/** Addresses of GitHub's interface, which only programs open. */
+const OF_INTERFACE = /^https:\/\/api\.github\.com\//
+
+const isEmpty = (value: unknown): boolean =>
+  value === null || value === '' || (typeof value === 'object' && Object.keys(value).length === 0)
+
+/** An entry without what says nothing to people. A small model would see two or three issues of twenty. */
+function withoutEmpty<T>(entry: T): T {
+  if (Array.isArray(entry)) return entry.map(withoutEmpty) as T
+  if (typeof entry !== 'object' || entry === null) return entry
+  const told = Object.entries(entry)
+    .map(([name, value]) => [name, withoutEmpty(value)] as const)
+    .filter(([name, value]) => name !== 'node_id' && !isEmpty(value) && !OF_INTERFACE.test(String(value)))
+  return Object.fromEntries(told) as T
+}
+
 /** Reads a list of GitHub. Issues and pull requests come in the same list. */
 async function listOfGitHub(key: string, path: string, input: Input) {
   const listed = await readPages(mostIn(input, 'howMany'), async page => {
     const { entries, next } = await pageOfGitHub<Issue>(key, path, page)
-    return { entries: entries.filter(issue => !issue.pull_request), next }
+    return { entries: entries.filter(issue => !issue.pull_request).map(withoutEmpty), next }
   })
   return toldAs('data', listed)
 }
@@ -81,7 +97,9 @@ export const github: Service = {
       },
       fields({}, { repository: 'As owner/name, or its name alone', howMany: HOW_MANY }),
     ),
-    reading('get_user', 'Tell who the signed-in user is', key => askWithKey('github', key, '/user')),
+    reading('get_user', 'Tell who the signed-in user is', async key =>
+      withoutEmpty(await askWithKey('github', key, '/user')),
+    ),
   ],
   byWords: ({ request }) => ({
     name:
@@ -130,28 +148,38 @@ const DIGITS = {
   0: /^(bif|clp|djf|gnf|jpy|kmf|krw|mga|pyg|rwf|vnd|vuv|xaf|xof|xpf)$/i,
   3: /^(bhd|jod|kwd|omr|tnd)$/i,
 }
-const MONEY = /^(?!.*count$).*(amount|total)|^(balance|tax)$/
-const MOMENT = /^created$|_(at|date|start|end)$/
+const MONEY = /^(?!.*count$).*(amount|total)|(^|_)balance$|^tax$/
+const MOMENT = /^(created|start|end|next_payment_attempt|billing_cycle_anchor)$|_(at|date|start|end)$/
 
 /**
  * Stripe's entries as people read them. It gives money in the smallest unit, such as cents, and times in seconds. The taxes of an
  * invoice have its currency.
  */
-function readable(data: unknown, around = ''): unknown {
+function readable(data: unknown, around = '', isMoney = false): unknown {
   if (Array.isArray(data)) return data.map(each => readable(each, around))
   if (typeof data !== 'object' || data === null) return data
   const currency = 'currency' in data && typeof data.currency === 'string' ? data.currency : around
-  const digits = DIGITS[0].test(currency) ? 0 : DIGITS[3].test(currency) ? 3 : 2
   return Object.fromEntries(
     Object.entries(data).map(([name, value]) => [
       name,
-      currency && typeof value === 'number' && MONEY.test(name)
-        ? `${(value / 10 ** digits).toFixed(digits)} ${currency.toUpperCase()}`
+      currency && (isMoney || MONEY.test(name)) && isNumber(name, value)
+        ? moneyOf(Number(value), currency)
         : typeof value === 'number' && MOMENT.test(name)
           ? new Date(value * 1000).toISOString()
-          : readable(value, currency),
+          : // A balance by where it comes from, such as cards.
+            readable(value, currency, name === 'source_types'),
     ]),
   )
+}
+
+/** Parts of the smallest unit, such as half a cent for each call, are written as text. */
+const isNumber = (name: string, value: unknown): boolean =>
+  typeof value === 'number' || (name.endsWith('_decimal') && typeof value === 'string' && value !== '')
+
+function moneyOf(value: number, currency: string): string {
+  const digits = DIGITS[0].test(currency) ? 0 : DIGITS[3].test(currency) ? 3 : 2
+  const written = { useGrouping: false, minimumFractionDigits: digits, maximumFractionDigits: 15 }
+  return `${(value / 10 ** digits).toLocaleString('en', written)} ${currency.toUpperCase()}`
 }
 
 interface StripePage {
@@ -192,7 +220,10 @@ const listed = (what: string) =>
           ...(last ? [`starting_after=${last}`] : []),
         ]
         const page = await askWithKey<StripePage>('stripe', key, `/v1/${what}?${query.join('&')}`)
-        return { entries: page.data, next: page.has_more ? page.data.at(-1)?.id : undefined }
+        return {
+          entries: page.data.map(withoutEmpty),
+          next: page.has_more ? page.data.at(-1)?.id : undefined,
+        }
       })
       return readable(toldAs('data', found))
     },

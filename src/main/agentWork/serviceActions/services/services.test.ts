@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { DISCOVERY } from '../../../../../test/services/discovery.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
 import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
+import { githubIssue, githubRepository, stripeInvoice } from '../../../../../test/services/samples.ts'
 import { serve } from '../../../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 
@@ -243,26 +244,49 @@ test.each([
   google.files.clear()
 })
 
-test('taxes have the currency of their invoice, and counts have none', async () => {
-  const lines = { data: [{ amount: 10_000 }], total_count: 1 }
-  const invoice = {
-    id: 'in_x',
-    created: secondsOf(0),
-    currency: 'eur',
-    total: 11_900,
-    total_taxes: [{ amount: 1900 }],
-    lines,
-  }
-  orders.unshift(invoice as never)
+test('of an invoice, money and times read as such, wherever they stand, and counts as counts', async () => {
+  const at = secondsOf(0)
+  const time = (seconds: number) => new Date(seconds * 1000).toISOString()
+  orders.unshift(stripeInvoice('in_x', at) as never)
   const { operations } = await serviceOf('stripe')
   const list = operations.find(({ name }) => name === 'list_invoices')
   const answer = (await list?.run('key', { howMany: 1 }, false)) as { data: object[] }
+  const { data } = answer
   orders.shift()
-  expect(answer.data[0]).toMatchObject({
+  expect(data[0]).toMatchObject({
     total: '119.00 EUR',
+    subtotal: '100.00 EUR',
+    ending_balance: '-5.00 EUR',
+    next_payment_attempt: time(at + 3600),
     total_taxes: [{ amount: '19.00 EUR' }],
-    lines: { data: [{ amount: '100.00 EUR' }], total_count: 1 },
+    lines: {
+      data: [
+        {
+          amount: '100.00 EUR',
+          quantity: 20_000,
+          period: { start: time(at), end: time(at + 2_592_000) },
+          pricing: { unit_amount_decimal: '0.005 EUR' },
+        },
+      ],
+      total_count: 1,
+    },
   })
+  expect(data[0]).not.toHaveProperty('footer')
+  expect(JSON.stringify(data[0]).length).toBeLessThan(JSON.stringify(stripeInvoice('in_x', at)).length * 0.8)
+})
+
+test.each([
+  ['list_issues', githubIssue('ann/lamps', 7, 'The lamp flickers'), 'https://github.com/ann/lamps/issues/7'],
+  ['list_repositories', githubRepository('ann/lamps'), 'https://github.com/ann/lamps'],
+])('of what GitHub answers to %s, there is what people read', async (name, entry, html_url) => {
+  const sent = JSON.stringify(entry)
+  vi.spyOn(Response, 'json').mockImplementationOnce(() => new Response(`[${sent}]`))
+  const { operations } = await serviceOf('github')
+  const answer = await operations.find(each => each.name === name)?.run('key', {}, false)
+  expect(answer).toMatchObject({ data: [{ html_url }] })
+  const told = JSON.stringify(answer)
+  expect(told).not.toMatch(/api\.github\.com|null/)
+  expect(told.length).toBeLessThan(sent.length / 3)
 })
 
 test.each([

@@ -50,6 +50,7 @@ export async function readList(
   let first: unknown
   let name: string | undefined
   let order: string | undefined
+  let hasHidden = false
   const listed = await readPages(most, async address => {
     if (address) request = { ...request, address }
     const answer = await carryOut(capability.id, httpRequest(request, token)).catch(error => {
@@ -60,16 +61,27 @@ export async function readList(
     })
     first ??= answer
     name ??= listNameIn(answer)
-    const entries = name ? ((answer as Item)[name] as unknown[] | undefined) : undefined
+    const all = name ? ((answer as Item)[name] as unknown[] | undefined) : undefined
+    const entries = (all ?? []).filter(entry => !isHidden(entry))
+    hasHidden ||= entries.length < (all ?? []).length
     return {
-      entries: (entries ?? []).filter(entry => !isHidden(entry) && !isBeside(entry as WholeDays, request)),
+      entries: entries.filter(entry => !isBeside(entry as WholeDays, request)),
       next: addressAfter(request, capability, answer),
     }
   })
   if (!name) return first
   const { nextPageToken, '@odata.nextLink': link, [name]: entries, ...about } = first as Page & Item
-  return { ...about, ...(order && { order }), ...toldAs(name, listed) }
+  return {
+    ...about,
+    ...(order && { order }),
+    ...(hasHidden && { leftOut: LEFT_OUT }),
+    ...toldAs(name, listed),
+  }
 }
+
+/** Or a search for junk would seem to have found none. */
+const LEFT_OUT =
+  'Some of this lies in the junk folder or is deleted, and isn’t listed here. Outlook shows it.'
 
 interface WholeDays {
   readonly isAllDay?: boolean
