@@ -31,6 +31,8 @@ interface Vendor {
   readonly renews: boolean
   /** The name of a scope in the vendor's answer. */
   readonly named: (scope: string) => string
+  /** Whether the account that the browser is signed in to is taken without a question, unless the request wants one. */
+  readonly takesSilently?: boolean
 }
 
 export const CLIENT = { id: 'own-client-id', secret: 'own-client-secret-1234' }
@@ -38,7 +40,8 @@ export const CLIENT = { id: 'own-client-id', secret: 'own-client-secret-1234' }
 /**
  * The sign-in of a vendor, with a consent page and an endpoint for tokens. `now` sets what the user does on the page.
  */
-export function signInAt({ refusals, renews, named }: Vendor) {
+export function signInAt({ refusals, renews, named, takesSilently }: Vendor) {
+  let signedIn: Account | undefined
   const codes = new Map<string, Code>()
   const access = new Map<string, Grant>()
   const refresh = new Map<string, Grant>()
@@ -71,7 +74,10 @@ export function signInAt({ refusals, renews, named }: Vendor) {
     else {
       const code = `4/${randomUUID()}`
       const scopes = scope.split(' ').filter(each => !now.unticks.some(word => each.includes(word)))
-      codes.set(code, { account: now.account, scopes, challenge: code_challenge, redirectUri: redirect_uri })
+      const isAsked = !takesSilently || told.prompt || told.login_hint
+      const account = (!isAsked && signedIn) || now.account
+      signedIn = account
+      codes.set(code, { account, scopes, challenge: code_challenge, redirectUri: redirect_uri })
       back.searchParams.set('code', code)
     }
     return Response.redirect(back)

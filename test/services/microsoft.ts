@@ -45,6 +45,7 @@ const isOutside = ({ folder }: File) => folder === undefined
  */
 export async function startMicrosoft() {
   const signIn = signInAt({
+    takesSilently: true,
     refusals: REFUSALS,
     renews: true,
     named: scope => (scope.includes('.') ? `https://graph.microsoft.com/${scope}` : scope),

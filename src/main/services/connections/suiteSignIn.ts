@@ -28,6 +28,8 @@ interface Suite {
   readonly scopes: string
   /** Further parameters for the consent page. */
   readonly consent: Readonly<Record<string, string>>
+  /** Further ones where no account is suggested. */
+  readonly anyAccount: Readonly<Record<string, string>>
   /** Further parameters for a refresh. */
   readonly refresh: Readonly<Record<string, string>>
   /** The address that says who has signed in, and how its answer is read. */
@@ -57,6 +59,7 @@ const GOOGLE: Suite = {
   ].join(' '),
   // Without these, an account that has signed in before gets no refresh token.
   consent: { access_type: 'offline', prompt: 'consent' },
+  anyAccount: {},
   refresh: {},
   profile: `${address('google-apis')}/oauth2/v2/userinfo`,
   accountIn: ({ email, name }) => ({ userEmail: email ?? '', userDisplayName: name ?? '' }),
@@ -78,6 +81,8 @@ const MICROSOFT: Suite = {
   tokenEndpoint: `${address('microsoft-sign-in')}/common/oauth2/v2.0/token`,
   scopes: MICROSOFT_SCOPES,
   consent: { response_mode: 'query' },
+  // Else the one that the browser is signed in to is taken silently, and a second one can't be added.
+  anyAccount: { prompt: 'select_account' },
   refresh: { scope: MICROSOFT_SCOPES },
   profile: `${address('microsoft-graph')}/v1.0/me`,
   accountIn({ mail, userPrincipalName, displayName }) {
@@ -115,7 +120,7 @@ export async function signInToSuite(
       client_id: clientId,
       scope: scopes,
       ...suite.consent,
-      ...(account && { login_hint: account }),
+      ...(account ? { login_hint: account } : suite.anyAccount),
     },
     exchange: async (code, verifier) => {
       const tokens = await requestTokens(tokenEndpoint, service, {

@@ -2,30 +2,32 @@ import { beforeAll, expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
 import { startGoogle } from '../../../../../test/services/google.ts'
+import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
 import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 
 const google = await startGoogle()
-replaceAddresses(google.addresses)
+const microsoft = await startMicrosoft()
+replaceAddresses({ ...google.addresses, ...microsoft.addresses })
 await import('../../../frame/storage/testing.ts')
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { calendarMeetings } = await import('./calendarMeetings.ts')
 registerConnectionHandlers()
 
-beforeAll(async () => {
+async function connect(platformId: string, alias: string, accessToken: string) {
   const account = {
     workspaceId: 'ws-default',
-    platformId: 'google_workspace',
-    platformName: 'Google Workspace',
+    platformId,
+    platformName: platformId,
     platformIcon: '',
     category: 'productivity',
     authType: 'oauth2',
-    alias: 'Ann',
+    alias,
   } as const
-  const accessToken = google.issue(['calendar'])
   const expiresAt = new Date(Date.now() + 3_600_000).toISOString()
-  const secrets = { accessToken, expiresAt, clientId: CLIENT.id, grantedScopes: 'calendar' }
+  const secrets = { accessToken, expiresAt, clientId: CLIENT.id, grantedScopes: 'calendar Calendars.Read' }
   await request('platform:add', account, '', secrets)
-})
+}
+beforeAll(() => connect('google_workspace', 'Ann', google.issue(['calendar'])))
 
 const look = async (from: string, to = from) =>
   (await calendarMeetings({ from, to }, { workspaceId: 'ws-default' } as never)).content
@@ -54,4 +56,26 @@ test('whoever is free in the main calendar alone hears which others weren’t re
   google.refuse(500, 'Backend Error')
   google.refuse(500, 'Backend Error')
   await expect(look('2026-12-28')).rejects.toThrow('Backend Error')
+})
+
+test('of several calendars, each meeting says in whose it stands', async () => {
+  await connect('microsoft_365', 'Shop', microsoft.issue([]))
+  const at = (hour: string) => ({ dateTime: `2026-12-29T${hour}:00:00Z` })
+  const inShop = (id: string, subject: string, hour: string, end: string) => {
+    const [from, to] = [hour, end].map(time => ({
+      dateTime: `2026-12-29T${time}:00:00.0000000`,
+      timeZone: 'UTC',
+    }))
+    if (from && to) microsoft.calendar.push({ id, subject, start: from, end: to })
+  }
+  google.events.set('dentist', { summary: 'Dentist', start: at('09'), end: at('10') })
+  google.events.set('lunch', { summary: 'Lunch', start: at('12'), end: at('13') })
+  inShop('s1', 'Stocktaking', '10', '11')
+  inShop('s2', 'Lunch', '12', '13')
+  const told = (await look('2026-12-29')).matchAll(/\| (\w+) \|.*in the calendar of: ([\w, ]+) \|/g)
+  expect([...told].map(([, title, whose]) => [title, whose])).toEqual([
+    ['Dentist', 'Ann'],
+    ['Stocktaking', 'Shop'],
+    ['Lunch', 'Ann, Shop'],
+  ])
 })

@@ -4,6 +4,7 @@ import { oneLine } from '../../../frame/storage/index.ts'
 import { asOutsideText, clip, localMinute } from '../../../frame/text/index.ts'
 import {
   type CalendarRange,
+  isSameMeeting,
   isWholeDay,
   listCalendarMeetings,
   listOtherCalendars,
@@ -23,12 +24,15 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
     console.log(`[Calendar:meetings] when=${label} → FAILED — ${answer.error}`)
     throw new ExplainedError(answer.error === NO_CALENDAR ? NOT_CONNECTED : answer.error)
   }
-  const { calendars, meetings, unread } = answer
+  const { calendars, meetings, entries, unread } = answer
   console.log(
     `[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${calendars.length} calendar(s), ${unread.length} unread`,
   )
   const reasons = others.length > 0 ? [...unread, notMain(others)] : unread
-  const content = [...reasons.map(missing), inWords(meetings, label)].join('\n')
+  // With a single one, it goes without saying.
+  const whose =
+    calendars.length > 1 ? [...entries.values()].map((each, at) => [calendars[at] ?? '', each] as const) : []
+  const content = [...reasons.map(missing), inWords(meetings, label, whose)].join('\n')
   return { range: label, calendars, content }
 }
 
@@ -44,13 +48,16 @@ const NOT_CONNECTED =
 /** The longest list. The model would only get the beginning of a longer result. */
 const MOST_CHARS = 20_000
 
-function inWords(meetings: readonly CalendarMeeting[], days: string): string {
+/** By name: what stands in each calendar. */
+type Calendars = readonly (readonly [name: string, meetings: readonly CalendarMeeting[]])[]
+
+function inWords(meetings: readonly CalendarMeeting[], days: string, whose: Calendars): string {
   // In December, a model can look for “4 January” in the old year. It would tell the user that they are free.
   if (meetings.length === 0) return `No meetings. Days that were read: ${days}.`
   const lines: string[] = []
   let length = 0
   for (const meeting of meetings) {
-    const line = lineOf(meeting)
+    const line = lineOf(meeting, whose)
     length += line.length + 1
     if (length > MOST_CHARS) break
     lines.push(line)
@@ -64,7 +71,7 @@ function inWords(meetings: readonly CalendarMeeting[], days: string): string {
 const MOST_PEOPLE = 500
 
 /** A meeting as a line of text. Its time is the user's own, so that no model has to convert it. */
-function lineOf(meeting: CalendarMeeting): string {
+function lineOf(meeting: CalendarMeeting, whose: Calendars): string {
   const { startsAt, endsAt, title, mode, appId, meetingUrl, eventId, people = [], place = '' } = meeting
   const start = new Date(startsAt)
   const weekday = start.toLocaleDateString('en', { weekday: 'long' })
@@ -72,12 +79,15 @@ function lineOf(meeting: CalendarMeeting): string {
   // They end as the next day begins, and a holiday to the 8th would be told to the 9th.
   const lastDay = localMinute(new Date(end.getTime() - 60_000)).slice(0, 10)
   const time = isWholeDay(meeting) ? ` (whole days, the last one ${lastDay})` : ''
+  const isHere = (each: CalendarMeeting) => each.eventId === meeting.eventId || isSameMeeting(each, meeting)
+  const calendars = whose.filter(([, listed]) => listed.some(isHere)).map(([name]) => oneLine(name))
   return [
     `${weekday}, ${localMinute(start)} to ${localMinute(end)}${time}`,
     clip(oneLine(title), 200),
     [mode, appId, meetingUrl].filter(Boolean).join(', '),
     people.length > 0 && `with ${clip(oneLine(people.join(', ')), MOST_PEOPLE)}`,
     place && place !== meetingUrl && `place: ${clip(oneLine(place), 200)}`,
+    calendars.length > 0 && `in the calendar of: ${calendars.join(', ')}`,
     `eventId: ${eventId}`,
   ]
     .filter(Boolean)
