@@ -15,7 +15,9 @@ import type { PlatformAuthType } from '../../../contract/index.ts'
 const google = await startGoogle()
 const microsoft = await startMicrosoft()
 const KEYS = { github: 'Bearer ghp-right', notion: 'Bearer ntn-right', stripe: `Basic ${btoa('sk-right:')}` }
+let isDown = false
 const others = await serve(({ url, headers }) => {
+  if (isDown) return answer(503, 'Unavailable')
   const service = new URL(url).pathname.split('/')[1] as keyof typeof KEYS
   if (service === 'github' && !headers.get('user-agent')?.startsWith('DuvevOV'))
     return answer(403, 'No agent')
@@ -235,6 +237,10 @@ test.each([
   const added = await request('platform:add', input(platform, 'api_key'), ` ${key} `)
   const { id } = (added as { credential: { id: string } }).credential
   expect(await request('platform:test', id)).toEqual({ success: true, message })
+  expect((await list())[0]).toMatchObject({ isValid: true })
+  isDown = true
+  expect(await request('platform:test', id)).toMatchObject({ success: false })
+  isDown = false
   expect((await list())[0]).toMatchObject({ isValid: true })
   await request('platform:setCredentials', id, { authType: 'api_key', apiKey: 'old' })
   expect((await list())[0]).toMatchObject({ isValid: null })

@@ -20,6 +20,7 @@ import {
   listPlatformCredentials,
   markCredentialsStored,
   removePlatformCredential,
+  updateMcpVerified,
 } from './credentials.ts'
 import { removeMcpEndpoint } from './endpoints.ts'
 import { sendGmailMessage } from './gmail/client.ts'
@@ -56,6 +57,7 @@ export function registerConnectionHandlers(): void {
       asServerUrl(fields.mcpServerUrl)
       // What was learnt about the former server doesn't hold for this one.
       removeMcpEndpoint(id, getPlatformCredential(id)?.platformId ?? '')
+      updateMcpVerified(id, false)
     }
     mergePlatformCredentialData(id, { ...withoutServerSignIn(id), authType, ...fields })
     markCredentialsStored(id)

@@ -8,6 +8,7 @@ import { testGmailConnection } from './gmail/client.ts'
 import { askWithKey, isKeyed, type KeyedService } from './keyed.ts'
 import { resolveMcpEndpointUrl } from './mcp/address.ts'
 import { verifyServer } from './mcp/verify.ts'
+import { isOutOfService } from './refusals.ts'
 import { getPlatformCredentialData, hasPlatformCredentialData } from './secrets.ts'
 import { isSuite, readAccount } from './suiteSignIn.ts'
 
@@ -31,7 +32,7 @@ export async function testConnection(id: string): Promise<{ message: string }> {
     markCredentialsStored(id, true)
     return { message }
   } catch (error) {
-    updatePlatformValidity(id, false)
+    if (!isOutOfService(error)) updatePlatformValidity(id, false)
     throw error
   }
 }
@@ -77,7 +78,7 @@ const mayReadMail = (scopes = '') => scopes === '' || /gmail|mail\.google/.test(
 
 async function askGmail(id: string): Promise<string> {
   const tested = await testGmailConnection(id)
-  if (!tested.ok) throw new ExplainedError(tested.error)
+  if (!tested.ok) throw new ExplainedError(tested.error, undefined, { cause: tested.cause })
   return `Connected as ${tested.email} (${tested.messagesTotal?.toLocaleString('en') ?? '?'} messages)`
 }
 

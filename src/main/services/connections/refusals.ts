@@ -79,3 +79,9 @@ export const isAccessRefused = (error: unknown): boolean =>
   error instanceof TokenRefused ||
   error instanceof OAuthRequiredError ||
   (error instanceof HttpError && error.status === 401)
+
+/** Whether a service was out of reach, busy or had a fault of its own. That says nothing about who has asked. */
+export const isOutOfService = (error: unknown): boolean =>
+  error instanceof HttpError
+    ? error.status === null || error.status >= 500 || isTooSoon(error)
+    : error instanceof Error && isOutOfService(error.cause)

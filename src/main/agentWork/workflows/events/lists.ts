@@ -154,6 +154,8 @@ const hasZone = (item: Item = {}) =>
 /** When something was created, if it says so. */
 function bornAt(item: Item = {}): number {
   const [, born] = Object.entries(item).find(([name]) => BORN.test(name)) ?? []
+  // Google writes the year 0 where it doesn't know.
+  if (/^0000-/.test(String(born))) return NaN
   // Some services count in seconds.
   return typeof born === 'number' ? born * (born < 1e11 ? 1000 : 1) : Date.parse(String(born))
 }

@@ -276,6 +276,8 @@ test('of dates, only new ones start runs', async () => {
   google.events.set('dentist', { status: 'cancelled' })
   google.events.set('answered', { created: '2026-01-05T09:00:00Z', updated: now })
   google.events.set('new', { created: now })
+  // Nobody knows when this one was made.
+  google.events.set('imported', { created: '0000-12-31T00:00:00.000Z' })
   await poll()
   // Of a weekly date, next week's is moved.
   google.events.set('new_20270112T090000Z', { created: now, recurringEventId: 'new' })
@@ -283,7 +285,9 @@ test('of dates, only new ones start runs', async () => {
   // A guest who is asked to a single date of somebody's series hasn't seen that.
   google.events.set('invited', { created: now, recurringEventId: 'unseen' })
   await poll()
-  expect(contexts(id)).toEqual([expect.stringContaining('"new"'), expect.stringContaining('"invited"')])
+  expect(contexts(id)).toEqual(
+    ['new', 'imported', 'invited'].map(each => expect.stringContaining(`"${each}"`)),
+  )
 
   // A clock that was ahead doesn't have the next looks ask for what comes hours later.
   db.run("UPDATE connector_watches SET checked_at = '2099-01-01T00:00:00.000Z' WHERE workflow_id = ?", [id])
@@ -546,6 +550,18 @@ test.each([
     expect(contexts(id)).toHaveLength(3)
   },
 )
+
+test('a trigger asks the connection’s own server, whatever others are called', async () => {
+  const other = await startMcp([{ name: 'list_issues', readOnly: true }])
+  other.now.admits = 'anybody'
+  const account = await connect('custom_mcp', {}, mcp.address)
+  await request('platform:mcpAddEndpoint', account, 'archive', other.address)
+  for (const product of [undefined, 'archive']) await request('platform:mcpVerify', account, product)
+  const id = await watch(account, { capabilitySource: 'mcp', capabilityName: 'list_issues' })
+  issues.push({ id: 'i1' })
+  await poll()
+  expect([contexts(id).length, other.ran]).toEqual([1, []])
+})
 
 test('a list that its server was too busy to give as the watch began starts nothing once it is there', async () => {
   issues.push({ id: 'i1' }, { id: 'i2' })

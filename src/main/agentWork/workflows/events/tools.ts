@@ -44,7 +44,9 @@ function productOf(
   { connectorConfig }: Workflow,
 ): string | undefined {
   if (connectorConfig?.capabilitySource !== 'hybrid') {
-    return getMcpEndpointsForCredential(id).find(({ mcpVerified }) => mcpVerified)?.productId ?? platformId
+    const verified = getMcpEndpointsForCredential(id).filter(({ mcpVerified }) => mcpVerified)
+    const own = verified.find(({ productId }) => productId === platformId)
+    return (own ?? verified[0])?.productId ?? platformId
   }
   const endpoint = getMcpEndpoint(id, connectorConfig.productId ?? '')
   return endpoint?.mcpVerified && endpoint.mcpTierConfirmed !== 'rest_only' ? endpoint.productId : undefined

@@ -34,7 +34,7 @@ const ask = <T>(token: string, where: string, json?: unknown): Promise<T> =>
 
 type Tested =
   | { readonly ok: true; readonly email: string; readonly messagesTotal?: number }
-  | { readonly ok: false; readonly error: string }
+  | { readonly ok: false; readonly error: string; readonly cause: unknown }
 
 /** Tests a connection by reading the account's profile. */
 export async function testGmailConnection(credentialId: string): Promise<Tested> {
@@ -42,7 +42,7 @@ export async function testGmailConnection(credentialId: string): Promise<Tested>
   try {
     token = await getValidAccessToken(credentialId)
   } catch (error) {
-    return { ok: false, error: `Token error: ${forUser(error, 'sign-in to Google')}` }
+    return { ok: false, error: `Token error: ${forUser(error, 'sign-in to Google')}`, cause: error }
   }
   try {
     const { emailAddress, messagesTotal } = await ask<{ emailAddress: string; messagesTotal?: number }>(
@@ -52,7 +52,7 @@ export async function testGmailConnection(credentialId: string): Promise<Tested>
     return { ok: true, email: emailAddress, messagesTotal }
   } catch (error) {
     const refused = error instanceof HttpError && error.status !== null
-    return { ok: false, error: refused ? reasonOf(error) : forUser(error, 'test of Gmail') }
+    return { ok: false, error: refused ? reasonOf(error) : forUser(error, 'test of Gmail'), cause: error }
   }
 }
 

@@ -18,7 +18,7 @@ const {
   resetServerAddresses,
   resolveMcpEndpointUrl,
 } = await import('../index.ts')
-const { getPlatformCredential } = await import('../credentials.ts')
+const { getPlatformCredential, updateMcpVerified } = await import('../credentials.ts')
 const { upsertMcpEndpoint } = await import('../endpoints.ts')
 const { getPlatformCredentialData, mergePlatformCredentialData } = await import('../secrets.ts')
 registerConnectionHandlers()
@@ -121,6 +121,29 @@ test('a refresh that fails for a while, or ends after a new sign-in, costs no si
   late.resolve(undefined)
   expect(await waiting).toMatchObject(WORKS)
   expect(getPlatformCredentialData(id)?.accessToken).toBe(accessToken)
+})
+
+test('a dead sign-in is offered anew, though its server takes that for a fault of its own', async () => {
+  const server = await start()
+  const id = await add(server.address)
+  await signIn(id)
+  server.signIn.expire()
+  server.signIn.now.answers = Promise.resolve(Response.json({ error: 'invalid_grant' }, { status: 500 }))
+  expect(await call(id)).toMatchObject({ error: expect.stringContaining('asks you to sign in') })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, isValid: false })
+})
+
+test('a server that is down as it is tested is verified again without its user', async () => {
+  const server = await start()
+  server.now.admits = 'anybody'
+  const id = await add(server.address)
+  await verify(id)
+  server.now.answers = () => new Response('Bad gateway', { status: 502 })
+  expect(await request('platform:test', id)).toMatchObject({ success: false })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+  server.now.answers = () => new Response('Gone', { status: 410 })
+  await request('platform:test', id)
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, isValid: false })
 })
 
 test('a server that takes a key only is given one after it was asked for a sign-in', async () => {
@@ -363,7 +386,10 @@ test('another address takes the place of any that was there', async () => {
   for (const server of [last, now]) server.now.admits = 'anybody'
   const id = await add('')
   upsertMcpEndpoint(id, 'custom_mcp', last.address, true)
+  updateMcpVerified(id, true)
   await request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: now.address })
+  // Until it is verified, its card offers that.
+  expect(getPlatformCredential(id)?.mcpVerified).toBe(false)
   expect(await verify(id)).toMatchObject({ ok: true })
   expect([last.sessions.size, now.sessions.size]).toEqual([0, 1])
 })

@@ -1,6 +1,8 @@
 import type { MCPTool } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getPlatformCredential, markCredentialsStored } from '../credentials.ts'
+import { getMcpEndpoint } from '../endpoints.ts'
+import { isOutOfService } from '../refusals.ts'
 import {
   getPlatformCredentialData,
   mergePlatformCredentialData,
@@ -26,7 +28,10 @@ export async function verifyServer(server: ServerOfConnection): Promise<MCPTool[
     noteServer(server, tools.length)
     return tools
   } catch (error) {
-    if (!(error instanceof OAuthRequiredError)) noteServer(server, null)
+    // One that has worked will do so again.
+    const isPassing =
+      isOutOfService(error) && getMcpEndpoint(server.credentialId, server.productId)?.mcpVerified
+    if (!(error instanceof OAuthRequiredError) && !isPassing) noteServer(server, null)
     throw error
   }
 }

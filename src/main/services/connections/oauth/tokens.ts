@@ -74,11 +74,12 @@ export function refusalInWords({ error = '', error_description }: Refusal): stri
 }
 
 function refusalIn(error: unknown): Refusal {
-  // After a fault of its own, the service still knows the sign-in.
-  if (error instanceof HttpError && Number(error.status) < 500) {
+  if (error instanceof HttpError) {
     try {
       const refusal: Refusal = JSON.parse(error.body)
-      if (typeof refusal.error === 'string') return refusal
+      // After a fault of its own, the service still knows the sign-in, unless it says that this is the fault.
+      const isTheirs = Number(error.status) >= 500 && refusal.error !== 'invalid_grant'
+      if (typeof refusal.error === 'string' && !isTheirs) return refusal
     } catch {}
   }
   throw error

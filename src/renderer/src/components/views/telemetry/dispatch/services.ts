@@ -67,9 +67,11 @@ const levelOf = ({ webPlatformPermissions }: Agent, id: string) =>
  */
 function withoutClosed(services: readonly Service[], agents: readonly Agent[], text: string): Service[] {
   const isOpen = ({ id }: Service) => agents.some(agent => levelOf(agent, id))
-  const open = new Set(services.filter(isOpen).map(({ platformId }) => platformId))
+  // Each server of the user's own is a service by itself.
+  const placeOf = ({ id, platformId }: Service) => (platformId.startsWith('custom_') ? id : platformId)
+  const open = new Set(services.filter(isOpen).map(placeOf))
   return services.filter(
-    service => isOpen(service) || !open.has(service.platformId) || isAccountNamed(service.name, text),
+    service => isOpen(service) || !open.has(placeOf(service)) || isAccountNamed(service.name, text),
   )
 }
 
