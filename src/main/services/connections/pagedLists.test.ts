@@ -18,7 +18,7 @@ test.each([
   [
     'its tracking addresses',
     `Lamps [${LINK}] are <${LINK}> cheaper (${LINK}) now. `.repeat(10),
-    /^Lamps {2}are {2}cheaper/,
+    /^Lamps \[…\] are \[…\] cheaper/,
   ],
   [
     'its invisible filler',
@@ -33,7 +33,7 @@ test.each([
   [
     'words of a script that joins its letters',
     `می\u200cخواهم 👩\u200d🔧 `.repeat(50) + `${LINK} `.repeat(9),
-    /^(می\u200cخواهم 👩\u200d🔧 ){50}\s*$/,
+    /^(می\u200cخواهم 👩\u200d🔧 ){50}(\[…\] ){9}$/,
   ],
 ])('of a newsletter in a list, one reads its news, whatever else it holds: %s', (_, text, read) => {
   const others = Array(19).fill({ text: 'Are you free on Friday?' })

@@ -46,7 +46,7 @@ function withShortTexts<T>(entries: readonly T[]): readonly [readonly T[], boole
   return [short, isCut]
 }
 
-/** Such an address only tells its sender who has pressed it. */
+/** Such an address mostly tells its sender who has pressed it. That there was one stays, since it can lead to a call. */
 const TRACKING = /[<[(]?\bhttps?:\/\/[^\s<>[\]"]{93,}[>\]]?/gi
 /** Newsletters fill the line below their subject with these. A single one belongs to its word, such as in Persian. */
 const INVISIBLE = /(?:(?:\u034f|[\u00ad\u061c\u180e\u200b-\u200f\u2060-\u2064\u3164\ufeff])[^\S\ufeff]*){2,}/g
@@ -54,7 +54,7 @@ const INVISIBLE = /(?:(?:\u034f|[\u00ad\u061c\u180e\u200b-\u200f\u2060-\u2064\u3
 /** A text without what nobody reads in it. Of some newsletters, hardly anything else would be left in a list. */
 const withoutFiller = (text: string): string =>
   text
-    .replace(TRACKING, '')
+    .replace(TRACKING, '[…]')
     .replace(INVISIBLE, row => /\s/.exec(row)?.[0] ?? row.charAt(0))
     .replace(/\s{3,}/g, blanks => {
       const breaks = blanks.split('\n').length - 1

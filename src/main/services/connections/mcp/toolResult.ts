@@ -50,16 +50,16 @@ export function extractText({ content, structuredContent, isError }: McpToolResu
 }
 
 /** Whether the data is `{"result":…}`, as Python's official library sends whatever a tool returns but for records. */
-export const isWrapped = ({ structuredContent = {} }: McpToolResult): boolean =>
-  Object.keys(structuredContent).join() === 'result'
+export const isWrapped = ({ structuredContent }: McpToolResult): boolean =>
+  isRecord(structuredContent) && Object.keys(structuredContent).join() === 'result'
 
 /** The data of a result. Some servers send it as such, others as JSON, in one text or one for each entry. */
 export function dataIn(result: McpToolResult): unknown {
   if (result.isError) throw new ExplainedError(extractText(result))
-  const { structuredContent } = result
-  const data = isWrapped(result) ? structuredContent?.result : structuredContent
+  const { content, structuredContent } = result
+  const data = isWrapped(result) ? structuredContent?.result : structuredContent || undefined
   if (data !== undefined && typeof data !== 'string') return data
-  const texts = data === undefined ? result.content.filter(isText).map(({ text = '' }) => text) : [data]
+  const texts = data === undefined ? content.filter(isText).map(({ text = '' }) => text) : [data]
   try {
     return texts.length === 1 ? JSON.parse(texts[0] ?? '') : texts.map(text => JSON.parse(text))
   } catch {
