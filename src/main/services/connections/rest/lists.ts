@@ -50,7 +50,7 @@ export async function readList(
   let first: unknown
   let name: string | undefined
   let order: string | undefined
-  let hasHidden = false
+  let leftOut: string | undefined
   const listed = await readPages(most, async address => {
     if (address) request = { ...request, address }
     const answer = await carryOut(capability.id, httpRequest(request, token)).catch(error => {
@@ -63,7 +63,7 @@ export async function readList(
     name ??= listNameIn(answer)
     const all = name ? ((answer as Item)[name] as unknown[] | undefined) : undefined
     const entries = (all ?? []).filter(entry => !isHidden(entry))
-    hasHidden ||= entries.length < (all ?? []).length
+    if (entries.length < (all ?? []).length) leftOut = LEFT_OUT
     return {
       entries: entries.filter(entry => !isBeside(entry as WholeDays, request)),
       next: addressAfter(request, capability, answer),
@@ -74,7 +74,7 @@ export async function readList(
   return {
     ...about,
     ...(order && { order }),
-    ...(hasHidden && { leftOut: LEFT_OUT }),
+    ...(leftOut && { leftOut }),
     ...toldAs(name, listed),
   }
 }
