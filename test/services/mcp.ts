@@ -47,7 +47,10 @@ export function asPython(returned: unknown): object {
   }
 }
 
-/** An MCP server with a sign-in. It uses the official library for servers, so it also refuses what that refuses. */
+/**
+ * An MCP server with a sign-in. It uses the official library for servers, so it also refuses what that refuses. Its tools
+ * may change meanwhile.
+ */
 export async function startMcp(tools: readonly Tool[]) {
   let url = ''
   const now = {
@@ -60,6 +63,8 @@ export async function startMcp(tools: readonly Tool[]) {
     readsAddress: false,
     /** Whether a refusal says where the metadata for the sign-in is. */
     namesMetadata: true,
+    /** The status with which a token that isn't known any more is refused, if no sign-in is asked for then. */
+    forgets: undefined as 401 | 500 | undefined,
     /** If given, this answers every request. */
     answers: undefined as (() => Response | Promise<Response>) | undefined,
   }
@@ -94,6 +99,9 @@ export async function startMcp(tools: readonly Tool[]) {
     const { admits } = now
     if (admits !== 'signed in' && admits.key !== token) return new Response('Unauthorized', { status: 401 })
     const grant = admits === 'signed in' ? signIn.grantOf(token) : admits
+    if (!grant && token && now.forgets) {
+      return Response.json({ error: 'server_error' }, { status: now.forgets })
+    }
     if (!grant) return challenge(401, 'invalid_token')
     const message = (request.method === 'POST' ? await request.clone().json() : {}) as Message
     const scope = message.params?.name && tools.find(({ name }) => name === message.params?.name)?.scope

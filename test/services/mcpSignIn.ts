@@ -3,6 +3,8 @@ import { createHash, randomUUID } from 'node:crypto'
 interface Grant {
   readonly client: string
   readonly scopes: readonly string[]
+  /** Whether a refresh token belongs to it. */
+  readonly lasts: boolean
 }
 
 interface Code extends Grant {
@@ -16,12 +18,12 @@ interface Registration {
   readonly scope?: string
 }
 
-const SCOPES = ['tools', 'notes:write']
+const SCOPES = ['tools', 'notes:write', 'offline_access']
 const PATH = '/login/oauth'
 
 /**
- * The server for signing in to an MCP server. Its address has a path. Each refresh token can be used once, and a second
- * use ends the whole sign-in.
+ * The server for signing in to an MCP server. Its address has a path. It gives a refresh token only to those who ask for
+ * "offline_access" and for the user's consent. Each can be used once, and a second use ends the whole sign-in.
  */
 export function authorizationServer(origin: () => string, resource: () => string) {
   const clients = new Map<string, { readonly secret?: string; readonly redirects: readonly string[] }>()
@@ -72,7 +74,14 @@ export function authorizationServer(origin: () => string, resource: () => string
     if (now.refuses) return back({ error: 'access_denied' })
     const code = `4/${randomUUID()}`
     const scopes = scope.split(' ')
-    codes.set(code, { client: client_id, scopes, challenge: code_challenge, redirectUri: redirect_uri })
+    const lasts = scopes.includes('offline_access') && told.prompt === 'consent'
+    codes.set(code, {
+      client: client_id,
+      scopes,
+      lasts,
+      challenge: code_challenge,
+      redirectUri: redirect_uri,
+    })
     return back({ code })
   }
 
@@ -104,10 +113,10 @@ export function authorizationServer(origin: () => string, resource: () => string
 
   function granted(grant: Grant): Response {
     const access_token = `access_${randomUUID()}`
-    const refresh_token = `refresh_${randomUUID()}`
+    const refresh_token = grant.lasts ? `refresh_${randomUUID()}` : undefined
     access.set(access_token, grant)
     setTimeout(() => access.delete(access_token), now.lives * 1000).unref()
-    refresh.set(refresh_token, grant)
+    if (refresh_token) refresh.set(refresh_token, grant)
     const scope = grant.scopes.join(' ')
     return Response.json({ access_token, refresh_token, expires_in: now.lives, token_type: 'Bearer', scope })
   }
@@ -116,6 +125,7 @@ export function authorizationServer(origin: () => string, resource: () => string
     issuer: `${origin()}${PATH}`,
     authorization_endpoint: `${origin()}${PATH}/authorize`,
     token_endpoint: `${origin()}${PATH}/access_token`,
+    scopes_supported: SCOPES,
     ...(now.registers && { registration_endpoint: `${origin()}${PATH}/register` }),
   })
 

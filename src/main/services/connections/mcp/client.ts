@@ -10,6 +10,7 @@ export type McpAuth = { readonly type: 'bearer'; readonly token: string } | { re
 interface Connection {
   readonly server: Promise<McpServer>
   tools?: MCPTool[]
+  listedAt: number
   /** The number of requests under way. */
   uses: number
   usedAt: number
@@ -18,6 +19,8 @@ interface Connection {
 const LIST_LIMIT_MS = 30_000
 const CALL_LIMIT_MS = 120_000
 const IDLE_MS = 600_000
+/** How long a list of tools counts. Servers get new ones, and few say so. */
+const LISTED_MS = 60_000
 
 /** The open connections, by address and token. */
 const connections = new Map<string, Connection>()
@@ -28,10 +31,12 @@ export function connectAndVerify(url: URL, auth: McpAuth): Promise<MCPTool[]> {
   return listTools(url, auth)
 }
 
-/** The tools of a server. It is asked only once for each connection. */
+/** The tools of a server. It is asked only once a minute. */
 export function listTools(url: URL, auth: McpAuth): Promise<MCPTool[]> {
   return ask(url, auth, async (server, connection) => {
-    connection.tools ??= await readTools(server)
+    if (connection.tools && Date.now() - connection.listedAt < LISTED_MS) return connection.tools
+    connection.tools = await readTools(server)
+    connection.listedAt = Date.now()
     return connection.tools
   })
 }
@@ -97,7 +102,7 @@ function connect(key: string, url: URL, auth: McpAuth): Connection {
   for (const [other, { uses, usedAt }] of connections) {
     if (uses === 0 && Date.now() - usedAt > IDLE_MS) void forget(other)
   }
-  const connection = { server: open(url, auth), uses: 0, usedAt: Date.now() }
+  const connection = { server: open(url, auth), listedAt: 0, uses: 0, usedAt: Date.now() }
   connections.set(key, connection)
   return connection
 }

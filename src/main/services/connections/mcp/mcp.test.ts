@@ -97,6 +97,36 @@ test('a server is added by its address, signed in to, and stays signed in', asyn
   expect(await call(id)).toMatchObject(WORKS)
 })
 
+test.each([401, 500] as const)(
+  'a sign-in that a server refuses with a mere %i is asked for anew',
+  async status => {
+    const server = await start()
+    const id = await add(server.address)
+    await signIn(id)
+    server.signIn.withdraw()
+    server.now.forgets = status
+    expect(await call(id)).toMatchObject({ ok: false })
+    expect(await verify(id)).toMatchObject({ needsOAuth: true })
+    expect(getPlatformCredential(id)?.mcpVerified).toBe(false)
+    expect(await signIn(id)).toMatchObject({ ok: true })
+
+    server.now.answers = () => new Response('', { status: 500 })
+    const later = { ok: false, error: expect.stringMatching(/answered 500\. Try again later\.$/) }
+    expect([await verify(id), await signIn(id)]).toEqual([later, later])
+  },
+)
+
+test('a new tool of a server is there a minute later', async () => {
+  const tools = [{ name: 'read', readOnly: true }]
+  const server = await startMcp(tools)
+  server.now.admits = 'anybody'
+  const id = await add(server.address)
+  expect(await call(id, 'find')).toMatchObject({ ok: false })
+  tools.push({ name: 'find', readOnly: true })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 61_000 })
+  expect(await call(id, 'find')).toMatchObject(WORKS)
+})
+
 test('a refresh that fails for a while, or ends after a new sign-in, costs no sign-in', async () => {
   const server = await start()
   const id = await add(server.address)
@@ -197,7 +227,7 @@ test('a tool that needs more rights has the user consent to them beside the old 
   expect(await call(id, 'note')).toMatchObject({ error: expect.stringContaining('asks you to sign in') })
   expect(await verify(id)).toMatchObject({ needsOAuth: true })
   expect(await signIn(id)).toMatchObject({ ok: true })
-  expect(getPlatformCredentialData(id)?.grantedScopes).toBe('tools notes:write')
+  expect(getPlatformCredentialData(id)?.grantedScopes).toBe('tools offline_access notes:write')
   expect([await call(id, 'note'), await call(id)]).toMatchObject([WORKS, WORKS])
   expect(server.ran).toEqual(['note', 'read'])
 })

@@ -37,7 +37,15 @@ interface AuthServerDocument {
   readonly authorization_endpoint?: string
   readonly token_endpoint?: string
   readonly registration_endpoint?: string
+  readonly scopes_supported?: readonly string[]
 }
+
+interface AuthServer extends AuthServerMetadata {
+  readonly scopes: readonly string[]
+}
+
+/** With this scope, a sign-in lasts longer than its first token. Many servers give it only where the user is asked anew. */
+const LASTING = 'offline_access'
 
 /** The server doesn't let programs register themselves. The user has to do that, and to enter what they get. */
 export class ManualRegistrationRequiredError extends ExplainedError {
@@ -60,13 +68,16 @@ export async function startMcpOAuthFlow(signIn: McpSignIn): Promise<PlatformCred
   const described = await discoverResourceMetadata(server, demand.resourceMetadataUrl)
   const authServer = await discoverAuthServerMetadata(described.authorization_servers[0])
   const resource = described.resource ?? (isSecretAddress(server) ? server.origin : server.href)
-  const scope = demand.scope ?? described.scopes_supported?.join(' ') ?? ''
+  const wanted = (demand.scope?.split(' ') ?? described.scopes_supported ?? []).filter(Boolean)
+  // Whoever names no scope gets the usual ones, and would get this one alone.
+  const lasting = wanted.length > 0 && authServer.scopes.includes(LASTING) ? [LASTING] : []
+  const scopes = [...new Set([...wanted, ...lasting])]
 
   const entered = signIn.client ?? (await registerDynamicClient(authServer, signIn.credentialAlias))
   const client = entered ?? clientOf(last, authServer)
   if (!client) throw new ManualRegistrationRequiredError(authServer)
   try {
-    return await consent(authServer, client, resource, scope)
+    return await consent(authServer, client, resource, scopes)
   } catch (cause) {
     // The server may no longer know the client. It may have said so only on its page in the browser.
     throw entered ? cause : new ManualRegistrationRequiredError(authServer, { cause })
@@ -77,13 +88,19 @@ function consent(
   { authorizationEndpoint, tokenEndpoint }: AuthServerMetadata,
   { clientId, clientSecret }: OAuthClient,
   resource: string,
-  scope: string,
+  scopes: readonly string[],
 ): Promise<PlatformCredentialData> {
   const redirectUri = address('mcp-callback')
+  const scope = scopes.join(' ')
   return signInWithBrowser({
     redirectUri,
     authorizationEndpoint,
-    parameters: { client_id: clientId, resource, ...(scope && { scope }) },
+    parameters: {
+      client_id: clientId,
+      resource,
+      ...(scope && { scope }),
+      ...(scopes.includes(LASTING) && { prompt: 'consent' }),
+    },
     exchange: async (code, verifier) => {
       const tokens = await requestTokens(tokenEndpoint, hostOf(tokenEndpoint), {
         grant_type: 'authorization_code',
@@ -135,7 +152,7 @@ function covers(resource: string, { host, pathname }: URL): boolean {
   return url?.host === host && `${pathname}/`.startsWith(`${url.pathname.replace(/\/$/, '')}/`)
 }
 
-async function discoverAuthServerMetadata(issuer: string): Promise<AuthServerMetadata> {
+async function discoverAuthServerMetadata(issuer: string): Promise<AuthServer> {
   const { origin = '', pathname = '' } = URL.parse(issuer) ?? {}
   const path = pathname.replace(/\/$/, '')
   const [oauth, openId] = ['/.well-known/oauth-authorization-server', '/.well-known/openid-configuration']
@@ -143,7 +160,7 @@ async function discoverAuthServerMetadata(issuer: string): Promise<AuthServerMet
     [oauth + path, openId + path, path + openId, path + oauth].map(place => origin + place),
     ({ authorization_endpoint, token_endpoint }) => Boolean(authorization_endpoint && token_endpoint),
   )
-  const { authorization_endpoint, token_endpoint, registration_endpoint } = found ?? {}
+  const { authorization_endpoint, token_endpoint, registration_endpoint, scopes_supported } = found ?? {}
   if (!authorization_endpoint || !token_endpoint) {
     throw new ExplainedError(
       `No valid authorization server metadata found at ${issuer}. Ask the provider of the MCP server.`,
@@ -153,6 +170,7 @@ async function discoverAuthServerMetadata(issuer: string): Promise<AuthServerMet
     authorizationEndpoint: authorization_endpoint,
     tokenEndpoint: token_endpoint,
     registrationEndpoint: registration_endpoint,
+    scopes: scopes_supported ?? [],
   }
 }
 

@@ -1,5 +1,6 @@
 import type { MCPTool } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
+import { HttpError } from '../../../frame/http/index.ts'
 import { getPlatformCredential, markCredentialsStored } from '../credentials.ts'
 import { getMcpEndpoint } from '../endpoints.ts'
 import { isOutOfService } from '../refusals.ts'
@@ -19,8 +20,21 @@ import {
   startMcpOAuthFlow,
 } from './signIn.ts'
 
-/** Asks a server for its tools, even if they are known, and stores whether it has answered. */
+/**
+ * Asks a server for its tools, even if they are known, and stores whether it has answered. Some that have forgotten a
+ * sign-in answer it with a fault of their own, and ask for a new one only where there is none.
+ */
 export async function verifyServer(server: ServerOfConnection): Promise<MCPTool[]> {
+  try {
+    return await verify(server)
+  } catch (error) {
+    const refusal = [error, Object(error).cause].find(each => each instanceof HttpError)
+    const isForgotten = [401, 500].includes(refusal?.status) && secretsOf(server).accessToken
+    throw isForgotten ? await demandOf(serverUrl(server)).catch(() => error) : error
+  }
+}
+
+async function verify(server: ServerOfConnection): Promise<MCPTool[]> {
   try {
     const tools = await asUser(server, connectAndVerify)
     // The server has listed its tools, but one of them needs more than the user has consented to.
@@ -54,7 +68,7 @@ export async function signInToServer(server: ServerOfConnection, client?: OAuthC
   })
   mergePlatformCredentialData(credentialId, { ...tokens, neededScopes: undefined })
   markCredentialsStored(credentialId)
-  const tools = await verifyServer(server).catch(error => verifyByAddress(server, error))
+  const tools = await verify(server).catch(error => verifyByAddress(server, error))
   markCredentialsStored(credentialId, true)
   return tools
 }
