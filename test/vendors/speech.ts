@@ -4,8 +4,8 @@ import type { Asked, Vendor } from './vendor.ts'
 interface Account {
   readonly voices: readonly string[]
   readonly key?: string
-  /** Whether the key can only be used for speech, and not to read the account. */
-  readonly mayOnlySpeak?: boolean
+  /** What the key can't be used for. One that may only speak lacks both. */
+  readonly lacks?: readonly ('user_read' | 'voices_read')[]
 }
 
 /** The sound of speech, unless the test sets another. */
@@ -14,26 +14,28 @@ const spoken = () => MP3
 /** Lets ElevenLabs speak with the voices of an account. Their ids are their names in small letters. */
 export function serveVoices(
   elevenlabs: Vendor,
-  { voices, key, mayOnlySpeak }: Account,
+  { voices, key, lacks = [] }: Account,
   say: (text: string) => Buffer = spoken,
 ): void {
   const refuse = (status: number, code: string, message: string) =>
     Response.json({ detail: { status: code, message } }, { status })
-  const served = (answer: (asked: Asked) => Response, isReading: boolean) => (asked: Asked) => {
-    const sent = asked.headers['xi-api-key']
-    if (!sent || (key && sent !== key)) return refuse(401, 'invalid_api_key', 'Invalid API key')
-    return isReading && mayOnlySpeak
-      ? refuse(401, 'missing_permissions', 'The API key is missing the permission user_read')
-      : answer(asked)
-  }
+  const served =
+    (answer: (asked: Asked) => Response, right = '') =>
+    (asked: Asked) => {
+      const sent = asked.headers['xi-api-key']
+      if (!sent || (key && sent !== key)) return refuse(401, 'invalid_api_key', 'Invalid API key')
+      return lacks.some(each => each === right)
+        ? refuse(401, 'missing_permissions', `The API key is missing the permission ${right}`)
+        : answer(asked)
+    }
   const listed = voices.map(name => ({ voice_id: name.toLowerCase(), name }))
   elevenlabs.on(
     '/v1/voices',
-    served(() => Response.json({ voices: listed }), false),
+    served(() => Response.json({ voices: listed }), 'voices_read'),
   )
   elevenlabs.on(
     '/v1/user/subscription',
-    served(() => Response.json({ tier: 'free' }), true),
+    served(() => Response.json({ tier: 'free' }), 'user_read'),
   )
   elevenlabs.on(
     '',
@@ -41,7 +43,7 @@ export function serveVoices(
       const known = listed.some(({ voice_id }) => path === `/v1/text-to-speech/${voice_id}`)
       if (!known) return refuse(404, 'voice_not_found', 'A voice with that id was not found.')
       return new Response(new Uint8Array(say(body.text)), { headers: { 'content-type': 'audio/mpeg' } })
-    }, false),
+    }),
   )
 }
 

@@ -2,7 +2,7 @@ import type { ProviderFault, VoiceConfig, VoiceOption } from '../../../contract/
 import { generateChiefAudio, type KeyedProvider } from '../../agentWork/media/index.ts'
 import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { getJson, send } from '../../frame/http/index.ts'
+import { getJson, HttpError, send } from '../../frame/http/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../../frame/settings/index.ts'
 import { getApiKey, hasUsableKey, setApiKey, unlessCalledOff } from '../../models/keys/index.ts'
 
@@ -57,7 +57,7 @@ export async function speakSentence(text: string, signal: AbortSignal): Promise<
   const providers = buildTTSProviders(getVoiceConfig())
   let speech = await generateChiefAudio(text, voiceCharacterId, providers, signal)
   if (!speech.success && speech.fault === 'model' && providers[0]?.vendor === ELEVENLABS) {
-    const first = await chooseKnownVoice(providers[0]?.apiKey ?? '')
+    const first = await chooseKnownVoice(listElevenLabsVoices(providers[0]?.apiKey ?? ''))
     if (first !== voiceCharacterId) speech = await generateChiefAudio(text, first, providers, signal)
   }
   if (speech.success) return speech.audioBuffer
@@ -84,9 +84,25 @@ export async function connectProvider(provider: string, keyId: string, apiKey: s
   const key = apiKey.trim()
   if (!key) throw new ExplainedError('API key required for ElevenLabs')
   await unlessCalledOff(keyId, () => checkElevenLabsKey(key))
+  const voices = listElevenLabsVoices(key)
+  await unlessCalledOff(keyId, () => voices.catch(requireOwnVoice))
   setApiKey(keyId, key)
   setVoiceConfig({ voiceProviderId: provider, voiceApiKeyId: keyId })
-  await chooseKnownVoice(key).catch(error => console.warn('[Voice] The voices could not be listed:', error))
+  await chooseKnownVoice(voices).catch(error =>
+    console.warn('[Voice] The voices could not be listed:', error),
+  )
+}
+
+/** Where a key may not list the voices, only one that was chosen before can speak, and none of OpenAI’s. */
+function requireOwnVoice(cause: unknown): void {
+  const { voiceCharacterId } = getVoiceConfig()
+  const isOwn = OPENAI_VOICES.every(({ voice_id }) => voice_id !== voiceCharacterId)
+  if (isOwn || !(cause instanceof HttpError) || cause.status !== 401) return
+  throw new ExplainedError(
+    'This key may not list your voices, so Kaelo would have none. Allow it “Voices: Read” at ElevenLabs, then connect again.',
+    undefined,
+    { cause },
+  )
 }
 
 async function checkElevenLabsKey(key: string): Promise<void> {
@@ -101,8 +117,8 @@ async function checkElevenLabsKey(key: string): Promise<void> {
 }
 
 /** Keeps the chosen voice if the account has it. Otherwise its first one is chosen. */
-async function chooseKnownVoice(key: string): Promise<string> {
-  const voices = await listElevenLabsVoices(key)
+async function chooseKnownVoice(listed: Promise<VoiceOption[]>): Promise<string> {
+  const voices = await listed
   const chosen = getVoiceConfig().voiceCharacterId
   const known = voices.find(({ voice_id }) => voice_id === chosen) ?? voices[0]
   if (!known) throw new ExplainedError('Your ElevenLabs account has no voice. Add one there, then try again.')

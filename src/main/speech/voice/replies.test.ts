@@ -36,7 +36,7 @@ beforeEach(async () => {
   const window = Object.assign(new EventEmitter(), { isDestroyed, webContents: page }) as never
   app.emit('browser-window-created', {}, window)
   setMainWindow(window)
-  serveVoices(elevenlabs, { voices: ['Ada', 'Bo'], key: 'mine', mayOnlySpeak: true })
+  serveVoices(elevenlabs, { voices: ['Ada', 'Bo'], key: 'mine', lacks: ['user_read'] })
   await request('voice:setConfig', { voiceMode: 'ptt' })
   expect(await request('voice:connectProvider', 'elevenlabs', 'voice', ' mine ')).toEqual({ success: true })
   played.length = 0
@@ -115,6 +115,15 @@ test('a silenced reply says nothing more, also when it was written to its end', 
     { audioB64: '', last: false, cancel: true, seq: Number(next) + 1 },
     'done',
   ])
+})
+
+test('a key that may only speak connects only where one of its voices is chosen', async () => {
+  serveVoices(elevenlabs, { voices: ['Ada', 'Bo'], lacks: ['user_read', 'voices_read'] })
+  const connect = () => request('voice:connectProvider', 'elevenlabs', 'voice', 'another')
+  expect(await connect()).toEqual({ success: true })
+  expect(await request('voice:speak', 'Hello again.')).toEqual({ success: true })
+  await request('voice:setConfig', { voiceCharacterId: 'nova' })
+  expect(await connect()).toMatchObject({ success: false, error: expect.stringContaining('“Voices: Read”') })
 })
 
 test('a voice that has ended is replaced by the first that there is, and a refusal is told', async () => {
