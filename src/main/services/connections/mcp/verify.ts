@@ -29,7 +29,7 @@ export async function verifyServer(server: ServerOfConnection): Promise<MCPTool[
     return await verify(server)
   } catch (error) {
     const refusal = [error, Object(error).cause].find(each => each instanceof HttpError)
-    const isForgotten = [401, 500].includes(refusal?.status) && secretsOf(server).accessToken
+    const isForgotten = [401, 500].includes(refusal?.status ?? 0) && secretsOf(server).accessToken
     throw isForgotten ? await demandOf(serverUrl(server)).catch(() => error) : error
   }
 }
