@@ -110,6 +110,8 @@ test.each([401, 500] as const)(
     expect(getPlatformCredential(id)?.mcpVerified).toBe(false)
     expect(await signIn(id)).toMatchObject({ ok: true })
 
+    // What is a fault of its own indeed needs no sign-in.
+    server.now.forgets = undefined
     server.now.answers = () => new Response('', { status: 500 })
     const later = { ok: false, error: expect.stringMatching(/answered 500\. Try again later\.$/) }
     expect([await verify(id), await signIn(id)]).toEqual([later, later])

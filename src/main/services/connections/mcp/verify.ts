@@ -22,16 +22,26 @@ import {
 
 /**
  * Asks a server for its tools, even if they are known, and stores whether it has answered. Some that have forgotten a
- * sign-in answer it with a fault of their own, and ask for a new one only where there is none.
+ * sign-in ask for a new one only where there is none.
  */
 export async function verifyServer(server: ServerOfConnection): Promise<MCPTool[]> {
   try {
     return await verify(server)
   } catch (error) {
-    const refusal = [error, Object(error).cause].find(each => each instanceof HttpError)
-    const isForgotten = [401, 500].includes(refusal?.status ?? 0) && secretsOf(server).accessToken
-    throw isForgotten ? await demandOf(serverUrl(server)).catch(() => error) : error
+    if (!secretsOf(server).accessToken || !isBareRefusal(error)) throw error
+    const asked = connectAndVerify(serverUrl(server), { type: 'url-embedded' })
+    const demand = await asked.catch(refusal => refusal)
+    if (!(demand instanceof OAuthRequiredError)) throw error
+    // The card offers a sign-in only while the server is unverified.
+    noteServer(server, null)
+    throw demand
   }
+}
+
+/** Whether a server refuses a sign-in without a word on how to renew it. The official library calls that its own fault. */
+function isBareRefusal(error: unknown): boolean {
+  const refusal = [error, Object(error).cause].find(each => each instanceof HttpError)
+  return refusal?.status === 401 || (refusal?.status === 500 && refusal.body.includes('server_error'))
 }
 
 async function verify(server: ServerOfConnection): Promise<MCPTool[]> {
