@@ -278,6 +278,16 @@ for (const system of ['darwin', 'win32'] as const) {
     await page.setContent(FORM)
   })
 
+  if (system === 'darwin') {
+    story('a task on the screen that macOS doesn’t allow says how to allow it', async ({ app }) => {
+      const main = await enter(app)
+      Object.assign(desk.mac, { mayControl: false })
+      const answer = await start(main, 'Read the form')
+      Object.assign(desk.mac, { mayControl: true })
+      expect(answer).toMatchObject({ ok: false, reason: expect.stringContaining('→ Automation') })
+    })
+  }
+
   story(`as if on ${system}, the model never sees a banking site`, async ({ app }) => {
     const main = await enter(app)
     // This is the usual setting of browsers on macOS.
