@@ -94,6 +94,14 @@ story(
     await main.picture('call', { width: 1280, height: 800 })
     await main.picture('call-small', { width: 960, height: 600 })
 
+    const held = () => app.person.notices.findLast(({ kind }) => kind === 'powerSaveBlocker')?.details
+    expect(held()).toContain('prevent-display-sleep')
+    capture.goDeaf()
+    app.person.act('screen.remove')
+    await expect.poll(capture.isCapturing, PATIENT).toBe(true)
+    await capture.say('Is the cellar dry by then?', 2500)
+    await line('maybe Otto Berg', 'Is the cellar dry')
+
     capture.begin('The first hundred could leave our')
     await sleep(500)
     capture.breakOff()
@@ -106,6 +114,7 @@ story(
     expect(all).toMatch(/could leave our.*your side only.*Are you there/s)
     await main.picture('call-lost')
     expect(capture.isRunning()).toBe(false)
+    expect(held()).not.toContain('prevent-display-sleep')
   },
 )
 
