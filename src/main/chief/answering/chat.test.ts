@@ -292,10 +292,13 @@ test.each([
 test.each([
   ['meanwhile', 'Mia', 'Odo'],
   ['afterwards', 'Mio', 'Ole'],
+  ['afterwards', 'Moe', 'Moe'],
 ])(
-  'a question about one agent is done when it is approved %s, though another has learned something',
+  'what was asked is done when it is approved %s, though %s was to know it, and %s has learned something else',
   async (when, asked, other) => {
-    for (const name of [asked, other]) createAgent({ workspaceId: 'ws-default', name, icon: '', color: '' })
+    for (const name of new Set([asked, other])) {
+      createAgent({ workspaceId: 'ws-default', name, icon: '', color: '' })
+    }
     const tell = (agentName: string, content: string) => action('agent.curate', { agentName, content })
     ollama.next(`I can. ${tell(asked, 'Lamps are cheap')}`)
     const { capabilityProposal } = (await say(`Should ${asked} know that?`)) as Extract<
@@ -303,7 +306,7 @@ test.each([
       { response: string }
     >
     const approve = () => request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
-    ollama.agree((_message, judged) => !judged.includes(asked))
+    ollama.agree((_message, judged) => judged.includes(other) && !judged.includes('Lamps'))
     let pressed: ReturnType<typeof approve> | undefined
     ollama.next(tell(other, 'Doors are blue'), () => {
       if (when === 'meanwhile') pressed = approve()

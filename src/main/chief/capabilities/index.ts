@@ -22,6 +22,7 @@ export {
   type SettledOutcome,
   settledByAnswer,
   settleSame,
+  textAsked,
   workAskedOf,
 } from './dispatch/index.ts'
 export { failsInOthersWords, quotesOthers } from './envelope.ts'

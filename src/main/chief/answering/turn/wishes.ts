@@ -8,6 +8,7 @@ import {
   isProposalOpen,
   type Judgement,
   settleSame,
+  textAsked,
 } from '../../capabilities/index.ts'
 import { CHANGES_FROM } from '../prompt/index.ts'
 import { saysYes } from './model.ts'
@@ -107,8 +108,10 @@ export async function closeAnswered(turn: Turn): Promise<void> {
   const open = [...turn.asked].findLast(([, { since, token }]) => since <= NEAR && isProposalOpen(token))
   if (!open) return
   const [same, { id, token }] = open
-  const action = actionAsked(token)
   const isDone = turn.actions.some(each => each.deed && each.id === id)
+  // Only by its text can it be told from the like that was done for the same agent. No action is done because of that.
+  const text = isDone ? textAsked(token) : ''
+  const action = [actionAsked(token), ...(text ? [asOutsideText(text)] : [])].join('\n')
   const isTurnedDown = await judge(turn, 'isTurnedDown', action)
   // A small model that says yes to the opposite, too, can't tell.
   const isWanted =

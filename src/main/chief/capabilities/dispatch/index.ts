@@ -7,6 +7,7 @@ export {
   isProposalOpen,
   settledByAnswer,
   settleSame,
+  textAsked,
   workAskedOf,
 } from './openProposals.ts'
 export type { DispatchOutcome, SettledOutcome } from './outcomes.ts'

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { marked, withoutMarks } from '../../../../contract/workOf.ts'
 import { unlessAborted } from '../../../frame/work/index.ts'
 import { noteDecision } from '../../../records/conversations/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
@@ -12,8 +13,9 @@ interface PendingProposal {
   readonly createdAt: number
   /** Equal for all questions about exactly the same action. */
   readonly sameAs: string
-  /** The action in our own words. */
+  /** The action in our own words, and what the model has written of it. */
   readonly told: string
+  readonly text: string
   /** Set while it isn't known yet whether something that a turn has done was this, in other words. */
   doubtful?: Promise<void>
 }
@@ -91,6 +93,13 @@ export const workAskedOf = (token: string): string => pending.get(token)?.contex
 
 /** The action of a question that is open or approved, as whoever judges it may know it. */
 export const actionAsked = (token: string): string => pending.get(token)?.told ?? approved.get(token) ?? ''
+
+/** What the model has written of an action that waits. It can quote agents' work, and speak for strangers. */
+export function textAsked(token: string): string {
+  const workOf = workAskedOf(token)
+  const text = withoutMarks(pending.get(token)?.text ?? '')
+  return workOf ? marked(workOf, text) : text
+}
 
 /** Whether the user can still decide. */
 export function isProposalOpen(token: string): boolean {

@@ -43,8 +43,8 @@ export async function propose(
     details = detailsOf(descriptor, params, context),
     stored = params,
   ): DispatchOutcome => {
-    const { told } = inOwnWords(descriptor, params, context)
-    const kept = keepProposal({ id, params: stored, context: { ...context, workOf }, sameAs, told })
+    const inWords = inOwnWords(descriptor, params, context)
+    const kept = keepProposal({ id, params: stored, context: { ...context, workOf }, sameAs, ...inWords })
     const others = descriptor.params.flatMap(param => detailsOfReference(param, params, context))
     const shown = [...details, ...others, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
     return {
