@@ -19,7 +19,7 @@ export const repliesIn = (transcript: string): string[] =>
 /** Begins an answer that only the user has read. It can say what others there aren't to know. */
 export const UNSPOKEN = `[${CHIEF_NAME} · unspoken]`
 
-const UNSPOKEN_LINE = new RegExp(`^(?:\\[[\\d:]+\\] )?\\[${CHIEF_NAME} · unspoken\\] .*\\n?`, 'gm')
+const UNSPOKEN_LINE = new RegExp(`^(?:\\[[\\d:]+\\] )?\\[${CHIEF_NAME} · unspoken\\] [^\\n]*\\n?`, 'gm')
 
 /** Some lines of a transcript without the answers that nobody else has heard. */
 export const withoutUnspoken = (transcript: string): string => transcript.replace(UNSPOKEN_LINE, '')
