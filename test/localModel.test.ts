@@ -30,3 +30,25 @@ story('a model on this computer answers the chief as it is added', async ({ app 
   // on average.
   expect(options.num_ctx).toBeGreaterThan(instructions.content.length / 3.5 + options.num_predict)
 })
+
+story(
+  'minutes that a model in the cloud writes aren’t said to stay here, though Ollama offers it',
+  async ({ app }) => {
+    const main = await app.window()
+    const writersOf = (...models: string[]) =>
+      main.page.evaluate(async names => {
+        const { meeting, providers } = window.tavik
+        const common = { vendor: 'ollama', name: 'Ollama', type: 'local', enabled: true } as const
+        const { id } =
+          (await providers.list())[0] ?? (await providers.add({ ...common, defaultModel: '' }, ''))
+        const writers: unknown[] = []
+        for (const defaultModel of names) {
+          await providers.update(id, { defaultModel })
+          writers.push((await meeting.minutesWriter())?.isLocal)
+        }
+        return writers
+      }, models)
+    ollama.offer('gemma4:cloud', { id: 'my-own:latest', remote: true }, 'llama3.2:latest')
+    expect(await writersOf('', 'llama3.2', 'gemma4:cloud', 'my-own')).toEqual([true, true, false, false])
+  },
+)

@@ -95,6 +95,31 @@ test('a task is answered before all eyes, and its result is kept in every place'
   expect(stagedNotes()).toMatchObject([{ taskId: id, result: text }])
 })
 
+test.each<[string, Reply[]]>([
+  ['thoughts whose first tag is missing', [{ text: ['They want it.', '\n</think>\n', 'Said.'] }]],
+  ['a call of a tool, asked again', [{ tool: { name: 'say', input: {} } }, { text: 'Said.' }]],
+  [
+    'words that its vendor breaks off for such a call, asked again',
+    [{ text: 'I call', finish: 'function_call_filter: MALFORMED_FUNCTION_CALL' }, { text: 'Said.' }],
+  ],
+])('a task keeps none of this: %s', async (_what, replies) => {
+  vendor.next(...replies)
+  const id = newTask()
+  expect(await dispatch(id)).toEqual({ success: true, result: 'Said.' })
+  expect(getTask(id)).toMatchObject({ status: 'done', result: 'Said.' })
+})
+
+test('a model that does nothing but call tools is asked three times', async () => {
+  const before = vendor.asked.length
+  vendor.next(...Array(3).fill({ text: 'I call', finish: 'function_call_filter: MALFORMED_FUNCTION_CALL' }))
+  const id = newTask()
+  expect(await dispatch(id)).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/tried to use a tool/),
+  })
+  expect(vendor.asked.length - before).toBe(3)
+})
+
 test('a step that has waited for a yes counts “tomorrow” from its own day', () => {
   const id = newTask()
   expect(requestFor(agent, id, 'Say it').systemPrompt).not.toContain('asked for on')

@@ -568,6 +568,14 @@ test('a plan of 8,000 tokens a minute is enough for three messages in a row, and
   vi.unstubAllEnvs()
 })
 
+test('an action that a model has only considered isn’t done, also where the tag before its thoughts is missing', async () => {
+  ollama.next({
+    text: ['They greet. ', learn('Says hello'), ' would be too much.\n', '</think>\n\n', 'Hello!'],
+  })
+  expect(await say('Hello', 'thought')).toMatchObject({ response: 'Hello!', actions: [] })
+  expect(window.shown('thought')).toBe('Hello!')
+})
+
 test('after four actions the chief sums up, and a fifth is not carried out', async () => {
   ollama.next(...['a', 'b', 'c', 'd', 'e'].map(learn), `Four. ${learn('f')}`)
   const answer = (await say('Go')) as { response: string; actions: unknown[] }
