@@ -154,7 +154,8 @@ export function vendorAt(name: string, baseUrl: string) {
     } else if (failure) {
       const [before, text] = wire.stream({ ...reply, tool: undefined }, model)
       const event = `event: error\ndata: ${JSON.stringify(failure)}\n\n`
-      await sendStream(response, { ...wire, stream: () => [before, text, [event]] }, reply, model)
+      const said = name === 'groq' ? text : []
+      await sendStream(response, { ...wire, stream: () => [before, said, [event]] }, reply, model)
     } else if (reply.status) {
       sendJson(response, reply.status, errorBody(name, [reply.status, '', String(reply.text ?? 'No.')]))
     } else if (stream) {

@@ -115,7 +115,7 @@ test('a model that does nothing but call tools is asked three times', async () =
   const id = newTask()
   expect(await dispatch(id)).toMatchObject({
     success: false,
-    error: expect.stringMatching(/tried to use a tool/),
+    error: expect.stringMatching(/called a tool in a way/),
   })
   expect(vendor.asked.length - before).toBe(3)
 })

@@ -80,6 +80,18 @@ test('the chief knows how much of the conversation it doesn’t see', async () =
   expect(asked()[0]?.content).not.toContain('Earlier in this conversation')
 })
 
+/** Until the test ends. */
+function askOnly(vendor: 'google' | 'groq' | 'ollama' | 'lmstudio' | 'custom'): void {
+  setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
+  onTestFinished(() => void setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl }))
+}
+
+test('a message is answered by a model that LM Studio loads for it, with little room', async () => {
+  vendors.lmstudio.offer({ id: 'qwen3-8b', context: 4096, onDemand: true })
+  askOnly('lmstudio')
+  expect(await say('Good morning')).toMatchObject({ response: 'Hello from lmstudio.' })
+})
+
 test('a reply that nobody has heard is made up for by the next', async () => {
   ollama.next('What would you like to buy?', 'A red lamp it is.', 'Yes.')
   await say('I would like to buy')
@@ -520,12 +532,6 @@ test('a model that can’t write actions as it should still gets them done, and 
     actions: [{ status: 'error' }],
   })
 })
-
-/** Until the test ends. */
-function askOnly(vendor: 'google' | 'groq' | 'ollama' | 'custom'): void {
-  setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
-  onTestFinished(() => void setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl }))
-}
 
 test.each(['google', 'groq', 'ollama', 'custom'] as const)(
   'a model of %s that calls a tool of its own accord gets the action done, and the user reads no code',

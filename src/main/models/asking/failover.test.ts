@@ -24,7 +24,7 @@ const HELLO = { messages: [{ role: 'user', content: 'Hello' }] } as const
 /** What the user asks for without an agent. */
 const OWN = { agent: null } as const
 const half = { text: 'Half an', ending: 'break' } as const
-const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
+const at = (vendor: 'ollama' | 'openai' | 'groq' | 'xai') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
 const consent = (approved: boolean) => report('provider:consentResponse', { approved })
 
 beforeEach(() => {
@@ -238,6 +238,22 @@ test('without a provider, or another one, the user reads what to do', async () =
   const alone = await answerWithFailover('text', HELLO, { caller: 'chief', ...OWN }).catch(each => each)
   expect(alone.message).toBe("[failover] 'chief' no fallback text provider after openai failure")
   expect(forUser(alone, '')).toMatch(/refused the key: Wrong key.*No other provider is ready/)
+})
+
+test('what outgrows its model on the way is shortened, and only the new answer is kept', async () => {
+  setProviders(at('xai'))
+  const half = 'data: {"choices":[{"delta":{"content":"Half an"}}]}\n\n'
+  const full = 'data: {"error":{"message":"The context length was exceeded"}}\n\n'
+  vendors.xai.on(
+    '/chat/completions',
+    ({ body }) =>
+      new Response(
+        body.messages.length > 1 ? half + full : `${half.replace('Half an', 'Whole.')}data: [DONE]\n\n`,
+      ),
+  )
+  const messages = [...HELLO.messages, ...HELLO.messages]
+  const shorten = () => HELLO
+  expect(await answerWithFailover('text', { messages }, { ...OWN, shorten })).toBe('Whole.')
 })
 
 test('a tool is chosen by the first provider that can choose one, whatever the tool is called', async () => {

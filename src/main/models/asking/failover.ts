@@ -86,11 +86,16 @@ export async function* chatWith(
   const ask: Ask = (onNewAnswer = () => {}) =>
     adapter.chat({ ...request, messages, systemPrompt, model, staysLocal, onNewAnswer }, signal)
   const askOnce: Ask = request.needsText ? again => unlessSilent(adapter.name, ask, again) : ask
+  let hasBegun = false
   try {
-    yield* unlessStray(askOnce, options.onNewAnswer)
+    for await (const text of unlessStray(askOnce, options.onNewAnswer)) {
+      hasBegun = true
+      yield text
+    }
   } catch (error) {
     const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
     if (!shorter) throw error
+    if (hasBegun) options.onNewAnswer?.()
     yield* chatWith(adapter, model, shorter, options)
   }
 }

@@ -119,6 +119,7 @@ export function refused(
   body: string,
   { headers, cause }: ErrorOptions & { readonly headers?: Headers | undefined } = {},
 ): VendorFailure {
+  if (status === 400 && GARBLED_CALL.test(body)) return new StrayCall(name)
   const reason = reasonIn(body)
   const fault = faultOf(status, body)
   const say = status >= 500 ? SENTENCES.other : SENTENCES[fault]
@@ -216,10 +217,13 @@ export const fetchFrom =
 export const brokenChoice = (name: string) =>
   new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
 
-/** The model has called a tool that it wasn't offered, or not as its vendor wants it. Asked again, it mostly does well. */
+/** The model has called a tool that it wasn't offered, or has garbled the call. Asked again, it mostly does well. */
 export class StrayCall extends VendorFailure {
   constructor(name: string) {
-    super('other', `${name} tried to use a tool in place of an answer. Try again, or choose another model.`)
+    super(
+      'other',
+      `${name} called a tool in a way that can't be followed. Try again, or choose another model.`,
+    )
   }
 }
 
@@ -246,6 +250,8 @@ const SENTENCES: Readonly<
     return `${name} answered ${status}${why}. ${advice}, or choose another model or provider.`
   },
 }
+
+const GARBLED_CALL = /failed to call a function/i
 
 /** Some vendors answer 400 to a key that they don't know. */
 const REFUSED_KEY = /api.?key/i
