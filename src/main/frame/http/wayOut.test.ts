@@ -1,7 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
-import { type AddressInfo, connect } from 'node:net'
+import {
+  type AddressInfo,
+  connect,
+  getDefaultAutoSelectFamilyAttemptTimeout,
+  setDefaultAutoSelectFamilyAttemptTimeout,
+} from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 
@@ -39,6 +44,12 @@ test('the proxy sees nothing that is meant for servers which the system or the u
   }
   expect(asked).toEqual(['api.example:443'])
   expect(await agentFor('https://slow.corp.example/')).toBe(false)
+})
+
+test('an address of a server has a second to answer before the next one is tried', () => {
+  setDefaultAutoSelectFamilyAttemptTimeout(250)
+  findWayOut()
+  expect(getDefaultAutoSelectFamilyAttemptTimeout()).toBe(1000)
 })
 
 const calls = vi.hoisted((): unknown[] => [])

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import * as http from 'node:http'
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { Worker } from 'node:worker_threads'
 import { session } from 'electron'
@@ -8,6 +9,12 @@ import { isNear } from './near.ts'
 /** The proxy is looked up again after this time. It changes with the network that a portable computer is in. */
 const LOOK_AGAIN_MS = 60_000
 const ANY_SITE = 'https://example.com/'
+
+/**
+ * How long each address of a server may take to answer before the next one is tried. Node's quarter of a second is too little
+ * for slow connections; with more than this, those whose IPv6 leads nowhere would wait each time.
+ */
+const ADDRESS_MS = 1000
 
 let proxy: URL | undefined
 /** Whether the system reaches a server past its proxy, by the server's name. Empty if the proxy isn't the system's. */
@@ -19,6 +26,7 @@ let learning: Promise<void> | undefined
 
 /** Lets all requests use the same proxy as the user's other programs, and trust the same certificates. */
 export function findWayOut(): void {
+  setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_MS)
   // Some companies look into encrypted connections, and vouch for them with a certificate of their own. Outside of
   // Electron, Node is started with NODE_USE_SYSTEM_CA, which takes no time before the first request.
   if (process.versions.electron) trustSystem()
