@@ -50,6 +50,17 @@ export async function startGoogle() {
   /** Refusals for the next requests, one for each. */
   const refusals = scripted<Response>()
 
+  let allowed = { reads: Infinity, minuteMs: 60_000 }
+  let left = Infinity
+
+  /** Whether a sheet may be read once more in this minute. */
+  function mayRead(): boolean {
+    if (left === 0) return false
+    left--
+    if (left === 0) setTimeout(() => (left = allowed.reads), allowed.minuteMs)
+    return true
+  }
+
   const url = await serve(async request => {
     const page = new URL(request.url)
     if (page.pathname === '/o/oauth2/v2/auth') return signIn.consent(page)
@@ -65,6 +76,8 @@ export async function startGoogle() {
     }
     const refusal = refusals.shift()
     if (refusal) return refusal
+    const isRead = request.method === 'GET' || page.pathname.endsWith('ByDataFilter')
+    if (product === 'sheets' && isRead && !mayRead()) return refused(429, TOO_MANY_READS)
     return product === 'gmail' ? mail(request, page, grant.account.email) : file(request, page)
   })
 
@@ -179,6 +192,11 @@ export async function startGoogle() {
     mails,
     written,
     sendDraft,
+    /** Lets sheets be read so many times in a minute, or in what is called one, as the real one does after 60. */
+    allow(reads: number, minuteMs = 60_000): void {
+      allowed = { reads, minuteMs }
+      left = reads
+    },
     refuse: (status: number, message: string): void => void refusals.push(refused(status, message)),
     addresses: {
       'google-sign-in': url,
@@ -192,6 +210,9 @@ export async function startGoogle() {
     } satisfies Partial<Record<AddressName, string>>,
   }
 }
+
+const TOO_MANY_READS =
+  "Quota exceeded for quota metric 'Read requests' and limit 'Read requests per minute per user' of service 'sheets.googleapis.com' for consumer 'project_number:123'."
 
 const arrivalOf = ({ internalDate }: Mail) => Number(internalDate ?? Infinity)
 

@@ -15,6 +15,13 @@ vi.mock(import('../../frame/window/index.ts'), async original => ({
   ...(await original()),
   askInBox: async question => ask(asRead(question)),
 }))
+/** Where the application waits for a service's next minute, that comes at once. */
+vi.mock(import('node:timers/promises'), async original => {
+  const timers = await original()
+  const sleep: typeof timers.setTimeout = (ms = 0, ...more) =>
+    timers.setTimeout(ms === 15_000 ? 50 : ms, ...more)
+  return { ...timers, setTimeout: sleep }
+})
 const answers = { yes: { isAgreed: true, isTicked: false }, no: { isAgreed: false, isTicked: false } }
 
 const vendors = await startVendors()
@@ -622,6 +629,25 @@ test('a total that was wanted is one, though the amounts were read before', asyn
     '=IMPORTDATA(A1)',
     { formula: '=SUM(B$1:B1)' },
   ])
+})
+
+test('a table is changed row by row, though Google soon has had enough requests for this minute', async () => {
+  const sheet = 'the-invoices-of-the-user-2026'
+  google.spreadsheets.set(sheet, { Invoices: ['A', 'B', 'C', 'D'].map(name => [name, 'open']) })
+  const rows = () => google.spreadsheets.get(sheet)?.Invoices ?? []
+  vendors.openai.always(({ body }) => {
+    const at = rows().findIndex(([, state]) => state === 'open')
+    const names: string[] = (body.tools ?? []).map(
+      (tool: { function: { name: string } }) => tool.function.name,
+    )
+    const name = names.find(each => each.startsWith(at < 0 ? 'answer_user' : 'spreadsheets_values_update'))
+    const change = { range: `Invoices!B${at + 1}`, values: [['paid']], more_follows: at < 3 }
+    return name ? { tool: { name, input: { spreadsheetId: sheet, ...change } } } : 'Done.'
+  })
+  google.allow(12, 100)
+  expect(await task('google_sheets', 'Mark all invoices as paid')).toMatchObject({ success: true })
+  google.allow(Infinity)
+  expect(rows().map(([, state]) => state)).toEqual(['paid', 'paid', 'paid', 'paid'])
 })
 
 /** What the model was shown, request by request. */
