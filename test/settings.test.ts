@@ -165,3 +165,16 @@ story('agents are hired, edited, read and let go in the settings', async ({ app 
   await main.invoke('settings.close')
   await main.control('settings.close').waitFor({ state: 'detached' })
 })
+
+story('whoever has declined the keychain reads how macOS asks again', async ({ start }) => {
+  const app = await start({ platform: 'darwin', addresses: vendors.addresses })
+  const main = await app.window()
+  app.person.act('safeStorage.decline')
+  await openSettings(main)
+  await main.click('settings.add-provider-2')
+  await main.control('settings.provider-vendor').selectOption('openai')
+  await main.type('settings.api-key', 'sk-right')
+  await main.page.keyboard.press('Enter')
+  await main.page.getByText('choose “Always Allow”').waitFor()
+  await main.picture('keychain-declined')
+})
