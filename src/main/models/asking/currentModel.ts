@@ -20,8 +20,8 @@ export async function runsInCloud(
 
 /**
  * The same provider, asked for a model that it has: the wanted one, or else its default, or else the first that it
- * lists and that runs where the provider does. One in the cloud is asked only by its name. Vendors end their models, and a provider on this computer often has no default. The choice is kept while the
- * application runs.
+ * lists. Vendors end their models, and a provider on this computer often has no default. The choice is kept while the
+ * application runs. What a server on this computer would pass on to the cloud is asked only if the user has named it.
  */
 export function withCurrentModel(provider: ProviderAdapter, defaultModel: string): ProviderAdapter {
   const chosen = new Map<string, string>()

@@ -216,6 +216,10 @@ describe('what a server refuses of a request', () => {
       )
     const limits = bodies(vendors.custom).map(body => body.max_tokens ?? -body.max_completion_tokens)
     expect(limits).toEqual([700, -5700, -5700])
+    // Several can be refused at once.
+    const fresh = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.custom.baseUrl)
+    const answers = await Promise.all([1, 2, 3].map(() => hear(fresh, { model: 'gpt-6-luna' })))
+    expect(answers).toEqual(Array(3).fill({ text: 'Hello from custom.' }))
     vendors.custom.offer('custom-small', 'custom-large')
   })
 

@@ -133,9 +133,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       ...(withoutThinking ? [{ ...made, ...withoutThinking }] : []),
       { tool_choice: 'auto' as const },
     ]
+    let room = 0
     const ask = (way: (typeof ways)[number], call: AbortSignal) => {
       if (way.tool_choice === 'auto') this.#thinkers.add(model)
       const send = async () => {
+        room = this.#roomToThink(model)
         const answer = await client.chat.completions.create(
           {
             model,
@@ -167,8 +169,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     // One vendor leaves out its type.
     const call = choices[0]?.message.tool_calls?.find(each => 'function' in each)?.function
     if (!call?.arguments && choices[0]?.finish_reason === 'length') {
-      if (this.#thinks(model) || this.#refuses('room', model)) throw brokenChoice(name)
       this.#thinkers.add(model)
+      if (this.#roomToThink(model) === room) throw brokenChoice(name)
       return this.selectTool(tools, instruction, model, signal, onUsage)
     }
     return call ? { toolName: call.name, toolInput: inputOf(name, call.arguments) } : null
@@ -234,14 +236,17 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   /** Sends a request. What the server refuses of it is put otherwise from then on, if there is another way. */
   async #otherwise<T>(model: string, send: () => Promise<T>): Promise<T> {
+    // Others can learn of a refusal while this request is under way, and it is refused all the same.
+    const known = new Set(this.#refused)
+    const room = this.#roomToThink(model)
     try {
       return await send()
     } catch (error) {
       const { message, body = message } = rootOf(error as Error) as Partial<HttpError>
       const refusal = REFUSALS.find(([, words]) => words.test(String(body)))?.[0]
-      const isKnown = refusal === undefined || this.#refuses(refusal, model)
-      if (isKnown || (refusal === 'room' && !this.#roomToThink(model))) throw error
-      this.#refused.add(`${refusal} ${model}`)
+      const what = `${refusal} ${model}`
+      if (!refusal || known.has(what) || (refusal === 'room' && room === 0)) throw error
+      this.#refused.add(what)
       return this.#otherwise(model, send)
     }
   }
