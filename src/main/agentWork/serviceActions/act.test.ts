@@ -202,6 +202,19 @@ test('a list that goes on doesn’t pass for all that there is once it is told i
   expect(getTask(taskId)?.meta.cutOff).toBe('These are only the first 20. There are more.')
 })
 
+test('whoever asks for what stands at the end of long mails reads that their ends are missing', async () => {
+  const [mail] = google.mails
+  const data = Buffer.from(`${'We met on Monday. '.repeat(200)}I cancel.`).toString('base64url')
+  const payload = { mimeType: 'text/plain', headers: [], body: { data } }
+  google.mails.push(
+    ...Array.from({ length: 20 }, (_, at) => ({ ...mail, id: `18c2f3a4b5c6e${100 + at}`, payload })),
+  )
+  choosing(['search_threads', { howMany: 20 }])
+  const { taskId } = await task('gmail', 'Who wants to cancel?')
+  google.mails.splice(1)
+  expect(getTask(taskId)?.meta.cutOff).toContain('Of long texts, only the beginning was read.')
+})
+
 test('a mail is read and answered by what the user says of it', async () => {
   choosing(['get_thread', { threadId: 'from:acme invoice' }])
   expect((await task('gmail', 'Read me the invoice from Acme')).result).toContain('It comes to 20 euros.')
