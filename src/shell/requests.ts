@@ -99,20 +99,39 @@ export type HeadersListener = (
   answer: (changed: HeadersReceivedResponse) => void,
 ) => void
 
-/** Lets the application change the headers with which a page arrives. */
+/**
+ * Lets the application change the headers with which a page arrives. The browser heeds new ones only on an answer of ours,
+ * so this waits for the whole page.
+ */
 export function rewriteHeaders(session: Session, listener: HeadersListener): void {
-  session.on('Fetch.requestPaused', ({ requestId, request, responseStatusCode, responseHeaders = [] }) => {
-    const received: Record<string, string[]> = {}
-    for (const { name, value } of responseHeaders) received[name] = [...(received[name] ?? []), value]
-    listener({ url: request.url, responseHeaders: received }, ({ responseHeaders: changed = received }) => {
-      const headers = Object.entries(changed).flatMap(([name, values]) =>
-        [values].flat().map(value => ({ name, value })),
-      )
-      // Without a status there is no answer, only an error to be passed on.
-      const answer = responseStatusCode && { responseCode: responseStatusCode, responseHeaders: headers }
-      void session.send('Fetch.continueResponse', { requestId, ...answer })
-    })
-  })
+  session.on(
+    'Fetch.requestPaused',
+    ({ requestId, request, responseStatusCode = 0, responseHeaders = [] }) => {
+      const received: Record<string, string[]> = {}
+      // The content comes unpacked.
+      for (const { name, value } of responseHeaders)
+        if (!/^content-(encoding|length)$/i.test(name)) received[name] = [...(received[name] ?? []), value]
+      const isPage = responseStatusCode >= 200 && !(responseStatusCode >= 300 && responseStatusCode < 400)
+      if (!isPage) return void session.send('Fetch.continueRequest', { requestId })
+      listener({ url: request.url, responseHeaders: received }, ({ responseHeaders: changed = received }) => {
+        const headers = Object.entries(changed).flatMap(([name, values]) =>
+          [values].flat().map(value => ({ name, value })),
+        )
+        session
+          .send('Fetch.getResponseBody', { requestId })
+          .then(({ body, base64Encoded }) =>
+            session.send('Fetch.fulfillRequest', {
+              requestId,
+              responseCode: responseStatusCode,
+              responseHeaders: headers,
+              body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+            }),
+          )
+          // The page may be gone by now.
+          .catch(() => {})
+      })
+    },
+  )
   void session.send('Fetch.enable', {
     patterns: [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }],
   })

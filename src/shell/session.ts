@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Session as ElectronSession, ProxyConfig, Rectangle } from 'electron'
 import { type Browser, userAgent } from './browser/start.ts'
+import { hasPerson } from './person.ts'
 import { requireReady } from './ready.ts'
 import { type HeadersListener, rewriteHeaders } from './requests.ts'
 import { enterSecondBrowser, leaveSecondBrowser } from './runtime.ts'
@@ -76,7 +77,8 @@ export class OtherSession extends EventEmitter implements Served {
     const { browser, browserContextId } = await this.#context
     const page = await openUnnoticed(browser, browserContextId, bounds)
     void page.session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent })
-    if (this.#headersListener) rewriteHeaders(page.session, this.#headersListener)
+    // These browsers show no dialogs, so their users don't have to wait for a whole page. Tests see what was asked for.
+    if (this.#headersListener && hasPerson()) rewriteHeaders(page.session, this.#headersListener)
     return page
   }
 

@@ -203,13 +203,19 @@ beforeEach(() => {
 })
 
 test('no picture shows our own windows, and they can be seen again once the task waits or has ended', async () => {
-  const setContentProtection = vi.fn()
-  const windows = vi
-    .spyOn(BrowserWindow, 'getAllWindows')
-    .mockReturnValue([{ setContentProtection }] as never)
-  await run(modelThat([click(10, 10)]))
-  windows.mockRestore()
-  expect(setContentProtection.mock.calls).toEqual([[true], [false]])
+  const windows = [new BrowserWindow({ show: false })]
+  const areProtected = () => windows.map(window => window.isContentProtected())
+  let during: boolean[] = []
+  desk.after = () => {
+    windows.push(new BrowserWindow({ show: false }))
+    during = areProtected()
+  }
+  await run(modelThat([click(200, 200)]))
+  expect([during, areProtected()]).toEqual([
+    [true, true],
+    [false, false],
+  ])
+  for (const window of windows) window.destroy()
 })
 
 test('a turn is done in its order, and its end is the task’s', async () => {
