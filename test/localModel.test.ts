@@ -1,9 +1,10 @@
 import { expect } from 'vitest'
 import { talk } from './chief.ts'
+import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 
-const { addresses, ollama } = await startVendors()
+const { addresses, custom, ollama } = await startVendors()
 const story = storyWith(() => ({ addresses }))
 
 story('a model on this computer answers the chief as it is added', async ({ app }) => {
@@ -30,6 +31,28 @@ story('a model on this computer answers the chief as it is added', async ({ app 
   // on average.
   expect(options.num_ctx).toBeGreaterThan(instructions.content.length / 3.5 + options.num_predict)
 })
+
+story(
+  'a server of one’s own on this computer is offered for a task, though it has no key',
+  async ({ app }) => {
+    const main = await app.window()
+    const id = await main.page.evaluate(async baseUrl => {
+      const own = {
+        vendor: 'custom',
+        name: 'My llama.cpp',
+        type: 'local',
+        defaultModel: 'custom-small',
+      } as const
+      await window.tavik.agents.create({ workspaceId: 'ws-default', name: 'Ana', icon: '', color: '#fff' })
+      const { id } = await window.tavik.providers.add({ ...own, baseUrl, enabled: true }, '')
+      location.reload()
+      return id
+    }, custom.baseUrl)
+    await signIn(main)
+    await main.show('telemetry')
+    await main.invoke('app.dispatch-provider', id)
+  },
+)
 
 story(
   'minutes that a model in the cloud writes aren’t said to stay here, though Ollama offers it',
