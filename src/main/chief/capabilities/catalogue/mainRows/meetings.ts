@@ -6,7 +6,7 @@ export const MEETING_ROWS: readonly CapabilityDescriptor[] = [
     id: 'calendar.meetings',
     title: 'Read calendar meetings',
     description:
-      'Reads the meetings of all connected calendars (Google Workspace, Microsoft 365) for any day or range of days, past or future, with their start and end times, who takes part, the place, and whether each looks virtual or in person. Read-only: nothing is stored. Afterwards you may offer to arm joins for upcoming meetings.',
+      'Reads the meetings in the main calendar of every connected account (Google Workspace, Microsoft 365) for any day or range of days, past or future, with their start and end times, who takes part, the place, and whether each looks virtual or in person. Read-only: nothing is stored. Afterwards you may offer to arm joins for upcoming meetings.',
     gate: 'none',
     read: true,
     emit: 'calendarMeetings',
