@@ -547,6 +547,15 @@ test.each(['google', 'groq', 'ollama', 'custom'] as const)(
       actions: [{ deed: `${LEARN}: ${input.params.fact}` }],
     })
     expect(window.shown(vendor)).not.toMatch(/[{}]|capability/)
+
+    // Most of them have no such tool in mind as there is.
+    const invented = { name: 'save_memory', input: { text: 'Likes tea' } }
+    vendors[vendor].next({ tool: invented }, { text: 'I note it.', tool: invented }, 'Tell me more.')
+    expect(await say('Remember that', `${vendor} 2`)).toMatchObject({
+      response: expect.stringMatching(/Tell me more\.$/),
+      actions: [],
+    })
+    expect(window.shown(`${vendor} 2`)).not.toMatch(/[{}]|memory/)
   },
 )
 

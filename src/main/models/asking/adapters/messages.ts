@@ -26,6 +26,9 @@ export function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
   return turns
 }
 
+/** What stands around a call of a tool that a model wasn't offered, as others write it into their text. */
+export const CALL = { opening: '\n<tool_call>', closing: '</tool_call>' } as const
+
 export const toolTask = (instruction: string) =>
   ({ role: 'user', content: `Use the available tools to complete this task: ${instruction}` }) as const
 

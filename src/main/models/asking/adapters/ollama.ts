@@ -3,7 +3,7 @@ import { getJson } from '../../../frame/http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { noModel, tested } from './failures.ts'
 import { isChatModel, isNamedCloud } from './knownModels.ts'
-import { requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
+import { CALL, requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
 import { type Answer, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
 import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
 import { fetchUnhurried } from './unhurried.ts'
@@ -191,11 +191,11 @@ function ollamaAnswer(name: string, readsCalls?: boolean): Answer {
       if (piece?.done_reason === 'length') isCutOff = true
       const { content = '', thinking, tool_calls } = piece?.message ?? {}
       const calls = (readsCalls && tool_calls) || []
-      // As other models write a call into their text.
-      const written = calls.map(({ function: { name, arguments: input } }) =>
-        JSON.stringify({ name, arguments: input }),
+      const written = calls.map(
+        ({ function: { name, arguments: input } }) =>
+          CALL.opening + JSON.stringify({ name, arguments: input }) + CALL.closing,
       )
-      return { text: [content, ...written].join('\n'), thinking }
+      return { text: content + written.join(''), thinking }
     },
   }
 }

@@ -27,7 +27,7 @@ import {
 } from './failures.ts'
 import { getKnownModels, isChatModel, isNamedCloud } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
-import { inSomeWay, inTurn, toolTask, withSystemPrompt } from './messages.ts'
+import { CALL, inSomeWay, inTurn, toolTask, withSystemPrompt } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
 import {
@@ -439,15 +439,16 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
 
   /** Calls as the text that other models write in their place. */
   function callsIn({ tool_calls }: Delta, isEnd: boolean): string {
+    const end = `}${CALL.closing}`
     let text = ''
     for (const { function: call } of (readsCalls && tool_calls) || []) {
       if (call?.name) {
-        text += `${isCalling ? '}' : ''}\n{"name":${JSON.stringify(call.name)},"arguments":`
+        text += `${isCalling ? end : ''}${CALL.opening}{"name":${JSON.stringify(call.name)},"arguments":`
         isCalling = true
       }
       text += call?.arguments ?? ''
     }
-    return isCalling && isEnd ? `${text}}` : text
+    return isCalling && isEnd ? text + end : text
   }
 
   return {
@@ -465,7 +466,7 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
       if (call !== undefined) {
         if (!readsCalls || !call) throw new StrayCall(name)
         state = 'over'
-        return { text: `\n${call}` }
+        return { text: CALL.opening + call + CALL.closing }
       }
       const { choices, usage } = parseEvent<Chunk>(name, data)
       const { message = {}, delta = message, finish_reason } = choices?.[0] ?? {}
