@@ -101,7 +101,7 @@ test('a question counts by when it was spoken, and whoever asks, nothing is carr
 })
 
 test('the room hears nothing of the user, and of agents’ work only what somebody there has named', async () => {
-  setVoiceConfig({ voiceMode: 'ptt' })
+  await connectVoice()
   const chief = getChiefConfig().agentId ?? ''
   appendUserFact(chief, 'I am being treated for depression')
   const log = '- 2026-03-02 10:00 — Dispatch a task / generate media: agent=Otto; text=Search a lawyer'
@@ -130,21 +130,28 @@ test('Kaelo tells its user alone what it has noted, and neither a spoken answer 
   appendUserFact(getChiefConfig().agentId ?? '', 'The day rate is 450 euros')
   const question = 'What is our day rate?'
   const asked = () => JSON.stringify(ollama.asked.map(({ body }) => body))
-  const ask = async (voiceMode: 'ptt' | 'off', text: string, line: string) => {
-    setVoiceConfig({ voiceMode })
+  const ask = async (text: string, line: string) => {
     ollama.asked.length = 0
     ollama.next(text)
     report('meeting:called')
     say(question, 'meeting:question')
     await vi.waitFor(async () => expect(await lines()).toContain(line), PATIENT)
+    report('meeting:hush')
     await becomes('recording')
   }
-  await ask('off', 'You take 450 euros.', '[Kaelo · unspoken] You take 450 euros.')
+  setVoiceConfig({ voiceMode: 'off' })
+  await ask('You take 450 euros.', '[Kaelo · unspoken] You take 450 euros.')
   expect(asked()).toContain('The day rate is 450 euros')
   expect(asked()).not.toContain('Everybody there hears your answer')
   expect(invoked).toEqual([{ question }, { question, text: 'You take 450 euros.', spoken: false }])
 
-  await ask('ptt', 'Ask me in the chat.', '[Kaelo] Ask me in the chat.')
+  // Who only dictates may have nobody connected who speaks.
+  setVoiceConfig({ voiceMode: 'ptt', voiceProviderId: '', voiceApiKeyId: '' })
+  await ask('Still 450.', '[Kaelo · unspoken] Still 450.')
+  expect(asked()).toContain('The day rate is 450 euros')
+
+  await connectVoice()
+  await ask('Ask me in the chat.', '[Kaelo] Ask me in the chat.')
   expect(asked()).not.toContain('450')
 
   setVoiceConfig({ voiceMode: 'off' })

@@ -1,6 +1,6 @@
 import { forUser } from '../../frame/errors/index.ts'
-import { getMeetingConfig, getVoiceConfig } from '../../frame/settings/index.ts'
-import { ECHO_LEARNED_MS, followSound, isSpeaking, speakWhole } from '../voice/index.ts'
+import { getMeetingConfig } from '../../frame/settings/index.ts'
+import { canSpeak, ECHO_LEARNED_MS, followSound, isSpeaking, speakWhole } from '../voice/index.ts'
 import type { MeetingEvent } from './state.ts'
 import { withoutUnspoken } from './transcriptMarks.ts'
 
@@ -49,7 +49,7 @@ export async function askChief({
   lines,
   ...question
 }: Omit<MeetingQuestion, 'isSpoken'>): Promise<MeetingEvent> {
-  const isSpoken = getMeetingConfig().replyMode === 'speak' && getVoiceConfig().voiceEnabled
+  const isSpoken = getMeetingConfig().replyMode === 'speak' && canSpeak()
   const mayBeTold = isSpoken ? lines.filter(line => withoutUnspoken(line)) : lines
   try {
     const text = await answer({ ...question, lines: mayBeTold, isSpoken })

@@ -10,6 +10,7 @@ export { registerVoiceHandlers } from './channels.ts'
 export { hearMeeting } from './conversation.ts'
 export { withoutEcho } from './echo.ts'
 export {
+  canSpeak,
   ECHO_LEARNED_MS,
   ECHO_NOTICED_MS,
   followSound,

@@ -147,6 +147,9 @@ function settle(context: string): void {
   for (const { ends } of followers) ends()
 }
 
+/** Whether anybody would hear a reply. */
+export const canSpeak = (): boolean => refusal() === null
+
 function refusal(): Refusal | null {
   const config = getVoiceConfig()
   if (!config.voiceEnabled) return 'VOICE_DISABLED'
