@@ -540,8 +540,9 @@ test.each(['google', 'groq', 'ollama', 'custom'] as const)(
     const input = { id: 'profile.update', params: { fact: `Likes tea from ${vendor}` } }
     const tool = { name: 'capability_action', input }
     const whole = vendor === 'google' ? learn(input.params.fact) : { tool }
-    // Some say a few words before the call.
-    vendors[vendor].next({ tool }, { text: 'I will note that now.', tool }, whole, 'It is noted.')
+    const spoken = { text: 'I will note that now.', tool }
+    // What Google takes out is asked for again. All others have it done at once.
+    vendors[vendor].next(...(vendor === 'google' ? [{ tool }, spoken, whole] : [spoken]), 'It is noted.')
     expect(await say(`Remember that I like tea from ${vendor}`, vendor)).toMatchObject({
       response: expect.stringMatching(/^(I will note that now\.\n\n)?It is noted\.$/),
       actions: [{ deed: `${LEARN}: ${input.params.fact}` }],

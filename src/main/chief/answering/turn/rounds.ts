@@ -160,12 +160,12 @@ async function ask(turn: Turn): Promise<Answer> {
     signal,
   }
   const before = turn.workOf
-  const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
+  const { reply, cutOff, isCall } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
   // Nothing is left of what another provider had begun to say.
   turn.workOf = new Set([...before, ...(turn.state.provider?.read ?? [])])
   if (cutOff) return { ...unquoted(reply, given), cutOff }
   const whole = withClosingTags(reply)
-  const meant = turn.state.isToldHow ? withBareAsBlock(whole) : whole
+  const meant = turn.state.isToldHow || isCall ? withBareAsBlock(whole) : whole
   return { ...unquoted(meant, given), cutOff }
 }
 

@@ -45,8 +45,11 @@ export interface ChatRequest {
   readonly onThinking?: (text: string, done: boolean) => void
   /** All text so far was no answer, and the answer begins now. */
   readonly onNewAnswer?: () => void
-  /** Whether the caller reads calls of tools that stand in the text. Some models call what they weren't offered. */
-  readonly readsCalls?: boolean
+  /**
+   * Some models call tools that they weren't offered. Whoever can read a call gets it as text, and is told here that it is
+   * one. For all others it is no answer.
+   */
+  readonly onCall?: () => void
   /**
    * Called once for each answer, also for one that broke off. Null if the vendor doesn't say: that is unknown, not
    * zero.
