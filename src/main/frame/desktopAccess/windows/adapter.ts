@@ -47,7 +47,10 @@ async function isOursAt(point: ScreenPoint): Promise<boolean> {
   return pid === undefined || pid === process.pid
 }
 
-/** For left-handed people, Windows exchanges the buttons, also those that a program presses. */
+/**
+ * For left-handed people, Windows exchanges the buttons, also those that a program presses. Asked before the place is
+ * checked: a window of ours could open there meanwhile.
+ */
 async function buttonFor(meant: PointerButton): Promise<PointerButton> {
   if (process.platform !== 'win32' || meant === 'middle') return meant
   const swapped = await registryText('HKCU\\Control Panel\\Mouse', 'SwapMouseButtons').catch(() => undefined)
@@ -101,21 +104,21 @@ export const windowsAdapter: PlatformAdapter = {
   startDispatcher: async () => atDesk('load', undefined),
   stopDispatcher: async () => stopUia(),
   async dispatchClick(x, y, button, count, signal) {
+    const pressed = await buttonFor(button)
     await refuseOwnWindowAt({ x, y }, isOursAt)
-    const at = toPixels({ x, y })
-    await atDesk('click', { at, button: await buttonFor(button), count }, signal)
+    await atDesk('click', { at: toPixels({ x, y }), button: pressed, count }, signal)
     return readback({ x, y }, await this.cursorLocation())
   },
   dispatchMove: moveTo,
   async dispatchDrag(x1, y1, x2, y2, signal) {
+    const button = await buttonFor('left')
     for (const end of [
       { x: x1, y: y1 },
       { x: x2, y: y2 },
     ]) {
       await refuseOwnWindowAt(end, isOursAt)
     }
-    const [from, to] = [toPixels({ x: x1, y: y1 }), toPixels({ x: x2, y: y2 })]
-    await atDesk('drag', { from, to, button: await buttonFor('left') }, signal)
+    await atDesk('drag', { from: toPixels({ x: x1, y: y1 }), to: toPixels({ x: x2, y: y2 }), button }, signal)
     return readback({ x: x2, y: y2 }, await this.cursorLocation())
   },
   async dispatchScroll(x, y, dx, dy) {

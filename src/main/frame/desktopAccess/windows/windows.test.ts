@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -129,6 +129,22 @@ test.each([
   await adapter.dispatchDrag(9, 9, 20, 20)
   const buttons = done.map(([, order]) => (order as { readonly button: string }).button)
   expect(buttons).toEqual([left, right, 'middle', left])
+})
+
+test('nothing is pressed in a window of ours that opens while Windows tells how the buttons are set', async () => {
+  const opened = join(folder, 'opened')
+  writeFileSync(join(folder, 'System32/reg.exe'), `#!/bin/sh\ntouch ${opened}`, { mode: 0o755 })
+  const bounds = { x: 0, y: 0, width: 99, height: 99 }
+  const ours = { isVisible: () => true, isMinimized: () => false, getBounds: () => bounds }
+  vi.spyOn(BrowserWindow, 'getAllWindows').mockImplementation(
+    () => (existsSync(opened) ? [ours] : []) as never,
+  )
+  answers({ '[TvkWindows]::At': { pid: process.pid } })
+  const { dispatchClick, dispatchDrag } = getPlatformAdapter()
+  for (const act of [() => dispatchClick(9, 9, 'left', 1), () => dispatchDrag(9, 9, 200, 200)]) {
+    rmSync(opened, { force: true })
+    await expect(act()).rejects.toThrow('A window of DuvevOV')
+  }
 })
 
 test('letters and digits are pressed by their number, and never twice', async () => {
