@@ -150,12 +150,15 @@ static class Program {
     AutomationElement window = WindowOf(appId);
     bool isKnown;
     lock (Snapshots) { isKnown = Snapshots.ContainsKey(appId); }
-    // Outlook, Teams and others make most of their controls only after somebody has asked for them.
-    if (!isKnown) {
-      Controls(window);
+    int began = Environment.TickCount;
+    IEnumerable<AutomationElement> controls = Controls(window);
+    // Outlook, Teams and others make most of their controls only after somebody has asked for them. Who has taken long has
+    // many already, and no time is left to ask twice.
+    if (!isKnown && Environment.TickCount - began < 2000) {
       Thread.Sleep(500);
+      controls = Controls(window);
     }
-    foreach (AutomationElement control in Controls(window)) {
+    foreach (AutomationElement control in controls) {
       try {
         shown.Add(new Fields {
           { "ref", found.Count },
