@@ -8,6 +8,7 @@ vi.mock(import('./osascript.ts'), async original => ({
 const open = [
   { ownerName: 'Microsoft Excel', bundleId: 'com.microsoft.Excel', pid: 7, title: 'Costs' },
   { ownerName: 'Calendar', bundleId: 'com.apple.iCal', pid: 8, title: 'Calendar' },
+  { ownerName: 'Adobe Photoshop 2026', bundleId: 'com.adobe.Photoshop', pid: 6, title: 'Lamp.psd' },
 ]
 vi.mock(import('./mac/dispatch.ts'), async original => ({
   ...(await original()),
@@ -18,6 +19,7 @@ vi.mock(import('./mac/dispatch.ts'), async original => ({
 test('on a Mac, an application is found by the name that people use', async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
   expect(await resolveAppTarget('Excel')).toMatchObject({ ok: true, bundleId: 'com.microsoft.Excel' })
+  expect(await resolveAppTarget('Photoshop')).toMatchObject({ ok: true, bundleId: 'com.adobe.Photoshop' })
   expect(await resolveAppTarget('Word')).toMatchObject({ ok: false })
   // That is a page, and not the calendar of the Mac.
   expect(await resolveAppTarget('Google Calendar')).toMatchObject({ ok: false })

@@ -112,10 +112,10 @@ const nameOf = (text: string) =>
     '',
   )
 
-/** Zoom calls itself "zoom.us". */
+/** Zoom calls itself "zoom.us", and Photoshop "Adobe Photoshop 2026". */
 const isCalled = ({ bundleId, ownerName }: WindowInfo, target: string) =>
   bundleId?.toLowerCase() === target.toLowerCase() ||
-  [ownerName, ownerName.replace(/\.[a-z]+$/i, '')].some(name => nameOf(name) === nameOf(target))
+  [ownerName, ownerName.replace(/\.[a-z]+$| 20\d\d$/i, '')].some(name => nameOf(name) === nameOf(target))
 
 /** On Windows, Word's process is called "WINWORD", and its window "Letter - Word". */
 const endsWith = ({ bundleId, title }: WindowInfo, target: string) =>

@@ -113,6 +113,7 @@ test.each([
   ['teams', [window(CHROME, 'News'), window('ms-teams', 'Call')], undefined],
   ['teams', [window('ms-teams', 'Chat'), window('msedge', 'Call | Microsoft Teams')], 'msedge'],
   ['teams', [window('Microsoft Teams', 'Call')], 'Microsoft Teams'],
+  ['teams', [window('TeamSpeak', 'Friends'), window(CHROME, 'Call | Microsoft Teams')], CHROME],
 ] as const)('a call in %s is found among %j', async (appId, windows, application) => {
   open = windows
   expect((await findCall(appId, ''))?.application).toBe(application)

@@ -28,7 +28,7 @@ export function callWindowIn(
   const inBrowser = windows.filter(isBrowser)
   if (appId === 'teams') {
     const own = windows.find(
-      each => !isBrowser(each) && /teams/i.test(`${each.ownerName} ${each.bundleId ?? ''}`),
+      each => !isBrowser(each) && /teams(?!peak)/i.test(`${each.ownerName} ${each.bundleId ?? ''}`),
     )
     return own ?? inBrowser.find(({ title }) => TEAMS.test(title))
   }
