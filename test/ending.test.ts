@@ -93,6 +93,29 @@ story(
   },
 )
 
+story(
+  'as if on Windows, the cockpit closes while an agent works, wherever the main window is',
+  async ({ start }) => {
+    const app = await start({ addresses, platform: 'win32' })
+    await beginTask(app)
+    const { page } = await app.window()
+    const toggle = () => app.orb('overlayBridge.cockpitToggle()')
+    const isOpen = async () => (await app.person.look()).some(({ title }) => title.includes('Cockpit'))
+    const leaveBy = [
+      () => page.evaluate(() => void window.tavik.window.minimize()),
+      () => page.evaluate(() => void window.tavik.window.close()).catch(() => {}),
+    ]
+    for (const leave of leaveBy) {
+      await toggle()
+      await app.window('cockpit/index')
+      await leave()
+      await toggle()
+      await expect.poll(isOpen).toBe(false)
+    }
+    expect(questions(app)).toEqual([])
+  },
+)
+
 story('what an agent has written outlives the shutdown of Windows', async ({ start, home }) => {
   const app = await start({ home, addresses, platform: 'win32' })
   await beginTask(app)

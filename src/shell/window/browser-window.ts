@@ -218,7 +218,7 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   focus(): void {
-    if (!this.isVisible() || this.#minimized || !this.isFocusable()) return
+    if (!this.isVisible() || !this.isFocusable()) return
     // Elsewhere, the system keeps the person in the other application.
     if (otherInFront() && process.platform !== 'linux') return
     this.#tell(raisePage)
@@ -262,7 +262,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.emit('unmaximize')
   }
 
-  isVisible = (): boolean => this.#visible && !isAppHidden()
+  isVisible = (): boolean => this.#visible && !this.#minimized && !isAppHidden()
   isFocused = (): boolean => getFocused() === this
   isMinimized = (): boolean => this.#minimized
   isMaximized = (): boolean => this.#beforeMaximized !== undefined
@@ -351,7 +351,7 @@ export class BrowserWindow extends EventEmitter implements Served {
 
   /** Whether the person sees the window, or another application lies over it. Electron has no such function. */
   isSeen(): boolean {
-    if (!this.isVisible() || this.#minimized || this.#opacity === 0) return false
+    if (!this.isVisible() || this.#opacity === 0) return false
     const other = otherInFront()
     if (!other?.fillsScreen) return !other || this.#isLifted || this.#level !== undefined
     if (process.platform === 'darwin') return this.#options.type === 'panel' && this.#isOnAllSpaces

@@ -74,18 +74,24 @@ export function restoreOrbPosition(): void {
 
 /** Where the orb was when the cockpit took its place. That has an orb of its own. */
 let hiddenAt: ScreenPoint | null = null
+/** Whether the orb will be seen again once the cockpit is closed. In a browser it never is. */
+let comesBack = false
+
+export const isOrbComingBack = (): boolean => comesBack
 
 export function hideOrbForCockpit(): void {
   const window = orbWindow()
   if (!window) return
   const { x, y } = window.getBounds()
   hiddenAt ??= { x, y }
+  comesBack ||= window.isVisible()
   window.hide()
 }
 
 export function restoreOrbAfterCockpit(): void {
   const place = hiddenAt
   hiddenAt = null
+  comesBack = false
   if (place) moveOrb(place, true)
   orbWindow()?.showInactive()
 }

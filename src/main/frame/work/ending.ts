@@ -1,5 +1,6 @@
 import { app, BrowserWindow, type Event, type MessageBoxOptions, powerMonitor } from 'electron'
-import { askUser, isQuestionBox } from '../window/index.ts'
+import { isOrbComingBack } from '../orb/index.ts'
+import { askUser, bringToFront, isQuestionBox } from '../window/index.ts'
 import { isAppBusy, workUnderWay } from './underWay.ts'
 
 const QUESTIONS = {
@@ -47,7 +48,10 @@ async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
     cancelId: CANCEL,
     noLink: true,
   }
-  const { response } = await askUser(options, shownWindows()[0] ?? null)
+  const below = openWindows().find(window => window.isFocusable()) ?? null
+  // Whoever quits from the Dock or taskbar may be elsewhere, and wouldn't see the question.
+  if (below && !BrowserWindow.getFocusedWindow()) bringToFront(below)
+  const { response } = await askUser(options, below)
   return response === GO_ON
 }
 
@@ -65,16 +69,18 @@ export function askBeforeTheEnd(): void {
   app.on('before-quit', holdWhileAtWork)
   app.on('browser-window-created', (_event, window) => {
     window.on('close', event => {
-      const isLast = shownWindows().every(shown => shown === window)
+      const isLast = !isOrbComingBack() && openWindows().every(open => open === window)
       // On macOS the application, and its work, goes on without a window.
       if (isLast && process.platform !== 'darwin') holdWhileAtWork(event)
     })
   })
 }
 
-/** Some windows are never shown, such as those in which pages of the web are read. */
-const shownWindows = () =>
-  BrowserWindow.getAllWindows().filter(window => window.isVisible() && !isQuestionBox(window))
+/** Some windows are never shown, such as those in which pages of the web are read. One that is minimised isn't visible. */
+const openWindows = () =>
+  BrowserWindow.getAllWindows().filter(
+    window => (window.isVisible() || window.isMinimized()) && !isQuestionBox(window),
+  )
 
 function holdWhileAtWork(event: Event): void {
   if (isEndDecided || !isAppBusy()) return
