@@ -823,6 +823,7 @@ test('new rows stand above the totals, as they were written', async () => {
 test.each([
   ['a name alone', 'Tasks', [['Buy milk']], [[false, 'Buy milk'], [false, ''], [false]]],
   ['beside a margin', 'Tasks', [['Buy milk']], [[false, 'Buy milk'], [false, ''], [false]]],
+  ['nothing for its box', 'Tasks', [['', 'Buy milk']], [[false, 'Buy milk'], [false, ''], [false]]],
   [
     'a cell',
     'Tasks!B2',
@@ -847,6 +848,25 @@ test.each([
     expect(google.spreadsheets.get(EXPENSES)?.Tasks).toEqual(within([...tasks, ...written]))
   },
 )
+
+test('new entries overwrite neither what stands below a table with boxes, nor entries that are ticks alone', async () => {
+  google.files.set(EXPENSES, { name: 'Tasks' })
+  const add = async (rows: unknown[][], ...values: readonly unknown[][]) => {
+    google.spreadsheets.set(EXPENSES, { Tasks: rows })
+    choosing(['spreadsheets.values.append', { spreadsheetId: EXPENSES, range: 'Tasks!A1', values }])
+    await task('google_sheets', 'Add this')
+    return google.spreadsheets.get(EXPENSES)?.Tasks
+  }
+  const note = ['', "Bob's note"]
+  const tasks = [['Done', 'What'], [true, 'Pay rent'], [false], [], note]
+  expect(await add(tasks, ['Milk'], ['Tea'], ['Soap'])).toContainEqual(note)
+  const answers = [
+    ['Ann', 'Bob'],
+    [true, false],
+    [false, false],
+  ]
+  expect(await add(answers, [true, true])).toEqual([...answers, [true, true]])
+})
 
 test('a row whose formulas come to something else each day is changed by one yes', async () => {
   google.files.set(EXPENSES, { name: 'Loans' })

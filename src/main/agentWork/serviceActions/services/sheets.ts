@@ -240,43 +240,60 @@ function besideFreeBoxes({ range, values }: Entries, rows: readonly Row[]) {
   const isFree = (row: Row) => row.every(cell => cell === '' || cell === false)
   const last = values.findLastIndex(row => !isFree(row) && !isTotal(row))
   const free = rows.map((_, at) => values[last + 1 + at])
-  const [, sheet, column, row, lastColumn, lastRow] = /^(.*!)([A-Z]+)(\d*):([A-Z]+)(\d*)$/.exec(range) ?? []
+  const [, sheet, column = '', row, lastColumn = '', lastRow] =
+    /^(.*!)([A-Z]+)(\d*):([A-Z]+)(\d*)$/.exec(range) ?? []
   const from = (Number(row) || 1) + last + 1
   const to = from + rows.length - 1
   const goesOn = free[0] && free.every(each => !each || (isFree(each) && each.includes(false)))
-  if (!goesOn || !sheet || to > (Number(lastRow) || Infinity)) return null
+  // Where entries are ticks alone, these rows may be some.
+  const isTold = rows.every(each => !each.every(isTick))
+  if (!goesOn || !isTold || !sheet || to > (Number(lastRow) || Infinity)) return null
   const table = [...values.slice(0, last + 1), free[0] ?? []]
   const first = [...Array(widthOf(table)).keys()].find(at => isUsed(table, at)) ?? 0
   const width = widthOf(table) - first
   const boxes = (each = free[0]) => (each ?? []).slice(first).map(cell => cell === false)
   const beside = Array(first).fill(null)
-  const cells = rows.map((each, at) => [...beside, ...withBoxes(each, boxes(free[at]), width)])
-  return { range: `${sheet}${column}${from}:${lastColumn}${to}`, cells }
+  const cells = rows.flatMap((each, at) => {
+    const fitting = withBoxes(each, boxes(free[at]), width)
+    return fitting ? [[...beside, ...fitting]] : []
+  })
+  const fits = cells.length === rows.length && widthOf(cells) <= columnOf(lastColumn) - columnOf(column) + 1
+  return fits ? { range: `${sheet}${column}${from}:${lastColumn}${to}`, cells } : null
 }
 
-/** A row that says nothing of its boxes has the cells beside them. What is null stays as it is. */
-function withBoxes(row: Row, boxes: readonly boolean[], width: number): Row {
+/** Whether a cell can be what is said of a box, or nothing. */
+const isTick = (cell: unknown): boolean => /^(true|false)?$/i.test(String(cell ?? ''))
+
+/** A row that says nothing of its boxes has the cells beside them. What is null stays as it is. No text takes a box's place. */
+function withBoxes(row: Row, boxes: readonly boolean[], width: number): Row | null {
   const isShort = row.length + boxes.filter(Boolean).length <= width
   const left = [...row]
   const cells: unknown[] = []
   while (left.length > 0) {
-    const isBox = boxes[cells.length]
-    const isTick = /^(true|false)$/i.test(String(left[0]))
-    const cell = isBox && isShort && !isTick ? null : left.shift()
-    cells.push(isBox && isTick ? /^true$/i.test(String(cell)) : isBox && cell === '' ? null : cell)
+    if (!boxes[cells.length]) cells.push(left.shift())
+    else if (isTick(left[0])) cells.push(/^true$/i.test(String(left.shift())) || null)
+    else if (isShort) cells.push(null)
+    else return null
   }
   return cells
 }
 
-/** Of a sheet, the table in which a cell was named. Nothing where another stands beside it: only Google knows which it is. */
+/**
+ * Of a sheet, the table in which a cell was named, up to its last row. Nothing where another stands beside it: only Google knows
+ * which it is.
+ */
 function tableAt({ range, values }: Entries, row: number): Entries {
-  const below = values.slice(row - 1)
+  const from = isEmpty(values[row - 1]) ? row - 1 : values.slice(0, row).findLastIndex(isEmpty) + 1
+  const below = values.slice(from)
   const end = below.findIndex(isEmpty)
   const table = end < 0 ? below : below.slice(0, end)
   const hasGap = [...Array(widthOf(table)).keys()].some(
     at => at > 0 && isUsed(table, at - 1) && !isUsed(table, at),
   )
-  return { range: range.replace(/(![A-Z]+)\d*/, `$1${row}`), values: hasGap ? [] : table }
+  const rows = range.replace(/(![A-Z]+)\d*:([A-Z]+)(\d*)$/, (_, first, last, to) =>
+    [`${first}${from + 1}`, `${last}${end < 0 ? to : from + end}`].join(':'),
+  )
+  return { range: rows, values: hasGap ? [] : table }
 }
 
 async function append(token: string, input: Input, isFromOutside: boolean) {
