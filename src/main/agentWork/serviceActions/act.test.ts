@@ -2355,6 +2355,7 @@ test('what a tool has answered that says nothing of itself is put into words, bu
   const server = await startMcp([
     { name: 'query', run },
     { name: 'add_expense', readOnly: false, run },
+    { name: 'pay', run: () => asPython({ status: 'declined' }) },
   ])
   server.now.admits = 'anybody'
   const credentialId = await connect('custom_mcp', {}, server.address)
@@ -2374,7 +2375,10 @@ test('what a tool has answered that says nothing of itself is put into words, bu
   expect(await spent()).toMatchObject({ result: table })
   choosing(['query'])
   expect(await step('custom_mcp', 'Get my expenses', '', { credentialId })).toMatchObject({ result: table })
-  expect(server.ran).toHaveLength(4)
+  choosing(['pay'])
+  vendors.openai.next('It is paid.')
+  expect((await spent()).result).toMatch(/^It is paid\.\s+“pay” has answered: {\s+"status": "declined"\s+}$/)
+  expect(server.ran).toHaveLength(5)
 })
 
 const listRunning = () =>

@@ -51,7 +51,8 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
       const end = { result: answersOfChanges(soFar), createdId }
       if (!came.mayOnlyRead || job.isStep) return end
       try {
-        return await inWords(soFar, signal)
+        const told = await inWords(soFar, signal)
+        return { ...told, result: [told.result, ...inSight(soFar)].join('\n\n') }
       } catch (error) {
         signal.throwIfAborted()
         // It was carried out, which no model has to tell.
@@ -86,6 +87,17 @@ const answersOfChanges = ({ done }: JobSoFar): string =>
     .filter(({ effect, answer }) => effect !== 'reads' && answer)
     .map(({ answer }) => answer)
     .join('\n\n')
+
+/** The longest answer that is told beside the words for it. */
+const LONGEST_IN_SIGHT = 2000
+
+/** What may be a refusal stays in sight as it is: a weak model can take a declined payment for one that was made. */
+const inSight = ({ done }: JobSoFar): string[] =>
+  done
+    .filter(
+      ({ effect, answer, isList }) => effect !== 'reads' && !isList && answer.length <= LONGEST_IN_SIGHT,
+    )
+    .map(({ name, answer }) => `“${name}” has answered: ${answer}`)
 
 /**
  * Where no model could say what comes next, what was done by then answers at least a question. A change that the user has

@@ -49,6 +49,8 @@ export interface Deed extends Pick<Offer, 'name' | 'effect'> {
   readonly answer: string
   /** Of a list that goes on: how much of it this is, as a sentence. */
   readonly incomplete?: string
+  /** Whether that is a list. No refusal is one. */
+  readonly isList?: boolean
 }
 
 /** What a model has filled in so that it can't be done, and why not. */

@@ -13,6 +13,7 @@ import {
   hasMorePages,
   isAccessRefused,
   knownIn,
+  listNameIn,
   listTools,
   type McpToolResult,
   nameOfPlace,
@@ -162,7 +163,9 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
     const { readOnlyHint, destructiveHint } = action.annotations ?? {}
     const mayOnlyRead = (readOnlyHint ?? destructiveHint) === undefined
     const incomplete = (effect === 'reads' || mayOnlyRead) && hasMorePages(answer) ? FIRST_PAGE : undefined
-    return { name, effect, input: chosen, goesOn, answer: text, incomplete, mayOnlyRead }
+    const data = knownIn(answer)
+    const isList = Array.isArray(data) || listNameIn(data) !== undefined
+    return { name, effect, input: chosen, goesOn, answer: text, incomplete, isList, mayOnlyRead }
   }
   const failure = new ExplainedError(extractText(answer))
   if (!isWithoutPermission(answer)) throw failure

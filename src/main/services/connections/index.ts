@@ -47,7 +47,7 @@ export {
   updateSheetValues,
   type ValueInput,
 } from './google/sheets.ts'
-export { type Item, itemsIn } from './items.ts'
+export { type Item, itemsIn, listNameIn } from './items.ts'
 export { askWithKey, type KeyedService } from './keyed.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
