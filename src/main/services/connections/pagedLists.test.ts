@@ -21,6 +21,11 @@ test.each([
     /^Lamps \[…\] are \[…\] cheaper/,
   ],
   [
+    'sentences that follow an address at once',
+    `詳細は${LINK}を。次回はhttps://lamps.example/です。${'必ず出席してください。'.repeat(10)}${`${LINK} `.repeat(9)}`,
+    /^詳細は\[…\]を。次回はhttps:\/\/lamps\.example\/です。(必ず出席してください。){10}/,
+  ],
+  [
     'its invisible filler',
     `Lamps are cheaper.${'\u034f \u200c \u00a0\ufeff '.repeat(900)}Look!`,
     /^Lamps are cheaper\.\sLook!$/,

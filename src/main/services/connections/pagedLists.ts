@@ -46,8 +46,11 @@ function withShortTexts<T>(entries: readonly T[]): readonly [readonly T[], boole
   return [short, isCut]
 }
 
-/** Such an address mostly tells its sender who has pressed it. That there was one stays, since it can lead to a call. */
-const TRACKING = /[<[(]?\bhttps?:\/\/[^\s<>[\]"]{93,}[>\]]?/gi
+/**
+ * Such an address mostly tells its sender who has pressed it. That there was one stays, since it can lead to a call. In Japanese,
+ * the next sentence follows it without a blank.
+ */
+const TRACKING = /[<[(]?\bhttps?:\/\/[!#-;=?-Z\\^-~]{93,}[>\]]?/gi
 /** Newsletters fill the line below their subject with these. A single one belongs to its word, such as in Persian. */
 const INVISIBLE = /(?:(?:\u034f|[\u00ad\u061c\u180e\u200b-\u200f\u2060-\u2064\u3164\ufeff])[^\S\ufeff]*){2,}/g
 
