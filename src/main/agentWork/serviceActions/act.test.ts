@@ -2378,7 +2378,13 @@ test('what a tool has answered that says nothing of itself is put into words, bu
   choosing(['pay'])
   vendors.openai.next('It is paid.')
   expect((await spent()).result).toMatch(/^It is paid\.\s+“pay” has answered: {\s+"status": "declined"\s+}$/)
-  expect(server.ran).toHaveLength(5)
+  choosing(['pay', { more_follows: true }], ['done'])
+  vendors.openai.next('It is paid.')
+  expect((await spent()).result).toContain('"declined"')
+  choosing(['pay', { more_follows: true }], ['query'], ['query'])
+  const found = await step('custom_mcp', 'Get my expenses', '', { credentialId })
+  expect(found).toMatchObject({ result: table })
+  expect(server.ran).toHaveLength(8)
 })
 
 const listRunning = () =>

@@ -51,8 +51,7 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
       const end = { result: answersOfChanges(soFar), createdId }
       if (!came.mayOnlyRead || job.isStep) return end
       try {
-        const told = await inWords(soFar, signal)
-        return { ...told, result: [told.result, ...inSight(soFar)].join('\n\n') }
+        return await inWords(soFar, signal)
       } catch (error) {
         signal.throwIfAborted()
         // It was carried out, which no model has to tell.
@@ -74,17 +73,18 @@ async function inWords(soFar: JobSoFar, signal: AbortSignal, why?: NothingFits |
   // Told in words, a list would pass for all that there is.
   const cutOff = done.at(-1)?.incomplete
   if (cutOff) keepInTask(taskId, { cutOff })
-  const result = await putIntoWords(soFar, signal)
+  const result = [await putIntoWords(soFar, signal), ...inSight(soFar)].join('\n\n')
   const known = getTask(taskId)?.meta.cutOff ?? ''
   const all = why?.sentence.includes(known) ? [why.sentence] : [why?.sentence, known]
   keepInTask(taskId, { cutOff: all.filter(Boolean).join(' ') || undefined })
   return { result, createdId }
 }
 
-/** Of three customers who were written to, all three are named. */
+/** Of three customers who were written to, all three are named. What may have been a look before that isn't handed on. */
 const answersOfChanges = ({ done }: JobSoFar): string =>
   done
     .filter(({ effect, answer }) => effect !== 'reads' && answer)
+    .filter(({ name, mayOnlyRead }) => !mayOnlyRead || name === done.at(-1)?.name)
     .map(({ answer }) => answer)
     .join('\n\n')
 
@@ -92,11 +92,10 @@ const answersOfChanges = ({ done }: JobSoFar): string =>
 const LONGEST_IN_SIGHT = 2000
 
 /** What may be a refusal stays in sight as it is: a weak model can take a declined payment for one that was made. */
-const inSight = ({ done }: JobSoFar): string[] =>
+const inSight = ({ done, isStep }: JobSoFar): string[] =>
   done
-    .filter(
-      ({ effect, answer, isList }) => effect !== 'reads' && !isList && answer.length <= LONGEST_IN_SIGHT,
-    )
+    .filter(({ mayOnlyRead, isList }) => mayOnlyRead && !isList && !isStep)
+    .filter(({ answer }) => answer.length <= LONGEST_IN_SIGHT)
     .map(({ name, answer }) => `“${name}” has answered: ${answer}`)
 
 /**

@@ -51,6 +51,8 @@ export interface Deed extends Pick<Offer, 'name' | 'effect'> {
   readonly incomplete?: string
   /** Whether that is a list. No refusal is one. */
   readonly isList?: boolean
+  /** Whether its server doesn't say what it does to the data there. Mostly it has only looked something up. */
+  readonly mayOnlyRead?: boolean
 }
 
 /** What a model has filled in so that it can't be done, and why not. */

@@ -45,8 +45,6 @@ export interface Outcome extends Deed {
   readonly goesOn: boolean
   /** The id of something that was created. The next run of the same step changes that. */
   readonly createdId?: string
-  /** Whether its server doesn't say what it does to the data there. Mostly it has only looked something up. */
-  readonly mayOnlyRead?: boolean
 }
 
 /** An action that is completely chosen. It can wait for the user like this. */
