@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { freePort } from '../../../../test/process.ts'
 import '../../frame/storage/testing.ts'
 
-import { getJson, HttpError } from '../../frame/http/index.ts'
+import { ExplainedError } from '../../frame/errors/index.ts'
+import { getJson } from '../../frame/http/index.ts'
 import type { Job } from './job.ts'
 import { reach } from './send.ts'
 
@@ -17,9 +18,13 @@ test.each([
   const port = await freePort()
   const request = vi.fn(async () => 'read')
   // Nobody listens there, as where there is no network.
-  request.mockImplementationOnce(() => getJson(`http://127.0.0.1:${port}/`))
+  request.mockImplementationOnce(() =>
+    getJson<string>(`http://127.0.0.1:${port}/`).catch(cause => {
+      throw new ExplainedError('Token refresh failed', undefined, { cause })
+    }),
+  )
   const asked = reach({ isStep } as Job, new AbortController().signal, request, { count })
   if (times > 1) expect(await asked).toBe('read')
-  else await expect(asked).rejects.toBeInstanceOf(HttpError)
+  else await expect(asked).rejects.toThrow('Token refresh failed')
   expect(request).toHaveBeenCalledTimes(times)
 })

@@ -57,11 +57,11 @@ const isTooSoon = (error: unknown): boolean =>
   error instanceof HttpError &&
   (error.status === 429 || (error.status === 403 && /rateLimitExceeded/i.test(error.body)))
 
-/** An MCP server's failure has that of the request as its cause. */
+/** An MCP server's failure has that of the request as its cause, or that of renewing its sign-in. */
 const isUnsent = (error: unknown): boolean =>
   error instanceof HttpError
     ? error.status === null && !error.wasSent
-    : error instanceof NotTaken && isUnsent(error.cause)
+    : error instanceof Error && isUnsent(error.cause)
 
 /**
  * Whether a failed request surely had no effect, since it was never sent or the service has refused it. After a fault
