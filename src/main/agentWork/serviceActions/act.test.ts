@@ -2350,12 +2350,14 @@ test('without a model that can choose, a service that has only a server says so,
 })
 
 test('what a tool has answered that says nothing of itself is put into words, but for a workflow’s next step', async () => {
-  const table = '{"expenses":[{"amount":40},{"amount":60}],"has_more":true}'
+  const notes = 'Lamps. '.repeat(80)
+  const table = `{"expenses":[{"amount":40,"notes":"${notes}"},{"amount":60}],"has_more":true}`
   const run = () => ({ content: [{ type: 'text', text: table }] })
   const server = await startMcp([
     { name: 'query', run },
     { name: 'add_expense', readOnly: false, run },
     { name: 'pay', run: () => asPython({ status: 'declined' }) },
+    { name: 'order', run: () => asPython({ errors: [{ message: 'Sold out' }] }) },
   ])
   server.now.admits = 'anybody'
   const credentialId = await connect('custom_mcp', {}, server.address)
@@ -2378,13 +2380,16 @@ test('what a tool has answered that says nothing of itself is put into words, bu
   choosing(['pay'])
   vendors.openai.next('It is paid.')
   expect((await spent()).result).toMatch(/^It is paid\.\s+“pay” has answered: {\s+"status": "declined"\s+}$/)
+  choosing(['order'])
+  vendors.openai.next('It is ordered.')
+  expect((await spent()).result).toContain('Sold out')
   choosing(['pay', { more_follows: true }], ['done'])
   vendors.openai.next('It is paid.')
   expect((await spent()).result).toContain('"declined"')
   choosing(['pay', { more_follows: true }], ['query'], ['query'])
   const found = await step('custom_mcp', 'Get my expenses', '', { credentialId })
   expect(found).toMatchObject({ result: table })
-  expect(server.ran).toHaveLength(8)
+  expect(server.ran).toHaveLength(9)
 })
 
 const listRunning = () =>

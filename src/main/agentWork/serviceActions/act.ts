@@ -88,14 +88,14 @@ const answersOfChanges = ({ done }: JobSoFar): string =>
     .map(({ answer }) => answer)
     .join('\n\n')
 
-/** The longest answer that is told beside the words for it. */
-const LONGEST_IN_SIGHT = 2000
+/** The longest answers that are told beside the words for them: a list, such as one of errors, and any other. */
+const [LONGEST_LIST, LONGEST_ANSWER] = [500, 4000]
 
 /** What may be a refusal stays in sight as it is: a weak model can take a declined payment for one that was made. */
 const inSight = ({ done, isStep }: JobSoFar): string[] =>
   done
-    .filter(({ mayOnlyRead, isList }) => mayOnlyRead && !isList && !isStep)
-    .filter(({ answer }) => answer.length <= LONGEST_IN_SIGHT)
+    .filter(({ mayOnlyRead }) => mayOnlyRead && !isStep)
+    .filter(({ answer, isList }) => answer.length <= (isList ? LONGEST_LIST : LONGEST_ANSWER))
     .map(({ name, answer }) => `“${name}” has answered: ${answer}`)
 
 /**

@@ -49,7 +49,7 @@ export interface Deed extends Pick<Offer, 'name' | 'effect'> {
   readonly answer: string
   /** Of a list that goes on: how much of it this is, as a sentence. */
   readonly incomplete?: string
-  /** Whether that is a list. No refusal is one. */
+  /** Whether that is a list of records. */
   readonly isList?: boolean
   /** Whether its server doesn't say what it does to the data there. Mostly it has only looked something up. */
   readonly mayOnlyRead?: boolean

@@ -162,7 +162,8 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
     const mayOnlyRead = (readOnlyHint ?? destructiveHint) === undefined
     const incomplete = (effect === 'reads' || mayOnlyRead) && hasMorePages(answer) ? FIRST_PAGE : undefined
     const data = knownIn(answer)
-    const isList = Array.isArray(data) || listNameIn(data) !== undefined
+    const list = Array.isArray(data) ? data : Object(data)[listNameIn(data) ?? '']
+    const isList = Array.isArray(list) && list.some(isRecord)
     return { name, effect, input: chosen, goesOn, answer: text, incomplete, isList, mayOnlyRead }
   }
   const failure = new ExplainedError(extractText(answer))
