@@ -132,6 +132,16 @@ test('each row that a sheet gains starts one run, wherever it is put in', async 
   expect(contexts(id)).toHaveLength(3)
 })
 
+test('an entry in a list with boxes to tick starts a run, though its empty rows have boxes, too', async () => {
+  const tasks = [['Done', 'What'], ['TRUE', 'Pay rent'], ['FALSE'], ['FALSE', '']]
+  google.spreadsheets.set('s1', { Tasks: tasks })
+  const id = await watch(await toGoogle(), SHEET)
+  tasks[2]?.push('Buy milk')
+  await poll()
+  await poll()
+  expect(contexts(id)).toEqual([expect.stringContaining('Row 3: FALSE | Buy milk')])
+})
+
 test('a mail starts one run of each workflow that wants it', async () => {
   const account = await toGoogle()
   const [all, invoices] = [

@@ -11,8 +11,17 @@ export interface Sheet {
   readonly rows: readonly Row[]
 }
 
-/** `known` is the range that was read the last time. Where the user names none, it is the first sheet. */
+/**
+ * The rows up to the last entry: those below it can have boxes to tick, and new entries come there. `known` is the range that was
+ * read the last time. Where the user names none, it is the first sheet.
+ */
 export async function readSheet(token: string, id: string, named: string, known?: string): Promise<Sheet> {
+  const { range, rows } = await readAll(token, id, named, known)
+  const isFree = (row: Row) => row.every(cell => cell === '' || cell === 'FALSE')
+  return { range, rows: rows.slice(0, rows.findLastIndex(row => !isFree(row)) + 1) }
+}
+
+async function readAll(token: string, id: string, named: string, known?: string): Promise<Sheet> {
   if (known) {
     try {
       return { range: known, rows: await getSheetValues(token, id, known) }
