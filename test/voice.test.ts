@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import type { App, Options } from './app.ts'
 import { action, meetKaelo, say, talk } from './chief.ts'
-import { microphone } from './sound.ts'
+import { microphone, openRoom } from './sound.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import { serveTranscripts, serveVoices } from './vendors/speech.ts'
@@ -365,10 +365,20 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   await open.waitFor({ state: 'detached' })
   await main.control('chief.stop').waitFor({ state: 'detached' })
   expect(await main.page.evaluate(() => window.tavik.conversation.phase())).toBe('closed')
+})
+
+story('“Hey Kaelo” opens a conversation, and the news doesn’t', { timeout: 240_000 }, async ({ start }) => {
+  const main = await enterConversational(start)
+  const say = await openRoom(main)
+  const phase = () => main.page.evaluate(() => window.tavik.conversation.phase())
 
   await main.click('chief.arm-wake')
-  await main.page.getByText('its files are missing').waitFor()
-  expect(await open.count()).toBe(0)
+  await main.page.getByText('Waits for “Hey Kaelo”').waitFor({ timeout: 60_000 })
+  await say('news.mp3')
+  expect(await phase()).toBe('closed')
+  await say('phrase.wav')
+  await main.control('chief.mic-off').waitFor()
+  expect(await phase()).not.toBe('closed')
 })
 
 story('on macOS the microphone opens only once the user has allowed it there', async ({ start }) => {

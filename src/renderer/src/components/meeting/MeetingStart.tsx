@@ -147,7 +147,7 @@ function Terms() {
   )
 }
 
-const NO_PHRASE = `When you press “Ask Kaelo”. The files that hear “${WAKE_PHRASE}” are missing: the README says where they belong.`
+const NO_PHRASE = `When you press “Ask Kaelo”. The files that hear “${WAKE_PHRASE}” are missing: “npm run build” brings them back.`
 const CHANGED = 'What can be recorded has just changed. Read it above, then press again.'
 
 /** The name of the service that speaks Kaelo’s answers; null if none does. */

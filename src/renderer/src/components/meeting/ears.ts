@@ -3,6 +3,7 @@ import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
 import { type EchoCancellation, listen, release, whenLost } from '../voice/microphone.ts'
 import { followSpeech, WORD_SCORE } from '../voice/utterance.ts'
+import { VERY_SURE } from '../voice/wakePhrase.ts'
 import { openPhrase } from '../voice/wakeWord.ts'
 import { cutSegments, msOf } from './segments.ts'
 
@@ -89,7 +90,7 @@ export function createEars(told: Told) {
 
   /** Loads the detector for the phrase that calls Kaelo. If that fails, the meeting can be recorded all the same. */
   async function hearCalls(): Promise<void> {
-    phrase ??= await openPhrase(told.called).catch(() => null)
+    phrase ??= await openPhrase(told.called, VERY_SURE).catch(() => null)
     hearsCalls.set(phrase !== null)
   }
 

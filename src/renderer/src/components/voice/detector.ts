@@ -91,8 +91,8 @@ export async function hearSteps(
   }
 }
 
-export const listenForPhrase = (models: readonly Uint8Array[], tell: () => void) =>
-  hearPhrase(ort, models, tell)
+export const listenForPhrase = (models: readonly Uint8Array[], tell: () => void, least?: number) =>
+  hearPhrase(ort, models, tell, least)
 
 export const wavOf = (samples: Float32Array): Uint8Array<ArrayBuffer> =>
   new Uint8Array(utils.encodeWAV(samples, 1, SAMPLE_RATE, 1, 16))

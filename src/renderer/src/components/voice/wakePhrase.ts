@@ -11,7 +11,10 @@ const BEFORE = 480
 const BANDS = 32
 const ROWS = 76
 const TRAITS = 96
-const THRESHOLD = 0.5
+/** How sure the detector has to be, if the user has switched it on. The phrase's model is made for this. */
+const SURE = 0.5
+/** The same where it listens unasked. It then rather misses a call than it takes other words for one. */
+export const VERY_SURE = 0.68
 
 /**
  * Listens for a phrase in sound at 16 kHz, which comes in pieces of any length. `tell` is called once for each time
@@ -21,6 +24,7 @@ export async function hearPhrase(
   { InferenceSession, Tensor }: Runtime,
   models: readonly Uint8Array[],
   tell: () => void,
+  least = SURE,
 ) {
   const sessions = await Promise.all(models.map(model => InferenceSession.create(model)))
   const [spectrum, embedding, phrase] = sessions as [InferenceSession, InferenceSession, InferenceSession]
@@ -49,7 +53,7 @@ export async function hearPhrase(
     traits = [...traits, ...(await run(embedding, rows, 1, ROWS, BANDS, 1))].slice(-needed * TRAITS)
     if (traits.length < needed * TRAITS) return
     const [score = 0] = await run(phrase, traits, 1, needed, TRAITS)
-    if (score < THRESHOLD) return
+    if (score < least) return
     traits = []
     tell()
   }

@@ -6,7 +6,7 @@ import { WAKE_FILES } from './wakePhrase.ts'
 
 export const wakeArmed = createValue(false)
 
-const MISSING = `DuvevOV can’t listen for “${WAKE_PHRASE}”: its files are missing (${WAKE_FILES.join(', ')}). The README says where they belong.`
+const MISSING = `DuvevOV can’t listen for “${WAKE_PHRASE}”: its files are missing (${WAKE_FILES.join(', ')}). “npm run build” brings them back.`
 
 async function read(file: string): Promise<Uint8Array> {
   const answer = await fetch(new URL(`./detector/${file}`, document.baseURI)).catch(() => null)
@@ -18,10 +18,10 @@ async function read(file: string): Promise<Uint8Array> {
  * Calls `tell` each time that the phrase is heard in the given sound. If its files are missing, this fails with a
  * sentence for the user.
  */
-export async function openPhrase(tell: () => void) {
+export async function openPhrase(tell: () => void, least?: number) {
   const models = await Promise.all(WAKE_FILES.map(read))
   const { listenForPhrase } = await import('./detector.ts')
-  return listenForPhrase(models, tell)
+  return listenForPhrase(models, tell, least)
 }
 
 /** Whether the files for the wake phrase are there. */
