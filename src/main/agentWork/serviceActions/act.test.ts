@@ -866,6 +866,10 @@ test('new entries overwrite neither what stands below a table with boxes, nor en
     [false, false],
   ]
   expect(await add(answers, [true, true])).toEqual([...answers, [true, true]])
+  // The formula in the first row fills the others, where nothing was entered.
+  const filled = (name: string, formula = '') => [false, { formula, comesTo: name }]
+  const members = [['Paid', 'Who'], filled('Ann', '=SORT(Club!A:A)'), filled('Bob'), filled('Carl')]
+  expect(await add(members, ['Eve'])).toEqual([...members, ['Eve']])
 })
 
 test('a row whose formulas come to something else each day is changed by one yes', async () => {

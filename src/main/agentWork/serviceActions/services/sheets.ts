@@ -296,6 +296,21 @@ function tableAt({ range, values }: Entries, row: number): Entries {
   return { range: rows, values: hasGap ? [] : table }
 }
 
+/**
+ * Whether nothing stands where these cells are written: a colleague can have been faster, or a formula further up fills them, which
+ * isn't among what was entered.
+ */
+async function isStillFree(
+  token: string,
+  id: string,
+  { range, cells }: NonNullable<ReturnType<typeof besideFreeBoxes>>,
+): Promise<boolean> {
+  const there = await getSheetValues(token, id, range)
+  // Only a box is ticked.
+  const isFree = (cell: unknown, now: unknown = '') => cell === null || cell === true || now === ''
+  return cells.every((row, at) => row.every((cell, column) => isFree(cell, there[at]?.[column])))
+}
+
 async function append(token: string, input: Input, isFromOutside: boolean) {
   const [id, wanted] = place(input)
   const values = rowsIn(input)
@@ -303,7 +318,7 @@ async function append(token: string, input: Input, isFromOutside: boolean) {
   const whole = !sheet || sheet.startsWith("'") ? (sheet ?? wanted) : rangeOfSheet(sheet)
   const there = await getSheetEntries(token, id, whole)
   const free = besideFreeBoxes(sheet ? tableAt(there, Number(row)) : there, values)
-  if (free) {
+  if (free && (await isStillFree(token, id, free))) {
     const answer = await updateSheetValues(token, id, free.range, ...asEntered(free.cells, isFromOutside))
     return { ...(answer as object), values }
   }
