@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { BrowserWindow } from 'electron'
+import { BrowserWindow, powerSaveBlocker } from 'electron'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { type Asked, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
@@ -366,6 +366,18 @@ describe('a model that takes a video as a job', () => {
     const lost = () => new Response('lost', { headers: { 'content-encoding': 'gzip' } })
     google.on('/operations/1', () => (++asked > 100 ? Response.json({ done: true, response }) : lost()))
     expect(outcome(await film('Waves'))).toMatchObject({ status: 'done' })
+  })
+
+  test('keeps the computer awake while it is being made', async () => {
+    vi.stubEnv('DUVEVOV_MODEL_MINUTE_MS', '10')
+    vi.stubEnv('DUVEVOV_VIDEO_POLL_MS', '100')
+    const held: boolean[] = []
+    google.on('/operations/1', () => {
+      held.push(Array.from({ length: 100 }, (_, id) => powerSaveBlocker.isStarted(id)).includes(true))
+      return Response.json(held.length < 3 ? {} : { done: true, error: {} })
+    })
+    await film('Waves')
+    expect(held).toEqual([true, true, true])
   })
 
   test('gets the picture that is meant, or does nothing', async () => {

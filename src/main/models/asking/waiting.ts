@@ -240,7 +240,17 @@ function mayRest(): void {
   }, minutes(1)).unref()
 }
 
-/** The same for an answer that comes in one piece. */
+/** For work that a vendor goes on with between two requests. */
+export async function whileAwake<T>(work: () => Promise<T>): Promise<T> {
+  stayAwake()
+  try {
+    return await work()
+  } finally {
+    mayRest()
+  }
+}
+
+/** What `untilTaken` does, for an answer that comes in one piece. */
 export async function wholeOnceTaken<T>(
   provider: Provider,
   asking: Asking,

@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import type { VideoRequest } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { realPathInside } from '../../../frame/storage/index.ts'
+import { whileAwake } from '../../../models/asking/index.ts'
 import { ARTIFACTS_DIR } from '../../../records/artifacts/index.ts'
 import { imageType, isValidVideoBuffer } from '../formats.ts'
 import { fetchRecord, googleAddress, type Order } from '../vendors.ts'
@@ -30,7 +31,8 @@ export function filmWithGoogle(
 ): Promise<Buffer> {
   const picture = sourceImagePath ? readPicture(sourceImagePath) : undefined
   const film = { prompt, durationSeconds, aspectRatio, picture }
-  return /veo/i.test(order.model) ? filmAsJob(order, film, onProgress) : filmAtOnce(order, film, onProgress)
+  const make = /veo/i.test(order.model) ? filmAsJob : filmAtOnce
+  return whileAwake(() => make(order, film, onProgress))
 }
 
 /** Reads the picture to animate. A page can name any path, but only artifacts may leave this computer. */
