@@ -36,6 +36,13 @@ export function authorizationServer(origin: () => string, resource: () => string
     registers: true,
     /** Whether the user refuses and goes back. */
     refuses: false,
+    /**
+     * Whether only administrators may consent, and have done so for everybody. Whoever is asked all the same reads that on
+     * the page, and stays there.
+     */
+    isAdministered: false,
+    /** Whether a client that registers itself gets the usual scopes alone. */
+    isStrict: false,
     /** How many seconds new access tokens are valid. */
     lives: 3600,
     /** An answer of the token endpoint in place of its own. With a promise, it waits. */
@@ -71,10 +78,13 @@ export function authorizationServer(origin: () => string, resource: () => string
     }
     if (told.resource !== resource()) return back({ error: 'invalid_target' })
     if (!areKnown(scope)) return back({ error: 'invalid_scope' })
+    if (now.isStrict && scope.includes('offline_access')) return back({ error: 'invalid_scope' })
     if (now.refuses) return back({ error: 'access_denied' })
+    if (now.isAdministered && told.prompt === 'consent') return new Response('<h1>Need admin approval</h1>')
     const code = `4/${randomUUID()}`
     const scopes = scope.split(' ')
-    const lasts = scopes.includes('offline_access') && told.prompt === 'consent'
+    const isConsented = told.prompt === 'consent' || now.isAdministered
+    const lasts = scopes.includes('offline_access') && isConsented
     codes.set(code, {
       client: client_id,
       scopes,

@@ -209,6 +209,26 @@ test('a client that its user has registered is asked for once, and again when it
   expect(await signIn(id)).toMatchObject({ needsManualReg: true })
 })
 
+test('whoever may not consent signs in with the client to which an administrator has', async () => {
+  const server = await start()
+  Object.assign(server.signIn.now, { registers: false, isAdministered: true })
+  server.signIn.enter('ours', 'secret', callback)
+  const id = await add(server.address)
+  expect(await signIn(id, { clientId: 'ours', clientSecret: 'secret' })).toMatchObject({ ok: true })
+  server.signIn.expire()
+  expect(await call(id)).toMatchObject(WORKS)
+  server.signIn.withdraw()
+  expect(await signIn(id)).toMatchObject({ ok: true })
+})
+
+test('a sign-in that may not last is made all the same', async () => {
+  const server = await start()
+  server.signIn.now.isStrict = true
+  const id = await add(server.address)
+  expect(await signIn(id)).toMatchObject({ ok: true })
+  expect(await call(id)).toMatchObject(WORKS)
+})
+
 test('a server that wants the token in its address gets it there, and each new one too', async () => {
   const server = await start()
   server.now.readsAddress = true

@@ -1,6 +1,6 @@
 import type { AuthServerMetadata } from '../../../../contract/index.ts'
 import { address } from '../../../frame/addresses/index.ts'
-import { ExplainedError } from '../../../frame/errors/index.ts'
+import { ExplainedError, messageOf } from '../../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../../frame/http/index.ts'
 import { signInWithBrowser } from '../oauth/signIn.ts'
 import { expiryOf, requestTokens } from '../oauth/tokens.ts'
@@ -70,14 +70,21 @@ export async function startMcpOAuthFlow(signIn: McpSignIn): Promise<PlatformCred
   const resource = described.resource ?? (isSecretAddress(server) ? server.origin : server.href)
   const wanted = (demand.scope?.split(' ') ?? described.scopes_supported ?? []).filter(Boolean)
   // Whoever names no scope gets the usual ones, and would get this one alone.
-  const lasting = wanted.length > 0 && authServer.scopes.includes(LASTING) ? [LASTING] : []
-  const scopes = [...new Set([...wanted, ...lasting])]
+  const isOffered = wanted.length > 0 && authServer.scopes.includes(LASTING)
+  const scopes = [...new Set([...wanted, ...(isOffered ? [LASTING] : [])])]
 
-  const entered = signIn.client ?? (await registerDynamicClient(authServer, signIn.credentialAlias))
+  const registered = signIn.client ? null : await registerDynamicClient(authServer, signIn.credentialAlias)
+  const entered = signIn.client ?? registered
   const client = entered ?? clientOf(last, authServer)
   if (!client) throw new ManualRegistrationRequiredError(authServer)
+  // Nobody has consented to a new client yet. To one that was entered, an administrator may have, where users may not.
+  const asksAnew = registered !== null
   try {
-    return await consent(authServer, client, resource, scopes)
+    return await consent(authServer, client, resource, scopes, asksAnew).catch(error => {
+      // Not every client may have all that a server lists.
+      if (wanted.includes(LASTING) || !messageOf(error).includes('invalid_scope')) throw error
+      return consent(authServer, client, resource, wanted, asksAnew)
+    })
   } catch (cause) {
     // The server may no longer know the client. It may have said so only on its page in the browser.
     throw entered ? cause : new ManualRegistrationRequiredError(authServer, { cause })
@@ -89,6 +96,7 @@ function consent(
   { clientId, clientSecret }: OAuthClient,
   resource: string,
   scopes: readonly string[],
+  asksAnew: boolean,
 ): Promise<PlatformCredentialData> {
   const redirectUri = address('mcp-callback')
   const scope = scopes.join(' ')
@@ -99,7 +107,7 @@ function consent(
       client_id: clientId,
       resource,
       ...(scope && { scope }),
-      ...(scopes.includes(LASTING) && { prompt: 'consent' }),
+      ...(asksAnew && scopes.includes(LASTING) && { prompt: 'consent' }),
     },
     exchange: async (code, verifier) => {
       const tokens = await requestTokens(tokenEndpoint, hostOf(tokenEndpoint), {
