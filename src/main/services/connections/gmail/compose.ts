@@ -44,8 +44,15 @@ export function draftMessage(
   return withHeaders(headers, asHtml(body), 'html')
 }
 
-/** The signs at its end belong to the sentence, but a bracket may be its own. */
-const LINK = /(https?:\/\/[^\s<>"“”«»]*(?:[\p{L}\p{N}/=_-]|(?<=\/[^\s()]*\([^\s()]+)\)))/giu
+/**
+ * The signs at its end belong to the sentence, but a bracket may be its own. Chinese, Japanese and Korean sentences go on
+ * without a blank.
+ */
+const LINK =
+  /(https?:\/\/[^\s<>"“”«»\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]+(?<=[\p{L}\p{N}/=_-]|\/[^\s()]*\([^\s()]+\)))/giu
+
+/** Whether it can't be told if a link ends here, as in “/wiki/日本”. Then the reader’s own program decides. */
+const isOpen = (link: string, next = '') => /[/=_-]$/.test(link) && /^\p{L}/u.test(next)
 
 /** Gmail’s page breaks plain text after some 70 characters a line when a draft is sent from there. */
 function asHtml(text: string): string {
@@ -56,7 +63,9 @@ function asHtml(text: string): string {
     .split(LINK)
     .map(escaped)
   return parts
-    .map((part, at) => (at % 2 === 1 ? `<a href="${part}">${part}</a>` : part))
+    .map((part, at) =>
+      at % 2 === 1 && !isOpen(part, parts[at + 1]) ? `<a href="${part}">${part}</a>` : part,
+    )
     .join('')
     .replace(/\r?\n/g, '<br>\r\n')
 }

@@ -224,15 +224,15 @@ test('a draft that the user sends from Gmail’s page arrives as it was written'
 we can deliver all twelve lamps by the end of next week, and the price stays as it was agreed in October.
 
   - pictures (https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&b=2)
+  - 詳細はhttps://example.org/aをご覧ください。https://ja.wikipedia.org/wiki/日本
 
 Kind regards
 Ann`
   await createGmailDraft(token, 'bob@x.org', 'Offer', text)
   const { body } = eventOf(google.sendDraft() as never)
   expect(body.replaceAll('\u00a0', ' ')).toBe(text)
-  expect(google.written[0]?.raw).toContain(
-    '<a href="https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&amp;b=2">',
-  )
+  const links = [...(google.written[0]?.raw ?? '').matchAll(/<a href="(.+?)"/g)].map(([, link]) => link)
+  expect(links).toEqual(['https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&amp;b=2', 'https://example.org/a'])
 })
 
 test('Gmail’s refusals are passed on, and a search reaches it as it was written', async () => {
