@@ -520,6 +520,8 @@ function appended(rows: unknown[][], values: unknown[][], { row, toRow }: Cells,
 
 /** A cell as Google tells it. What formulas come to isn't worked out here. */
 const shown = (cell: unknown, isAsEntered: boolean): unknown => {
+  // Boxes are shown as words.
+  if (typeof cell === 'boolean' && !isAsEntered) return String(cell).toUpperCase()
   if (typeof cell !== 'object' || !cell) return cell
   const { formula, typed, comesTo = '300' } = cell as { formula?: string; typed?: string; comesTo?: string }
   return typed ?? (isAsEntered ? formula : comesTo)

@@ -133,7 +133,7 @@ test('each row that a sheet gains starts one run, wherever it is put in', async 
 })
 
 test('an entry in a list with boxes to tick starts a run, though its empty rows have boxes, too', async () => {
-  const tasks = [['Done', 'What'], ['TRUE', 'Pay rent'], ['FALSE'], ['FALSE', '']]
+  const tasks = [['Done', 'What'], [true, 'Pay rent'], [false], [false, '']]
   google.spreadsheets.set('s1', { Tasks: tasks })
   const id = await watch(await toGoogle(), SHEET)
   tasks[2]?.push('Buy milk')
