@@ -143,3 +143,12 @@ it('doesn’t take a busy server on this computer for one without models', async
   })
   expect(await ask(provider('ollama'))).toMatchObject({ text: 'Hello from ollama.' })
 })
+
+it('doesn’t take a model in the cloud for one on this computer while the server is too busy to list it', async () => {
+  const models = [{ name: 'my-own', remote_host: 'https://ollama.com:443' }, { name: 'llama3.2:latest' }]
+  const lists = [new Response('', { status: 503 })]
+  vendors.ollama.offer('my-own', 'llama3.2:latest')
+  vendors.ollama.on('/api/tags', () => lists.pop() ?? Response.json({ models }))
+  await ask(provider('ollama', 'my-own'), '', 2, true)
+  expect(chats('ollama')).toEqual(['llama3.2:latest'])
+})

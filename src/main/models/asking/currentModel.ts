@@ -31,7 +31,10 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
     staysLocal: boolean | undefined,
   ): AsyncGenerator<string, void, undefined> {
     const named = new Set([chosen.get(wanted) ?? wanted, defaultModel].filter(Boolean))
-    for (const model of named) if (!staysLocal || !(await runsInCloud(provider, model))) yield model
+    const { type } = provider
+    for (const model of named) {
+      if (!staysLocal || !(await runsInCloud({ type, listModels }, model))) yield model
+    }
     const listed = (await listModels()).flatMap(({ id, inCloud }) => (inCloud || named.has(id) ? [] : [id]))
     // Long lists begin with anything; the vendor's usual models are the better choice.
     const usual = getKnownModels(provider.vendor).map(({ id }) => id)

@@ -2,6 +2,7 @@ export { explained, failureIn, isPassing, VendorFailure } from './adapters/failu
 export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './adapters/index.ts'
 export { isTooLong, isUnanswered } from './adapters/index.ts'
 export { isNamedCloud } from './adapters/knownModels.ts'
+export { CALL } from './adapters/messages.ts'
 export { silenceLimit } from './adapters/silence.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'

@@ -86,10 +86,10 @@ function startOfBare(reply: string): number {
 export const findBareAction = (reply: string): { readonly error: string } | null =>
   startOfBare(reply) < 0 ? null : { error: HOW }
 
-/** Puts the right tags around a call without them. If it can't be read, the reply stays as it is. */
-export function withBareAsBlock(reply: string): string {
-  const start = startOfBare(reply)
-  if (start < 0 || reply.includes(OPENING)) return reply
+/** Puts the right tags around the first call without them from there on. If it can't be read, the reply stays as it is. */
+export function withBareAsBlock(reply: string, from = 0): string {
+  const start = from + startOfBare(reply.slice(from))
+  if (start < from || reply.includes(OPENING)) return reply
   try {
     return `${reply.slice(0, start)}${OPENING}${JSON.stringify(readBare(reply.slice(start)))}${CLOSING}`
   } catch {

@@ -1,7 +1,7 @@
 import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
 import { marked, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
-import { keptFrom, type ModelRequest } from '../../../models/asking/index.ts'
+import { CALL, keptFrom, type ModelRequest } from '../../../models/asking/index.ts'
 import { tell, withNames } from '../../../records/conversations/index.ts'
 import {
   type DispatchOutcome,
@@ -165,7 +165,9 @@ async function ask(turn: Turn): Promise<Answer> {
   turn.workOf = new Set([...before, ...(turn.state.provider?.read ?? [])])
   if (cutOff) return { ...unquoted(reply, given), cutOff }
   const whole = withClosingTags(reply)
-  const meant = turn.state.isToldHow || isCall ? withBareAsBlock(whole) : whole
+  // What stands before a call can be somebody else's, which the model only quotes.
+  const from = isCall ? whole.indexOf(CALL.opening.trim()) : 0
+  const meant = turn.state.isToldHow || isCall ? withBareAsBlock(whole, from) : whole
   return { ...unquoted(meant, given), cutOff }
 }
 

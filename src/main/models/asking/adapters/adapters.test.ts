@@ -236,6 +236,21 @@ describe('what a server refuses of a request', () => {
     expect(bodies(vendors.groq)).toHaveLength(1)
     vendors.groq.limit({})
   })
+
+  it('has it again after a text that was too long for the plan either way, or took it from the answer', async () => {
+    const { openai: vendor } = vendors
+    const adapter = new OpenAICompatibleAdapter('x', 'openai', 'k')
+    const asked = { model: 'gpt-6-luna', maxTokens: 100 }
+    const answer = { thinking: 'hm '.repeat(300), text: 'Yes.' }
+    vendor.limit({ tokens: 30_000, minuteMs: 1 })
+    for (const words of [40_000, 22_000]) {
+      vendor.next(...(words < 30_000 ? [answer] : []))
+      expect(await hear(adapter, { ...asked, systemPrompt: 'word '.repeat(words) })).toHaveProperty('error')
+      vendor.next(answer)
+      expect(await hear(adapter, asked)).toEqual({ text: 'Yes.' })
+    }
+    vendor.limit({})
+  })
 })
 
 it('counts a model that is loaded with too little room as too small, also once its stream has begun', async () => {
@@ -463,6 +478,11 @@ describe('thinking', () => {
     [['It ends with "', '</think>', '", you see.'], 'It ends with "</think>", you see.'],
     [['```\n', '</think>\n```'], '```\n</think>\n```'],
     [['Between <think> and </think>.'], 'Between <think> and </think>.'],
+    [['I say "Hi!"', '</think>', 'Hello.'], 'Hello.'],
+    [['Düşünceler ', '</think>', ' ile biter.'], 'Düşünceler </think> ile biter.'],
+    [['これは「', '</think>', '」です。'], 'これは「</think>」です。'],
+    [['Use `x.split("</think>\\n")`.'], 'Use `x.split("</think>\\n")`.'],
+    [['Hello.', '</think>'], 'Hello.</think>'],
     [['<think>Hm.</think>A lone </think> ends it.'], 'A lone </think> ends it.'],
   ])('is told from the answer where its first tag is missing: %j', async (text, answer) => {
     const lmStudio = new OpenAICompatibleAdapter('x', 'lmstudio', null)
@@ -474,7 +494,7 @@ describe('thinking', () => {
     const asked = { ...request(lmStudio), model: 'qwen3-8b', onThinking, onNewAnswer }
     for await (const piece of lmStudio.chat(asked)) heard += piece
     expect(heard).toBe(answer)
-    const [first = ''] = text.join('').split('\n</think>')
+    const [first = ''] = text.join('').split(/\n?<\/think>/)
     if (answer === 'Hello.')
       expect(
         thoughts

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { type HttpError, rootOf } from '../../../frame/http/index.ts'
 import { failureIn, VendorFailure } from './failures.ts'
 import type { ChatMessage, ChatRequest } from './types.ts'
@@ -26,8 +27,11 @@ export function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
   return turns
 }
 
-/** What stands around a call of a tool that a model wasn't offered, as others write it into their text. */
-export const CALL = { opening: '\n<tool_call>', closing: '</tool_call>' } as const
+/**
+ * What stands around a call of a tool that a model wasn't offered, as others write it into their text. Nobody else's text
+ * that the model quotes can hold the same.
+ */
+export const CALL = { opening: `\n<tool_call id="${randomUUID()}">`, closing: '</tool_call>' } as const
 
 export const toolTask = (instruction: string) =>
   ({ role: 'user', content: `Use the available tools to complete this task: ${instruction}` }) as const

@@ -185,13 +185,19 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         this.#thinkers.add(model)
         onThinking?.(text, done)
       },
+      onCutOff: (limit, why) => {
+        this.#refused.delete(`room ${model}`)
+        request.onCutOff?.(limit, why)
+      },
     }
     try {
       yield* this.#answer(watched, signal)
     } catch (error) {
-      // The model's thoughts have taken up the room for the answer, so it gets more.
+      // The model's thoughts have taken up the room for the answer, so it gets more. If that was refused, it may have been
+      // for a larger request.
       if (!(error instanceof Unanswered && error.why === 'length')) throw error
       this.#thinkers.add(model)
+      this.#refused.delete(`room ${model}`)
       if (this.#roomToThink(model) === room) throw error
       yield* this.#answer(watched, signal)
     }
@@ -245,7 +251,12 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       const { message, body = message } = rootOf(error as Error) as Partial<HttpError>
       const refusal = REFUSALS.find(([, words]) => words.test(String(body)))?.[0]
       const what = `${refusal} ${model}`
-      if (!refusal || known.has(what) || (refusal === 'room' && room === 0)) throw error
+      if (refusal === 'room' && room === 0) {
+        // It is too large even without, so that a smaller one may well have the room.
+        this.#refused.delete(what)
+        throw error
+      }
+      if (!refusal || known.has(what)) throw error
       this.#refused.add(what)
       return this.#otherwise(model, send)
     }

@@ -16,7 +16,8 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
   /** Whether it is known what the model has thought. Until then, `said` may be that, and is searched for the tag. */
   let hasThought = false
   let said = ''
-  let searched = 0
+  /** The end of `said`: the tag can come in pieces, and what follows it tells whether it is only spoken of. */
+  let last = ''
 
   function think(text: string): void {
     if (!text) return
@@ -35,8 +36,10 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
   function unlessThought(text: string): string {
     if (hasThought) return text
     said += text
-    // Few pieces end a tag. To search a long answer with each of them would take long.
-    const end = text.includes('>') ? loneEnd() : -1
+    const latest = last + text
+    last = latest.slice(-CLOSE.length)
+    // To search a long answer with each of its pieces would take long.
+    const end = latest.includes(CLOSE) ? loneEnd(said.length - latest.length) : -1
     if (end < 0) return text
     onNewAnswer()
     think(said.slice(0, end))
@@ -47,12 +50,11 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
   }
 
   /** Where a closing tag stands that isn't spoken of; -1 if nowhere. */
-  function loneEnd(): number {
-    let end = said.indexOf(CLOSE, searched)
-    while (end >= 0 && isQuoted(said.slice(0, end), said.slice(end + CLOSE.length))) {
+  function loneEnd(from: number): number {
+    let end = said.indexOf(CLOSE, from)
+    while (end >= 0 && isSpokenOf(said.slice(0, end), said.slice(end + CLOSE.length))) {
       end = said.indexOf(CLOSE, end + 1)
     }
-    searched = Math.max(said.length - CLOSE.length, 0)
     return end
   }
 
@@ -99,8 +101,13 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
   return { think, take, end }
 }
 
-/** Whether an answer speaks of the closing tag that stands between these: in quotation marks, in code or as one of two. */
-const isQuoted = (before: string, after: string): boolean =>
+/**
+ * Whether an answer speaks of the closing tag that stands between these: within a sentence, in code or as one of two.
+ * Thoughts end with a line, or with a sentence that something follows.
+ */
+const isSpokenOf = (before: string, after: string): boolean =>
+  (after === '' && !/(?:^|\n)$/.test(before)) ||
+  /[^\S\n]$/.test(before) ||
+  (/^[\p{P}`|]/u.test(after) && !/(?:^|[\n.!?…。！？])$/.test(before)) ||
   before.includes(OPEN) ||
-  (/[`"'“”„«‘]$/.test(before) && /^(?:[`"'“”»’]|$)/.test(after)) ||
   partsOf(`${before}.`).at(-1)?.isCode === true
