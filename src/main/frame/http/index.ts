@@ -1,10 +1,10 @@
 import { ExplainedError, withoutSecrets } from '../errors/index.ts'
 import { sendChange } from './changes.ts'
-import { proxyFor } from './wayOut.ts'
+import { proxyFor, untilTrusting } from './wayOut.ts'
 
 export { countingChanges, discountChange, type SentChanges } from './changes.ts'
 export { isBlockedAddress, isNear } from './near.ts'
-export { agentFor, findWayOut, proxyFor } from './wayOut.ts'
+export { agentFor, findWayOut, proxyFor, untilTrusting } from './wayOut.ts'
 
 export interface Outgoing {
   /** What the user calls the service. If it is missing, error messages name the host. */
@@ -62,7 +62,7 @@ const isUnsent = (error: unknown): boolean =>
 
 /** Sends a request and gives the answer, whatever its status, with its body still to be read. */
 export async function send(address: string, outgoing: Outgoing = {}): Promise<Response> {
-  const limit = timeLimit(outgoing)
+  const limit = timeLimit(address, outgoing)
   try {
     return await fetchWithin(address, outgoing, limit.signal)
   } catch (error) {
@@ -84,7 +84,7 @@ export async function getText(address: string, outgoing: Outgoing = {}): Promise
 
 /** As `getJson`, but as bytes. */
 export async function getBytes(address: string, outgoing: Outgoing = {}): Promise<Uint8Array> {
-  const limit = timeLimit(outgoing)
+  const limit = timeLimit(address, outgoing)
   try {
     const answer = await fetchWithin(address, outgoing, limit.signal)
     if (!answer.ok) {
@@ -157,10 +157,21 @@ function headersOf({ json, headers }: Outgoing): Headers {
  * Aborts a request that takes too long. `AbortSignal.timeout` can't be stopped: it would outlive the request, and could
  * cut a stream that is being read.
  */
-function timeLimit({ timeoutMs = 30_000 }: Outgoing): { signal: AbortSignal; done: () => void } {
+function timeLimit(address: string, { timeoutMs = 30_000 }: Outgoing) {
   const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(new TimeOut(timeoutMs)), timeoutMs)
-  return { signal: limit.signal, done: () => clearTimeout(timer) }
+  let timer: NodeJS.Timeout | undefined
+  let isDone = false
+  const begin = () => {
+    if (!isDone) timer = setTimeout(() => limit.abort(new TimeOut(timeoutMs)), timeoutMs)
+  }
+  const trusting = untilTrusting(address)
+  if (trusting) void trusting.then(begin)
+  else begin()
+  const done = () => {
+    isDone = true
+    clearTimeout(timer)
+  }
+  return { signal: limit.signal, done }
 }
 
 class TimeOut extends Error {

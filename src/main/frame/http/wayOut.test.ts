@@ -7,6 +7,7 @@ import {
   getDefaultAutoSelectFamilyAttemptTimeout,
   setDefaultAutoSelectFamilyAttemptTimeout,
 } from 'node:net'
+import type { WorkerOptions } from 'node:worker_threads'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 
@@ -65,8 +66,11 @@ vi.mock(import('node:tls'), async original => {
 const CERTIFICATE = readFileSync('test/fixture/proxy.pem', 'utf8')
 vi.mock(import('node:worker_threads'), async original => {
   const threads = await original()
-  /** Tells of one more certificate than the system has. */
+  /** Takes its time, and tells of one more certificate than the system has. */
   class Worker extends threads.Worker {
+    constructor(code: string, options: WorkerOptions) {
+      super(`setTimeout(() => { ${code} }, 2500)`, options)
+    }
     override emit(name: string, ...[told]: unknown[]): boolean {
       return super.emit(name, name === 'message' ? [...(told as string[]), CERTIFICATE] : told)
     }
@@ -92,9 +96,10 @@ test('on macOS, no window waits for the system’s certificates, but each reques
   Object.defineProperty(process.versions, 'electron', { value: '45.0.0', configurable: true })
   onTestFinished(() => void Reflect.deleteProperty(process.versions, 'electron'))
   vi.resetModules()
-  const fresh = await import('./wayOut.ts')
+  const fresh = await import('./index.ts')
   fresh.findWayOut()
+  const asked = fresh.getText('https://news.example/', { timeoutMs: 2000 })
   const answer = await fetch('https://news.example/')
-  expect(await answer.text()).toBe('Lamps')
+  expect([await answer.text(), await asked]).toEqual(['Lamps', 'Lamps'])
   expect(calls).toEqual(['default'])
 })

@@ -75,6 +75,10 @@ const onceTrusting = (to: Dispatcher): Dispatcher => ({
   },
 })
 
+/** Until then, nothing is sent to an address. Undefined if nobody has to wait. */
+export const untilTrusting = (address: string): Promise<void> | undefined =>
+  address.startsWith('https:') ? learning : undefined
+
 /** The proxy through which an address is reached, if any. */
 export function proxyFor(address: string): URL | undefined {
   const { hostname } = new URL(address)
@@ -83,7 +87,7 @@ export function proxyFor(address: string): URL | undefined {
 
 /** The agent for a request that isn't made by `fetch`. */
 export async function agentFor(address: string): Promise<http.Agent | false | undefined> {
-  if (address.startsWith('https:')) await learning
+  await untilTrusting(address)
   if (isUnsure(address)) await learnWay(address)
   return proxy && !proxyFor(address) ? false : undefined
 }

@@ -3,7 +3,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { ErrorCode, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
 import { ExplainedError } from '../../../frame/errors/index.ts'
-import { HttpError, refusal, send } from '../../../frame/http/index.ts'
+import { HttpError, refusal, send, untilTrusting } from '../../../frame/http/index.ts'
 import type { McpAuth } from './client.ts'
 import { NotTaken, OAuthRequiredError, Refused, wantsMoreScope } from './failures.ts'
 
@@ -20,6 +20,7 @@ export async function openServer(address: URL, auth: McpAuth) {
   const transport = new StreamableHTTPClientTransport(address, { fetch: speaking(address, auth) })
   const client = new Client({ name: 'duvevov', version: __APP_VERSION__ })
   const { host } = address
+  await untilTrusting(address.href)
 
   let isLate = false
   const limit = setTimeout(() => {
