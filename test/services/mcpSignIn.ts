@@ -34,6 +34,8 @@ export function authorizationServer(origin: () => string, resource: () => string
   const now = {
     /** Whether programs can register themselves. */
     registers: true,
+    /** The id of the client that all programs get which register themselves. If absent, each gets its own. */
+    shares: undefined as string | undefined,
     /** Whether the user refuses and goes back. */
     refuses: false,
     /**
@@ -59,7 +61,7 @@ export function authorizationServer(origin: () => string, resource: () => string
   async function register(request: Request): Promise<Response> {
     const { client_name, redirect_uris = [], scope = '' } = (await request.json()) as Registration
     if (!client_name || !areKnown(scope)) return refused('invalid_client_metadata')
-    const client_id = randomUUID()
+    const client_id = now.shares ?? randomUUID()
     clients.set(client_id, { redirects: redirect_uris })
     return Response.json({ client_id, client_name, redirect_uris }, { status: 201 })
   }

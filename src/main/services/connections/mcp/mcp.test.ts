@@ -221,6 +221,18 @@ test('whoever may not consent signs in with the client to which an administrator
   expect(await signIn(id)).toMatchObject({ ok: true })
 })
 
+test('whoever is told to ask an administrator who has consented already signs in at the second try', async () => {
+  const server = await start()
+  Object.assign(server.signIn.now, { shares: 'everybody’s', isAdministered: true })
+  const id = await add(server.address)
+  const stuck = signIn(id)
+  await vi.waitFor(() => expect(shell.openExternal).toHaveBeenCalled(), 20_000)
+  expect(await signIn(id)).toMatchObject({ ok: true })
+  expect(await stuck).toMatchObject({ ok: false })
+  expect(await signIn(id)).toMatchObject({ ok: true })
+  expect(await call(id)).toMatchObject(WORKS)
+})
+
 test('a sign-in that may not last is made all the same', async () => {
   const server = await start()
   server.signIn.now.isStrict = true

@@ -47,6 +47,12 @@ interface AuthServer extends AuthServerMetadata {
 /** With this scope, a sign-in lasts longer than its first token. Many servers give it only where the user is asked anew. */
 const LASTING = 'offline_access'
 
+/**
+ * The clients that servers have made for this application. Nobody can have consented to a new one. To one that was entered, or
+ * that a server gives to everybody, an administrator may have, and users may not do so themselves.
+ */
+const handedOut = new Set<string>()
+
 /** The server doesn't let programs register themselves. The user has to do that, and to enter what they get. */
 export class ManualRegistrationRequiredError extends ExplainedError {
   override readonly name = 'ManualRegistrationRequiredError'
@@ -77,8 +83,8 @@ export async function startMcpOAuthFlow(signIn: McpSignIn): Promise<PlatformCred
   const entered = signIn.client ?? registered
   const client = entered ?? clientOf(last, authServer)
   if (!client) throw new ManualRegistrationRequiredError(authServer)
-  // Nobody has consented to a new client yet. To one that was entered, an administrator may have, where users may not.
-  const asksAnew = registered !== null
+  const asksAnew = registered !== null && ![last.oauthClientId, ...handedOut].includes(registered.clientId)
+  if (registered) handedOut.add(registered.clientId)
   try {
     return await consent(authServer, client, resource, scopes, asksAnew).catch(error => {
       // Not every client may have all that a server lists.
