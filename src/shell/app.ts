@@ -147,8 +147,11 @@ function secondStart({ argv, workingDirectory, additionalData }: SecondStart): v
 function quit(): void {
   if (quitting || !allows(emitter, 'before-quit')) return
   quitting = true
-  // With one of them, those that stand before it close, too.
-  for (const window of [...windows.values()]) if (!window.isDestroyed()) window.close()
+  const open = [...windows.values()]
+  // With one of them, those that stand before it close, too. macOS begins with the newest.
+  for (const window of process.platform === 'darwin' ? open.reverse() : open) {
+    if (!window.isDestroyed()) window.close()
+  }
   if (windows.size === 0) leave()
   else quitting = false
 }
