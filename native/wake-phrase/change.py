@@ -55,6 +55,13 @@ def noise(length: int, speech: np.ndarray, rng: np.random.Generator) -> np.ndarr
     return curve(irfft(rushing / np.maximum(places, 20) ** rng.uniform(0, 1.2), whole)[:length], 4, rng)
 
 
+def speaker(sound: np.ndarray, rng: np.random.Generator) -> np.ndarray:
+    """Another throat, with a melody and a pace of its own."""
+    sound = resample_poly(sound, 25, int(rng.integers(20, 32)))
+    paces = np.exp(np.interp(np.linspace(0, 1, len(sound)), np.linspace(0, 1, 5), rng.normal(0, 0.1, 5)))
+    return np.interp(np.arange(int(paces.sum())), np.cumsum(paces), sound).astype(np.float32)
+
+
 def throat(sound: np.ndarray, rng: np.random.Generator) -> np.ndarray:
     return resample_poly(sound, 25, int(rng.integers(21, 31)))
 

@@ -5,7 +5,7 @@ from pathlib import Path
 import numpy as np
 from scipy.io import wavfile
 
-from change import RATE, heard, level, loud, throat
+from change import RATE, heard, level, loud, speaker, throat
 from features import STEP, features
 
 WINDOW = 16
@@ -34,7 +34,7 @@ def between(speech: np.ndarray, length: int, rng: np.random.Generator) -> np.nda
 def example(phrase: np.ndarray, speech: np.ndarray, rng: np.random.Generator, is_changed: bool) -> np.ndarray:
     """A piece of sound in which the phrase ends half a second before the end. In a third, others speak around it."""
     if is_changed:
-        phrase = throat(phrase, rng)
+        phrase = speaker(phrase, rng)
     phrase = phrase[-LENGTH + RATE // 2 :]
     end = LENGTH - RATE // 2 + int(rng.integers(0, STEP))
     piece = np.zeros(LENGTH, np.float32)

@@ -27,10 +27,14 @@ from speech import HALVES, decode, read_speech
 #: How often the phrase is spoken, and how often each time is changed.
 SPOKEN, COPIES = 3600, 6
 MODELS = Path(__file__).parents[2] / 'resources/wakePhrase'
-#: Speech is taken as recorded, changed, and as short utterances with long pauses: a lone word is easily mistaken.
-WAYS = ['recorded', 'changed', 'alone']
+#: What is made of speech. A word between long pauses is easily mistaken for the phrase.
+WAYS = {
+    'recorded': 'speech as recorded',
+    'changed': 'with room and noise',
+    'alone': 'single words between long pauses',
+}
 #: How many false alarms an hour there may be: where the user has switched it on, and where it listens unasked.
-MOST = {'armed': 0.5, 'in meetings': 0.2}
+MOST = {'switched on': 0.5, 'in a meeting': 0.2}
 #: A voice that is never trained with. The application's tests use it.
 KEPT_BACK = 'ked_diphone'
 
@@ -177,16 +181,19 @@ def measure(known: Known, nets: list[Net], people: Path | None) -> dict[str, flo
         tell(f'{what} ({len(together)})', lambda threshold: (together >= threshold).float().mean().item(), '.0%')
 
     for way in WAYS:
-        tell(f'false alarms an hour, {way} ({hours[way]:.1f} h)', partial(rate, way), '.2f')
+        tell(f'false alarms an hour, {WAYS[way]} ({hours[way]:.1f} h)', partial(rate, way), '.2f')
     own = [known.phrases(half) for half in (0, 1)]
     tell_heard('heard, as spoken', [heard(net, copies[0]) for net, copies in zip(nets, own)])
-    tell_heard('heard, changed', [heard(net, copy) for net, copies in zip(nets, own) for copy in copies[1:]])
+    tell_heard('heard with room and noise, others speaking before and after', [heard(net, copy) for net, copies in zip(nets, own) for copy in copies[1:]])
     for trial in TRIALS:
         tell_heard(trial, [heard(net, known.load(f'{known.phrase}-{trial}-{half}')) for half, net in enumerate(nets)])
     if people:
-        recordings = [Others([features(with_silence(decode(path.read_bytes())))]) for path in sorted(people.iterdir())]
-        for net in nets:
-            tell_heard('people', [recording.scores(net).max()[None] for recording in recordings])
+        recordings = [with_silence(decode(path.read_bytes())) for path in sorted(people.iterdir())]
+        noise = background(known.folder.parent)
+        noisy = [changed(recording, noise, seed) for seed, recording in enumerate(recordings)]
+        for what, sounds in (('people, as recorded', recordings), ('people, with room and noise', noisy)):
+            streams = [Others([features(sound)]) for sound in sounds]
+            tell_heard(what, [stream.scores(net).max()[None] for net in nets for stream in streams])
     return chosen
 
 
