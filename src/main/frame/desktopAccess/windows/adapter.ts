@@ -12,7 +12,7 @@ import { registryText } from '../registry.ts'
 import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
 import { FOREGROUND_WINDOW_SCRIPT, ownerAtScript, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
-import { stopUia, uiaKeys, uiaNameAt, uiaPerform, uiaSnapshot } from './uia.ts'
+import { startUia, stopUia, uiaKeys, uiaNameAt, uiaPerform, uiaSnapshot } from './uia.ts'
 
 export const makeAppId = (processName: string, pid: number): string => `${processName}:${pid}`
 
@@ -101,7 +101,10 @@ export const windowsAdapter: PlatformAdapter = {
     detail: 'modal detection is not available on Windows yet (needs UI Automation)',
   }),
   windowBounds: async (appId, index) => boundsOf(targetsIn(await listWindows()), appId, index),
-  startDispatcher: async () => atDesk('load', undefined),
+  async startDispatcher() {
+    await atDesk('load', undefined)
+    if (process.platform === 'win32') await startUia()
+  },
   stopDispatcher: async () => stopUia(),
   async dispatchClick(x, y, button, count, signal) {
     const pressed = await buttonFor(button)

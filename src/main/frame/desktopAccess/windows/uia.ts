@@ -18,6 +18,12 @@ const helper = companion(
   forgetNumbers,
 )
 
+/**
+ * Starts the helper program ahead of time: while a key waits for that, another application could come to the front. If it
+ * can't be started, whoever needs it is told.
+ */
+export const startUia = () => helper.start().catch(() => {})
+
 /** Ends the helper program. It is started again when it is needed. */
 export const stopUia = helper.stop
 

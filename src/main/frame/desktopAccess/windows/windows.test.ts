@@ -153,13 +153,16 @@ test('letters and digits are pressed by their number, and never twice', async ()
   const helper = (does: string) => {
     stopUia()
     rmSync(log, { force: true })
-    const read = `#!/bin/sh\nwhile read -r line; do echo "$line" >> ${log}\n${does}\ndone`
+    const read = `#!/bin/sh\ntouch ${log}\nwhile read -r line; do echo "$line" >> ${log}\n${does}\ndone`
     writeFileSync(join(folder, 'tvk-uia.exe'), read, { mode: 0o755 })
   }
-  const { dispatchKey } = getPlatformAdapter()
+  const { startDispatcher, dispatchKey } = getPlatformAdapter()
   const answer = (reply: string) => `id=\${line#*:}; echo "{\\"id\\":\${id%%,*},${reply}}"`
 
   helper(answer('\\"ok\\":true'))
+  await startDispatcher()
+  // Nobody waits for the program once the right application is in front.
+  await expect.poll(() => existsSync(log)).toBe(true)
   done.length = 0
   for (const combo of ['ctrl+Z', 'win+shift+s', 'alt+1'])
     expect(await dispatchKey(combo)).toEqual({ ok: true })
