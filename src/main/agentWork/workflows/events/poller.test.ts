@@ -140,6 +140,14 @@ test('an entry in a list with boxes to tick starts a run, though its empty rows 
   await poll()
   await poll()
   expect(contexts(id)).toEqual([expect.stringContaining('Row 3: FALSE | Buy milk')])
+
+  // Other programs write below all boxes.
+  tasks.push([false], [false, 'Call Bob'])
+  for (let look = 0; look < 5; look++) await poll()
+  expect(contexts(id)).toHaveLength(2)
+  tasks[3] = [false, 'Buy tea']
+  await poll()
+  expect(contexts(id)).toHaveLength(3)
 })
 
 test('a mail starts one run of each workflow that wants it', async () => {

@@ -17,9 +17,11 @@ export interface Sheet {
  */
 export async function readSheet(token: string, id: string, named: string, known?: string): Promise<Sheet> {
   const { range, rows } = await readAll(token, id, named, known)
-  const isFree = (row: Row) => row.every(cell => cell === '' || cell === 'FALSE')
   return { range, rows: rows.slice(0, rows.findLastIndex(row => !isFree(row)) + 1) }
 }
+
+/** Whether nothing stands in a row but unticked boxes. */
+export const isFree = (row: Row): boolean => row.every(cell => cell === '' || cell === 'FALSE')
 
 async function readAll(token: string, id: string, named: string, known?: string): Promise<Sheet> {
   if (known) {
