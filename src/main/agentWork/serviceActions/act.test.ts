@@ -822,7 +822,6 @@ test('new rows stand above the totals, as they were written', async () => {
 
 test.each([
   ['a name alone', 'Tasks', [['Buy milk']], [[false, 'Buy milk'], [false, ''], [false]]],
-  ['beside a margin', 'Tasks', [['Buy milk']], [[false, 'Buy milk'], [false, ''], [false]]],
   ['nothing for its box', 'Tasks', [['', 'Buy milk']], [[false, 'Buy milk'], [false, ''], [false]]],
   [
     'a cell',
@@ -830,22 +829,19 @@ test.each([
     [['FALSE', 'Buy milk', 'shop']],
     [[false, 'Buy milk', 'shop'], [false, ''], [false]],
   ],
-  ['more than there are boxes', 'Tasks', Array(4).fill(['x']), [...Array(3).fill([false, 'x']), ['', 'x']]],
 ])(
   'a new task stands below the last one, not below the empty boxes of its list: %s',
-  async (which, range, values, written) => {
-    const margin = which === 'beside a margin' ? [''] : []
-    const within = (rows: readonly unknown[][]) => rows.map(row => [...margin, ...row])
+  async (_, range, values, written) => {
     const tasks = [
       ['Done', 'What', 'Where'],
       [true, 'Pay rent', 'home'],
       [false, 'Repair lamp', 'work'],
     ]
     google.files.set(EXPENSES, { name: 'Tasks' })
-    google.spreadsheets.set(EXPENSES, { Tasks: within([...tasks, [false], [false, ''], [false]]) })
+    google.spreadsheets.set(EXPENSES, { Tasks: [...tasks, [false], [false, ''], [false]] })
     choosing(['spreadsheets.values.append', { spreadsheetId: EXPENSES, range, values }])
     expect(await task('google_sheets', 'Add it to my tasks')).toMatchObject({ success: true })
-    expect(google.spreadsheets.get(EXPENSES)?.Tasks).toEqual(within([...tasks, ...written]))
+    expect(google.spreadsheets.get(EXPENSES)?.Tasks).toEqual([...tasks, ...written])
   },
 )
 

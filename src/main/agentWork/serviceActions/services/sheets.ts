@@ -230,96 +230,57 @@ function aboveTotals({ range, values }: Entries, wanted: string): string {
 
 const widthOf = (rows: readonly Row[]) => rows.reduce((most, { length }) => Math.max(most, length), 0)
 
-const isUsed = (rows: readonly Row[], column: number) => rows.some(row => (row[column] ?? '') !== '')
-
 /**
- * Where a table's boxes go on below its last entry: the next of these rows, and the cells to write. Google takes rows with an
- * unticked box for filled, and would put new ones below them all, where nobody looks.
+ * The next rows of a list if they hold nothing but unticked boxes, and the cells to write beside those. Google takes such rows for
+ * filled, and would put new ones below them all, where nobody looks.
  */
-function besideFreeBoxes({ range, values }: Entries, rows: readonly Row[]) {
+function besideBoxes({ range, values }: Entries, rows: readonly Row[]) {
   const isFree = (row: Row) => row.every(cell => cell === '' || cell === false)
   const last = values.findLastIndex(row => !isFree(row) && !isTotal(row))
-  const free = rows.map((_, at) => values[last + 1 + at])
-  const [, sheet, column = '', row, lastColumn = '', lastRow] =
-    /^(.*!)([A-Z]+)(\d*):([A-Z]+)(\d*)$/.exec(range) ?? []
-  const from = (Number(row) || 1) + last + 1
-  const to = from + rows.length - 1
-  const goesOn = free[0] && free.every(each => !each || (isFree(each) && each.includes(false)))
-  // Where entries are ticks alone, these rows may be some.
-  const isTold = rows.every(each => !each.every(isTick))
-  if (!goesOn || !isTold || !sheet || to > (Number(lastRow) || Infinity)) return null
-  const table = [...values.slice(0, last + 1), free[0] ?? []]
-  const first = [...Array(widthOf(table)).keys()].find(at => isUsed(table, at)) ?? 0
-  const width = widthOf(table) - first
-  const boxes = (each = free[0]) => (each ?? []).slice(first).map(cell => cell === false)
-  const beside = Array(first).fill(null)
-  const cells = rows.flatMap((each, at) => {
-    const fitting = withBoxes(each, boxes(free[at]), width)
-    return fitting ? [[...beside, ...fitting]] : []
+  const list = values.slice(0, last + 1)
+  const free = values.slice(last + 1, last + 1 + rows.length)
+  const width = widthOf(list)
+  // Where two tables stand side by side, only Google knows which is meant.
+  const isOne = [...Array(width).keys()].every(at => list.some(row => (row[at] ?? '') !== ''))
+  const cells = free.flatMap((there, at) => {
+    const fitting = isFree(there) && there.includes(false) && besideBox(there, rows[at] ?? [], width)
+    return fitting ? [fitting] : []
   })
-  const fits = cells.length === rows.length && widthOf(cells) <= columnOf(lastColumn) - columnOf(column) + 1
-  return fits ? { range: `${sheet}${column}${from}:${lastColumn}${to}`, cells } : null
-}
-
-/** Whether a cell can be what is said of a box, or nothing. */
-const isTick = (cell: unknown): boolean => /^(true|false)?$/i.test(String(cell ?? ''))
-
-/** A row that says nothing of its boxes has the cells beside them. What is null stays as it is. No text takes a box's place. */
-function withBoxes(row: Row, boxes: readonly boolean[], width: number): Row | null {
-  const isShort = row.length + boxes.filter(Boolean).length <= width
-  const left = [...row]
-  const cells: unknown[] = []
-  while (left.length > 0) {
-    if (!boxes[cells.length]) cells.push(left.shift())
-    else if (isTick(left[0])) cells.push(/^true$/i.test(String(left.shift())) || null)
-    else if (isShort) cells.push(null)
-    else return null
-  }
-  return cells
+  const [, sheet, from, row, to] = /^(.*!)([A-Z]+)(\d*):([A-Z]+)\d*$/.exec(range) ?? []
+  if (!sheet || !isOne || cells.length < rows.length) return null
+  const first = (Number(row) || 1) + last + 1
+  return { place: `${sheet}${from}${first}:${to}${first + rows.length - 1}`, free, cells }
 }
 
 /**
- * Of a sheet, the table in which a cell was named, up to its last row. Nothing where another stands beside it: only Google knows
- * which it is.
+ * The cells of a new row, which can leave out the boxes before its first one. What is null stays as it is. Nothing if a text would
+ * take a box's place, or if there are only ticks: the rows there can be such entries themselves.
  */
-function tableAt({ range, values }: Entries, row: number): Entries {
-  const from = isEmpty(values[row - 1]) ? row - 1 : values.slice(0, row).findLastIndex(isEmpty) + 1
-  const below = values.slice(from)
-  const end = below.findIndex(isEmpty)
-  const table = end < 0 ? below : below.slice(0, end)
-  const hasGap = [...Array(widthOf(table)).keys()].some(
-    at => at > 0 && isUsed(table, at - 1) && !isUsed(table, at),
+function besideBox(there: Row, row: Row, width: number): Row | null {
+  const isTick = (cell: unknown) => /^(true|false)?$/i.test(String(cell ?? ''))
+  const boxes = [...there, ''].findIndex(cell => cell !== false)
+  const cells = [row, [...Array(boxes).fill(null), ...row]].find(
+    all => all.length <= width && all.every((cell, at) => there[at] !== false || isTick(cell)),
   )
-  const rows = range.replace(/(![A-Z]+)\d*:([A-Z]+)(\d*)$/, (_, first, last, to) =>
-    [`${first}${from + 1}`, `${last}${end < 0 ? to : from + end}`].join(':'),
-  )
-  return { range: rows, values: hasGap ? [] : table }
+  if (!cells || row.every(isTick)) return null
+  return cells.map((cell, at) => (there[at] === false ? /^true$/i.test(String(cell)) || null : cell))
 }
 
-/**
- * Whether nothing stands where these cells are written: a colleague can have been faster, or a formula further up fills them, which
- * isn't among what was entered.
- */
-async function isStillFree(
-  token: string,
-  id: string,
-  { range, cells }: NonNullable<ReturnType<typeof besideFreeBoxes>>,
-): Promise<boolean> {
-  const there = await getSheetValues(token, id, range)
-  // Only a box is ticked.
-  const isFree = (cell: unknown, now: unknown = '') => cell === null || cell === true || now === ''
-  return cells.every((row, at) => row.every((cell, column) => isFree(cell, there[at]?.[column])))
-}
+/** Whether a cell is in the only table of a sheet. */
+const isInOnlyTable = ({ values }: Entries, column: string, row: number): boolean =>
+  row <= values.length && columnOf(column.toUpperCase()) <= widthOf(values) && !values.some(isEmpty)
 
 async function append(token: string, input: Input, isFromOutside: boolean) {
   const [id, wanted] = place(input)
   const values = rowsIn(input)
-  const [, sheet, row] = /^(.*)![A-Z]+(\d+)$/i.exec(wanted) ?? []
+  const [, sheet, column = '', row] = /^(.*)!([A-Z]+)(\d+)$/i.exec(wanted) ?? []
   const whole = !sheet || sheet.startsWith("'") ? (sheet ?? wanted) : rangeOfSheet(sheet)
   const there = await getSheetEntries(token, id, whole)
-  const free = besideFreeBoxes(sheet ? tableAt(there, Number(row)) : there, values)
-  if (free && (await isStillFree(token, id, free))) {
-    const answer = await updateSheetValues(token, id, free.range, ...asEntered(free.cells, isFromOutside))
+  const next = !sheet || isInOnlyTable(there, column, Number(row)) ? besideBoxes(there, values) : null
+  // A colleague can have been faster, and what a formula further up fills isn't among the entries.
+  const now = next ? await getSheetValues(token, id, next.place) : []
+  if (next && now.every((each, at) => each.every((cell, y) => cell === '' || next.free[at]?.[y] === false))) {
+    const answer = await updateSheetValues(token, id, next.place, ...asEntered(next.cells, isFromOutside))
     return { ...(answer as object), values }
   }
   const range = sheet ? wanted : aboveTotals(there, wanted)
