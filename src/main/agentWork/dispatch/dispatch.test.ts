@@ -109,6 +109,14 @@ test.each<[string, Reply[]]>([
   expect(getTask(id)).toMatchObject({ status: 'done', result: 'Said.' })
 })
 
+test('thoughts that were stored before they were known as such don’t stay, if nothing follows them', async () => {
+  const thoughts = Array.from({ length: 40 }, (_, n) => `Thought ${n}. `)
+  vendor.next({ text: [...thoughts, '\n</think>\n'], rate: 10, ending: 'break' })
+  const id = newTask()
+  expect(await dispatch(id)).toMatchObject({ success: false })
+  expect(getTask(id)).toMatchObject({ status: 'error', result: '' })
+})
+
 test('a model that does nothing but call tools is asked three times', async () => {
   const before = vendor.asked.length
   vendor.next(...Array(3).fill({ text: 'I call', finish: 'function_call_filter: MALFORMED_FUNCTION_CALL' }))

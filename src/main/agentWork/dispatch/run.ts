@@ -34,7 +34,7 @@ import {
 } from './records.ts'
 import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
 import { systemPromptFor } from './systemPrompt.ts'
-import { endWriting, keepWritten } from './written.ts'
+import { endWriting, keepWritten, saveWritten } from './written.ts'
 
 /** A task for one agent. An empty provider or model is left to the application, at every run anew. */
 export interface AiDispatchRequest {
@@ -92,6 +92,9 @@ async function run(
     },
     onNewAnswer() {
       result = ''
+      // It may have been stored already, and would stay if nothing follows.
+      keepWritten(taskId, result)
+      saveWritten()
       broadcastStreamChunk(taskId, '\n\n', false)
     },
     onOtherModel(model) {
