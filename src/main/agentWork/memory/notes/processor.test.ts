@@ -5,7 +5,7 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
-import { startVendors } from '../../../../../test/vendors/index.ts'
+import { type Reply, startVendors } from '../../../../../test/vendors/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
 import { setProviders } from '../../../models/asking/testing.ts'
 import { createAgent, deleteAgent } from '../../../records/agents/index.ts'
@@ -147,8 +147,11 @@ test('of a task that is deleted for good no result stays, whether it waits, beco
   expect(places()).toEqual({ staging: 0, vault: 2, archive: 1 })
 })
 
-test('a model that declines isn’t asked about the same result for ever', async () => {
-  openai.always({ text: '', cutOff: 'refused' })
+test.each<Reply>([
+  { text: '', cutOff: 'refused' },
+  { text: '', finish: 'function_call_filter: MALFORMED_FUNCTION_CALL' },
+])('a model that declines, or only calls tools, isn’t asked about the same result for ever', async reply => {
+  openai.always(reply)
   finish('Count')
   await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
   expect(recallMemory('Count')[0]?.relevantExcerpt).toContain('The otters are well.')

@@ -1,6 +1,6 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { reasonIn } from '../../../frame/http/index.ts'
-import { explained, failureIn, isPage, isTooLongFor, refused, VendorFailure } from './failures.ts'
+import { explained, failureIn, isPage, isTooLongFor, refused, StrayCall, VendorFailure } from './failures.ts'
 import { listenFor } from './silence.ts'
 import { thinkingApart } from './thinking.ts'
 import type { ChatRequest, EarlyEnd, Usage } from './types.ts'
@@ -200,7 +200,8 @@ const UNANSWERED: Readonly<Record<EarlyEnd, (name: string, limit: number) => str
 }
 
 /** Whether a model was reached, and gave no answer. Asked the same again, it would do the same. */
-export const isUnanswered = (error: unknown): boolean => failureIn(error) instanceof Unanswered
+export const isUnanswered = (error: unknown): boolean =>
+  [Unanswered, StrayCall].some(kind => failureIn(error) instanceof kind)
 
 /** An answer that ended before its first word. */
 export class Unanswered extends VendorFailure {
