@@ -217,6 +217,14 @@ test('a row that a workflow adds to its own sheet starts nothing; the same one t
   expect([runs().length, rows().length]).toEqual([2, 5])
 })
 
+test('a row that a workflow writes beside a box that was waiting starts nothing', async () => {
+  const { runs, rows } = await watchOrders(1.9)
+  rows().push(['Lamp', '10', 'x'], ['', '', false], ['', '', false], ['', '', false])
+  rows().push(['Sum', { formula: '=SUM(B2:B5)' }])
+  await look()
+  expect([runs().length, rows()[2], rows()[4]]).toEqual([2, ['VAT', '1.9', false], ['', '', false]])
+})
+
 test('a row that a workflow adds is its own, even if a formula in it changes', async () => {
   const { runs, rows } = await watchOrders('Loading…')
   rows().push(['Lamp', '10'])

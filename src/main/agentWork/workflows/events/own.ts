@@ -7,7 +7,7 @@ import type { Run } from '../runs/live.ts'
 import { getWorkflowRun } from '../store/runs.ts'
 import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen, whenSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
-import { addedTo, headOfRow, idOfRow, placeOf, readSheet } from './rows.ts'
+import { addedTo, headOfRow, idOfRow, isFree, placeOf, readSheet } from './rows.ts'
 
 export const idFieldOf = ({ connectorConfig }: Workflow): string => connectorConfig?.idField || 'id'
 
@@ -212,7 +212,10 @@ async function ownRows(workflow: Workflow, id: string, { input, answer }: Change
     const number = watched.from + at
     return (!watched.title || title === watched.title) && number >= from && number <= to
   }
-  return addedTo(rows, last.lastRowsJson)
-    .added.filter(at => isOwn(rows[at] ?? [], at))
+  const { added, typed } = addedTo(rows, last.lastRowsJson)
+  // The run may have filled an empty row that waited for that.
+  const filled = [...typed].filter(([, begun]) => isFree(begun.typed)).map(([at]) => at)
+  return [...added, ...filled]
+    .filter(at => isOwn(rows[at] ?? [], at))
     .flatMap(at => [idOfRow(id, at, rows[at] ?? []), madeAs(headOfRow(id, at, rows[at] ?? []))])
 }
