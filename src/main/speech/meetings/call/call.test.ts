@@ -14,9 +14,11 @@ vi.mock(import('../../../frame/desktopAccess/index.ts'), async original => ({
 
 /** Each capture that was begun, by what it tells of its end. */
 const captures: ((reason: string) => void)[] = []
+let isHeard = true
 vi.mock(import('./capture.ts'), async original => ({
   ...(await original()),
-  startAudioTap(_target, _pid, { onExit }) {
+  startAudioTap(_target, _pid, { onFrame, onExit }) {
+    if (isHeard) onFrame(Buffer.alloc(2))
     captures.push(onExit)
     return () => {}
   },
@@ -138,6 +140,7 @@ test('a call’s window counts as gone only if it was there, and not for a momen
 test.each<[string, captures: number, lost: number, (end: (reason: string) => void) => void]>([
   ['a display has gone', 2, 0, () => screen.emit('display-removed')],
   ['the capture ends with the display', 2, 0, end => end('NO_DISPLAY')],
+  ['the capture is refused after a while', 1, 1, end => end('NO_DISPLAY')],
   ['the user ends it', 1, 1, end => end('Der Stream wurde beendet.')],
   [
     'the computer wakes, and the capture is given up before the system tells of it',
@@ -149,7 +152,8 @@ test.each<[string, captures: number, lost: number, (end: (reason: string) => voi
       powerMonitor.emit('resume')
     },
   ],
-])('on macOS, a call in which %s has had %i captures and %i losses', async (_what, count, lost, happen) => {
+])('on macOS, a call in which %s has had %i captures and %i losses', async (what, count, lost, happen) => {
+  isHeard = !what.includes('refused')
   vi.useFakeTimers()
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
   const hold = vi.spyOn(powerSaveBlocker, 'start')
