@@ -556,6 +556,31 @@ test('what never rests doesn’t keep a text from being typed, though the model 
   expect(desk.done).toEqual(['click 200,200', 'click 200,200', 'lamps'])
 })
 
+test.each([
+  [
+    'another chat is opened',
+    'supervised',
+    [type('a'), type('a'), click(300, 120), click(310, 300), type('b')],
+    2,
+  ],
+  ['a text is typed', 'auto', [click(200, 200), click(200, 200), type('a'), click(200, 200)], 1],
+])('after two refusals, all counts again once %s', async (_what, mode, actions, done) => {
+  const model = modelThat(...actions.map(action => [action]))
+  const { nextAction } = model
+  // The last action is of the kind that was refused before.
+  const isRefused = ({ type }: CuAction) => type === actions[0]?.type
+  model.nextAction = observation => {
+    desk.isScrolled = mode === 'auto' && actions.slice(seen.length, seen.length + 1).some(isRefused)
+    return nextAction(observation)
+  }
+  answer = question => {
+    desk.isScrolled = question.actions.some(isRefused)
+    return 'approve'
+  }
+  await run(model, { mode })
+  expect(desk.done).toHaveLength(done)
+})
+
 test('what is to be typed never goes into another field, however often the user changes it', async () => {
   let count = 0
   const focused = vi

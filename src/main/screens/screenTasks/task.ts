@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { screen } from 'electron'
 import type {
+  CuAction,
   CuConsent,
   CuEffect,
   CuExpectation,
@@ -87,6 +88,8 @@ export interface ActiveCuTask extends CuTaskSpec {
    * a field each time before they type there, so that has a count of its own.
    */
   readonly changesInARow: Record<'typed' | 'pressed', number>
+  /** What was last done with the pointer. */
+  lastPress: CuAction | null
   typedLine: TypedLine
   lastError: { readonly iteration: number; readonly type: string } | null
 }
@@ -157,6 +160,7 @@ export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
     hadRights: '',
     coordRefusals: 0,
     changesInARow: { typed: 0, pressed: 0 },
+    lastPress: null,
     typedLine: '',
     lastError: null,
   }

@@ -126,8 +126,7 @@ async function makeReady(
   }
   const isMoved = !isUnchanged(task, turn.seen.windows, windows, pointsOf(action, turn.seen))
   const isOther = !isMoved && (await hasChanged(task, turn, action, wasAsked))
-  const kind = isTyped(action) ? 'typed' : 'pressed'
-  task.changesInARow[kind] = isOther ? task.changesInARow[kind] + 1 : 0
+  countChanges(task, action, isOther)
   if (!isMoved && !isOther) return null
   turn.events.push(isMoved ? 'window-changed' : 'place-changed')
   noteTurn(task, turn, 'refused', action)
@@ -135,6 +134,26 @@ async function makeReady(
   const what = isMoved ? 'The window was moved or changed' : 'Something else has come to this place'
   return `${what} after your screenshot, so NOTHING was done. Reassess from the new one.`
 }
+
+/** Whatever is done begins both counts anew; only that of what is typed outlasts clicks into the same field. */
+function countChanges(task: ActiveCuTask, action: CuAction, isOther: boolean): void {
+  const { changesInARow: changes, lastPress } = task
+  if (isOther) {
+    changes[isTyped(action) ? 'typed' : 'pressed']++
+    return
+  }
+  changes.pressed = 0
+  if (isTyped(action) || (lastPress && !isSamePlace(lastPress, action))) changes.typed = 0
+  if (!isTyped(action)) task.lastPress = action
+}
+
+/** How far apart two clicks into the same field may be. */
+const SAME_FIELD_PX = 32
+
+const isSamePlace = (one: CuAction, other: CuAction): boolean =>
+  one.ref === undefined || other.ref === undefined
+    ? Math.hypot((one.x ?? 0) - (other.x ?? 0), (one.y ?? 0) - (other.y ?? 0)) <= SAME_FIELD_PX
+    : one.expect === other.expect
 
 const PRESSES = /_click$|_drag$/
 const isTyped = ({ type }: CuAction): boolean => type === 'type' || type === 'key'
