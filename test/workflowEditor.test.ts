@@ -189,6 +189,32 @@ story('a second press answers no other run that waits at the same step', async (
   }
 })
 
+story('a click answers no step that has taken the place of the one that was being read', async ({ app }) => {
+  await hire(await app.window(), { Juno: 'supervised' })
+  const main = await app.window()
+  const { page } = main
+  vendors.ollama.always('Done.')
+  const id = await draw(main, 'Bills', [{ name: 'Pay', agent: 'Juno' }])
+  const runs = [await run(main, id), await run(main, id), await run(main, id)]
+  await main.show('workflows')
+  await page.getByText('Bills').click()
+  const buttons = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve')
+  await expect.poll(() => buttons.count()).toBe(3)
+  await buttons.nth(1).hover()
+  // The run above it is ended elsewhere, so all moves up.
+  await page.evaluate(run => window.tavik.workflows.cancelRun(run), runs[0] ?? '')
+  await expect.poll(() => buttons.count()).toBe(2)
+  const paid = () =>
+    app.home.query("SELECT id FROM workflow_runs WHERE status = 'completed' AND id = ?", runs[2])
+  for (const count of [0, 1]) {
+    await page.waitForTimeout(3100)
+    await page.mouse.down()
+    await page.mouse.up()
+    await page.waitForTimeout(1000)
+    expect(paid()).toHaveLength(count)
+  }
+})
+
 story(
   'steps are approved one after another without moving the pointer, each once it has been read',
   async ({ app }) => {

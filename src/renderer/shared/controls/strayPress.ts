@@ -29,9 +29,10 @@ const READ_MS = 3000
 /** The page goes on moving for so long after a turn of the wheel. */
 const ROLLING_MS = 500
 
-const pointer = { x: -1, y: -1, hasMoved: true, wheelAt: -ROLLING_MS }
+/** `hasMissed`: what the user had aimed at or read has gone from under the pointer, and they haven't pressed it. */
+const pointer = { x: -1, y: -1, hasMoved: true, hasMissed: false, wheelAt: -ROLLING_MS }
 /** The button under the pointer. `cameAt` is set if it has moved there by itself, below a pointer at rest. */
-let below: { readonly button: Element | null; readonly cameAt?: number } = { button: null }
+let below: { readonly button: Element | null; readonly cameAt?: number; isPressed?: true } = { button: null }
 
 document.addEventListener(
   'pointerover',
@@ -40,15 +41,18 @@ document.addEventListener(
     if (button === below.button) return
     const isRolling = timeStamp - pointer.wheelAt < ROLLING_MS
     const isResting = clientX === pointer.x && clientY === pointer.y && !isRolling
-    below = isResting ? { button, cameAt: timeStamp } : { button }
+    const wasMeant =
+      below.button !== null && !below.isPressed && timeStamp - (below.cameAt ?? 0) >= NOTICED_MS
+    pointer.hasMissed = isResting && (pointer.hasMissed || wasMeant)
     if (isResting) pointer.hasMoved = false
+    below = isResting ? { button, cameAt: timeStamp } : { button }
   },
   true,
 )
 document.addEventListener(
   'pointermove',
   ({ clientX: x, clientY: y }) => {
-    if (x !== pointer.x || y !== pointer.y) Object.assign(pointer, { x, y, hasMoved: true })
+    if (x !== pointer.x || y !== pointer.y) Object.assign(pointer, { x, y, hasMoved: true, hasMissed: false })
   },
   true,
 )
@@ -60,11 +64,28 @@ document.addEventListener(
   { capture: true, passive: true },
 )
 
+let slipped: Event | null = null
+document.addEventListener(
+  'click',
+  event => {
+    const { detail, timeStamp } = event
+    if (detail === 0) return
+    const { cameAt } = below
+    const isEarly = cameAt !== undefined && timeStamp - cameAt < (pointer.hasMoved ? NOTICED_MS : READ_MS)
+    if (cameAt === undefined || !(isEarly || pointer.hasMissed)) {
+      below.isPressed = true
+      return
+    }
+    slipped = event
+    // Whoever clicks there once more after a while means what is there now.
+    if (pointer.hasMissed) below = { ...below, cameAt: timeStamp }
+    pointer.hasMissed = false
+  },
+  true,
+)
+
 /** Whether a click was meant for something else: the button has only just come under the pointer. */
-export const hasSlippedUnder = ({ detail, timeStamp }: MouseEvent): boolean =>
-  detail > 0 &&
-  below.cameAt !== undefined &&
-  timeStamp - below.cameAt < (pointer.hasMoved ? NOTICED_MS : READ_MS)
+export const hasSlippedUnder = ({ nativeEvent }: MouseEvent): boolean => nativeEvent === slipped
 
 /** For `onClickCapture` of a part whose buttons can take the place of others like them. */
 export function stopSlipped(event: MouseEvent): void {
