@@ -96,9 +96,9 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
           steps={steps}
           allWorkflows={allWorkflows}
           onUpdated={saved => {
-            // Why it couldn't run as a draft is over. The settings would cover the button that runs it.
-            say(null)
-            select(null)
+            say(null) // Why it couldn't run as a draft is over.
+            // A step's settings would cover the button that runs it. Those of the trigger may not be saved yet, and stay.
+            if (step) select(null)
             setPanelClosed(false)
             onUpdated(saved)
           }}
