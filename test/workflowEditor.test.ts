@@ -205,7 +205,7 @@ story('a click answers no step that has taken the place of the one that was bein
   await page.evaluate(run => window.tavik.workflows.cancelRun(run), runs[0] ?? '')
   await expect.poll(() => buttons.count()).toBe(2)
   const paid = () =>
-    app.home.query("SELECT id FROM workflow_runs WHERE status = 'completed' AND id = ?", runs[2])
+    app.home.query("SELECT id FROM workflow_runs WHERE status = 'completed' AND id = ?", runs[2] ?? '')
   for (const count of [0, 1]) {
     await page.waitForTimeout(3100)
     await page.mouse.down()

@@ -77,24 +77,39 @@ async function unusedResults(): Promise<string[]> {
     }
   }
   if (unused.length === 0) return unused
-  const made = await namesOfResults()
+  const made = await pathsOfResults()
+  await followResults(unused, made)
   return unused.filter(path => !made.has(basename(path)))
 }
 
-/** What the results of all tasks are called. Another system may have written their paths, with its own separators. */
-async function namesOfResults(): Promise<ReadonlySet<string>> {
-  const names = new Set<string>()
+/** Has tasks name a result where the user has put it, so that a picture is still shown with its task. */
+async function followResults(found: readonly string[], made: ReadonlyMap<string, string>): Promise<void> {
+  for (let from = 0; from < found.length; from += PIECE) {
+    db.transaction(() => {
+      for (const path of found.slice(from, from + PIECE)) {
+        const former = made.get(basename(path))
+        if (former === undefined || existsSync(former)) continue
+        db.run('UPDATE tasks SET artifact_path = ? WHERE artifact_path = ?', [path, former])
+      }
+    })
+    await setImmediate()
+  }
+}
+
+/** The path of each task's result, by its name. Another system may have written it, with its own separators. */
+async function pathsOfResults(): Promise<ReadonlyMap<string, string>> {
+  const made = new Map<string, string>()
   let last: string | undefined = ''
   while (last !== undefined) {
     const paths: readonly { path: string }[] = db.all(
       'SELECT artifact_path AS path FROM tasks WHERE artifact_path > ? ORDER BY artifact_path LIMIT ?',
       [last, PIECE],
     )
-    for (const { path } of paths) names.add(win32.basename(path))
+    for (const { path } of paths) made.set(win32.basename(path), path)
     last = paths.at(-1)?.path
     await setImmediate()
   }
-  return names
+  return made
 }
 
 /**

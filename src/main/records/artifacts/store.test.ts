@@ -202,6 +202,7 @@ test('results stay in the folders that the user has sorted them into, until thei
   writeFileSync(renamed, '')
   for (let run = 0; run < 2; run++) await start()
   expect([sorted, renamed].map(existsSync)).toEqual([true, true])
+  expect(tasks.map(task => getTask(task?.id ?? '')?.artifactPath)).toEqual([sorted, renamed])
   const { results } = await workOnFiles('diagnose', WORKSPACE_DIR)
   expect(results).toContainEqual({
     label: 'Artifact integrity',
