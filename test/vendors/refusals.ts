@@ -57,10 +57,11 @@ export interface Plan {
 }
 
 /** Why the account doesn't allow this request. */
-export function beyondPlan({ tokens = Infinity, isUnproved }: Plan, body: Body): Refusal | null {
+export function beyondPlan({ tokens, isUnproved }: Plan, body: Body): Refusal | null {
   const { model, stream } = body
-  const asked = costOf(body)
-  if (asked > tokens) {
+  // To count a request with large pictures takes a while.
+  const asked = tokens ? costOf(body) : 0
+  if (tokens && asked > tokens) {
     return [
       429,
       'rate_limit_exceeded',

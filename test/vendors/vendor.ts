@@ -132,7 +132,7 @@ export function vendorAt(name: string, baseUrl: string) {
   }
 
   async function answer(one: Asked, response: ServerResponse): Promise<void> {
-    const ms = wait(1) || waitForTokens(costOf(one.body))
+    const ms = wait(1) || (plan.tokens ? waitForTokens(costOf(one.body)) : 0)
     if (ms > 0) {
       response.setHeader('retry-after-ms', ms).setHeader('retry-after', Math.ceil(ms / 1000))
       return sendJson(response, 429, errorBody(name, [429, '', 'Too many requests.']))
