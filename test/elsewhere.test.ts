@@ -55,6 +55,20 @@ story.for(SYSTEMS)(
   },
 )
 
+story('on Linux, a question that came meanwhile stands before the main window', async ({ start }) => {
+  const app = await start({ addresses })
+  const { write } = await hireWriter(app)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  await write(promise)
+  app.person.act('app.leave')
+  resolve()
+  await app.box()
+  const inUse = async () => (await app.person.look()).find(({ isFocused }) => isFocused)?.title
+  expect(await inUse()).toBe(undefined)
+  app.person.act('app.activate')
+  await expect.poll(inUse).toBe('Confirm Action')
+})
+
 story.for(SYSTEMS)(
   'as if on %s, the main window comes to the front when it needs its user, whatever they are in',
   async (platform, { start }) => {

@@ -116,6 +116,22 @@ story(
   },
 )
 
+story('as if on macOS, whoever quits while all windows are hidden sees the question', async ({ start }) => {
+  const app = await start({ addresses, platform: 'darwin' })
+  await beginTask(app)
+  const { page } = await app.window()
+  const seen = async () => (await app.person.look()).some(({ isSeen }) => isSeen)
+  for (const leave of [async () => {}, () => page.evaluate(() => void window.tavik.window.close())]) {
+    await leave().catch(() => {})
+    const before = questions(app).length
+    app.person.act('app.hide')
+    expect(await seen()).toBe(false)
+    app.person.act('app.quit')
+    await expect.poll(() => questions(app).length).toBe(before + 1)
+    expect(await seen()).toBe(true)
+  }
+})
+
 story('what an agent has written outlives the shutdown of Windows', async ({ start, home }) => {
   const app = await start({ home, addresses, platform: 'win32' })
   await beginTask(app)

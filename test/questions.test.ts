@@ -49,7 +49,14 @@ story('the box of a task shows all that would be sent, and the keyboard answers 
   await box.setViewportSize({ width: 560, height: 560 })
   await box.screenshot({ path: 'out/pictures/question-box-small.png' })
 
-  // Whoever was typing when it opened has answered nothing.
+  // Whoever was typing or clicking when it opened has answered nothing.
+  await box.clock.install({ time: 0 })
+  await box.clock.pauseAt(1000)
+  await box.reload()
+  await box.keyboard.press('Escape')
+  await box.getByRole('button', { name: 'Cancel' }).dispatchEvent('click')
+  await box.clock.runFor(1000)
+  await box.clock.resume()
   await box.keyboard.press('Enter')
   await box.keyboard.press('Tab')
   expect(await question.getByText('ランプ').count()).toBe(0)

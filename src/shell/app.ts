@@ -196,6 +196,8 @@ fleet.on('empty', () => {
   else quit()
 })
 
+// From the Dock or taskbar.
+onAct('app.quit', quit)
 onAct('app.activate', () => {
   comeBack()
   emitter.emit('activate', createEvent(), windows.size > 0)

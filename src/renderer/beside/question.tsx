@@ -40,7 +40,7 @@ function Box({ title, tick, ...details }: BoxQuestion) {
       aria-labelledby="title"
       aria-describedby="text"
       className={styles.box}
-      onKeyDown={({ key }) => key === 'Escape' && answer(false)}
+      onKeyDown={({ key }) => key === 'Escape' && !isUnread && answer(false)}
     >
       <h1 id="title" className={styles.title} dir="auto">
         <StateGlyph state="waiting" />
@@ -77,7 +77,7 @@ function Box({ title, tick, ...details }: BoxQuestion) {
           regId="question.cancel"
           surface={surface}
           className="button"
-          disabled={isAnswered}
+          disabled={isAnswered || isUnread}
           onClick={() => answer(false)}
         >
           Cancel

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { app, BrowserWindow, type Event } from 'electron'
 import type { ScreenRect } from '../../../contract/index.ts'
 import { isOrbWindow, keepOutOfSight } from '../orb/index.ts'
+import { unlessAborted } from '../work/index.ts'
 
 // Since macOS 15, windows are in every picture of the screen, however they are protected. They may show what not every
 // provider may read, and hide what a model has to see.
@@ -10,6 +11,8 @@ import { isOrbWindow, keepOutOfSight } from '../orb/index.ts'
 const GONE_MS = 50
 /** Pictures often come in a row, for which our windows go only once. */
 const REST_MS = 250
+/** The system can leave a picture out for good. Our windows come back all the same, and a later one counts no more. */
+const LONGEST_MS = 20_000
 
 /** What the opacity of our windows is otherwise. */
 const aside = new Map<BrowserWindow, number>()
@@ -27,7 +30,7 @@ export async function withoutOwnWindows<T>(display: ScreenRect, take: () => Prom
   try {
     for (const window of BrowserWindow.getAllWindows()) putAside(window)
     await sleep(GONE_MS)
-    return await take()
+    return await unlessAborted(take(), AbortSignal.timeout(LONGEST_MS))
   } finally {
     app.off('browser-window-created', hideNew)
     pictures--

@@ -42,7 +42,8 @@ const client = Object.assign(new EventEmitter(), {
 
 const pushes = vi.fn()
 const page = { isDestroyed: () => false, send: pushes }
-setMainWindow({ isDestroyed: () => false, webContents: page } as unknown as BrowserWindow)
+const window = { isDestroyed: () => false, isMinimized: () => false, focus() {}, webContents: page }
+setMainWindow(window as unknown as BrowserWindow)
 
 const log = vi.fn()
 let busy = false

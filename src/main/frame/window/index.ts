@@ -1,5 +1,5 @@
 export { askUser } from './askUser.ts'
-export { bringToFront } from './bringToFront.ts'
+export { bringToFront, comeForward } from './bringToFront.ts'
 export { markPendingClose } from './closeReasons.ts'
 export { watchDeveloperKeys } from './developerKeys.ts'
 export { attachWindowDiagnostics } from './diagnostics.ts'

@@ -3,7 +3,7 @@ import { app, BrowserWindow, type BrowserWindowConstructorOptions, type Rectangl
 import type { BoxAnswer, BoxQuestion } from '../../../contract/index.ts'
 import { handleWithWindow, onReportWithWindow } from '../messages/index.ts'
 import { keepInFront } from './floatingWindow.ts'
-import { reviveOnce } from './mainWindow.ts'
+import { getMainWindow, reviveOnce } from './mainWindow.ts'
 import { openPageWindow } from './pageWindow.ts'
 import { attachRendererLogForwarder } from './rendererLogs.ts'
 import { keepTextSize, textZoom } from './textSize.ts'
@@ -24,8 +24,8 @@ const DISMISSED: BoxAnswer = { isAgreed: false, isTicked: false }
 
 interface Box {
   readonly question: BoxQuestion
-  /** The window over which it stands; null if the user is in another application. */
-  readonly owner: BrowserWindow | null
+  /** Whether the user was in another application when it opened. */
+  readonly isElsewhere: boolean
   /** The part of the desktop in whose middle it stands. */
   readonly area: Rectangle
   settle(answer: BoxAnswer): void
@@ -47,8 +47,8 @@ export function registerQuestionBoxes(): void {
     const { width, height } = window.getBounds()
     const wanted = height + missing * window.webContents.getZoomFactor()
     window.setBounds(placeIn(box.area, { width, height: wanted }))
-    if (box.owner) window.show()
-    else showElsewhere(window)
+    if (box.isElsewhere) showElsewhere(window)
+    else window.show()
   })
   onReportWithWindow('question:answer', (window, answer) => boxOf(window)?.settle(answer))
   app.on('before-quit', event => {
@@ -76,7 +76,7 @@ function showElsewhere(window: BrowserWindow): void {
  */
 export async function askInBox(question: BoxQuestion, signal: AbortSignal): Promise<BoxAnswer> {
   for (;;) {
-    const owner = windowInUse()
+    const owner = windowInUse() ?? windowToReturnTo()
     const answer = await askOver(owner, question, signal)
     if (answer) return answer
     await sleep(TOGETHER_MS)
@@ -92,11 +92,13 @@ function askOver(
   signal: AbortSignal,
 ): Promise<BoxAnswer | null> {
   const area = owner?.getBounds() ?? screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea
+  const isElsewhere = !owner?.isFocused()
   const window = openPageWindow({
     page: 'beside/question.html',
     bridge: 'question.cjs',
     options: {
-      ...(owner ? { parent: owner, modal: true, minimizable: false } : ELSEWHERE),
+      ...(owner && { parent: owner }),
+      ...(isElsewhere ? ELSEWHERE : { modal: true, minimizable: false }),
       ...placeIn(area, { width: WIDTH * textZoom(), height: HEIGHT }),
       title: 'Confirm Action',
       show: false,
@@ -117,7 +119,7 @@ function askOver(
       if (!window.isDestroyed()) window.destroy()
       resolve(answer)
     }
-    open.set(window, { question, owner, area, settle })
+    open.set(window, { question, isElsewhere, area, settle })
     signal.addEventListener('abort', withdraw)
     window.once('closed', () => isEnding || settle(null))
   })
@@ -130,6 +132,12 @@ const ELSEWHERE: BrowserWindowConstructorOptions = process.platform === 'darwin'
 function windowInUse(): BrowserWindow | null {
   const window = BrowserWindow.getFocusedWindow()
   return window && !isQuestionBox(window) ? window : null
+}
+
+/** On Linux nothing is sure to stay in front, and a box of its own would soon lie behind the main window. */
+function windowToReturnTo(): BrowserWindow | null {
+  const window = process.platform === 'linux' ? getMainWindow() : null
+  return window?.isVisible() ? window : null
 }
 
 /** A place in the middle of an area, a little above its centre. */

@@ -1,6 +1,6 @@
 import { app, BrowserWindow, type Event, type MessageBoxOptions, powerMonitor } from 'electron'
 import { isOrbComingBack } from '../orb/index.ts'
-import { askUser, bringToFront, isQuestionBox } from '../window/index.ts'
+import { askUser, bringToFront, comeForward, getMainWindow, isQuestionBox } from '../window/index.ts'
 import { isAppBusy, workUnderWay } from './underWay.ts'
 
 const QUESTIONS = {
@@ -48,9 +48,13 @@ async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
     cancelId: CANCEL,
     noLink: true,
   }
-  const below = openWindows().find(window => window.isFocusable()) ?? null
+  // After ⌘H no window is visible, nor would a question be.
+  const below = openWindows().find(window => window.isFocusable()) ?? getMainWindow()
   // Whoever quits from the Dock or taskbar may be elsewhere, and wouldn't see the question.
-  if (below && !BrowserWindow.getFocusedWindow()) bringToFront(below)
+  if (!BrowserWindow.getFocusedWindow()) {
+    if (below) bringToFront(below)
+    else if (process.platform === 'darwin') comeForward()
+  }
   const { response } = await askUser(options, below)
   return response === GO_ON
 }
