@@ -71,7 +71,9 @@ export const systemPreferences = {
 
 export const dialog = {
   showOpenDialog: () => Promise.resolve({ canceled: true, filePaths: [] }),
-  showMessageBox: ({ cancelId = 0 }: MessageBoxOptions) => Promise.resolve({ response: cancelId }),
+  /** The window to which the question belongs comes first, if there is one. */
+  showMessageBox: (...call: [...window: unknown[], options: MessageBoxOptions]) =>
+    Promise.resolve({ response: (call.at(-1) as MessageBoxOptions).cancelId ?? 0 }),
 }
 
 export const shell = { openExternal: (_address: string) => Promise.resolve() }
