@@ -568,6 +568,14 @@ test('a model that calls a tool has that done, and not the call that it quotes b
     'Noted.',
   )
   expect(await say('Note that I like jam')).toMatchObject({ actions: [{ deed: `${LEARN}: Likes jam` }] })
+  // Only the call tells here that the thoughts have ended.
+  const thoughts = ['They like figs.', '</think>']
+  const figs = { ...input, params: { fact: 'Likes figs' } }
+  ollama.next({ text: thoughts, rate: 20, tool: { name: 'capability_action', input: figs } }, 'Noted.')
+  expect(await say('And figs')).toMatchObject({
+    response: 'Noted.',
+    actions: [{ deed: `${LEARN}: Likes figs` }],
+  })
 })
 
 test('a plan of 8,000 tokens a minute is enough for three messages in a row, and for an action', async () => {

@@ -35,8 +35,6 @@ export interface Reply {
   readonly reply: string
   /** Why the reply is incomplete; null if it isn't. */
   readonly cutOff: EarlyEnd | null
-  /** The model has called a tool, which stands in the reply as text. */
-  readonly isCall?: boolean
 }
 
 /** The model's own judgement. Undefined if it fails, or answers neither yes nor no. */
@@ -71,7 +69,6 @@ export async function callChiefModel(
   let reply = ''
   let screen = createScreen()
   let cutOff: EarlyEnd | null = null
-  let isCall = false
   const onCutOff = (_limit: number, why: EarlyEnd) => {
     cutOff = why
   }
@@ -80,7 +77,6 @@ export async function callChiefModel(
   }
   const startAgain = () => {
     reply = ''
-    isCall = false
     screen = createScreen()
     onNewAnswer?.()
   }
@@ -91,9 +87,7 @@ export async function callChiefModel(
     // With more, an ordinary conversation would have a model on this computer loaded anew for each judgement.
     roomTokens: JUDGEMENT_TOKENS,
     onCutOff,
-    onCall() {
-      isCall = true
-    },
+    readsCalls: true,
     changesFrom: CHANGES_FROM,
   }
   const options = {
@@ -120,5 +114,5 @@ export async function callChiefModel(
     }
   }
   show(screen.end())
-  return { reply: cutOff ? withoutTagFragment(reply.trim()) : reply.trim(), cutOff, isCall }
+  return { reply: cutOff ? withoutTagFragment(reply.trim()) : reply.trim(), cutOff }
 }

@@ -160,14 +160,14 @@ async function ask(turn: Turn): Promise<Answer> {
     signal,
   }
   const before = turn.workOf
-  const { reply, cutOff, isCall } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
+  const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
   // Nothing is left of what another provider had begun to say.
   turn.workOf = new Set([...before, ...(turn.state.provider?.read ?? [])])
   if (cutOff) return { ...unquoted(reply, given), cutOff }
   const whole = withClosingTags(reply)
   // What stands before a call can be somebody else's, which the model only quotes.
-  const from = isCall ? whole.indexOf(CALL.opening.trim()) : 0
-  const meant = turn.state.isToldHow || isCall ? withBareAsBlock(whole, from) : whole
+  const call = whole.indexOf(CALL.opening.trim())
+  const meant = turn.state.isToldHow || call >= 0 ? withBareAsBlock(whole, Math.max(call, 0)) : whole
   return { ...unquoted(meant, given), cutOff }
 }
 

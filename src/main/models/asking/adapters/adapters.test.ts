@@ -479,10 +479,13 @@ describe('thinking', () => {
     [['```\n', '</think>\n```'], '```\n</think>\n```'],
     [['Between <think> and </think>.'], 'Between <think> and </think>.'],
     [['I say "Hi!"', '</think>', 'Hello.'], 'Hello.'],
+    [['They greet! 👋', '</think>', '\n\n', '"Hello."'], '"Hello."'],
     [['Düşünceler ', '</think>', ' ile biter.'], 'Düşünceler </think> ile biter.'],
-    [['これは「', '</think>', '」です。'], 'これは「</think>」です。'],
+    [['模型用', '</think>', '标签。'], '模型用</think>标签。'],
+    [['It sent `Hm.', '</think>', 'Hi`.'], 'It sent `Hm.</think>Hi`.'],
+    [['{"text":"\\"Hm.', '</think>', 'Hi"}'], '{"text":"\\"Hm.</think>Hi"}'],
     [['Use `x.split("</think>\\n")`.'], 'Use `x.split("</think>\\n")`.'],
-    [['Hello.', '</think>'], 'Hello.</think>'],
+    [['Hello.', '</think>', '\n'], 'Hello.</think>\n'],
     [['<think>Hm.</think>A lone </think> ends it.'], 'A lone </think> ends it.'],
   ])('is told from the answer where its first tag is missing: %j', async (text, answer) => {
     const lmStudio = new OpenAICompatibleAdapter('x', 'lmstudio', null)

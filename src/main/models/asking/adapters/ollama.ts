@@ -103,7 +103,7 @@ export class OllamaAdapter implements ProviderAdapter {
       server: this.#base,
       request,
       limit: maxTokens,
-      answer: ollamaAnswer(name, request.onCall),
+      answer: ollamaAnswer(name, request.readsCalls),
       signal,
       ask: call => this.#ask(name, request, maxTokens, call, think),
     })
@@ -173,7 +173,7 @@ function contextOf({ model_info = {} }: Shown): number {
 }
 
 /** Reads the server's answer, in which each line is a record of its own. */
-function ollamaAnswer(name: string, onCall: ChatRequest['onCall']): Answer {
+function ollamaAnswer(name: string, readsCalls = false): Answer {
   let over = false
   let isCutOff = false
   let used: Usage | null = null
@@ -190,8 +190,7 @@ function ollamaAnswer(name: string, onCall: ChatRequest['onCall']): Answer {
       }
       if (piece?.done_reason === 'length') isCutOff = true
       const { content = '', thinking, tool_calls } = piece?.message ?? {}
-      const calls = (onCall && tool_calls) || []
-      if (calls.length > 0) onCall?.()
+      const calls = (readsCalls && tool_calls) || []
       const written = calls.map(
         ({ function: { name, arguments: input } }) =>
           CALL.opening + JSON.stringify({ name, arguments: input }) + CALL.closing,

@@ -212,7 +212,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       server: this.#server,
       request,
       limit: maxTokens,
-      answer: completion(name, request.onCall, () => this.#thinkers.add(model)),
+      answer: completion(name, request.readsCalls, () => this.#thinkers.add(model)),
       signal,
       ask: async call => {
         const client = await this.#connect()
@@ -442,7 +442,7 @@ function callIn(report: string): string | undefined {
 }
 
 /** Some servers close without the last word "[DONE]", after a reason to finish. */
-function completion(name: string, onCall: ChatRequest['onCall'], onHiddenThought: () => void): Answer {
+function completion(name: string, readsCalls: boolean | undefined, onHiddenThought: () => void): Answer {
   let state: ReturnType<Answer['state']> = 'open'
   let early: EarlyEnd | undefined
   let used: Chunk['usage']
@@ -452,11 +452,10 @@ function completion(name: string, onCall: ChatRequest['onCall'], onHiddenThought
   function callsIn({ tool_calls }: Delta, isEnd: boolean): string {
     const end = `}${CALL.closing}`
     let text = ''
-    for (const { function: call } of (onCall && tool_calls) || []) {
+    for (const { function: call } of (readsCalls && tool_calls) || []) {
       if (call?.name) {
         text += `${isCalling ? end : ''}${CALL.opening}{"name":${JSON.stringify(call.name)},"arguments":`
         isCalling = true
-        onCall?.()
       }
       text += call?.arguments ?? ''
     }
@@ -476,8 +475,7 @@ function completion(name: string, onCall: ChatRequest['onCall'], onHiddenThought
       }
       const call = callIn(data)
       if (call !== undefined) {
-        if (!onCall || !call) throw new StrayCall(name)
-        onCall()
+        if (!readsCalls || !call) throw new StrayCall(name)
         state = 'over'
         return { text: CALL.opening + call + CALL.closing }
       }

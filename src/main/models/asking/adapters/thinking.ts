@@ -16,7 +16,7 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
   /** Whether it is known what the model has thought. Until then, `said` may be that, and is searched for the tag. */
   let hasThought = false
   let said = ''
-  /** The end of `said`: the tag can come in pieces, and what follows it tells whether it is only spoken of. */
+  /** The end of `said`: the tag can come in pieces, and only what follows it tells whether it ends thoughts. */
   let last = ''
 
   function think(text: string): void {
@@ -37,7 +37,7 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
     if (hasThought) return text
     said += text
     const latest = last + text
-    last = latest.slice(-CLOSE.length)
+    last = /<\/think>\s*$/.exec(latest)?.[0] ?? latest.slice(-CLOSE.length)
     // To search a long answer with each of its pieces would take long.
     const end = latest.includes(CLOSE) ? loneEnd(said.length - latest.length) : -1
     if (end < 0) return text
@@ -49,10 +49,10 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
     return sort('')
   }
 
-  /** Where a closing tag stands that isn't spoken of; -1 if nowhere. */
+  /** Where a closing tag stands that ends thoughts; -1 if nowhere. */
   function loneEnd(from: number): number {
     let end = said.indexOf(CLOSE, from)
-    while (end >= 0 && isSpokenOf(said.slice(0, end), said.slice(end + CLOSE.length))) {
+    while (end >= 0 && !endsThoughts(said.slice(0, end), said.slice(end + CLOSE.length))) {
       end = said.indexOf(CLOSE, end + 1)
     }
     return end
@@ -101,13 +101,18 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
   return { think, take, end }
 }
 
+/** The end of a sentence, with the quotation marks, brackets or stars that close there. */
+const SENTENCE_END = /[\p{STerm}…\p{Extended_Pictographic}]\uFE0F?[\p{Pe}\p{Pf}\p{Pi}"'*_]*$/u
+
+/** A line on which every quotation and all code is closed again. */
+const CLOSED = /^(?:[^"`“„]|"(?:[^"\\]|\\.)*"|`[^`]*`|[“„][^“”]*[“”])*$/
+
 /**
- * Whether an answer speaks of the closing tag that stands between these: within a sentence, in code or as one of two.
- * Thoughts end with a line, or with a sentence that something follows.
+ * Whether the closing tag between these ends thoughts: at the beginning of a line, or behind a sentence where something
+ * follows. An answer can speak of the tag, too, and loses nothing then.
  */
-const isSpokenOf = (before: string, after: string): boolean =>
-  (after === '' && !/(?:^|\n)$/.test(before)) ||
-  /[^\S\n]$/.test(before) ||
-  (/^[\p{P}`|]/u.test(after) && !/(?:^|[\n.!?…。！？])$/.test(before)) ||
-  before.includes(OPEN) ||
-  partsOf(`${before}.`).at(-1)?.isCode === true
+function endsThoughts(before: string, after: string): boolean {
+  const line = before.slice(before.lastIndexOf('\n') + 1)
+  const isAtEnd = line.trim() === '' || (after.trim() !== '' && SENTENCE_END.test(line) && CLOSED.test(line))
+  return isAtEnd && !before.includes(OPEN) && !partsOf(`${before}.`).at(-1)?.isCode
+}

@@ -46,10 +46,10 @@ export interface ChatRequest {
   /** All text so far was no answer, and the answer begins now. */
   readonly onNewAnswer?: () => void
   /**
-   * Some models call tools that they weren't offered. Whoever can read a call gets it as text, and is told here that it is
-   * one. For all others it is no answer.
+   * Some models call tools that they weren't offered. Whoever can read a call gets it as text, between the tags of `CALL`.
+   * For all others it is no answer.
    */
-  readonly onCall?: () => void
+  readonly readsCalls?: boolean
   /**
    * Called once for each answer, also for one that broke off. Null if the vendor doesn't say: that is unknown, not
    * zero.
