@@ -51,8 +51,12 @@ export function draftMessage(
 const LINK =
   /(https?:\/\/[^\s<>"“”«»\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]+(?<=[\p{L}\p{N}/=_-]|\/[^\s()]*\([^\s()]+\)))/giu
 
-/** Whether it can't be told if a link ends here, as in “/wiki/日本”. Then the reader’s own program decides. */
-const isOpen = (link: string, next = '') => /[/=_-]$/.test(link) && /^\p{L}/u.test(next)
+/**
+ * Whether it can't be told if a link ends here, as in “/wiki/日本”, or before, as in “example.org’da”. Then the reader’s own
+ * program decides.
+ */
+const isOpen = (link: string, next = '') =>
+  (/[/=_-]$/.test(link) && /^\p{L}/u.test(next)) || /(?:&#39;|’)\p{L}+$/u.test(link)
 
 /** Gmail’s page breaks plain text after some 70 characters a line when a draft is sent from there. */
 function asHtml(text: string): string {

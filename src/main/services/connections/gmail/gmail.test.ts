@@ -225,6 +225,7 @@ we can deliver all twelve lamps by the end of next week, and the price stays as 
 
   - pictures (https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&b=2)
   - 詳細はhttps://example.org/aをご覧ください。https://ja.wikipedia.org/wiki/日本
+  - Hepsi https://example.org/b’de ve https://example.org'da.
 
 Kind regards
 Ann`
