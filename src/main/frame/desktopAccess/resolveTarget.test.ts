@@ -7,6 +7,7 @@ vi.mock(import('./osascript.ts'), async original => ({
 }))
 const open = [
   { ownerName: 'Microsoft Excel', bundleId: 'com.microsoft.Excel', pid: 7, title: 'Costs' },
+  { ownerName: 'Calendar.online', bundleId: 'online.calendar', pid: 5, title: 'Shifts' },
   { ownerName: 'Calendar', bundleId: 'com.apple.iCal', pid: 8, title: 'Calendar' },
   { ownerName: 'Adobe Photoshop 2026', bundleId: 'com.adobe.Photoshop', pid: 6, title: 'Lamp.psd' },
 ]
@@ -20,6 +21,7 @@ test('on a Mac, an application is found by the name that people use', async () =
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
   expect(await resolveAppTarget('Excel')).toMatchObject({ ok: true, bundleId: 'com.microsoft.Excel' })
   expect(await resolveAppTarget('Photoshop')).toMatchObject({ ok: true, bundleId: 'com.adobe.Photoshop' })
+  expect(await resolveAppTarget('Calendar')).toMatchObject({ ok: true, bundleId: 'com.apple.iCal' })
   expect(await resolveAppTarget('Word')).toMatchObject({ ok: false })
   // That is a page, and not the calendar of the Mac.
   expect(await resolveAppTarget('Google Calendar')).toMatchObject({ ok: false })

@@ -112,19 +112,21 @@ const nameOf = (text: string) =>
     '',
   )
 
-/** Zoom calls itself "zoom.us", and Photoshop "Adobe Photoshop 2026". */
 const isCalled = ({ bundleId, ownerName }: WindowInfo, target: string) =>
-  bundleId?.toLowerCase() === target.toLowerCase() ||
-  [ownerName, ownerName.replace(/\.[a-z]+$| 20\d\d$/i, '')].some(name => nameOf(name) === nameOf(target))
+  bundleId?.toLowerCase() === target.toLowerCase() || nameOf(ownerName) === nameOf(target)
 
 /** On Windows, Word's process is called "WINWORD", and its window "Letter - Word". */
 const endsWith = ({ bundleId, title }: WindowInfo, target: string) =>
   bundleId === null && nameOf(title.split(/ [-–—|] /).at(-1) ?? '') === nameOf(target)
 
-/** The windows of an application that people or models name loosely. */
+/** Zoom calls itself "zoom.us", and Photoshop "Adobe Photoshop 2026". */
+const isLonger = ({ ownerName }: WindowInfo, target: string) =>
+  nameOf(ownerName.replace(/\.[a-z]+$| 20\d\d$/i, '')) === nameOf(target)
+
+/** The windows of an application that people or models name loosely. One that is called just so goes before the others. */
 export function windowsCalled(windows: readonly WindowInfo[], target: string): readonly WindowInfo[] {
-  const own = windows.filter(window => isCalled(window, target))
-  return own.length > 0 ? own : windows.filter(window => endsWith(window, target))
+  const found = [isCalled, endsWith, isLonger].map(fits => windows.filter(window => fits(window, target)))
+  return found.find(({ length }) => length > 0) ?? []
 }
 
 export const preferTitled = (windows: readonly WindowInfo[]): WindowInfo[] => [
