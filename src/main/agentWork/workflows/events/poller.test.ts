@@ -39,6 +39,7 @@ const { db, setAppPref } = await import('../../../frame/storage/index.ts')
 const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
 const { registerWorkflowHandlers } = await import('../channels.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
+const { forgetSeenEvents } = await import('../store/triggers.ts')
 const { createAgent } = await import('../../../records/agents/index.ts')
 const { whyStopped } = await import('../stopped.ts')
 const { pollOnce } = await import('./poller.ts')
@@ -262,6 +263,19 @@ test.each([
     expect(started).toEqual(['meanwhile', 'next'].slice(-runs))
   },
 )
+
+test('in a restored workspace, mail that was just answered starts nothing, and new mail does', async () => {
+  const id = await watch(await toGoogle(), {})
+  google.mails.push(arrived('a1', Date.now() - 30_000))
+  await poll()
+  expect(contexts(id)).toHaveLength(1)
+  forgetSeenEvents()
+  vi.resetModules()
+  const restarted = await import('./poller.ts')
+  google.mails.push(arrived('a2', Date.now() + 1000))
+  await restarted.pollOnce()
+  expect(contexts(id)).toEqual([expect.stringContaining('a1'), expect.stringContaining('a2')])
+})
 
 test('what an earlier version has noted of an account holds for each of its workflows', async () => {
   const account = await toGoogle()

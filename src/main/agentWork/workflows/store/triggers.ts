@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { db, getAppPref, setAppPref, table, value } from '../../../frame/storage/index.ts'
+import { listExternalEventWorkflows } from './workflows.ts'
 
 /** What a watched spreadsheet held when it was last looked at. */
 export interface SheetsTriggerSnapshot {
@@ -37,7 +38,11 @@ export const MAIL_PREF = 'event_poller_mail'
 
 /** Lets all workflows begin to watch anew. What exists by then starts nothing. */
 export function forgetSeenEvents(): void {
-  for (const name of [MAIL_PREF, BLIND_PREF]) setAppPref(name, '{}')
+  // Otherwise the first look at mail goes back some minutes, and what was just answered is answered again.
+  const begun = Date.now()
+  const looks = listExternalEventWorkflows().map(({ connectorAccountId }) => [connectorAccountId, begun])
+  setAppPref(MAIL_PREF, JSON.stringify(Object.fromEntries(looks)))
+  setAppPref(BLIND_PREF, '{}')
   db.exec(`
     DELETE FROM connector_seen_events;
     DELETE FROM connector_watches;
