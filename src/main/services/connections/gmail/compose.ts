@@ -49,7 +49,7 @@ export function draftMessage(
  * without a blank.
  */
 const LINK =
-  /(https?:\/\/[^\s<>"“”«»\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]+(?<=[\p{L}\p{N}/=_-]|\/[^\s()]*\([^\s()]+\)))/giu
+  /(https?:\/\/[^\s<>"“”«»—\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]+(?<=[\p{L}\p{N}/=_-]|\/[^\s()]*\([^\s()]+\)))/giu
 
 /**
  * Whether it can't be told if a link ends here, as in “/wiki/日本”, or before, as in “example.org’da”. Then the reader’s own

@@ -226,6 +226,7 @@ we can deliver all twelve lamps by the end of next week, and the price stays as 
   - pictures (https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&b=2)
   - 詳細はhttps://example.org/aをご覧ください。https://ja.wikipedia.org/wiki/日本
   - Hepsi https://example.org/b’de ve https://example.org'da.
+  - See https://example.org/c—it is new.
 
 Kind regards
 Ann`
@@ -233,7 +234,11 @@ Ann`
   const { body } = eventOf(google.sendDraft() as never)
   expect(body.replaceAll('\u00a0', ' ')).toBe(text)
   const links = [...(google.written[0]?.raw ?? '').matchAll(/<a href="(.+?)"/g)].map(([, link]) => link)
-  expect(links).toEqual(['https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&amp;b=2', 'https://example.org/a'])
+  expect(links).toEqual([
+    'https://de.wikipedia.org/wiki/Lampe_(Möbel)?a=1&amp;b=2',
+    'https://example.org/a',
+    'https://example.org/c',
+  ])
 })
 
 test('Gmail’s refusals are passed on, and a search reaches it as it was written', async () => {
