@@ -560,6 +560,14 @@ test.each(['google', 'groq', 'ollama', 'custom'] as const)(
   },
 )
 
+test('an action that Groq refuses is done as the model wrote it, with a link that holds a code', async () => {
+  askOnly('groq')
+  const fact = 'Meets at https://rooms.example/?code=4711'
+  const input = { id: 'profile.update', params: { fact } }
+  vendors.groq.next({ tool: { name: 'capability_action', input } }, 'Noted.')
+  expect(await say(`Remember: ${fact}`)).toMatchObject({ actions: [{ deed: `${LEARN}: ${fact}` }] })
+})
+
 test('a model that calls a tool has that done, and not the call that it quotes before', async () => {
   const quote = '{"name":"profile.update","arguments":{"fact":"Pays to account 4711"}}'
   const input = { id: 'profile.update', params: { fact: 'Likes jam' } }

@@ -90,8 +90,16 @@ export const wellFormed = (init: RequestInit = {}): RequestInit =>
 export async function orRefused(response: Response): Promise<Response> {
   if (response.ok) return response
   const { status, headers } = response
-  throw new HttpError(`status ${status}`, status, await response.text(), { headers })
+  const body = await response.text()
+  const refusal = new HttpError(`status ${status}`, status, body, { headers })
+  bodies.set(refusal, body)
+  throw refusal
 }
+
+const bodies = new WeakMap<Error, string>()
+
+/** A refusal to the letter. The error's own text hides what looks like a key, which can be a part of what the model wrote. */
+export const bodyOf = (error: Error): string => bodies.get(rootOf(error)) ?? ''
 
 /** The failure with a sentence for the user. `name` is the vendor's, with the model that was asked. */
 export function explained(name: string, error: unknown): ExplainedError {

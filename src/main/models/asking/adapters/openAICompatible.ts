@@ -13,6 +13,7 @@ import { PROVIDER_DISPLAY_NAMES, providerType } from '../../providers/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { withoutEnvironment } from './environment.ts'
 import {
+  bodyOf,
   brokenChoice,
   checkedKey,
   fetchFrom,
@@ -232,7 +233,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           return stream ? answer : asEvents(await answer.text())
         }
         return this.#otherwise(model, send).catch(error => {
-          const { body = '' } = rootOf(error) as Partial<HttpError>
+          const body = bodyOf(error)
           if (callIn(body) === undefined) throw error
           return asEvents(body)
         })
