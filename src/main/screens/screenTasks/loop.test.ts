@@ -549,28 +549,28 @@ test.each([
 test('what never rests doesn’t keep a text from being typed, though the model clicks into the field each time', async () => {
   desk.hasBanner = true
   const field = click(200, 200)
-  const end = await run(modelThat([type('lamps')], [field], [type('lamps')], [field], [type('lamps')]), {
-    mode: 'supervised',
-  })
-  expect(end).toMatchObject({ state: 'DONE' })
-  expect(desk.done).toEqual(['click 200,200', 'click 200,200', 'lamps'])
+  const tries = [1, 2, 3].flatMap(() => [[field], [type('lamps')]])
+  expect(await run(modelThat(...tries), { mode: 'supervised' })).toMatchObject({ state: 'DONE' })
+  expect(desk.done).toEqual(['click 200,200', 'click 200,200', 'click 200,200', 'lamps'])
 })
 
+const CHAT = click(310, 300)
 test.each([
+  ['another chat is opened', 'supervised', [[type('a')], [type('a')], [CHAT], [type('b')]], 1],
   [
-    'another chat is opened',
+    'another chat is opened right after a click into the same field',
     'supervised',
-    [type('a'), type('a'), click(300, 120), click(310, 300), type('b')],
-    2,
+    [[click(300, 120)], [type('a')], [type('a')], [click(300, 120), CHAT], [type('b')]],
+    3,
   ],
-  ['a text is typed', 'auto', [click(200, 200), click(200, 200), type('a'), click(200, 200)], 1],
-])('after two refusals, all counts again once %s', async (_what, mode, actions, done) => {
-  const model = modelThat(...actions.map(action => [action]))
+  ['a text is typed', 'auto', [[click(200, 200)], [click(200, 200)], [type('a')], [click(200, 200)]], 1],
+])('after two refusals, all counts again once %s', async (_what, mode, turns, done) => {
+  const model = modelThat(...turns)
   const { nextAction } = model
-  // The last action is of the kind that was refused before.
-  const isRefused = ({ type }: CuAction) => type === actions[0]?.type
+  // What is refused is of the same kind as the last action.
+  const isRefused = ({ type }: CuAction) => type === turns.at(-1)?.[0]?.type
   model.nextAction = observation => {
-    desk.isScrolled = mode === 'auto' && actions.slice(seen.length, seen.length + 1).some(isRefused)
+    desk.isScrolled = mode === 'auto' && (turns[seen.length] ?? []).some(isRefused)
     return nextAction(observation)
   }
   answer = question => {

@@ -143,7 +143,7 @@ function countChanges(task: ActiveCuTask, action: CuAction, isOther: boolean): v
     return
   }
   changes.pressed = 0
-  if (isTyped(action) || (lastPress && !isSamePlace(lastPress, action))) changes.typed = 0
+  if (isTyped(action) || !lastPress || !isSamePlace(lastPress, action)) changes.typed = 0
   if (!isTyped(action)) task.lastPress = action
 }
 
@@ -317,6 +317,7 @@ async function runTail(
 }
 
 async function dispatchNext(task: ActiveCuTask, turn: Turn, action: CuAction): Promise<string | null> {
+  countChanges(task, action, false)
   const outcome = await dispatch(task, turn, action, { events: ['batch'], isFirst: false })
   if (outcome.state === 'dispatched') return null
   return outcome.state === 'refused' ? outcome.reason : `A batched ${action.type} failed: ${outcome.reason}`
