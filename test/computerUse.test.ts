@@ -124,7 +124,10 @@ for (const system of ['darwin', 'win32'] as const) {
       desk.mac.duringPicture = async () => {
         for (const title of await ours()) inPictures.add(title)
       }
-      await (await question(app, 'Arden S')).click('cuApproval.approve')
+      if (system === 'darwin') app.person.act('app.hide')
+      const first = await question(app, 'Arden S')
+      await expect.poll(ours).toContain('Kaelo asks')
+      await first.click('cuApproval.approve')
       const wrong = await question(app, '86')
       app.person.act('app.leave', { keepsFront: true })
       await expect.poll(ours).not.toContain('DuvevOV')

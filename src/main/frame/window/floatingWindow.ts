@@ -1,4 +1,4 @@
-import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
+import { app, type BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
 import { openPageWindow, type PageWindow } from './pageWindow.ts'
 import { attachRendererLogForwarder } from './rendererLogs.ts'
 
@@ -11,6 +11,8 @@ const LOOK: BrowserWindowConstructorOptions = {
   resizable: false,
   skipTaskbar: true,
   focusable: false,
+  // On macOS, a window that never gets the keys would otherwise swallow each click.
+  acceptFirstMouse: true,
   ...(process.platform === 'darwin' && { type: 'panel' }),
 }
 
@@ -27,4 +29,11 @@ export function keepInFront(window: BrowserWindow, level: 'floating' | 'screen-s
   window.setAlwaysOnTop(true, level)
   // The last option keeps macOS from taking the whole application out of its dock.
   window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
+}
+
+/** Shows a question to somebody who works in another application, and leaves them the keys there. */
+export function showElsewhere(window: BrowserWindow): void {
+  // After ⌘H, no window of ours is seen.
+  if (process.platform === 'darwin' && app.isHidden()) app.show()
+  window.showInactive()
 }

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { app, BrowserWindow, type BrowserWindowConstructorOptions, type Rectangle, screen } from 'electron'
 import type { BoxAnswer, BoxQuestion } from '../../../contract/index.ts'
 import { handleWithWindow, onReportWithWindow } from '../messages/index.ts'
-import { keepInFront } from './floatingWindow.ts'
+import { keepInFront, showElsewhere } from './floatingWindow.ts'
 import { getMainWindow, reviveOnce } from './mainWindow.ts'
 import { openPageWindow } from './pageWindow.ts'
 import { attachRendererLogForwarder } from './rendererLogs.ts'
@@ -47,8 +47,10 @@ export function registerQuestionBoxes(): void {
     const { width, height } = window.getBounds()
     const wanted = height + missing * window.webContents.getZoomFactor()
     window.setBounds(placeIn(box.area, { width, height: wanted }))
-    if (box.isElsewhere) showElsewhere(window)
-    else window.show()
+    if (!box.isElsewhere) return window.show()
+    // On Windows, lower levels lie behind what fills the screen. On macOS, higher ones cover the system's own boxes.
+    keepInFront(window, process.platform === 'darwin' ? 'floating' : 'screen-saver')
+    showElsewhere(window)
   })
   onReportWithWindow('question:answer', (window, answer) => boxOf(window)?.settle(answer))
   app.on('before-quit', event => {
@@ -58,15 +60,6 @@ export function registerQuestionBoxes(): void {
       isEnding = !event.defaultPrevented
     })
   })
-}
-
-/** Shows a box above the application in which the user works, and leaves them the keys there. */
-function showElsewhere(window: BrowserWindow): void {
-  const isMac = process.platform === 'darwin'
-  if (isMac && app.isHidden()) app.show()
-  // On Windows, lower levels lie behind what fills the screen. On macOS, higher ones cover the system's own boxes.
-  keepInFront(window, isMac ? 'floating' : 'screen-saver')
-  window.showInactive()
 }
 
 /**

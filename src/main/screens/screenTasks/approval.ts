@@ -2,7 +2,7 @@ import { type BrowserWindow, screen } from 'electron'
 import type { ApprovalDecision, CuQuestion, ScreenRect } from '../../../contract/index.ts'
 import { centreOf, holdShortcut, releaseShortcut } from '../../frame/desktopAccess/index.ts'
 import { onReportWithWindow } from '../../frame/messages/index.ts'
-import { openFloatingWindow, reviveOnce } from '../../frame/window/index.ts'
+import { openFloatingWindow, reviveOnce, showElsewhere } from '../../frame/window/index.ts'
 import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
 import { inWords } from './inWords.ts'
 import type { ApprovalPayload } from './types.ts'
@@ -50,14 +50,13 @@ export function showApproval(
   const shortcuts = holdShortcuts()
   const question = questionFrom(payload, shortcuts)
   const { displayId, ...place } = placement(target, heightOf(question))
-  // On macOS, a window that never gets the keys would otherwise swallow each click.
-  const options = { title: 'Kaelo asks', hasShadow: true, acceptFirstMouse: true, ...place }
+  const options = { title: 'Kaelo asks', hasShadow: true, ...place }
   const window = openFloatingWindow(
     { page: 'beside/approval.html', bridge: 'approval.cjs', content: question, options },
     'approval',
   )
   reviveOnce(window)
-  window.once('ready-to-show', () => window.showInactive())
+  window.once('ready-to-show', () => showElsewhere(window))
 
   const entry = `cu-approval-${Date.now().toString(36)}`
   const asked: Pending = {
