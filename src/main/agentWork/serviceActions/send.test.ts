@@ -4,6 +4,7 @@ import '../../frame/storage/testing.ts'
 
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { getJson } from '../../frame/http/index.ts'
+import { isAnswered } from '../../services/connections/index.ts'
 import type { Job } from './job.ts'
 import { reach } from './send.ts'
 
@@ -25,6 +26,10 @@ test.each([
   )
   const asked = reach({ isStep } as Job, new AbortController().signal, request, { count })
   if (times > 1) expect(await asked).toBe('read')
-  else await expect(asked).rejects.toThrow('Token refresh failed')
+  else {
+    const failure = await asked.catch(error => error)
+    // It was never sent, so nobody is told that it may have been carried out.
+    expect([failure.message, isAnswered(failure)]).toEqual(['Token refresh failed', true])
+  }
   expect(request).toHaveBeenCalledTimes(times)
 })

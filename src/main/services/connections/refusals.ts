@@ -68,9 +68,8 @@ const isUnsent = (error: unknown): boolean =>
  * of the service, the mail may have gone out.
  */
 export function isAnswered(error: unknown): boolean {
-  if (error instanceof HttpError) {
-    return error.status === null ? !error.wasSent : error.status < 500
-  }
+  if (isUnsent(error)) return true
+  if (error instanceof HttpError) return error.status !== null && error.status < 500
   return [NotTaken, OAuthRequiredError, Refused].some(kind => error instanceof kind)
 }
 
