@@ -237,7 +237,8 @@ const widthOf = (rows: readonly Row[]) => rows.reduce((most, { length }) => Math
 function besideBoxes({ range, values }: Entries, rows: readonly Row[]) {
   const isFree = (row: Row) => row.every(cell => cell === '' || cell === false)
   const last = values.findLastIndex(row => !isFree(row) && !isTotal(row))
-  const list = values.slice(0, last + 1)
+  // Many have no title above their boxes.
+  const list = values.slice(0, last + 2)
   const free = values.slice(last + 1, last + 1 + rows.length)
   const width = widthOf(list)
   // Where two tables stand side by side, only Google knows which is meant.
