@@ -35,6 +35,9 @@ WAYS = {
 }
 #: How many false alarms an hour there may be: where the user has switched it on, and where it listens unasked.
 MOST = {'switched on': 0.5, 'in a meeting': 0.2}
+#: The net that has learnt from everything gives lower scores than the two that it is judged by, to the phrase and to
+#: other speech. With their thresholds, it would miss half of the voices in a meeting.
+LOWER = 1
 #: A voice that is never trained with. The application's tests use it.
 KEPT_BACK = 'ked_diphone'
 
@@ -212,7 +215,7 @@ def main() -> None:
     with ProcessPoolExecutor(3) as pool:
         *halves, whole = pool.map(known.net, ('second', 'first', 'whole'), ((1,), (0,), (0, 1)))
     awake, unasked = measure(known, halves, options.people).values()
-    export(whole, awake, MODELS / f'{options.phrase}.onnx')
+    export(whole, awake - LOWER, MODELS / f'{options.phrase}.onnx')
     print(f'VERY_SURE in wakePhrase.ts: {1 / (1 + math.exp(awake - unasked)):.3f}')
 
 
