@@ -562,7 +562,7 @@ test.each(['google', 'groq', 'ollama', 'custom'] as const)(
 
 test('an action that Groq refuses is done as the model wrote it, with a link that holds a code', async () => {
   askOnly('groq')
-  const fact = 'Meets at https://rooms.example/?code=4711'
+  const fact = 'Meets at https://rooms.example/?code=blue12'
   const input = { id: 'profile.update', params: { fact } }
   vendors.groq.next({ tool: { name: 'capability_action', input } }, 'Noted.')
   expect(await say(`Remember: ${fact}`)).toMatchObject({ actions: [{ deed: `${LEARN}: ${fact}` }] })
