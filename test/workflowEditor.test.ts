@@ -406,21 +406,32 @@ story('a branch that is drawn while a decision’s panel has unsaved changes sta
   await expect.poll(drawn).toEqual({ Yes: file, No: file, Perhaps: ask })
 })
 
-story('a trigger that is being chosen is still there once the draft is saved', async ({ app }) => {
+story('a saved draft shows its runs, except beside a trigger that isn’t saved yet', async ({ app }) => {
   await hire(await app.window(), { Otto: 'autonomous' })
   const main = await app.window()
   const { page } = main
   await page.evaluate(async () => {
     const { workflows } = window.tavik
-    const workflowId = (await workflows.create({ name: 'Replies', status: 'draft' }))?.id ?? ''
-    const basis = { agentId: '', instructionTemplate: 'Answer', outputType: 'Text' } as const
-    await workflows.addStep({ ...basis, workflowId, name: 'Answer', stepOrder: 1 })
+    for (const name of ['Replies', 'Reports']) {
+      const workflowId = (await workflows.create({ name, status: 'draft' }))?.id ?? ''
+      const basis = { agentId: '', instructionTemplate: 'Answer', outputType: 'Text' } as const
+      await workflows.addStep({ ...basis, workflowId, name: 'Answer', stepOrder: 1 })
+    }
   })
   await main.show('workflows')
-  await page.getByText('Replies').click()
-  await page.locator('.react-flow__node').first().click()
-  await page.getByText('Scheduled — run on a timer').click()
-  await main.click('workflows.save-workflow')
-  await page.getByText('not yet active').waitFor({ state: 'detached' })
-  expect(await page.getByText('Schedule Mode').count()).toBe(1)
+  for (const [name, isSaved] of [
+    ['Replies', false],
+    ['Reports', true],
+  ] as const) {
+    await page.getByText(name).first().click()
+    await page.locator('.react-flow__node').first().click()
+    await page.getByText('Scheduled — run on a timer').click()
+    if (isSaved) {
+      await main.click('workflows.btn')
+      await page.getByText('Saved', { exact: true }).waitFor()
+    }
+    await main.click('workflows.save-workflow')
+    await page.getByText('not yet active').waitFor({ state: 'detached' })
+    await page.getByText(isSaved ? 'Run now' : 'Schedule Mode').waitFor({ timeout: 10_000 })
+  }
 })

@@ -50,6 +50,11 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
   const liveSteps = useMemo(() => shownSteps(live.runs), [live.runs])
   const waiting = useMemo(() => live.runs.flatMap(run => run.pending), [live.runs])
 
+  /** Whether something was pressed or written in the trigger's settings since they were saved. */
+  const isTriggerBegun = useRef(false)
+  const noteUse = () => {
+    isTriggerBegun.current = selectedId === triggerId(workflow.id)
+  }
   const panel = useRef<HTMLElement>(null)
   const enter = (id: string) => {
     flushSync(() => select(id))
@@ -97,8 +102,8 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
           allWorkflows={allWorkflows}
           onUpdated={saved => {
             say(null) // Why it couldn't run as a draft is over.
-            // A step's settings would cover the button that runs it. Those of the trigger may not be saved yet, and stay.
-            if (step) select(null)
+            // Settings would cover the button that runs it. Only those of a trigger that isn't saved yet stay.
+            if (step || !isTriggerBegun.current) select(null)
             setPanelClosed(false)
             onUpdated(saved)
           }}
@@ -139,9 +144,22 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
             Runs
           </RegButton>
         ) : (
-          <aside ref={panel} className={styles.panel} data-tvk-work-of={step?.agentId} onKeyDown={handleKey}>
+          <aside
+            ref={panel}
+            className={styles.panel}
+            data-tvk-work-of={step?.agentId}
+            onKeyDown={handleKey}
+            onClick={noteUse}
+            onChange={noteUse}
+          >
             {selectedId === triggerId(workflow.id) ? (
-              <TriggerConfig workflow={workflow} onUpdated={onUpdated} />
+              <TriggerConfig
+                workflow={workflow}
+                onUpdated={saved => {
+                  isTriggerBegun.current = false
+                  onUpdated(saved)
+                }}
+              />
             ) : step ? (
               <>
                 <PendingCards
