@@ -479,6 +479,8 @@ describe('thinking', () => {
     [['```\n', '</think>\n```'], '```\n</think>\n```'],
     [['Between <think> and </think>.'], 'Between <think> and </think>.'],
     [['I say "Hi!"', '</think>', 'Hello.'], 'Hello.'],
+    [['I can:\n1. Ask\n2. **Greet**', '</think>', 'Hello.'], 'Hello.'],
+    [['They want `ls`', '</think>', 'Hello.'], 'Hello.'],
     [['They greet! 👋', '</think>', '\n\n', '"Hello."'], '"Hello."'],
     [['Düşünceler ', '</think>', ' ile biter.'], 'Düşünceler </think> ile biter.'],
     [['模型用', '</think>', '标签。'], '模型用</think>标签。'],
