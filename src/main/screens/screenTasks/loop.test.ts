@@ -558,6 +558,12 @@ const CHAT = click(310, 300)
 test.each([
   ['another chat is opened', 'supervised', [[type('a')], [type('a')], [CHAT], [type('b')]], 1],
   [
+    'the next chat in the list is opened',
+    'supervised',
+    [[CHAT], [type('a')], [type('a')], [click(310, 324)], [type('b')]],
+    2,
+  ],
+  [
     'another chat is opened right after a click into the same field',
     'supervised',
     [[click(300, 120)], [type('a')], [type('a')], [click(300, 120), CHAT], [type('b')]],

@@ -147,8 +147,8 @@ function countChanges(task: ActiveCuTask, action: CuAction, isOther: boolean): v
   if (!isTyped(action)) task.lastPress = action
 }
 
-/** How far apart two clicks into the same field may be. */
-const SAME_FIELD_PX = 32
+/** How far apart two clicks into the same field may be. The lines of a dense list are further apart. */
+const SAME_FIELD_PX = 12
 
 const isSamePlace = (one: CuAction, other: CuAction): boolean =>
   one.ref === undefined || other.ref === undefined
