@@ -144,11 +144,15 @@ test('an entry in a list with boxes to tick starts a run, though its empty rows 
 
   // Other programs write below all boxes.
   tasks.push([false], [false, 'Call Bob'])
-  for (let look = 0; look < 5; look++) await poll()
+  await pollOnce()
   expect(contexts(id)).toHaveLength(2)
-  tasks[3] = [false, 'Buy tea']
-  await poll()
-  expect(contexts(id)).toHaveLength(3)
+  // What moves up to where a row was empty isn't new.
+  tasks.splice(1, 1)
+  for (let look = 0; look < 3; look++) await pollOnce()
+  tasks.splice(1, 2)
+  tasks[2] = [true, 'Call Bob']
+  await pollOnce()
+  expect(contexts(id)).toHaveLength(2)
 })
 
 test('a mail starts one run of each workflow that wants it', async () => {

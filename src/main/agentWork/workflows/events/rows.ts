@@ -76,7 +76,8 @@ export function addedTo(rows: readonly Row[], kept: string): Change {
   const held = rows.map(row => JSON.stringify(row))
   const isUnknown = (row: Row = []) => row.length > 0 && !last.some(each => isSame(each, row))
   const placeNow = (begun: Row, place: number) => {
-    if (isBegun(begun, rows[place])) return place
+    // Where a row was empty, an older entry can stand by now.
+    if (isFree(begun) ? isUnknown(rows[place]) : isBegun(begun, rows[place])) return place
     // If rows were taken out as well, it can only be found by what it held.
     const moved = held.indexOf(JSON.stringify(begun))
     // What was typed first may have been corrected since.

@@ -19,7 +19,7 @@ const MOST_LOOKS = 3
 
 /**
  * Starts a run for each row that a sheet has gained since the workflow began to watch it. A row with fewer cells than the
- * first one has to be the same at two looks, unless the user asks for this one. An empty one waits until it is filled.
+ * first one has to be the same at two looks, unless the user asks for this one. An empty one starts nothing.
  */
 export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<void> {
   const { connectorAccountId, connectorConfig } = workflow
@@ -35,20 +35,19 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
   const [first = []] = rows
   const { added, typed: begun } = last ? addedTo(rows, last.lastRowsJson) : NOTHING
   const isWhole = (at: number) =>
-    !isFree(rows[at] ?? []) &&
-    (isAsked ||
-      (rows[at]?.length ?? 0) >= first.length ||
-      (begun.get(at)?.looks ?? 0) >= MOST_LOOKS ||
-      JSON.stringify(rows[at]) === JSON.stringify(begun.get(at)?.typed))
+    isAsked ||
+    (rows[at]?.length ?? 0) >= first.length ||
+    (begun.get(at)?.looks ?? 0) >= MOST_LOOKS ||
+    JSON.stringify(rows[at]) === JSON.stringify(begun.get(at)?.typed)
   const found = [...new Set([...begun.keys(), ...added])].toSorted((one, other) => one - other)
   await startRuns(
     workflow,
-    found.filter(isWhole).map(at => occurrenceOf(spreadsheetId, range, rows[at] ?? [], at)),
+    found
+      .filter(at => isWhole(at) && !isFree(rows[at] ?? []))
+      .map(at => occurrenceOf(spreadsheetId, range, rows[at] ?? [], at)),
   )
   const typed = new Map(
-    found
-      .filter(at => !isWhole(at))
-      .map(at => [at, isFree(rows[at] ?? []) ? 1 : (begun.get(at)?.looks ?? 0) + 1] as const),
+    found.filter(at => !isWhole(at)).map(at => [at, (begun.get(at)?.looks ?? 0) + 1] as const),
   )
   const now = new Date().toISOString()
   const snapshot = { workflowId: workflow.id, spreadsheetId, sheetRange: range }
