@@ -91,6 +91,27 @@ story(
   },
 )
 
+story(
+  'whoever quits over a task’s question is asked again after that question has gone',
+  async ({ start }) => {
+    const app = await start({ addresses, platform: 'darwin' })
+    const { main, workflow } = await prepare(app, 'autonomous')
+    const asked = () => app.person.notices.filter(({ kind }) => kind === 'dialog.showMessageBox').length
+    for (const times of [1, 2]) {
+      const id = await run(main, workflow)
+      await app.box()
+      // macOS never answers a question whose window is gone.
+      app.person.answer('dialog.showMessageBox', new Promise(() => {}))
+      app.person.act('app.quit')
+      await expect.poll(asked).toBe(times)
+      await main.page.evaluate(run => window.tavik.workflows.cancelRun(run), id ?? '')
+      await expect
+        .poll(async () => (await app.person.look()).map(({ title }) => title))
+        .not.toContain('Confirm Action')
+    }
+  },
+)
+
 story('a step that waits is read whole in the panel and in Kaelo’s card', async ({ start }) => {
   const app = await start({ addresses })
   const { main, workflow } = await prepare(app, 'supervised')

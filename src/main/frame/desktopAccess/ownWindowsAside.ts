@@ -22,13 +22,15 @@ let back: ReturnType<typeof setTimeout> | undefined
 /** Takes a picture of a display while none of our windows is seen there. */
 export async function withoutOwnWindows<T>(display: ScreenRect, take: () => Promise<T>): Promise<T> {
   if (process.platform !== 'darwin') return take()
-  const putAside = (window: BrowserWindow) => overlap(window.getBounds(), display) && hide(window)
-  const hideNew = (_event: Event, window: BrowserWindow) => putAside(window)
+  // A new window gets its place only after this event.
+  const hideNew = (_event: Event, window: BrowserWindow) => hide(window)
   clearTimeout(back)
   pictures++
   app.on('browser-window-created', hideNew)
   try {
-    for (const window of BrowserWindow.getAllWindows()) putAside(window)
+    for (const window of BrowserWindow.getAllWindows()) {
+      if (overlap(window.getBounds(), display)) hide(window)
+    }
     await sleep(GONE_MS)
     return await unlessAborted(take(), AbortSignal.timeout(LONGEST_MS))
   } finally {

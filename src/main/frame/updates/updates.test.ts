@@ -42,7 +42,12 @@ const client = Object.assign(new EventEmitter(), {
 
 const pushes = vi.fn()
 const page = { isDestroyed: () => false, send: pushes }
-const window = { isDestroyed: () => false, isMinimized: () => false, focus() {}, webContents: page }
+const window = Object.assign(new EventEmitter(), {
+  isDestroyed: () => false,
+  isMinimized: () => false,
+  focus() {},
+  webContents: page,
+})
 setMainWindow(window as unknown as BrowserWindow)
 
 const log = vi.fn()

@@ -35,7 +35,7 @@ async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
   const { message, goOn } = QUESTIONS[reason]
   const names = workUnderWay().map(({ name }) => `• ${name}`)
   const more = names.length - MOST_NAMED
-  const options: MessageBoxOptions = {
+  const options = {
     type: 'warning',
     message,
     detail: [
@@ -47,7 +47,7 @@ async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
     defaultId: CANCEL,
     cancelId: CANCEL,
     noLink: true,
-  }
+  } satisfies MessageBoxOptions
   // After ⌘H no window is visible, nor would a question be.
   const below = openWindows().find(window => window.isFocusable()) ?? getMainWindow()
   // Whoever quits from the Dock or taskbar may be elsewhere, and wouldn't see the question.
