@@ -102,20 +102,20 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
 }
 
 /**
- * The end of a word or a sentence, with the quotation marks, brackets or stars that close there. Words that no blanks
+ * A block of code, or anything but a blank, with the quotation marks or stars that close there. Words that no blanks
  * divide, as in Chinese, don't count: an answer can have the tag between them.
  */
-const WORD_END = /[\p{LC}\p{N}\p{STerm}:…\p{Extended_Pictographic}]\uFE0F?[\p{Pe}\p{Pf}\p{Pi}"'`*_]*$/u
+const END = /(?:^\s*```|[^\s：\p{Lo}\p{Ps}\p{Pi}"'`*_])[\p{Pi}"'`*_]*$/u
 
-/** A line on which every quotation and all code is closed again. */
-const CLOSED = /^(?:[^"`“„]|"(?:[^"\\]|\\.)*"|`[^`]*`|[“„][^“”]*[“”])*$/
+/** A line whose last quotation mark or backtick opens something, since no word stands right before it. */
+const OPENED = /(?:^|[\s\p{Ps}:=\\])["`“”„][^"`“”„]*$/u
 
 /**
- * Whether the closing tag between these ends thoughts: at the beginning of a line, or right behind a word where something
+ * Whether the closing tag between these ends thoughts: at the beginning of a line, or right behind other text where something
  * follows. An answer can speak of the tag, too, and loses nothing then.
  */
 function endsThoughts(before: string, after: string): boolean {
   const line = before.slice(before.lastIndexOf('\n') + 1)
-  const isAtEnd = line.trim() === '' || (after.trim() !== '' && WORD_END.test(line) && CLOSED.test(line))
+  const isAtEnd = line.trim() === '' || (after.trim() !== '' && END.test(line) && !OPENED.test(line))
   return isAtEnd && !before.includes(OPEN) && !partsOf(`${before}.`).at(-1)?.isCode
 }
