@@ -487,6 +487,7 @@ describe('thinking', () => {
     [['They greet! 👋', '</think>', '\n\n', '"Hello."'], '"Hello."'],
     [['Düşünceler ', '</think>', ' ile biter.'], 'Düşünceler </think> ile biter.'],
     [['模型用', '</think>', '标签。'], '模型用</think>标签。'],
+    [['思考时，`', '</think>', '`标签。'], '思考时，`</think>`标签。'],
     [['It sent `Hm.', '</think>', 'Hi`.'], 'It sent `Hm.</think>Hi`.'],
     [['{"text":"\\"Hm.', '</think>', 'Hi"}'], '{"text":"\\"Hm.</think>Hi"}'],
     [['Use `x.split("</think>\\n")`.'], 'Use `x.split("</think>\\n")`.'],

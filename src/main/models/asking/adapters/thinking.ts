@@ -107,15 +107,17 @@ export function thinkingApart(onThinking: ChatRequest['onThinking'], onNewAnswer
  */
 const END = /(?:^\s*```|[^\s：\p{Lo}\p{Ps}\p{Pi}"'`*_])[\p{Pi}"'`*_]*$/u
 
-/** A line whose last quotation mark or backtick opens something, since no word stands right before it. */
-const OPENED = /(?:^|[\s\p{Ps}:=\\])["`“”„][^"`“”„]*$/u
+/** A text in which every quotation and all code is closed again. */
+const CLOSED = /^(?:[^"`“„]|"(?:[^"\\]|\\.)*"|`[^`]*`|[“„][^“”"]*[“”"])*$/
 
 /**
- * Whether the closing tag between these ends thoughts: at the beginning of a line, or right behind other text where something
- * follows. An answer can speak of the tag, too, and loses nothing then.
+ * Whether the closing tag between these ends thoughts: at the beginning of a line, or right behind other text where
+ * something follows. An answer can speak of the tag, too, and loses nothing then.
  */
 function endsThoughts(before: string, after: string): boolean {
   const line = before.slice(before.lastIndexOf('\n') + 1)
-  const isAtEnd = line.trim() === '' || (after.trim() !== '' && END.test(line) && !OPENED.test(line))
+  // A quotation can have several lines, but a mark on an earlier one can also be left open.
+  const isClosed = CLOSED.test(line) || CLOSED.test(before)
+  const isAtEnd = line.trim() === '' || (after.trim() !== '' && END.test(line) && isClosed)
   return isAtEnd && !before.includes(OPEN) && !partsOf(`${before}.`).at(-1)?.isCode
 }
