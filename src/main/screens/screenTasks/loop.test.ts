@@ -548,8 +548,8 @@ test.each([
 
 test('what never rests doesn’t keep a text from being typed, though the model clicks into the field each time', async () => {
   desk.hasBanner = true
-  const field = click(200, 200)
-  const tries = [1, 2, 3].flatMap(() => [[field], [type('lamps')]])
+  const field = [click(200, 200), { type: 'wait', durationSec: 0.01 }]
+  const tries = [1, 2, 3].flatMap(() => [field, [type('lamps')]])
   expect(await run(modelThat(...tries), { mode: 'supervised' })).toMatchObject({ state: 'DONE' })
   expect(desk.done).toEqual(['click 200,200', 'click 200,200', 'click 200,200', 'lamps'])
 })

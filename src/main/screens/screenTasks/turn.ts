@@ -317,7 +317,8 @@ async function runTail(
 }
 
 async function dispatchNext(task: ActiveCuTask, turn: Turn, action: CuAction): Promise<string | null> {
-  countChanges(task, action, false)
+  // Models often wait after a click. That leads nowhere else.
+  if (action.type !== 'wait') countChanges(task, action, false)
   const outcome = await dispatch(task, turn, action, { events: ['batch'], isFirst: false })
   if (outcome.state === 'dispatched') return null
   return outcome.state === 'refused' ? outcome.reason : `A batched ${action.type} failed: ${outcome.reason}`
