@@ -155,6 +155,23 @@ test('an entry in a list with boxes to tick starts a run, though its empty rows 
   expect(contexts(id)).toHaveLength(2)
 })
 
+test('a list that is sorted by its boxes starts nothing, though ticked entries then stand below the free rows', async () => {
+  const [rent, lamp, free] = [[true, 'Pay rent', 'May'], [false, 'Lamp', '3 days'], Array(5).fill([false])]
+  const sorted = (...rows: unknown[][]) =>
+    google.spreadsheets.set('s1', { Tasks: [['Done', 'What', 'Since'], ...rows] })
+  sorted(rent, lamp, ...free)
+  const id = await watch(await toGoogle(), SHEET)
+  await poll()
+  sorted(...free, rent, [true, 'Lamp', '4 days'])
+  for (let look = 0; look < 3; look++) await pollOnce()
+  expect(contexts(id)).toEqual([])
+  sorted(rent, lamp, [false, 'Lamp', 'new'], ...free.slice(1))
+  await pollOnce()
+  sorted(rent, lamp, [false, 'Lamp', 'new'], [false, 'Rug', 'new'], ...free.slice(2))
+  await pollOnce()
+  expect(contexts(id)).toEqual([expect.stringContaining('Rug')])
+})
+
 test('a mail starts one run of each workflow that wants it', async () => {
   const account = await toGoogle()
   const [all, invoices] = [

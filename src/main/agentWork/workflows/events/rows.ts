@@ -9,6 +9,8 @@ import {
 export interface Sheet {
   readonly range: string
   readonly rows: readonly Row[]
+  /** How many rows there are with those below the last entry. */
+  readonly count: number
 }
 
 /**
@@ -17,13 +19,18 @@ export interface Sheet {
  */
 export async function readSheet(token: string, id: string, named: string, known?: string): Promise<Sheet> {
   const { range, rows } = await readAll(token, id, named, known)
-  return { range, rows: rows.slice(0, rows.findLastIndex(row => !isFree(row)) + 1) }
+  return { range, rows: rows.slice(0, rows.findLastIndex(row => !isFree(row)) + 1), count: rows.length }
 }
 
 /** Whether nothing stands in a row but unticked boxes. */
 export const isFree = (row: Row): boolean => row.every(cell => cell === '' || cell === 'FALSE')
 
-async function readAll(token: string, id: string, named: string, known?: string): Promise<Sheet> {
+async function readAll(
+  token: string,
+  id: string,
+  named: string,
+  known?: string,
+): Promise<Omit<Sheet, 'count'>> {
   if (known) {
     try {
       return { range: known, rows: await getSheetValues(token, id, known) }
@@ -93,6 +100,27 @@ export function addedTo(rows: readonly Row[], kept: string): Change {
 
 const isSame = (row: Row | undefined, other: Row | undefined): boolean =>
   JSON.stringify(row) === JSON.stringify(other)
+
+/**
+ * Tells new entries from those that were only moved or ticked, such as when a list is sorted by its boxes: then the ticked ones
+ * stand below all free rows. Further on in a row, a formula can come to something else each day.
+ */
+export function newAmong(rows: readonly Row[], kept: string): (row: Row) => boolean {
+  const before: readonly Kept[] = JSON.parse(kept)
+  const last = before.map(row => ('typed' in row ? row.typed : row))
+  const counts = [Infinity, 1].map(length => {
+    const told = (row: Row) => wordsIn(row).slice(0, length).join('\n')
+    return { told, earlier: Map.groupBy(last, told), now: Map.groupBy(rows, told) }
+  })
+  const isMore = (row: Row) =>
+    counts.every(({ told, earlier, now }) => {
+      const words = told(row)
+      return (now.get(words)?.length ?? 0) > (earlier.get(words)?.length ?? 0)
+    })
+  return row => wordsIn(row).length > 0 && isMore(row)
+}
+
+const wordsIn = (row: Row) => row.filter(cell => !/^(TRUE|FALSE)?$/.test(String(cell)))
 
 /** Whether a row can be what has become of one that was begun. */
 const isBegun = (begun: Row, row: Row = []): boolean =>

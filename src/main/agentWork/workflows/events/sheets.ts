@@ -10,7 +10,17 @@ import {
 } from '../store/triggers.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
 import { placeOfRow } from './own.ts'
-import { addedTo, type Begun, headOfRow, idOfRow, isFree, keptRows, placeOf, readSheet } from './rows.ts'
+import {
+  addedTo,
+  type Begun,
+  headOfRow,
+  idOfRow,
+  isFree,
+  keptRows,
+  newAmong,
+  placeOf,
+  readSheet,
+} from './rows.ts'
 
 const NOTHING = { added: [], typed: new Map<number, Begun>() }
 
@@ -28,12 +38,16 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
   const source = JSON.stringify([connectorAccountId, spreadsheetId, sheetRange])
   const last = getWatch(workflow.id, source) && getSheetsTriggerSnapshot(workflow.id)
 
-  const { range, rows } = await withServiceToken(connectorAccountId ?? '', token =>
+  const { range, rows, count } = await withServiceToken(connectorAccountId ?? '', token =>
     readSheet(token, spreadsheetId, sheetRange, last?.sheetRange),
   ).catch(explainMissing)
-  if (last?.lastRowsJson === JSON.stringify(rows)) return
+  if (last?.lastRowsJson === JSON.stringify(rows) && last.lastRowCount === count) return
   const [first = []] = rows
-  const { added, typed: begun } = last ? addedTo(rows, last.lastRowsJson) : NOTHING
+  const { added: more, typed: begun } = last ? addedTo(rows, last.lastRowsJson) : NOTHING
+  // Where the sheet itself hasn't grown as much, entries can have moved to free rows.
+  const isNew =
+    last && count - last.lastRowCount < more.length ? newAmong(rows, last.lastRowsJson) : () => true
+  const added = more.filter(at => isFree(rows[at] ?? []) || isNew(rows[at] ?? []))
   const isWhole = (at: number) =>
     isAsked ||
     (rows[at]?.length ?? 0) >= first.length ||
@@ -53,7 +67,7 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
   const snapshot = { workflowId: workflow.id, spreadsheetId, sheetRange: range }
   saveSheetsTriggerSnapshot({
     ...snapshot,
-    lastRowCount: rows.length,
+    lastRowCount: count,
     lastRowsJson: keptRows(rows, typed),
     lastCheckedAt: now,
   })
