@@ -237,6 +237,8 @@ const widthOf = (rows: readonly Row[]) => rows.reduce((most, { length }) => Math
 function besideBoxes({ range, values }: Entries, rows: readonly Row[]) {
   const isFree = (row: Row) => row.every(cell => cell === '' || cell === false)
   const last = values.findLastIndex(row => !isFree(row) && !isTotal(row))
+  // Above totals, a new row is put in, or workflows that watch the list wouldn't notice it.
+  if (values.slice(last + 1).some(isTotal)) return null
   // Many have no title above their boxes.
   const list = values.slice(0, last + 2)
   const free = values.slice(last + 1, last + 1 + rows.length)

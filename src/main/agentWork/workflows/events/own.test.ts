@@ -217,12 +217,14 @@ test('a row that a workflow adds to its own sheet starts nothing; the same one t
   expect([runs().length, rows().length]).toEqual([2, 5])
 })
 
-test('a row that a workflow writes beside a box that was waiting starts nothing', async () => {
+test('a row that a workflow writes beside a box starts nothing, nor does one that it puts in where a total stands', async () => {
   const { runs, rows } = await watchOrders(1.9)
   rows().push(['Lamp', '10', 'x'], ['', '', false], ['', '', false], ['', '', false])
+  await look()
+  expect([runs().length, rows()[2], rows().length]).toEqual([1, ['VAT', '1.9', false], 5])
   rows().push(['Sum', { formula: '=SUM(B2:B5)' }])
   await look()
-  expect([runs().length, rows()[2], rows()[4]]).toEqual([2, ['VAT', '1.9', false], ['', '', false]])
+  expect([runs().length, rows()[3], rows().length]).toEqual([2, ['', '', false], 7])
 })
 
 test('a row that a workflow adds is its own, even if a formula in it changes', async () => {
