@@ -172,6 +172,20 @@ test('a list that is sorted by its boxes starts nothing, though ticked entries t
   expect(contexts(id)).toEqual([expect.stringContaining('Rug')])
 })
 
+test('a row that is put in above free ones while an older version is replaced starts its run', async () => {
+  const list = (...rows: unknown[][]) =>
+    google.spreadsheets.set('s1', { Tasks: [['Done', 'What'], ...rows, ...Array(5).fill([false])] })
+  list([false, 'Lamp'])
+  const id = await watch(await toGoogle(), SHEET)
+  await poll()
+  // It has kept the free rows as well.
+  const kept = [['Done', 'What'], ['FALSE', 'Lamp'], ...Array(5).fill(['FALSE'])]
+  db.run('UPDATE sheets_trigger_snapshots SET last_rows_json = ?', [JSON.stringify(kept)])
+  list([false, 'Lamp'], [false, 'Rug'])
+  await pollOnce()
+  expect(contexts(id)).toEqual([expect.stringContaining('Rug')])
+})
+
 test('a mail starts one run of each workflow that wants it', async () => {
   const account = await toGoogle()
   const [all, invoices] = [

@@ -73,7 +73,10 @@ interface Change {
 
 /** What has been added to a sheet since it was kept. */
 export function addedTo(rows: readonly Row[], kept: string): Change {
-  const before: readonly Kept[] = JSON.parse(kept)
+  const all: readonly Kept[] = JSON.parse(kept)
+  // Older versions have kept the free rows below the last entry, too.
+  const end = all.findLastIndex(row => !isFree('typed' in row ? row.typed : row)) + 1
+  const before = all.slice(0, end)
   const last = before.map(row => ('typed' in row ? row.typed : row))
   const more = Math.max(rows.length - last.length, 0)
   const changed = last.findIndex((row, at) => !isSame(row, rows[at]))
