@@ -23,8 +23,8 @@ interface Wanted {
 }
 
 /**
- * A file's text with its newest entries only, as many as fit, and the reasons of older corrections. Entries that differ only in their date are told once. All
- * other text was written by the file's author, and isn't cut.
+ * A file's text with its newest entries only, as many as fit, and the reasons of older corrections. Entries that differ
+ * only in their date are told once. All other text was written by the file's author, and isn't cut.
  */
 export function withNewestEntries(
   text: string,
