@@ -46,6 +46,14 @@ interface Failure {
   readonly reason?: 'unsupported-topology' | 'cancelled'
 }
 
+/** Whether strangers may have written the text that a run starts with. If so, no model takes it for the user's request. */
+const STARTS_WITH_OUTSIDE_TEXT: Readonly<Record<WorkflowRun['triggeredBy'], boolean>> = {
+  manual: false,
+  scheduled: false,
+  workflow: false,
+  external_event: true,
+}
+
 const CANCELLED: Failure = { error: new RunCancelled().sentence, reason: 'cancelled' }
 
 /** The states in which a task stands still. When the run ends, it ends too. */
@@ -103,7 +111,7 @@ function begin(stored: WorkflowRun, projectId: string | null, rounds: Rounds = n
   const { workflowId, triggeredBy, triggerContext: context } = stored
   const run = goLive(stored, projectId, rounds)
   const { plan } = run
-  const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
+  const handoff = { text: context ?? '', isFromOutside: STARTS_WITH_OUTSIDE_TEXT[triggeredBy] }
   tell(run, { type: 'runStarted' })
   const cycle = detectCycles(plan)
   const endless = comeRound(rounds, workflowId)
