@@ -11,7 +11,7 @@ export {
 
 export { isWholeDay } from './calendar/events.ts'
 export { listCalendarMeetings, listOtherCalendars, NO_CALENDAR } from './calendar/index.ts'
-export type { CalendarRange } from './calendar/range.ts'
+export { type CalendarRange, isNamedDay } from './calendar/range.ts'
 export { isSameMeeting } from './calendar/same.ts'
 export { registerMeetingIpc } from './channels.ts'
 export { checkJoins } from './joins.ts'

@@ -4,6 +4,7 @@ import { oneLine } from '../../../frame/storage/index.ts'
 import { asOutsideText, clip, localMinute } from '../../../frame/text/index.ts'
 import {
   type CalendarRange,
+  isNamedDay,
   isSameMeeting,
   isWholeDay,
   listCalendarMeetings,
@@ -101,5 +102,6 @@ function asked(params: CapabilityParams): { readonly range: CalendarRange; reado
     return { range: { from, to }, label: `${from ?? 'today'}..${to ?? from}` }
   }
   const day = textOf(params.day) ?? 'today'
+  if (!isNamedDay(day)) throw new ExplainedError(`The day '${day}' isn’t known. Give its date.`)
   return { range: { day }, label: day }
 }

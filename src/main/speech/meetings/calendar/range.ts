@@ -1,7 +1,14 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 
+/** The days that can be asked for by a word, and how far they are from today. */
+const OFFSETS = { yesterday: -1, today: 0, tomorrow: 1 } as const
+
+type NamedDay = keyof typeof OFFSETS
+
+export const isNamedDay = (word: string): word is NamedDay => Object.hasOwn(OFFSETS, word)
+
 export type CalendarRange =
-  { readonly day: string } | { readonly from: string | undefined; readonly to: string | undefined }
+  { readonly day: NamedDay } | { readonly from: string | undefined; readonly to: string | undefined }
 
 /** From its start up to its end, the end itself excluded. */
 export interface CalendarWindow {
@@ -11,7 +18,6 @@ export interface CalendarWindow {
 
 const MAX_SPAN_DAYS = 400
 const DAY_MS = 86_400_000
-const OFFSETS: Readonly<Record<string, number>> = { tomorrow: 1, yesterday: -1 }
 
 /** Days are the user's own, and have 23 or 25 hours where the clock is changed. */
 export function localMidnight(time: Date, dayOffset = 0): Date {
@@ -37,7 +43,7 @@ function read(text: string): Date {
 /** Fails with a sentence where the range has no sense. */
 export function resolveCalendarWindow(range: CalendarRange, now = new Date()): CalendarWindow {
   if ('day' in range) {
-    const offset = OFFSETS[range.day] ?? 0
+    const offset = OFFSETS[range.day]
     return { start: localMidnight(now, offset), end: localMidnight(now, offset + 1) }
   }
   const { from, to } = range
