@@ -257,7 +257,7 @@ type Models = Readonly<Partial<Record<ProviderVendor, string>>>
 export const MEDIA_MODELS = {
   'image-gen': { openai: 'gpt-image-2.6-flare', google: 'gemini-3.1-flash-image' },
   'video-gen': { google: 'gemini-omni-1.2-flash' },
-  tts: { openai: 'tts-1', openrouter: 'openai/tts-1' },
+  tts: { openai: 'tts-1', openrouter: 'x-ai/grok-voice-tts-1.0' },
   stt: { openai: 'gpt-transcribe' },
 } as const satisfies Record<string, Models>
 

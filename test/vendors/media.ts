@@ -18,8 +18,16 @@ export const MP4 = Buffer.from('\0\0\0\x18ftypisom\0\0\x02\0isomiso2\0\0\0\x08fr
 /** By vendor: the models that make pictures, speech and videos today. */
 const ANSWERING = {
   openai: ['gpt-image-2.6-flare', 'tts-1'],
-  openrouter: ['openai/tts-1'],
+  openrouter: ['google/gemini-3.1-flash-tts', 'x-ai/grok-voice-tts-1.0'],
   google: ['gemini-3.1-flash-image', 'gemini-omni-1.2-flash'],
+}
+
+/** Why OpenRouter refuses a model's speech: each has voices of its own, and Google's give no MP3. */
+function unspoken({ model, voice, response_format: format }: Asked['body']): string | undefined {
+  if (model.startsWith('google/')) {
+    return format === 'pcm' ? undefined : 'Gemini TTS only supports response_format="pcm"'
+  }
+  return ['ara', 'eve', 'leo', 'rex', 'sal'].includes(voice) ? undefined : `Voice ${voice} is not supported`
 }
 
 const OPERATION = 'models/veo-4.0/operations/1'
@@ -38,19 +46,23 @@ export function serveMedia(
 
   /** Answers a request, unless the real vendor would refuse it. */
   const serve =
-    (vendor: keyof typeof ANSWERING, answer: () => Response, needed: (body: Asked['body']) => unknown) =>
+    (
+      vendor: keyof typeof ANSWERING,
+      answer: (body: Asked['body']) => Response,
+      needed: (body: Asked['body']) => unknown,
+    ) =>
     ({ path, body }: Asked): Response => {
       const model = body.model ?? /models\/([^:]+):/.exec(path)?.[1]
       const refuse = (refusal: Refusal) => Response.json(errorBody(vendor, refusal), { status: refusal[0] })
       if (!answering[vendor].includes(model))
         return refuse([404, 'NOT_FOUND', `The model ${model} is not found.`])
       return needed(body)
-        ? answer()
+        ? answer(body)
         : refuse([400, 'INVALID_ARGUMENT', `Unknown name "${Object.keys(body)[0]}"`])
     }
 
   if (models.openai) openai.offer(...models.openai)
-  if (models.openrouter) openrouter.offer(...models.openrouter)
+  openrouter.offer(...answering.openrouter)
   google.on('/v1beta/models', () =>
     Response.json({ models: answering.google.map(id => ({ name: `models/${id}` })) }),
   )
@@ -62,7 +74,11 @@ export function serveMedia(
   )
   const spoken = ({ input }: Asked['body']) => input?.length > 0 && input.length <= 4096
   openai.on('/audio/speech', serve('openai', speech, spoken))
-  openrouter.on('/audio/speech', serve('openrouter', speech, spoken))
+  const speechUnlessRefused = (body: Asked['body']) => {
+    const reason = unspoken(body)
+    return reason ? Response.json(errorBody('openrouter', [400, '', reason]), { status: 400 }) : speech()
+  }
+  openrouter.on('/audio/speech', serve('openrouter', speechUnlessRefused, spoken))
   // The addresses end with the id of the voice, so this answers all of them.
   elevenlabs.on('', speech)
 

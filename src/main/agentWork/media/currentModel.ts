@@ -29,9 +29,13 @@ const LISTS: Readonly<
 /** By the name of a model that has ended: the one that answers in its place. */
 const successors = new Map<string, string>()
 
+/** Who has made a model, where a vendor offers those of many: "x-ai/" in "x-ai/grok-voice-tts-1.0". */
+const makerOf = (model: string) => model.slice(0, model.indexOf('/') + 1)
+
 /**
- * Has a vendor make something with the model that is known for it. Where that has ended, the first one that the vendor
- * lists for the purpose takes its place, and keeps it while the application runs.
+ * Has a vendor make something with the model that is known for it. Where that has ended, the first one of the same
+ * maker that the vendor lists for the purpose takes its place, and keeps it while the application runs. Others would
+ * have other voices.
  */
 export async function withCurrentModel(
   making: Making,
@@ -44,7 +48,8 @@ export async function withCurrentModel(
   try {
     return { bytes: await make({ ...asked, model }), model }
   } catch (error) {
-    const other = isModelGone(error) && (await listed(making, asked).catch(() => [])).find(id => id !== model)
+    const others = isModelGone(error) ? await listed(making, asked).catch(() => []) : []
+    const other = others.find(id => id !== model && makerOf(id) === makerOf(model))
     if (!other) throw error
     const bytes = await make({ ...asked, model: other })
     successors.set(known, other)

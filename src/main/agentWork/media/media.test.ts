@@ -206,12 +206,17 @@ const keyed = (vendor: string) => ({ id: vendor, vendor, apiKey: 'key' })
 test('the chief speaks with the voice that its vendor knows', async () => {
   const long = `${'a'.repeat(4095)}😀`
   await generateChiefAudio(long, 'ash', [keyed('openrouter'), keyed('openai')])
-  await generateChiefAudio('Hello', 'echo', [keyed('openrouter')])
   await generateChiefAudio('Hello', '../ash', [keyed('openai'), keyed('elevenlabs')])
   expect(openai.asked[0]?.body).toMatchObject({ voice: 'nova', input: `${'a'.repeat(4095)}\ufffd` })
-  expect(openrouter.asked[0]?.body).toMatchObject({ voice: 'echo', model: 'openai/tts-1' })
   expect(elevenlabs.asked[0]?.path).toBe('/v1/text-to-speech/..%2Fash')
 })
+
+test.each(['alloy', 'echo', 'fable', 'onyx', 'nova', 'shimmer'])(
+  'OpenRouter speaks where “%s” was chosen',
+  async voice => {
+    expect(await generateChiefAudio('Hello', voice, [keyed('openrouter')])).toMatchObject({ success: true })
+  },
+)
 
 test.each([
   [
@@ -301,7 +306,7 @@ test.each([
 })
 
 test('where a model has ended, the vendor’s next one answers, and without one the next vendor', async () => {
-  serveMedia(vendors, { openai: ['gpt-image-9', 'gpt-4o'], openrouter: ['openai/tts-9'] })
+  serveMedia(vendors, { openai: ['gpt-image-9', 'gpt-4o'], openrouter: ['google/tts-9', 'x-ai/tts-9'] })
   const ask = (kind: 'Image' | 'Audio') =>
     request(`agent:generate${kind}`, { agentId, instruction: 'A red fox' })
   for (const _ of ['asks for the list', 'remembers']) outcome(await ask('Image'))
@@ -311,7 +316,7 @@ test('where a model has ended, the vendor’s next one answers, and without one 
   ])
   const speech = outcome(await ask('Audio'))
   expect(speech).toMatchObject({ status: 'done' })
-  expect(openrouter.asked.at(-1)?.body).toMatchObject({ model: 'openai/tts-9', input: 'A red fox' })
+  expect(openrouter.asked.at(-1)?.body).toMatchObject({ model: 'x-ai/tts-9', input: 'A red fox' })
 })
 
 describe('a model that takes a video as a job', () => {

@@ -7,8 +7,9 @@ import { withCurrentModel } from './currentModel.ts'
 import { isSpeech } from './formats.ts'
 import { fetchBytes, type Order } from './vendors.ts'
 
-/** The voices that OpenAI and OpenRouter share. */
-const VALID_VOICES: readonly string[] = ['alloy', 'echo', 'fable', 'onyx', 'nova', 'shimmer']
+/** OpenAI's voices, and those that stand for them at OpenRouter, where each model has voices of its own. */
+const VOICES = { alloy: 'ara', echo: 'rex', fable: 'leo', onyx: 'sal', nova: 'eve', shimmer: 'ara' } as const
+type Voice = keyof typeof VOICES
 const USUAL_VOICE = 'nova'
 
 /** The most characters that vendors take at once. */
@@ -39,7 +40,7 @@ export async function generateChiefAudio(
   const keyOf = (name: string) => providers.find(({ vendor }) => vendor.toLowerCase().includes(name))?.apiKey
   const elevenlabs = keyOf('elevenlabs')
   const vendor = (['openai', 'openrouter'] as const).find(keyOf)
-  const known = VALID_VOICES.includes(voice) ? voice : USUAL_VOICE
+  const known = Object.hasOwn(VOICES, voice) ? (voice as Voice) : USUAL_VOICE
   try {
     if (elevenlabs) {
       const model = 'eleven_multilingual_v2'
@@ -81,7 +82,7 @@ const noLongerSpeaks = (vendor?: string) =>
 export function speak(
   { vendor, apiKey, model, signal, timeoutMs }: Order,
   text: string,
-  voice = USUAL_VOICE,
+  voice: Voice = USUAL_VOICE,
 ): Promise<Buffer> {
   const isOpenAI = vendor === 'openai'
   return speech(
@@ -94,7 +95,7 @@ export function speak(
       json: {
         model,
         input: start(text, MOST_SPOKEN),
-        voice,
+        voice: isOpenAI ? voice : VOICES[voice],
         response_format: 'mp3',
         ...(isOpenAI && { speed: 1 }),
       },

@@ -17,7 +17,7 @@ const voice = (name: string, description: string): VoiceOption => ({
   category: 'openai',
 })
 
-/** OpenRouter offers the same voices. */
+/** OpenRouter has others, which stand for these. */
 const OPENAI_VOICES: readonly VoiceOption[] = [
   voice('Alloy', 'Neutral and balanced'),
   voice('Echo', 'Crisp and precise'),
