@@ -3,6 +3,12 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 
 /**
+ * The next request that says this is carried out, and its answer lost on the way: the network has gone. For whoever asks, that is
+ * a reset, or with `networkGone.ts` loaded, what macOS makes of it.
+ */
+export const network: { goesAfter?: RegExp } = {}
+
+/**
  * Starts a server on this computer, and answers its address. It runs until the process ends. If `answer` never
  * resolves, it behaves like a service that doesn't respond.
  */
@@ -16,6 +22,11 @@ export async function serve(answer: (request: Request) => Response | Promise<Res
       body: body.length > 0 ? body : undefined,
     })
     const { status, headers: told, body: content } = await answer(request)
+    if (network.goesAfter?.test(`${path} ${body}`)) {
+      delete network.goesAfter
+      incoming.socket.resetAndDestroy()
+      return
+    }
     outgoing.writeHead(status, Object.fromEntries(told))
     for await (const piece of content ?? []) outgoing.write(piece)
     outgoing.end()

@@ -5,7 +5,8 @@ import { startGoogle } from '../../../../test/services/google.ts'
 import { CELL } from '../../../../test/services/googleFiles.ts'
 import { asPython, startMcp } from '../../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../../test/services/microsoft.ts'
-import { serve } from '../../../../test/services/serve.ts'
+import { network, serve } from '../../../../test/services/serve.ts'
+import '../../../../test/services/networkGone.ts'
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { telling } from '../../../../test/vendors/telling.ts'
 import type { PlatformTaskRequest } from '../../../contract/index.ts'
@@ -1819,6 +1820,34 @@ test('after a fault of the service itself, the task says that it may have been d
       /^“Create a new draft email” .* may have been carried out all the same\. Look in Gmail/,
     ),
   })
+})
+
+test('a step’s mail is sent once, though the network goes before the answer comes', async () => {
+  const server = await startMcp([{ name: 'send_email', readOnly: false }])
+  server.now.admits = 'anybody'
+  const message = {
+    subject: 'Figures',
+    body: { content: '20' },
+    toRecipients: [{ emailAddress: { address: 'ann@example.org' } }],
+  }
+  const onServer = await connect('custom_mcp', {}, server.address)
+  microsoft.sent.length = 0
+  for (const [platformId, credentialId, name, input, service] of [
+    ['microsoft_365', office, 'me.sendMail', { message }, 'Microsoft 365'],
+    ['custom_mcp', onServer, 'send_email', { to: 'ann@example.org' }, 'My custom_mcp'],
+  ] as const) {
+    choosing([name, input])
+    network.goesAfter = /sendMail|"send_email"/
+    const sent = step(platformId, 'Mail Ann the figures', '', { credentialId, capabilityId: name })
+    await expect(sent).rejects.toMatchObject({ sentence: `${service} gave no answer.` })
+  }
+  expect([microsoft.sent.length, server.ran]).toEqual([1, ['send_email']])
+
+  // What only looks can look again.
+  choosing(['me.messages.list', {}])
+  network.goesAfter = /messages/
+  await step('microsoft_365', 'Which mails are there?', '', { credentialId: office })
+  expect(network.goesAfter).toBeUndefined()
 })
 
 test('a label that doesn’t exist is noticed before anybody is asked', async () => {

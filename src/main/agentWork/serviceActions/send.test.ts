@@ -24,7 +24,7 @@ test.each([
       throw new ExplainedError('Token refresh failed', undefined, { cause })
     }),
   )
-  const asked = reach({ isStep } as Job, new AbortController().signal, request, { count })
+  const asked = reach({ isStep } as Job, new AbortController().signal, request, () => count === 0)
   if (times > 1) expect(await asked).toBe('read')
   else {
     const failure = await asked.catch(error => error)

@@ -11,16 +11,16 @@ import { firstOf, parametersOf } from './parameters.ts'
 
 /**
  * Waits for what a service says, also while it is busy. Nobody sits before a workflow's step, so that waits for the network as
- * well, unless `sent` says that a part was done.
+ * well, unless that would do something twice. `isRepeatable` is told whether the request may have arrived.
  */
 export const reach = <T>(
   { isStep }: Job,
   signal: AbortSignal,
   request: () => Promise<T>,
-  sent?: SentChanges,
+  isRepeatable: (wasSent: boolean) => boolean = () => true,
 ): Promise<T> =>
   unlessAborted(
-    whenNotTooSoon(request, signal, () => isStep && !sent?.count),
+    whenNotTooSoon(request, signal, wasSent => isStep && isRepeatable(wasSent)),
     signal,
   )
 
@@ -49,7 +49,7 @@ export async function send<T>(
     sent: [...(before ?? []), { title: `${what} in ${service}`, fields: parametersOf(action) }],
   })
   try {
-    const answer = await reach(job, signal, request, sent)
+    const answer = await reach(job, signal, request, wasSent => (sent ? sent.count === 0 : !wasSent))
     const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
     if (isRefused) keepInTask(taskId, { ...ANSWERED, changed: changesOf(taskId), sent: before })
     else

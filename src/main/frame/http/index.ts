@@ -32,6 +32,8 @@ export class HttpError extends ExplainedError {
   readonly headers: Headers | undefined
   /** Whether the service may have received the request, even if it hasn't answered. */
   readonly wasSent: boolean
+  /** Whether there was no connection, or the network went in the middle of it. */
+  readonly isOffline: boolean
 
   constructor(
     message: string,
@@ -44,6 +46,7 @@ export class HttpError extends ExplainedError {
     this.headers = options?.headers
     this.body = withoutSecrets(body)
     this.wasSent = !isUnsent(options?.cause)
+    this.isOffline = isOffline(options?.cause)
   }
 }
 
@@ -57,8 +60,14 @@ const NO_CONNECTION = [
   'UND_ERR_CONNECT_TIMEOUT',
 ]
 
+const reasonFor = (error: unknown): NodeJS.ErrnoException | undefined =>
+  (error as { cause?: NodeJS.ErrnoException } | undefined)?.cause
+
+const isOffline = (error: unknown): boolean => NO_CONNECTION.includes(reasonFor(error)?.code ?? '')
+
+/** Some systems give the same code for a connection that was open, over which the request may have gone. */
 const isUnsent = (error: unknown): boolean =>
-  NO_CONNECTION.includes((error as { cause?: { code?: string } } | undefined)?.cause?.code ?? '')
+  isOffline(error) && !/^(read|write)$/.test(reasonFor(error)?.syscall ?? '')
 
 /** Sends a request and gives the answer, whatever its status, with its body still to be read. */
 export async function send(address: string, outgoing: Outgoing = {}): Promise<Response> {

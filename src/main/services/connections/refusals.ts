@@ -34,19 +34,19 @@ const LONGEST_MS = 5 * PAUSE_MS
 /**
  * Sends a request again if it came too soon. The service refuses those before it does anything. One of many requests can wait
  * for itself: what has waited in vain isn't waited for again around it. `isPatient`: whether to wait for the network, too, such
- * as after the computer has slept. What was never sent then has no effect either.
+ * as after the computer has slept. It is told whether the request may have arrived before that went.
  */
 export async function whenNotTooSoon<T>(
   request: () => Promise<T>,
   signal?: AbortSignal,
-  isPatient = () => false,
+  isPatient: (wasSent: boolean) => boolean = () => false,
 ): Promise<T> {
   const end = performance.now() + LONGEST_MS
   for (;;) {
     try {
       return await request()
     } catch (error) {
-      const isEarly = isTooSoon(error) || (isUnsent(error) && isPatient())
+      const isEarly = isTooSoon(error) || (isOffline(error) && isPatient(!isUnsent(error)))
       if (!isEarly || performance.now() >= end) throw error
       await sleep(PAUSE_MS, undefined, { signal })
     }
@@ -62,6 +62,9 @@ const isUnsent = (error: unknown): boolean =>
   error instanceof HttpError
     ? error.status === null && !error.wasSent
     : error instanceof Error && isUnsent(error.cause)
+
+const isOffline = (error: unknown): boolean =>
+  error instanceof HttpError ? error.isOffline : error instanceof Error && isOffline(error.cause)
 
 /**
  * Whether a failed request surely had no effect, since it was never sent or the service has refused it. After a fault
