@@ -201,7 +201,20 @@ export function refusalOf(vendor: string, body: Body, models: readonly Model[]):
       `Invalid 'tools': array too long. Expected an array with maximum length 128, but got an array with length ${body.tools.length} instead.`,
     )
   }
+  const outOfTurn = OUT_OF_TURN[vendor]
+  if (outOfTurn && !isInTurn(body.messages)) return invalid(outOfTurn)
   return RULES[vendor]?.(body, known) ?? null
+}
+
+const TEMPLATE_FAILED =
+  'Unable to generate parser for this template. Automatic parser generation failed: \nConversation roles must alternate user/assistant/user/assistant/...'
+
+/** Who refuses two messages of one side in a row. With servers of the user's own, many models' templates do. */
+const OUT_OF_TURN: Readonly<Record<string, string>> = {
+  perplexity: 'user messages should alternate with assistant messages',
+  ollama: TEMPLATE_FAILED,
+  lmstudio: TEMPLATE_FAILED,
+  custom: TEMPLATE_FAILED,
 }
 
 const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | null>> = {
@@ -261,18 +274,17 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
       ? [400, PASSED_ON, 'tool_choice: any is not supported by this model']
       : null,
 
-  perplexity({ messages }) {
-    const roles = messages.map(({ role }: Body) => role).filter((role: string) => role !== 'system')
-    const isInTurn = roles.every((role: string, index: number) => role === ['user', 'assistant'][index % 2])
-    return isInTurn ? null : invalid('user messages should alternate with assistant messages')
-  },
-
   ollama({ model, think, tools }, { capabilities }) {
     if (!capabilities.includes('completion')) return [400, '', `"${model}" does not support chat`]
     if (think && !capabilities.includes('thinking')) return [400, '', `"${model}" does not support thinking`]
     if (tools && !capabilities.includes('tools')) return [400, '', `"${model}" does not support tools`]
     return null
   },
+}
+
+function isInTurn(messages: readonly Body[]): boolean {
+  const roles = messages.map(({ role }) => role).filter(role => role !== 'system')
+  return roles.every((role, index) => role === ['user', 'assistant'][index % 2])
 }
 
 const isThinker = (model: string) => /^(o\d|gpt-[56])/.test(model)

@@ -251,7 +251,7 @@ test('what outgrows its model on the way is shortened, and only the new answer i
         body.messages.length > 1 ? half + full : `${half.replace('Half an', 'Whole.')}data: [DONE]\n\n`,
       ),
   )
-  const messages = [...HELLO.messages, ...HELLO.messages]
+  const messages = [...HELLO.messages, { role: 'assistant', content: 'Hi' }, ...HELLO.messages] as const
   const shorten = () => HELLO
   expect(await answerWithFailover('text', { messages }, { ...OWN, shorten })).toBe('Whole.')
 })

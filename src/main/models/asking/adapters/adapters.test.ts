@@ -272,6 +272,29 @@ it.each(all)('%s is sent no half of a sign', async (_name, adapter: ProviderAdap
   await adapter.selectTool?.(tools, cut, MODELS[adapter.vendor] ?? '')
 })
 
+it.each(['perplexity', 'lmstudio', 'custom', 'ollama'] as const)(
+  '%s answers though one side has said two things in a row',
+  async vendor => {
+    const { baseUrl, asked } = vendors[vendor]
+    const adapter = vendor === 'ollama' ? ollama : new OpenAICompatibleAdapter('x', vendor, 'k', baseUrl)
+    const model = { perplexity: 'sonar', lmstudio: 'qwen3-8b', custom: 'custom-small', ollama: 'llama3.2' }
+    const messages = [
+      'user: Hi',
+      'assistant: Shall I?',
+      'user:  ',
+      'assistant: Declined.',
+      'user: Thanks',
+    ].map(line => ({ role: line.split(':')[0], content: line.slice(line.indexOf(' ') + 1) }) as ChatMessage)
+    expect(await hear(adapter, { model: model[vendor], systemPrompt: 'Be kind.', messages })).toEqual({
+      text: `Hello from ${vendor}.`,
+    })
+    expect(asked.at(-1)?.body.messages.slice(2)).toEqual([
+      { role: 'assistant', content: 'Shall I?\n\nDeclined.' },
+      { role: 'user', content: 'Thanks' },
+    ])
+  },
+)
+
 it.each([
   ['deepseek', 'deepseek-flash', 'insufficient_system_resource'],
   ['mistral', 'mistral-large-latest', 'error'],

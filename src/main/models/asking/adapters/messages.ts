@@ -3,9 +3,25 @@ import { type HttpError, rootOf } from '../../../frame/http/index.ts'
 import { failureIn, VendorFailure } from './failures.ts'
 import type { ChatMessage, ChatRequest } from './types.ts'
 
-/** The messages without blank ones, which some vendors refuse. */
-export const conversation = ({ messages }: ChatRequest) =>
-  messages.flatMap(({ role, content }) => (role === 'system' || !content.trim() ? [] : [{ role, content }]))
+interface Turn {
+  readonly role: 'user' | 'assistant'
+  readonly content: string
+}
+
+/**
+ * The messages without blank ones, which some vendors refuse. Neighbours of the same side are joined: one vendor, and many
+ * models that people run themselves, want user and assistant to take turns.
+ */
+export function conversation({ messages }: ChatRequest): Turn[] {
+  const turns: Turn[] = []
+  for (const { role, content } of messages) {
+    if (role === 'system' || !content.trim()) continue
+    const last = turns.at(-1)
+    if (last?.role === role) turns[turns.length - 1] = { role, content: `${last.content}\n\n${content}` }
+    else turns.push({ role, content })
+  }
+  return turns
+}
 
 /** For vendors that take the system prompt as the first message. */
 export function withSystemPrompt(request: ChatRequest): ChatMessage[] {
@@ -14,17 +30,6 @@ export function withSystemPrompt(request: ChatRequest): ChatMessage[] {
     ...(systemPrompt ? [{ role: 'system' as const, content: systemPrompt }] : []),
     ...conversation(request),
   ]
-}
-
-/** Joins neighbouring messages of the same side, for a vendor that wants user and assistant to take turns. */
-export function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
-  const turns: ChatMessage[] = []
-  for (const { role, content } of messages) {
-    const last = turns.at(-1)
-    if (last?.role === role) turns[turns.length - 1] = { role, content: `${last.content}\n\n${content}` }
-    else turns.push({ role, content })
-  }
-  return turns
 }
 
 /**

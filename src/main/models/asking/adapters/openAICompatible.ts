@@ -28,7 +28,7 @@ import {
 } from './failures.ts'
 import { getKnownModels, isChatModel, isNamedCloud } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
-import { CALL, inSomeWay, inTurn, toolTask, withSystemPrompt } from './messages.ts'
+import { CALL, inSomeWay, toolTask, withSystemPrompt } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
 import {
@@ -225,7 +225,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           const body = {
             model,
             ...this.#atMost(maxTokens, model),
-            messages: this.vendor === 'perplexity' ? inTurn(messages) : messages,
+            messages,
             stream,
             ...(asksForUsage && { stream_options: { include_usage: true } }),
           }
