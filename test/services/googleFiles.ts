@@ -23,6 +23,10 @@ export interface DriveFile {
   /** Whether it lies in the bin. There it is still read and written. */
   readonly trashed?: boolean
   readonly permissions?: readonly Permission[]
+  /** Whose it is, and whether the user has opened or changed it. They own it if nothing is said, unless it lies in a shared drive. */
+  readonly ownedByMe?: boolean
+  readonly viewedByMe?: boolean
+  readonly modifiedByMe?: boolean
 }
 
 interface Ask {
@@ -187,7 +191,8 @@ export function googleFiles() {
         .filter(([, { name }]) => name.toLowerCase().includes(wanted))
         .filter(([, { trashed }]) => !trashed || !query.get('q')?.includes('trashed=false'))
         .filter(([, { isShared }]) => !isShared || query.get('includeItemsFromAllDrives') === 'true')
-        .map(([id, file]) => masked({ id, ...file }, /files\((.*)\)/.exec(fields ?? '')?.[1]))
+        .map(([id, file]) => ({ id, ...(!file.isShared && { ownedByMe: true }), ...file }))
+        .map(file => masked(file, /files\((.*)\)/.exec(fields ?? '')?.[1]))
       return page('files', found, query, size)
     }
     const file = files.get(id) ?? notFound(`File not found: ${id}.`)

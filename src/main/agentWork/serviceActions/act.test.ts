@@ -472,6 +472,38 @@ test('files go by their names, as far as only one is called so', async () => {
   expect([...google.files.keys()]).toEqual([ID])
 })
 
+const THEIRS = { ownedByMe: false, viewedByMe: false, modifiedByMe: false }
+const PICK = 'Give the address of the one you mean.'
+
+test.each<[string, Readonly<Record<string, object>>, string]>([
+  [
+    'a stranger’s doesn’t take the place of the user’s own',
+    { Orders: THEIRS, 'Orders 2026': {} },
+    `“Orders” could be any of these: “Orders” (shared with you, not opened yet), “Orders 2026”. ${PICK}`,
+  ],
+  ['a colleague’s that was opened', { Orders: { ...THEIRS, viewedByMe: true }, 'Orders 2026': {} }, 'Orders'],
+  [
+    'a colleague’s that was changed',
+    { Orders: { ...THEIRS, modifiedByMe: true }, 'Orders 2026': {} },
+    'Orders',
+  ],
+  ['one in a company’s drive', { Orders: { isShared: true }, 'Orders 2026': {} }, 'Orders'],
+  ['a new one, where no other can be meant', { Orders: THEIRS, Prices: {} }, 'Orders'],
+  ['the user’s own, though a stranger’s is called the same', { orders: THEIRS, Orders: {} }, 'Orders'],
+])('a row goes into the sheet that the user means: %s', async (_, files, end) => {
+  google.files.clear()
+  for (const [name, more] of Object.entries(files)) {
+    google.files.set(`id-of-${name}`, { name, ...more })
+    google.spreadsheets.set(`id-of-${name}`, { Sheet1: [['Who', 'What']] })
+  }
+  const values = [['Ann Vale', '2 lamps']]
+  choosing(['spreadsheets.values.append', { spreadsheetId: 'Orders', range: 'Sheet1', values }])
+  const { result } = await task('google_sheets', 'Enter in Orders: Ann Vale, 2 lamps')
+  const written = Object.keys(files).filter(name => google.spreadsheets.get(`id-of-${name}`)?.Sheet1?.[1])
+  google.files.clear()
+  expect(written.length > 0 ? written : [result]).toEqual([end])
+})
+
 /** A time at nine or some hours later, in a number of days, by the user's clock. */
 function nine(days: number, hours = 0): Date {
   const day = new Date()

@@ -30,7 +30,7 @@ export {
   getDocument,
   replaceDocumentContent,
 } from './google/docs.ts'
-export { findFiles, isInBin } from './google/files.ts'
+export { findFiles, isInBin, isOnlyShared } from './google/files.ts'
 export {
   appendToSheet,
   clearSheetValues,

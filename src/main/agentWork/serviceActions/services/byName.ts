@@ -1,6 +1,6 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { clip } from '../../../frame/text/index.ts'
-import { findFiles } from '../../../services/connections/index.ts'
+import { findFiles, isOnlyShared } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import { idIn, textIn, Unclear } from './operation.ts'
 
@@ -32,14 +32,19 @@ export async function withFileIds(token: string, input: Input): Promise<Input> {
 async function idOf(token: string, name: string, type?: string): Promise<string> {
   const found = await findFiles(token, name, type)
   const same = found.filter(file => file.name.toLowerCase() === name.toLowerCase())
-  const [file, ...others] = same.length > 0 ? same : found
+  const known = found.filter(file => !isOnlyShared(file))
+  const own = same.filter(file => known.includes(file))
+  // Whoever shares a file can call it as they like. That must not take the place of one that the user knows.
+  const [file, ...others] = own.length > 0 ? own : same.length > 0 ? [...same, ...known] : found
   if (!file) {
     throw new ExplainedError(
       `There is no ${type || 'file'} “${name}” there. Check its name, or give its address.`,
     )
   }
   if (others.length === 0) return file.id
-  const names = [file, ...others].map(each => `“${each.name}”`).join(', ')
+  const names = [file, ...others]
+    .map(each => `“${each.name}”${isOnlyShared(each) ? ' (shared with you, not opened yet)' : ''}`)
+    .join(', ')
   throw new Unclear(
     `“${name}” could be any of these: ${clip(names, 300)}. Give the address of the one you mean.`,
   )

@@ -6,6 +6,10 @@ import { googleApi } from './request.ts'
 interface NamedFile {
   readonly id: string
   readonly name: string
+  /** Missing for what lies in a company's shared drives, which belongs to nobody. */
+  readonly ownedByMe?: boolean
+  readonly viewedByMe?: boolean
+  readonly modifiedByMe?: boolean
 }
 
 interface FilePage {
@@ -31,7 +35,7 @@ export async function findFiles(token: string, words: string, type = ''): Promis
     'trashed=false',
     ...(type ? [`mimeType='application/vnd.google-apps.${type}'`] : []),
   ].join(' and ')
-  const fields = 'nextPageToken,files(id,name)'
+  const fields = 'nextPageToken,files(id,name,ownedByMe,viewedByMe,modifiedByMe)'
   const { entries } = await readPages(ENOUGH, async (pageToken = '') => {
     const query = new URLSearchParams({ q, fields, pageSize: String(LARGEST_PAGE), ...IN_ALL_DRIVES })
     if (pageToken) query.set('pageToken', pageToken)
@@ -40,6 +44,10 @@ export async function findFiles(token: string, words: string, type = ''): Promis
   })
   return entries
 }
+
+/** Whether others have only shared a file, and the user has neither opened nor changed it. Anybody can do that to anybody. */
+export const isOnlyShared = ({ ownedByMe, viewedByMe, modifiedByMe }: NamedFile): boolean =>
+  ownedByMe === false && !viewedByMe && !modifiedByMe
 
 /**
  * Whether a file lies in the bin. Google goes on writing into it there, until it is gone for good. Drive may not be asked by
