@@ -23,10 +23,11 @@ export interface Reply {
   /** Refuses with this status. `text` is then the reason. */
   readonly status?: number
   /**
-   * What happens after the text if the answer isn't completed: it ends, the connection breaks, or nothing more is sent.
-   * If "silence" comes without a text, not even the headers are sent.
+   * What happens after the text if the answer isn't completed: it ends, the connection breaks, nothing more is sent, or a
+   * server of the user's own says that it can't read what its model has written. If "silence" comes without a text, not even
+   * the headers are sent.
    */
-  readonly ending?: 'end' | 'break' | 'silence'
+  readonly ending?: 'end' | 'break' | 'silence' | 'unreadable'
   /**
    * The answer ends early and says why: it has reached its longest length, the model has refused, or its context is
    * full.

@@ -149,13 +149,15 @@ export function vendorAt(name: string, baseUrl: string) {
     const failure = failureAtWork(one.body, reply)
     if (failure && name === 'groq' && !reply.text) {
       sendJson(response, 400, failure)
-    } else if (failure && name === 'openrouter' && !stream) {
-      sendJson(response, 200, failure)
+    } else if (failure && !stream) {
+      sendJson(response, reply.ending ? 500 : name === 'openrouter' ? 200 : 400, failure)
     } else if (failure) {
       const [before, text] = wire.stream({ ...reply, tool: undefined }, model)
-      const event = `event: error\ndata: ${JSON.stringify(failure)}\n\n`
-      const said = name === 'groq' ? text : []
-      await sendStream(response, { ...wire, stream: () => [before, said, [event]] }, reply, model)
+      const told = JSON.stringify(failure)
+      const event = name === 'ollama' ? `${told}\n` : `event: error\ndata: ${told}\n\n`
+      const said = name === 'groq' || reply.ending ? text : []
+      const end = { ...reply, ending: undefined }
+      await sendStream(response, { ...wire, stream: () => [before, said, [event]] }, end, model)
     } else if (reply.status) {
       sendJson(response, reply.status, errorBody(name, [reply.status, '', String(reply.text ?? 'No.')]))
     } else if (stream) {
@@ -168,11 +170,12 @@ export function vendorAt(name: string, baseUrl: string) {
     }
   }
 
-  /** What three of them tell only once the model is at work. Then it comes with success, or in a stream that has begun. */
+  /** What some of them tell only once the model is at work. Then it comes with success, or in a stream that has begun. */
   function failureAtWork(
     { model, tools, ...body }: Asked['body'],
-    { tool, status = 200, text = 'No.' }: Reply,
+    { tool, status = 200, text = 'No.', ending }: Reply,
   ): object | undefined {
+    if (ending === 'unreadable') return name === 'ollama' ? { error: 'EOF' } : UNREADABLE
     if (name === 'openrouter' && status >= 500) {
       return errorBody(name, [status, '', String(text)]) as object
     }
@@ -275,6 +278,15 @@ export function vendorAt(name: string, baseUrl: string) {
       routes.set(path, route)
     },
   }
+}
+
+/** What llama.cpp says of an answer that it can't read, and whatever is built on it. */
+const UNREADABLE = {
+  error: {
+    code: 500,
+    message: 'The model produced output that does not match the expected peg-native format',
+    type: 'server_error',
+  },
 }
 
 /** As the real ones count: what was used comes back bit by bit. Gives how long a request has to wait. */

@@ -14,6 +14,7 @@ import { insertChiefMessage, listChiefMessages, tell } from '../../records/conve
 import { createTask, updateTask } from '../../records/tasks/index.ts'
 import { endInterruptedActions, registerChiefHandlers } from './index.ts'
 import { openWindow } from './testing.ts'
+import { saysYes } from './turn/model.ts'
 
 vi.mock('../../services/browser/index.ts', async original => ({
   ...(await original<object>()),
@@ -132,6 +133,11 @@ test('a small model isn’t loaded anew to judge an ordinary conversation, and i
   // A letter of two pages finds room, too.
   expect(options[0].num_predict).toBeGreaterThan(2400)
   expect(options[0].num_predict).toBeLessThan(2800)
+})
+
+test('a judgement whose first word the server couldn’t read is only the word that came after', async () => {
+  ollama.next({ text: 'YES', ending: 'unreadable' }, 'YES')
+  expect(await saysYes([{ role: 'user', content: 'Is it?' }], {})).toBe(true)
 })
 
 test('a small model that says yes to everything is not taken at its word', async () => {

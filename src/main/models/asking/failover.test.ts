@@ -199,7 +199,7 @@ test.each([
 ] as const)('the next provider takes over without a question when $why', async row => {
   setProviders(at(row.from), at(row.to))
   const questions = watchQuestions()
-  vendors[row.from].next({ status: 500 })
+  vendors[row.from].next({ status: 403 })
 
   const { checkMaterialChange } = row
   expect(await answerWithFailover('text', HELLO, { checkMaterialChange, ...OWN })).toBe(
@@ -254,6 +254,33 @@ test('what outgrows its model on the way is shortened, and only the new answer i
   const messages = [...HELLO.messages, { role: 'assistant', content: 'Hi' }, ...HELLO.messages] as const
   const shorten = () => HELLO
   expect(await answerWithFailover('text', { messages }, { ...OWN, shorten })).toBe('Whole.')
+})
+
+test.each(['ollama', 'lmstudio', 'custom'] as const)(
+  'an answer that the server of %s can’t read is asked for anew, and only the new one is kept',
+  async vendor => {
+    const { baseUrl, next, asked } = vendors[vendor]
+    setProviders({ vendor, baseUrl })
+    const unreadable = { text: 'YES', ending: 'unreadable' } as const
+    next(unreadable, { status: 500, text: "tool 'project.create' not found" }, 'YES')
+    expect(await answerWithFailover('text', HELLO, OWN)).toBe('YES')
+    next(unreadable, unreadable, unreadable)
+    asked.length = 0
+    await expect(answerWithFailover('text', HELLO, OWN)).rejects.toThrow('no fallback')
+    expect(asked.filter(({ body }) => body?.messages)).toHaveLength(3)
+
+    if (vendor === 'ollama') return
+    next(unreadable, ({ body }) => ({ tool: { name: body.tools[0].function.name, input: { n: 1 } } }))
+    const tool = { name: 'add', description: '', inputSchema: { type: 'object' } }
+    expect(await chooseTool([tool], 'Add one', OWN)).toMatchObject({ toolName: 'add' })
+  },
+)
+
+test('what a vendor ends on the way isn’t sent there again: it may have been flagged', async () => {
+  setProviders(at('openai'))
+  openai.next({ text: 'Well, ', ending: 'unreadable' })
+  await expect(answerWithFailover('text', HELLO, OWN)).rejects.toThrow('no fallback')
+  expect(openai.asked).toHaveLength(1)
 })
 
 test('a tool is chosen by the first provider that can choose one, whatever the tool is called', async () => {

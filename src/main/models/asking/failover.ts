@@ -3,7 +3,7 @@ import { KEPT_FROM_MODEL, withoutMarks } from '../../../contract/workOf.ts'
 import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
-import { failureIn, StrayCall } from './adapters/failures.ts'
+import { isGarbled } from './adapters/failures.ts'
 import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
@@ -88,7 +88,7 @@ export async function* chatWith(
   const askOnce: Ask = request.needsText ? again => unlessSilent(adapter.name, ask, again) : ask
   let hasBegun = false
   try {
-    for await (const text of unlessStray(askOnce, options.onNewAnswer)) {
+    for await (const text of unlessGarbled(adapter, askOnce, options.onNewAnswer)) {
       hasBegun = true
       yield text
     }
@@ -103,14 +103,15 @@ export async function* chatWith(
 /** Asks a model. It may find that all text so far was no answer. */
 type Ask<T = string> = (onNewAnswer?: () => void) => AsyncGenerator<T, void, undefined>
 
-/** How often a model is asked that calls tools which it doesn't have. */
-const MOST_STRAY = 3
+/** How often a model is asked whose answers can't be read, or are calls of tools that it doesn't have. */
+const MOST_GARBLED = 3
 
-/** Asks again where the model has called a tool in place of an answer, also after some words. */
-async function* unlessStray<T>(
+/** Asks again where the model's answer has gone wrong on the way, also after some words. */
+async function* unlessGarbled<T>(
+  provider: ProviderAdapter,
   ask: Ask<T>,
   onNewAnswer?: () => void,
-  left = MOST_STRAY - 1,
+  left = MOST_GARBLED - 1,
 ): AsyncGenerator<T, void, undefined> {
   let hasBegun = false
   try {
@@ -119,9 +120,9 @@ async function* unlessStray<T>(
       yield piece
     }
   } catch (error) {
-    if (left === 0 || !(failureIn(error) instanceof StrayCall)) throw error
+    if (left === 0 || !isGarbled(error, provider)) throw error
     if (hasBegun) onNewAnswer?.()
-    yield* unlessStray(ask, onNewAnswer, left - 1)
+    yield* unlessGarbled(provider, ask, onNewAnswer, left - 1)
   }
 }
 
@@ -164,7 +165,7 @@ export async function chooseTool(
   const forms = tools.map(vendorTool)
   const offered = forms.map(form => form.offered)
   const choices = withFailover('tool-choice', options, (adapter, model) =>
-    unlessStray(async function* () {
+    unlessGarbled(adapter, async function* () {
       yield await adapter.selectTool?.(offered, readableBy(adapter)(instruction), model, options.signal)
     }),
   )

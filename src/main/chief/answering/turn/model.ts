@@ -46,8 +46,11 @@ export async function saysYes(
   // Where nobody can judge at once, the user decides, and no other provider is asked for it.
   const asking = { caller: 'chief', agent: null, checkMaterialChange: false, ...options }
   let answer = ''
+  const onNewAnswer = () => {
+    answer = ''
+  }
   try {
-    for await (const piece of callWithFailover('tools', request, asking)) {
+    for await (const piece of callWithFailover('tools', request, { ...asking, onNewAnswer })) {
       answer += piece
       // The first word is enough, and small models often go on.
       if (/\p{L}\P{L}/u.test(answer)) break

@@ -235,6 +235,20 @@ export class StrayCall extends VendorFailure {
   }
 }
 
+/** The vendor has reported a failure in the middle of its answer, and no status for it. */
+export class Unfinished extends VendorFailure {}
+
+/**
+ * Whether the model's answer went wrong on the way, and mostly does well when it is asked for again. A server of the user's
+ * own ends one that it can't read, in as many words as there are servers. Elsewhere, that can also be one that was flagged.
+ */
+export function isGarbled(error: unknown, { type }: Pick<ProviderAdapter, 'type'>): boolean {
+  const failure = failureIn(error)
+  if (failure instanceof StrayCall) return true
+  const isEnded = failure instanceof Unfinished || failure?.refusal.status === 500
+  return type === 'local' && isEnded && failure.fault === 'other'
+}
+
 const SENTENCES: Readonly<
   Record<ProviderFault, (name: string, why: string, status: number | null, body: string) => string>
 > = {

@@ -1,6 +1,15 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { reasonIn } from '../../../frame/http/index.ts'
-import { explained, failureIn, isPage, isTooLongFor, refused, StrayCall, VendorFailure } from './failures.ts'
+import {
+  explained,
+  failureIn,
+  isPage,
+  isTooLongFor,
+  refused,
+  StrayCall,
+  Unfinished,
+  VendorFailure,
+} from './failures.ts'
 import { listenFor } from './silence.ts'
 import { thinkingApart } from './thinking.ts'
 import type { ChatRequest, EarlyEnd, Usage } from './types.ts'
@@ -152,7 +161,7 @@ export function unfinished(name: string, report: string, error: unknown): Explai
   const status = isTooLongFor(report) ? 400 : Number(code) || STATUSES[String(type)]
   if (status) return refused(name, status, report)
   const reason = reasonIn(report) || 'no reason given'
-  return new VendorFailure('other', reason, `${name} could not finish its answer: ${reason}.`)
+  return new Unfinished('other', reason, `${name} could not finish its answer: ${reason}.`)
 }
 
 function parse<T>(name: string, data: string): T {
