@@ -26,6 +26,9 @@ const reasonOf = (reply: Reply) =>
 /** Whether a model sends its text as a list of parts. Only the thinking models of one vendor do. */
 const sendsParts = (model: string) => model.startsWith('magistral')
 
+/** Whether a model's stream ends with the whole answer once more. Those of one vendor do. */
+const repeatsAll = (model: string) => /minimax/i.test(model)
+
 const thought = (model: string, text: string) =>
   sendsParts(model)
     ? { content: [{ type: 'thinking', thinking: [{ type: 'text', text }] }] }
@@ -70,12 +73,13 @@ export const openAIWire: Wire = {
       ...(reply.usage
         ? [`data: ${JSON.stringify({ model, choices: [], usage: usageOf(reply, model) })}\n\n`]
         : []),
+      ...(repeatsAll(model) ? [`data: ${JSON.stringify(openAIWire.whole(reply, model))}\n\n`] : []),
       'data: [DONE]\n\n',
     ],
   ],
 
   whole(reply, model) {
-    const { tool } = reply
+    const { tool, thinking } = reply
     // One vendor leaves out the type, and another the arguments where there are none.
     const call = tool && {
       id: 'call_01',
@@ -93,7 +97,12 @@ export const openAIWire: Wire = {
       choices: [
         {
           index: 0,
-          message: { role: 'assistant', content: textOf(reply) || null, ...(call && { tool_calls: [call] }) },
+          message: {
+            role: 'assistant',
+            content: textOf(reply) || null,
+            ...(thinking && { reasoning_content: thinking }),
+            ...(call && { tool_calls: [call] }),
+          },
           logprobs: null,
           finish_reason: tool ? 'tool_calls' : reasonOf(reply),
         },

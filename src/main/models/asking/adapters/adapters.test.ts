@@ -414,6 +414,19 @@ describe('thinking', () => {
     expect(thoughts.filter(([, done]) => done)).toHaveLength(1)
   })
 
+  it('comes once, and so does the answer, where the stream ends with all of it once more', async () => {
+    vendors.custom.offer('MiniMax-M2')
+    const adapter = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.custom.baseUrl)
+    vendors.custom.next({ thinking: 'Hm.', text: 'Yes.', tool: { name: 'add', input: {} } })
+    const { text } = await hear(adapter, { onThinking, model: 'MiniMax-M2', readsCalls: true })
+    expect(text).toMatch(/^Yes\.\n<tool_call id="[^"]+">{"name":"add","arguments":{}}<\/tool_call>$/)
+    expect(thoughts).toEqual([
+      ['Hm.', false],
+      ['', true],
+    ])
+    vendors.custom.offer('custom-small', 'custom-large')
+  })
+
   it('is not seen in an answer that only speaks of it, or begins like a tag', async () => {
     const texts = ['The tag <think> opens it.', '<thin', ' <b>Yes</b>']
     vendors.ollama.next(...texts)

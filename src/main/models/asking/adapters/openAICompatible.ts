@@ -411,7 +411,7 @@ interface Chunk {
   readonly usage?: Used | null
   readonly choices?: readonly {
     readonly delta?: Delta
-    /** The whole answer, where it isn't streamed. */
+    /** The whole answer, where it isn't streamed. One vendor ends its streams with it, too. */
     readonly message?: Delta
     readonly finish_reason?: string | null
   }[]
@@ -448,6 +448,7 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
   let early: EarlyEnd | undefined
   let used: Chunk['usage']
   let isCalling = false
+  let isStreamed = false
 
   /** Calls as the text that other models write in their place. */
   function callsIn({ tool_calls }: Delta, isEnd: boolean): string {
@@ -460,7 +461,9 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
       }
       text += call?.arguments ?? ''
     }
-    return isCalling && isEnd ? text + end : text
+    if (!isCalling || !isEnd) return text
+    isCalling = false
+    return text + end
   }
 
   return {
@@ -481,10 +484,12 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
         return { text: CALL.opening + call + CALL.closing }
       }
       const { choices, usage } = parseEvent<Chunk>(name, data)
-      const { message = {}, delta = message, finish_reason } = choices?.[0] ?? {}
+      const { message = {}, delta, finish_reason } = choices?.[0] ?? {}
+      isStreamed ||= Boolean(delta)
+      const added = delta ?? (isStreamed ? {} : message)
       used = usage ?? used
       if (usage && hasThought(usage)) onHiddenThought()
-      const { content, reasoning_content, refusal } = delta
+      const { content, reasoning_content, refusal } = added
       requireFinished(name, finish_reason)
       if (finish_reason) {
         state = 'whole'
@@ -492,7 +497,7 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
       }
       if (refusal) early = 'refused'
       return {
-        text: (textIn(content, 'text') || refusal || '') + callsIn(delta, Boolean(finish_reason)),
+        text: (textIn(content, 'text') || refusal || '') + callsIn(added, Boolean(finish_reason)),
         thinking: reasoning_content || textIn(content, 'thinking'),
       }
     },
