@@ -251,8 +251,17 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
     return null
   },
 
-  /** Where the same models are offered by others. */
-  custom: ({ model, ...body }) => (isThinker(model) && 'max_tokens' in body ? OLD_LIMIT : null),
+  /** Where the same models are offered by others, and what runs on a server of the user's own. */
+  custom({ model, ...body }, { context }) {
+    if (isThinker(model) && 'max_tokens' in body) return OLD_LIMIT
+    const room = body.max_tokens ?? body.max_completion_tokens ?? 0
+    const input = tokensOf(body)
+    return input + room > context
+      ? invalid(
+          `'max_tokens' or 'max_completion_tokens' is too large: ${room}. This model's maximum context length is ${context} tokens and your request has ${input} input tokens (${room} > ${context} - ${input}).`,
+        )
+      : null
+  },
 
   mistral: body => unknownField(body, [422, 'extra_forbidden', 'Extra inputs are not permitted']),
   google: body =>

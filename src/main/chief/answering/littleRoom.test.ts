@@ -14,6 +14,25 @@ registerChiefHandlers()
 // Kaelo can do most there, so its prompt is the longest.
 vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
 
+test.each([
+  ['doesn’t think', ''],
+  ['thinks', 'hm '.repeat(900)],
+])(
+  'a model that %s answers twelve messages in a row where its server counts the room for an answer, too',
+  async (_how, thinking) => {
+    const { custom } = vendors
+    custom.offer({ id: 'served', context: 8192 })
+    setProviders({ vendor: 'custom', baseUrl: custom.baseUrl })
+    await request('chief:saveConfig', { onboardingComplete: true })
+    const text = 'There are many lamps, and each of them needs a switch. '.repeat(20).trim()
+    custom.always({ thinking, text })
+    for (let turn = 1; turn <= 12; turn++) {
+      const answer = await request('chief:chat', `t${thinking.length}`, `What else is there? (${turn})`)
+      expect(answer).toMatchObject({ response: text })
+    }
+  },
+)
+
 test('a model that was loaded with little room answers in a workspace of the first days', async () => {
   const { lmstudio } = vendors
   lmstudio.offer({ id: 'small', context: 4096 })

@@ -17,6 +17,7 @@ import {
   brokenChoice,
   checkedKey,
   fetchFrom,
+  isTooLongFor,
   type Key,
   keyOf,
   noModel,
@@ -250,7 +251,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       return await send()
     } catch (error) {
       const { message, body = message } = rootOf(error as Error) as Partial<HttpError>
-      const refusal = REFUSALS.find(([, words]) => words.test(String(body)))?.[0]
+      const told = String(body)
+      const refusal =
+        REFUSALS.find(([, words]) => words.test(told))?.[0] ?? (isTooLongFor(told) ? 'room' : undefined)
       const what = `${refusal} ${model}`
       if (refusal === 'room' && room === 0) {
         // It is too large even without, so that a smaller one may well have the room.
@@ -281,7 +284,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   #thinks = (model: string) =>
     THINKERS[this.vendor]?.test(model) || this.#thinkers.has(model) || this.#refuses('max_tokens', model)
 
-  /** Some plans count this room as if it was used, and then take no request with it. */
+  /** Some plans and servers count this room as if it was used, and then take no request with it. */
   #roomToThink = (model: string) =>
     this.#thinks(model) && !this.#refuses('room', model) ? THINKING_TOKENS : 0
 
@@ -352,7 +355,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 /** What some servers refuse, and the words by which their refusals tell it. */
 const REFUSALS = [
   ['usage', /stream_options/],
-  ['max_tokens', /max_completion_tokens/],
+  ['max_tokens', /use .?max_completion_tokens/i],
   ['stream', /must be verified to stream/],
   ['room', /request too large/i],
 ] as const
