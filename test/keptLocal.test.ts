@@ -51,6 +51,10 @@ const speaking =
     usage: { input: 100, output: 10 },
   })
 
+/** The user's latest message, without what stands above it. */
+const said = (body: { readonly messages: readonly { readonly content: string }[] }) =>
+  body.messages.at(-1)?.content.split('\n').at(-1) ?? ''
+
 const read = ({ asked }: typeof openai) => asked.map(({ body }) => JSON.stringify(body ?? '')).join('\n')
 
 story(
@@ -95,7 +99,7 @@ story(
       Delete: action('memory.delete', { note: `${new Date().toISOString().slice(0, 10)}_mira_` }),
     }
     const usage = { input: 100, output: 10 }
-    openai.always(({ body }) => ({ text: does[body.messages.at(-1).content] ?? 'Fine.', usage }))
+    openai.always(({ body }) => ({ text: does[said(body)] ?? 'Fine.', usage }))
     const told = await main.page.evaluate(async () => {
       const { chief } = window.tavik
       const session = await chief.newSession()
@@ -151,7 +155,7 @@ story(
     await main.type(field, '')
     expect(read(openai)).not.toContain('Rosewater')
     openai.always(({ body }) =>
-      body.messages.at(-1).content.startsWith('Mira')
+      said(body).startsWith('Mira')
         ? action('task.dispatch', { request: 'Look for the key', agent: 'Otto' })
         : 'Who shall do it?',
     )
@@ -244,7 +248,7 @@ story(
     )
     const asked = openai.asked.length
     openai.always(({ body }) => {
-      const [, id] = /^Open (\S+)/.exec(body.messages.at(-1).content) ?? []
+      const [, id] = /^Open (\S+)/.exec(said(body)) ?? []
       const params = rows.find(row => row.id === id)?.params.map(({ name }) => [name, named[name]]) ?? []
       return id ? action(id, Object.fromEntries(params)) : 'There it is.'
     })

@@ -70,11 +70,11 @@ const NOTHING = 'Nothing was done beyond this answer.'
 const LEARN = 'Record a fact about the user'
 
 test('the chief knows how much of the conversation it doesn’t see', async () => {
-  for (const text of ['Call the lamp Arden', ...Array(21).fill('Go on')])
+  for (const text of ['Call the lamp Arden', ...Array(31).fill('Go on')])
     insertChiefMessage(SESSION, 'user', text)
   ollama.next('I can’t see that far back.')
   await say('What did we call the lamp?')
-  expect(asked()[0]?.content).toContain('\n2 earlier messages of this conversation')
+  expect(asked()[0]?.content).toContain('\n10 earlier messages of this conversation')
   await request('chief:deleteSession', SESSION)
   ollama.next('Hello.')
   await say('Hello')
@@ -97,9 +97,9 @@ test('a reply that nobody has heard is made up for by the next', async () => {
   ollama.next('What would you like to buy?', 'A red lamp it is.', 'Yes.')
   await say('I would like to buy')
   await request('chief:chat', SESSION, 'a red lamp', undefined, true)
-  expect(lastAsked()).toMatch(/^a red lamp\n\[The user .* has heard nothing of it\./)
+  expect(lastAsked()).toMatch(/\na red lamp\n\[The user .* has heard nothing of it\./)
   await say('Is it red?')
-  expect(lastAsked()).toBe('Is it red?')
+  expect(lastAsked()).toMatch(/\nIs it red\?$/)
   expect(JSON.stringify(asked())).not.toContain('has heard nothing')
 })
 
@@ -164,7 +164,7 @@ test.each([
 
   ollama.next('No.')
   await say('Is it there?')
-  expect(asked()[1]?.content).toContain(`the user read “${NOTHING}”`)
+  expect(lastAsked()).toContain(`the user read “${NOTHING}”`)
 })
 
 test('a good model is asked once, and does what it decides by itself', async () => {
@@ -964,10 +964,13 @@ test('what is too long for the model is not sent along again, and of a long conv
   ollama.next(tooLong, tooLong, 'Hi.', tooLong, tooLong, 'Fine.')
   expect(await say('Lamps. '.repeat(1000))).toMatchObject({ event: { type: 'failure', isTooLong: true } })
   expect(await say('Hello')).toMatchObject({ response: 'Hi.' })
-  expect(asked().slice(1)).toEqual([{ role: 'user', content: 'Hello' }])
+  const only = (text: string) => [
+    { role: 'user', content: expect.stringMatching(`\\[\\d\\d:\\d\\d\\]\n${text}`) },
+  ]
+  expect(asked().slice(1)).toEqual(only('Hello'))
 
   expect(await say('How are you?')).toMatchObject({ response: 'Fine.' })
-  expect(asked().slice(1)).toEqual([{ role: 'user', content: 'How are you?' }])
+  expect(asked().slice(1)).toEqual(only('How are you'))
 })
 
 test('a small model knows each action by name, learns from a wrong call, and outgrows no conversation', async () => {
@@ -985,7 +988,7 @@ test('a small model knows each action by name, learns from a wrong call, and out
   ollama.next(action('agent.curate', { agentName: 'Otto' }), 'What should Otto know?')
   expect(await say('Tell Otto about lamps')).toMatchObject({ response: 'What should Otto know?' })
   expect(asked()[0]?.content).toContain('\nagent.curate(agentName, content, sourceUrl?)\n')
-  expect(asked().map(({ content }) => content.slice(0, 3))).toContain('18.')
+  expect(asked().some(({ content }) => content.includes('\n18. Lamps'))).toBe(true)
   expect(lastAsked()).toMatch(
     /Missing required param 'content'.*\n- agent\.curate\(agentName:string, .* — Records/,
   )
@@ -1120,8 +1123,22 @@ test.each([
   },
 )
 
+test('the time above the user’s messages is neither shown nor taken along, though a small model repeats it', async () => {
+  const fact = '[14:05]\nLikes figs'
+  ollama.next({ text: ['[14', ':05', ']\n', 'Noted. ', learn(fact)] }, '[5] Figs.', '[14:05]')
+  expect(await say('I like figs', 't')).toMatchObject({
+    response: 'Noted.\n\n[5] Figs.',
+    actions: [{ deed: `${LEARN}: Likes figs` }],
+  })
+  expect(window.shown('t')).toMatch(/^Noted\./)
+  expect(await say('What time is it?')).toMatchObject({ response: '[14:05]' })
+})
+
 test('two conversations at once keep apart', async () => {
-  ollama.always(({ body }) => ({ text: `You said ${body.messages.at(-1).content}.`, rate: 200 }))
+  ollama.always(({ body }) => ({
+    text: `You said ${body.messages.at(-1).content.split('\n').at(-1)}.`,
+    rate: 200,
+  }))
   const ids = ['one', 'two']
   const answers = await Promise.all(ids.map(id => request('chief:chat', id, id, id)))
   expect(answers).toMatchObject([{ response: 'You said one.' }, { response: 'You said two.' }])

@@ -1,14 +1,15 @@
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 
-const { anthropic, addresses, stop } = await startVendors()
+const { anthropic, custom, addresses, stop } = await startVendors()
 afterAll(stop)
 replaceAddresses(addresses)
 await import('../../frame/storage/testing.ts')
 const { createAgent } = await import('../../records/agents/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
 const { registerChiefHandlers } = await import('./index.ts')
+registerChiefHandlers()
 
 interface Block {
   readonly text: string
@@ -26,7 +27,6 @@ function keptOf({ system, messages }: { system: Block[]; messages: { content: st
 
 test('while the user talks, a vendor that charges for each request reads only what is new', async () => {
   setProviders({ vendor: 'anthropic' })
-  registerChiefHandlers()
   await request('chief:saveConfig', { onboardingComplete: true })
   for (const name of ['Ada', 'Bea', 'Cleo']) {
     createAgent({ workspaceId: 'ws-default', name, icon: '', color: '' })
@@ -46,4 +46,25 @@ test('while the user talks, a vendor that charges for each request reads only wh
   expect(third?.kept.at(-1)?.at(-1)).toBe('Bea is a fine name.')
   const [fixed = ''] = third?.kept[0] ?? []
   expect(fixed.length / (third?.all.join('').length ?? 0)).toBeGreaterThan(0.8)
+})
+
+test('a server on this computer reads only what is new, but for each tenth message of a long conversation', async () => {
+  setProviders({ vendor: 'custom', baseUrl: custom.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 30, 9) })
+  custom.always('It is.')
+  const anew: number[] = []
+  for (let turn = 1; turn <= 26; turn++) {
+    vi.setSystemTime(Date.now() + 60_000)
+    await request('chief:chat', 'long', 'Is it late?')
+  }
+  const asked = custom.asked.flatMap(({ body }) => (body?.messages ? [body.messages] : []))
+  for (const [index, messages] of asked.entries()) {
+    const before = asked[index - 1] ?? []
+    const isGoneOn = JSON.stringify(messages.slice(0, before.length)) === JSON.stringify(before)
+    if (!isGoneOn) anew.push(index + 1)
+    expect(messages.at(-1).content).toMatch(`[09:${String(index + 1).padStart(2, '0')}]\nIs it late?`)
+  }
+  expect(anew).toEqual([16, 21, 26])
+  vi.useRealTimers()
 })

@@ -5,13 +5,14 @@ import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import {
   completeLatest,
+  countChiefMessages,
   eventIn,
   insertChiefMessage,
   listChiefMessages,
   tell,
 } from '../../../records/conversations/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
-import { type ChiefTurnResult, chiefChatFull, HISTORY, stored } from '../turn/index.ts'
+import { type ChiefTurnResult, chiefChatFull, readAgain, stored } from '../turn/index.ts'
 import { turnIn, workFor } from './underWay.ts'
 
 /** One turn of a conversation. The message is stored before the turn, so that no failure loses it. */
@@ -26,7 +27,7 @@ export async function chat(
   if (!agentId) return { error: 'Chief not initialized — complete onboarding first.' }
   if (isChiefPaused()) return { response: PAUSED }
 
-  const history = listChiefMessages(sessionId, HISTORY)
+  const history = listChiefMessages(sessionId, readAgain(countChiefMessages(sessionId)))
   if (isSentAgain(sessionId, message, history.at(-1))) history.pop()
   else insertChiefMessage(sessionId, 'user', message)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })

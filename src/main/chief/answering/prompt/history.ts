@@ -1,7 +1,7 @@
 import type { ChiefEvent, ChiefMessage } from '../../../../contract/index.ts'
 import { markOf } from '../../../../contract/naming.ts'
 import { marked as withOwner } from '../../../../contract/workOf.ts'
-import { asOutsideText, withEndMarker } from '../../../frame/text/index.ts'
+import { asOutsideText, localMinute, withEndMarker } from '../../../frame/text/index.ts'
 import type { ChatMessage } from '../../../models/asking/index.ts'
 import { failsInOthersWords, isProposalOpen, quotesOthers } from '../../capabilities/index.ts'
 import { endingInCapitals } from '../endings.ts'
@@ -11,14 +11,19 @@ const dayOf = (time: Date): string =>
   time.toLocaleDateString('en', { calendar: 'gregory', numberingSystem: 'latn', dateStyle: 'full' })
 
 /**
- * Stored messages as the model reads them: what an action returned stands before the reply that was written from it. Where
- * the day changes, it is told, or “tomorrow” would mean another day later.
+ * Stored messages as the model reads them: what an action returned stands before the reply that was written from it. What is
+ * known only later stands after it, since a server on this computer reads anew whatever follows the first difference.
+ * Above each of the user's messages stands its time. Where the day changes, it is told, or “tomorrow” would mean another day
+ * later.
  */
 export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] {
   const messages: ChatMessage[] = []
   let day = dayOf(new Date())
+  /** What the user has read beside the last reply. */
+  let beside: string | undefined
   for (const message of stored) {
-    const said = message.createdAt && dayOf(new Date(message.createdAt))
+    const at = message.createdAt && new Date(message.createdAt)
+    const said = at && dayOf(at)
     const change = said && said !== day ? `[${said}]` : ''
     if (change) day = said
     const isReport = message.event?.type === 'taskEnded'
@@ -27,7 +32,10 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
     const results = isReport
       ? taskReport(owned(asData(message.content), workOf))
       : [...resultLines(message), ...(quoted ? [marked(owned(quoted, workOf))] : [])].join('\n')
-    const replay = [message.role === 'assistant' && change, results].filter(Boolean).join('\n')
+    const isReply = message.role === 'assistant'
+    const replay = isReply ? [beside, change, results].filter(Boolean).join('\n') : ''
+    const above = isReply ? [] : [beside, change, at && `[${localMinute(at).slice(-5)}]`]
+    beside = readBeside(message)
     const last = messages.at(-1)
     if (replay && last?.role === 'user') {
       messages[messages.length - 1] = { role: 'user', content: `${last.content}\n\n${replay}` }
@@ -37,10 +45,7 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
     if (isReport) continue
     const [own, event] = ownWords(message, quoted).map(asData)
     const words = owned(own, message.workOf) + owned(event, workOf)
-    messages.push({
-      role: message.role,
-      content: message.role === 'user' && change ? `${change}\n${words}` : words,
-    })
+    messages.push({ role: message.role, content: [...above, words].filter(Boolean).join('\n') })
   }
   return messages
 }
@@ -77,14 +82,15 @@ const marked = (quoted: string) =>
 const taskReport = (content: string): string =>
   `[capability_result] computer_use_task ENDED — the task has reported:\n${asOutsideText(content)}`
 
-function resultLines({ role, actions = [], event, undone }: ChiefMessage): string[] {
+function readBeside({ role, actions, event, undone }: ChiefMessage): string | undefined {
+  const mark = role === 'assistant' && markOf(actions, event)
+  return mark
+    ? `[capability_result] beside the reply before this, the user read “${undone ?? mark}”.`
+    : undefined
+}
+
+function resultLines({ role, actions = [], event }: ChiefMessage): string[] {
   if (role !== 'assistant') return []
-  const mark = markOf(actions, event)
-  const nothing = mark
-    ? [
-        `[capability_result] replayed from history: beside the reply that follows, the user read “${undone ?? mark}”.`,
-      ]
-    : []
   const lines = actions.map(({ readExcerpt, ...action }) => {
     const { deed = '', workOf } = action
     const done = workOf ? withOwner(workOf, deed) : deed
@@ -94,7 +100,7 @@ function resultLines({ role, actions = [], event, undone }: ChiefMessage): strin
       ? `${head} and returned the following, which the reply after it was written from:\n${asData(withEndMarker(readExcerpt))}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
-  return [...nothing, ...lines, ...(hasExpired(event) ? [EXPIRED] : [])]
+  return [...lines, ...(hasExpired(event) ? [EXPIRED] : [])]
 }
 
 const EXPIRED =

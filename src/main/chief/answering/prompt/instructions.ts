@@ -39,24 +39,23 @@ export const conduct = (): readonly string[] => [
   'You may propose trust policies when evidence supports them, but only the user can ratify one. Asked to ratify your own, explain that and offer to surface the proposal for review.',
 ]
 
-export function environment(now = new Date()): readonly string[] {
+export function environment(isShort: boolean, now = new Date()): readonly string[] {
   const { locale, timeZone } = Intl.DateTimeFormat().resolvedOptions()
   // Models take "२०२६" or the year 2569 for another time.
-  const form = {
-    calendar: 'gregory',
-    numberingSystem: 'latn',
-    dateStyle: 'full',
-    timeStyle: 'short',
-  } as const
-  const time = now.toLocaleString(undefined, form)
+  const form = { calendar: 'gregory', numberingSystem: 'latn', dateStyle: 'full' } as const
+  // With the minute, a server on this computer would read the whole conversation anew with each message.
+  const day = now.toLocaleDateString(undefined, form)
   return [
     '## Environment',
-    `Local time: ${time}`,
+    `Local time: ${day}. Above each of the user's messages stands the time at which it came; the last one's is now. It isn't theirs, and your replies never begin so.`,
     `Timezone: ${timeZone} (the machine's OS setting — a strong hint about region, NOT a verified physical location)`,
     `Locale: ${locale}`,
-    "For the user's actual city, use what the profile above records. If it records none, ask once and record the answer with profile.update.",
+    ...(isShort ? [] : [CITY]),
   ]
 }
+
+const CITY =
+  "For the user's actual city, use what the profile above records. If it records none, ask once and record the answer with profile.update."
 
 /** Up to this heading, the prompt is always exactly the same. */
 export const CHANGES_FROM = '## What you know about the user'

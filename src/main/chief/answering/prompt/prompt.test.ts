@@ -224,24 +224,26 @@ test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', (
 test('what an action returned stands before the reply that was written from it', () => {
   const message = { id: '', sessionId: '', inputMode: 'text', createdAt: '' }
   const read = { id: 'note.read', status: 'done', ending: 'done', readExcerpt: 'The note' } as const
+  const beside = '[capability_result] beside the reply before this, the user read “Only looked”.\n'
   const replay =
-    '[capability_result] replayed from history: beside the reply that follows, the user read “Only looked”.\n' +
     '[capability_result] note.read DONE — replayed from history: this ran in that turn and returned the following, which the reply after it was written from:\nThe note'
   expect(
     historyForModel([
       { ...message, role: 'user', content: 'Read it' },
       { ...message, role: 'assistant', content: 'It says so.', actions: [read] },
       { ...message, role: 'assistant', content: 'Again.', actions: [read] },
+      { ...message, role: 'user', content: 'Thanks' },
     ]),
   ).toEqual([
     { role: 'user', content: `Read it\n\n${replay}` },
     { role: 'assistant', content: 'It says so.' },
-    { role: 'user', content: replay },
+    { role: 'user', content: beside + replay },
     { role: 'assistant', content: 'Again.' },
+    { role: 'user', content: `${beside}Thanks` },
   ])
 })
 
-test('an earlier day is told with what was said then', () => {
+test('the time is told with what the user has said, and so is an earlier day', () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 29, 12), toFake: ['Date'] })
   const said = (day: number, role: 'user' | 'assistant', content: string) => {
     const createdAt = new Date(2026, 11, day, 23).toISOString()
@@ -253,12 +255,12 @@ test('an earlier day is told with what was said then', () => {
     said(21, 'assistant', 'Your task has ended.'),
     said(29, 'user', 'When does it leave?'),
   ])
-  expect(told.map(({ content }) => content.replace(/\n\[capability_result\].*/, ''))).toEqual([
-    expect.stringMatching(/^\[Sunday, December 20, 2026\]\nMy flight leaves tomorrow/),
+  expect(told.map(({ content }) => content.replace(/^\[capability_result\].*\n/, ''))).toEqual([
+    '[Sunday, December 20, 2026]\n[23:00]\nMy flight leaves tomorrow',
     'Have a good one.',
     '[Monday, December 21, 2026]',
     'Your task has ended.',
-    '[Tuesday, December 29, 2026]\nWhen does it leave?',
+    '[Tuesday, December 29, 2026]\n[23:00]\nWhen does it leave?',
   ])
   vi.useRealTimers()
 })

@@ -69,5 +69,5 @@ export const buildChiefSystemPrompt = ({
       ...awarenessSection(awareness),
     ].map(asData),
     '',
-    ...environment(),
+    ...environment(isShort),
   ].join('\n')

@@ -17,7 +17,7 @@ import type { Turn } from './turn.ts'
 import { closeAnswered } from './wishes.ts'
 
 export { recordOfApproved, stored } from './actionRecord.ts'
-export { HISTORY } from './prepare.ts'
+export { readAgain } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
 type Options = Occasion & Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal'>>

@@ -16,6 +16,15 @@ const JUDGEMENT_TOKENS = 1200
  * The longest reply that is accepted. No answer within the token limit is nearly as long, but some servers ignore that.
  */
 const MAX_LENGTH = 100_000
+
+/**
+ * The time above the user's messages. Small models put one above their replies, too, or take it along with the user's words
+ * into an action.
+ */
+const TIME_ABOVE = /^\[\d\d:\d\d\]\s*/
+const MAY_BE_TIME = /^\[[\d:]{0,5}\]?\s*$/
+const TIME_IN_ACTION = /"\[\d\d:\d\d\]\\n/g
+
 interface Listener {
   /** Receives the next piece that may be shown. */
   readonly onText?: (text: string) => void
@@ -70,6 +79,7 @@ export async function callChiefModel(
   { onText, onNewAnswer, onConsent, onWait, checkMaterialChange, shorten, signal }: Listener = {},
 ): Promise<Reply> {
   let reply = ''
+  let beginning = ''
   let screen = createScreen()
   let cutOff: EarlyEnd | null = null
   const onCutOff = (_limit: number, why: EarlyEnd) => {
@@ -78,8 +88,13 @@ export async function callChiefModel(
   const show = (text: string) => {
     if (text) onText?.(text)
   }
+  const begin = (piece: string) => {
+    beginning = (beginning + piece).trimStart()
+    return MAY_BE_TIME.test(beginning) ? '' : beginning.replace(TIME_ABOVE, '')
+  }
   const startAgain = () => {
     reply = ''
+    beginning = ''
     screen = createScreen()
     onNewAnswer?.()
   }
@@ -106,7 +121,7 @@ export async function callChiefModel(
   }
   for await (const piece of callWithFailover('tools', request, options)) {
     sendOverlayEvent('chief:pulse', { rate: 0.7 })
-    const text = reply ? piece : piece.trimStart()
+    const text = reply ? piece : begin(piece)
     const room = MAX_LENGTH - reply.length
     const next = text.length > room ? firstPart(text, room) : text
     reply += next
@@ -116,6 +131,8 @@ export async function callChiefModel(
       break
     }
   }
+  if (!reply) show(screen.take(beginning))
   show(screen.end())
-  return { reply: cutOff ? withoutTagFragment(reply.trim()) : reply.trim(), cutOff }
+  const whole = (reply || beginning).trim().replace(TIME_IN_ACTION, '"')
+  return { reply: cutOff ? withoutTagFragment(whole) : whole, cutOff }
 }

@@ -9,8 +9,15 @@ import { readAgentFileIfThere, userProfile } from '../../../records/agents/index
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel, namedIn } from '../prompt/index.ts'
 import { heardBefore, isNew, strangersTexts } from './heard.ts'
 
-/** How many stored messages the model reads again. */
-export const HISTORY = 20
+/** How many stored messages the model reads again at least, and how many of them leave at once. */
+const HISTORY = 20
+const LEAVING = 10
+/**
+ * How many of a conversation's messages the model reads again. If one left with each that comes, a server on this computer
+ * would have to read all others anew each time.
+ */
+export const readAgain = (count: number): number => (count < HISTORY ? count : HISTORY + (count % LEAVING))
+
 /** What a model that can't hold all is told of what the chief has noted about its user, in bytes. */
 const SHORT_PROFILE = 2500
 /** How much of the last reply is repeated. Its end has the question, and what there is to choose. */
@@ -153,7 +160,6 @@ function conversation(
   isUnheard: boolean,
 ): ChatMessage[] {
   const recent = history
-    .slice(-HISTORY)
     .filter((message, index, all) => !isRefusal(message) && !isRefusal(all[index + 1]))
     .filter(({ role, content }) => role === 'user' || !ECHO.test(content))
   const said = { id: '', sessionId: '', inputMode: 'text', role: 'user', content: userMessage } as const

@@ -21,7 +21,8 @@ export function shorten(conversation: Conversation): boolean {
     conversation.unseen += half
     return true
   }
-  const results = messages.filter(({ content }) => content.startsWith('[capability_result]'))
+  // The user's own message comes first, and can begin with what they have read beside the reply before it.
+  const results = messages.slice(1).filter(({ content }) => content.startsWith('[capability_result]'))
   const [longest] = results.toSorted((a, b) => b.content.length - a.content.length)
   if (!longest || longest.content.length < LEAST) return false
   const content = withEndMarker(`${firstPart(longest.content, longest.content.length / 2)}\n…[shortened]`)
