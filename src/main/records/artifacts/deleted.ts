@@ -3,13 +3,18 @@ import { basename, join, parse } from 'node:path'
 import { patiently } from '../../frame/storage/index.ts'
 import { artifactFile, DELETED_ARTIFACTS_DIR, sidecarOf } from './paths.ts'
 
-/** Moves an artifact and its sidecar aside, until the user empties that folder. Any other path is left alone. */
-export function moveArtifactToDeleted(path: string): void {
+/**
+ * Moves an artifact and its sidecar aside, until the user empties that folder. Any other path is left alone. Without
+ * patience, it fails at once if another program has the file open.
+ */
+export function moveArtifactToDeleted(path: string, isPatient = true): void {
   const file = artifactFile(path)
   if (!file) return
   mkdirSync(DELETED_ARTIFACTS_DIR, { recursive: true })
   const destination = resolveNonColliding(DELETED_ARTIFACTS_DIR, basename(file))
-  patiently(() => renameSync(file, destination))
+  const move = () => renameSync(file, destination)
+  if (isPatient) patiently(move)
+  else move()
   const sidecar = sidecarOf(file)
   if (existsSync(sidecar)) patiently(() => renameSync(sidecar, sidecarOf(destination)))
 }

@@ -2,7 +2,6 @@ import { addEvent } from '../../frame/events/index.ts'
 import { handle, handleOk } from '../../frame/messages/index.ts'
 import { db } from '../../frame/storage/index.ts'
 import { cancelTask } from '../../frame/work/index.ts'
-import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { findTasks } from './find.ts'
 import {
   countTasks,
@@ -43,10 +42,7 @@ export function registerTaskHandlers(): void {
   handleOk('tasks:restore', ({ taskId, originalStatus }) => restoreTask(taskId, originalStatus))
   handleOk('tasks:permanentDelete', taskId => {
     cancelTask(taskId)
-    const artifact = permanentlyDeleteTask(taskId)
-    if (artifact) moveArtifactToDeleted(artifact)
+    permanentlyDeleteTask(taskId)
   })
-  handleOk('tasks:permanentDeleteAllDeleted', projectId => {
-    permanentlyDeleteAllDeletedTasks(projectId).forEach(moveArtifactToDeleted)
-  })
+  handleOk('tasks:permanentDeleteAllDeleted', projectId => permanentlyDeleteAllDeletedTasks(projectId))
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../../contract/index.ts'
 import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
+import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
 import { forgetTaskTexts } from '../trust/index.ts'
 import { tasksChanged } from './changes.ts'
@@ -188,26 +189,42 @@ function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
   return result && former !== 'running' ? 'done' : 'cancelled'
 }
 
-/** Removes a task for good. Answers the path of its artifact, if it has one. */
-export function permanentlyDeleteTask(id: string): string | null {
-  return purge('id = ?', [id])[0]?.artifactPath ?? null
+/** Removes a task for good, once its artifact was moved aside. */
+export const permanentlyDeleteTask = (id: string): void => discard('id = ?', [id])
+
+/** Removes deleted tasks for good: those of a project, those of no project with null, or else all. */
+export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): void {
+  const [which, values] = projectId === undefined ? ['', []] : ['AND project_id IS ?', [projectId]]
+  discard(`status = 'deleted' ${which}`, values)
 }
 
 /**
- * Removes deleted tasks for good: those of a project, those of no project with null, or else all. Answers the paths of
- * their artifacts.
+ * Removes tasks with their artifacts. Windows doesn't let one go that another program has open: it stays with its task,
+ * so that both can be removed later.
  */
-export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): string[] {
-  const [which, values] = projectId === undefined ? ['', []] : ['AND project_id IS ?', [projectId]]
-  return purge(`status = 'deleted' ${which}`, values).flatMap(({ artifactPath }) => artifactPath ?? [])
+function discard(which: string, values: readonly (string | null)[]): void {
+  const found = db.all<Pick<Task, 'id' | 'artifactPath'>>(
+    `SELECT id, artifact_path AS artifactPath FROM tasks WHERE ${which}`,
+    values,
+  )
+  const failures: unknown[] = []
+  const free = found.filter(({ artifactPath }) => {
+    try {
+      // Nobody can use the windows meanwhile, so only the first one is waited for.
+      if (artifactPath) moveArtifactToDeleted(artifactPath, failures.length === 0)
+      return true
+    } catch (error) {
+      failures.push(error)
+      return false
+    }
+  })
+  purge('id IN (SELECT value FROM json_each(?))', [JSON.stringify(free.map(({ id }) => id))])
+  if (failures.length > 0) throw failures[0]
 }
 
 function purge(which: string, values: readonly (string | null)[]) {
   const purged = db.transaction(() => {
-    const removed = db.all<Pick<Task, 'id' | 'artifactPath'>>(
-      `DELETE FROM tasks WHERE ${which} RETURNING id, artifact_path AS artifactPath`,
-      values,
-    )
+    const removed = db.all<Pick<Task, 'id'>>(`DELETE FROM tasks WHERE ${which} RETURNING id`, values)
     forgetTaskTexts(removed.map(({ id }) => id))
     return removed
   })

@@ -1,8 +1,9 @@
 import '../../frame/storage/testing.ts'
 
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import type {
   NewTaskInput,
@@ -237,4 +238,27 @@ test('a task takes its artifact with it, and never another file that a page has 
   expect(listTasks(WS)).toEqual([])
   expect([own, binned, DB_PATH].map(existsSync)).toEqual([false, false, true])
   expect(existsSync(join(DELETED_ARTIFACTS_DIR, 'own.md'))).toBe(true)
+})
+
+test('what another program holds open stays in the bin with its task, and goes with the next try', async () => {
+  const [held = '', ...free] = ['held', 'free', 'last'].map(name => join(ARTIFACTS_DIR, `${name}.md`))
+  const results = [held, ...free]
+  for (const path of results) {
+    writeFileSync(path, '')
+    updateTask(create({ text: path, status: 'deleted' }).id, { artifactPath: path })
+  }
+  const { renameSync } = fs
+  const refuse = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (from !== held) return renameSync(from, to)
+    throw Object.assign(new Error('EBUSY: resource busy or locked, rename'), { code: 'EBUSY' })
+  })
+  syncBuiltinESMExports()
+  const empty = () => request('tasks:permanentDeleteAllDeleted')
+  const left = () => [listTasks(WS).map(({ text }) => text), results.filter(existsSync)]
+  expect(await empty()).toMatchObject({ ok: false, error: expect.stringContaining('has this file open') })
+  expect(left()).toEqual([[held], [held]])
+  refuse.mockRestore()
+  syncBuiltinESMExports()
+  expect(await empty()).toEqual({ ok: true })
+  expect(left()).toEqual([[], []])
 })
