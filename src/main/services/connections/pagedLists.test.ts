@@ -23,7 +23,7 @@ test.each([
   [
     'sentences that follow an address at once',
     `詳細は${LINK}を。次回はhttps://lamps.example/です。${'必ず出席してください。'.repeat(10)}${`${LINK} `.repeat(9)}`,
-    /^詳細は\[…\]を。次回はhttps:\/\/lamps\.example\/です。(必ず出席してください。){10}/,
+    /^詳細は\[…\]を。次回はhttps:\/\/lamps\.example\/です。(必ず出席してください。){10}.*\[Each “\[…\]” is a long address\. Read this one alone to see them\.\]$/,
   ],
   [
     'its invisible filler',
@@ -38,10 +38,19 @@ test.each([
   [
     'words of a script that joins its letters',
     `می\u200cخواهم 👩\u200d🔧 `.repeat(50) + `${LINK} `.repeat(9),
-    /^(می\u200cخواهم 👩\u200d🔧 ){50}(\[…\] ){9}$/,
+    /^(می\u200cخواهم 👩\u200d🔧 ){50}(\[…\] ){9}/,
   ],
 ])('of a newsletter in a list, one reads its news, whatever else it holds: %s', (_, text, read) => {
   const others = Array(19).fill({ text: 'Are you free on Friday?' })
   const told = toldAs('threads', { entries: [{ text }, ...others], hasMore: false })
   expect(told).toEqual({ threads: [{ text: expect.stringMatching(read) }, ...others] })
+})
+
+test('of a long mail with a few long links in a list, each is told whole or not at all', () => {
+  const file = `https://firm.sharepoint.example/:w:/g/${'y'.repeat(150)}`
+  const text = `Here it is: <${file}>\n${'Dear all. '.repeat(125)}${`${LINK} `.repeat(6)}`
+  const others = Array(19).fill({ text: 'Are you free on Friday?' })
+  const told = JSON.stringify(toldAs('threads', { entries: [{ text }, ...others], hasMore: false }))
+  expect(told.match(/https:[^\s>]+/g)).toEqual([file])
+  expect(told).toMatch(/Dear all\. {1,2}\[… and 1,\d+ more characters\. Read this one alone/)
 })

@@ -36,28 +36,36 @@ function withShortTexts<T>(entries: readonly T[]): readonly [readonly T[], boole
   let isCut = false
   const short = JSON.parse(JSON.stringify(entries), (_, value) => {
     if (typeof value !== 'string' || value.length <= most) return value
-    const readable = withoutFiller(value)
-    if (readable.length <= most) return readable
+    const hidesLinks = (value.match(LONG_LINK) ?? []).length > MOST_LINKS
+    const readable = withoutFiller(hidesLinks ? value.replace(LONG_LINK, '[…]') : value)
+    const end = hidesLinks ? ` ${HIDDEN_LINKS}` : ''
+    if (readable.length <= most) return readable + end
     isCut = true
-    const first = firstPart(readable, most)
+    const first = withoutHalfLink(firstPart(readable, most), readable)
     const more = (readable.length - first.length).toLocaleString('en')
-    return `${first} [… and ${more} more characters. Read this one alone to see them.]`
+    return `${first} [… and ${more} more characters. Read this one alone to see them.]${end}`
   })
   return [short, isCut]
 }
+
+/** A beginning that breaks off within an address ends before it: half of one leads nowhere, or elsewhere. */
+const withoutHalfLink = (first: string, { [first.length]: next = '' }: string): string =>
+  /\s/.test(next) ? first : first.replace(/\bhttps?:\/\/[!#-;=?-Z\\^-~]*$/i, '')
 
 /**
  * Such an address mostly tells its sender who has pressed it. That there was one stays, since it can lead to a call. In Japanese,
  * the next sentence follows it without a blank.
  */
-const TRACKING = /[<[(]?\bhttps?:\/\/[!#-;=?-Z\\^-~]{93,}[>\]]?/gi
+const LONG_LINK = /[<[(]?\bhttps?:\/\/[!#-;=?-Z\\^-~]{93,}[>\]]?/gi
+/** Newsletters have more of them. A few lead to shared files and calls, and are what people look for. */
+const MOST_LINKS = 8
+const HIDDEN_LINKS = '[Each “[…]” is a long address. Read this one alone to see them.]'
 /** Newsletters fill the line below their subject with these. A single one belongs to its word, such as in Persian. */
 const INVISIBLE = /(?:(?:\u034f|[\u00ad\u061c\u180e\u200b-\u200f\u2060-\u2064\u3164\ufeff])[^\S\ufeff]*){2,}/g
 
 /** A text without what nobody reads in it. Of some newsletters, hardly anything else would be left in a list. */
 const withoutFiller = (text: string): string =>
   text
-    .replace(TRACKING, '[…]')
     .replace(INVISIBLE, row => /\s/.exec(row)?.[0] ?? row.charAt(0))
     .replace(/\s{3,}/g, blanks => {
       const breaks = blanks.split('\n').length - 1
