@@ -48,6 +48,12 @@ test.each([
   expect(told.join('; ')).toBe(expected)
 })
 
-test('text stays text', () => {
-  expect(foundIn('{{name}} is done')).toBeNull()
+test('of several answers, each has its own entry', () => {
+  const dentist = { ...event, summary: 'Dentist' }
+  const text = [dentist, { id: 'd1' }, event].map(answer => JSON.stringify(answer, null, 2)).join('\n\n')
+  expect(foundIn(text)?.map(({ title }) => title)).toEqual(['Dentist', 'Done', 'Supplier call'])
+})
+
+test.each(['{{name}} is done', '{ "id": 1 }\n\nIt is done.', '12'])('text stays text: %s', text => {
+  expect(foundIn(text)).toBeNull()
 })

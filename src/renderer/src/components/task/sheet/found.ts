@@ -12,20 +12,25 @@ type Fields = Readonly<Record<string, unknown>>
 
 /** The answer of a service in a form for people; null if it is only text. Its full data is in the artifact. */
 export function foundIn(text: string): Found[] | null {
-  const data = parsed(text)
-  if (typeof data !== 'object' || data === null) return null
+  // If several things were done, there is an answer for each, with an empty line before the next one.
+  const answers = parsed([text]) ?? parsed(text.split('\n\n'))
+  return answers?.flatMap(foundInAnswer) ?? null
+}
+
+function parsed(texts: readonly string[]): object[] | null {
+  try {
+    const answers = texts.map(text => JSON.parse(text))
+    return answers.every(answer => typeof answer === 'object' && answer !== null) ? answers : null
+  } catch {
+    return null
+  }
+}
+
+function foundInAnswer(data: object): Found[] {
   const all = listIn(data).map(found)
   const told = all.filter(({ title, facts }) => title || facts.length > 0)
   if (all.length === 0 || told.length > 0) return told
   return [{ title: 'Done', facts: [], link: all[0]?.link }]
-}
-
-function parsed(text: string): unknown {
-  try {
-    return /^\s*[[{]/.test(text) ? JSON.parse(text) : null
-  } catch {
-    return null
-  }
 }
 
 const LISTS = ['items', 'value', 'results', 'data', 'files', 'messages', 'threads', 'conferenceRecords']
