@@ -2,7 +2,7 @@ import { screen } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../../contract/index.ts'
 import { getOverlayPrefs } from '../settings/index.ts'
 import { centreOf, corners, distance } from './places.ts'
-import { dim, hasActiveTask, moveOrb, onDisplay, orbWindow, setTaskActive } from './window.ts'
+import { chosenPlace, dim, hasActiveTask, moveOrb, onDisplay, orbWindow, setTaskActive } from './window.ts'
 
 // How the orb makes way for what is done on the screen.
 
@@ -105,4 +105,14 @@ export function leaveLostDisplays(): void {
   const bounds = orbWindow()?.getBounds()
   const place = bounds && onDisplay(bounds)
   if (place && place !== bounds) moveOrb(place)
+}
+
+/** Windows also counts a display as gone while it sleeps. */
+export function returnToDisplay(): void {
+  const place = chosenPlace()
+  if (!place) return
+  const isAside = isOrbHiddenOrParked()
+  before &&= place
+  hiddenAt &&= place
+  if (!isAside) moveOrb(place)
 }

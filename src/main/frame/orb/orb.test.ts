@@ -104,7 +104,7 @@ test('the orb comes back to where the user left it, unless no display is there a
   await request('overlay:setPrefs', { sizeScale: 1 })
 })
 
-test('no display takes the orb with it, nor the place to which it comes back', () => {
+test('no display takes the orb with it, nor the place to which it comes back; once it is there again, so is the orb', () => {
   const usual = { x: 580, y: 504 }
   const beside = { x: 2200, y: 100 }
   const bounds = { x: 1920, y: 0, width: 1920, height: 1080 }
@@ -118,6 +118,14 @@ test('no display takes the orb with it, nor the place to which it comes back', (
     act('screen.remove')
     comeBack[index]?.()
     expect(shown).toMatchObject(usual)
+    act('screen.add', { bounds })
+    expect(shown).toMatchObject(beside)
+    away()
+    act('screen.remove')
+    act('screen.add', { bounds })
+    comeBack[index]?.()
+    expect(shown).toMatchObject(beside)
+    act('screen.remove')
   }
   // Where it is seen, it stays.
   report('overlay:dragEnd', 100, 100)

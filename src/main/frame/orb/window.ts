@@ -53,8 +53,7 @@ export function sendOverlayEvent<C extends keyof OverlayPushes>(
 /** Opens the orb's window. `ready` runs each time its page has been loaded. */
 export function openOrb(ready: () => void): void {
   size = windowSize(getOverlayPrefs().sizeScale)
-  const areas = screen.getAllDisplays().map(({ workArea }) => workArea)
-  const place = storedPlace(getAppPref(PLACE), size, areas) ?? usualPlace()
+  const place = chosenPlace() ?? usualPlace()
   const options = { ...LOOK, ...size, ...place }
   const window = openFloatingWindow({ page: 'overlay/index.html', bridge: 'overlay.cjs', options }, 'overlay')
   orb = window
@@ -74,6 +73,12 @@ const LOOK: BrowserWindowConstructorOptions = {
   // The orb can lie in a corner, and its window then reaches past the edges.
   enableLargerThanScreen: true,
   webPreferences: { autoplayPolicy: 'no-user-gesture-required' },
+}
+
+/** Where the user has put the orb, if a display is there. */
+export function chosenPlace(): ScreenPoint | null {
+  const areas = screen.getAllDisplays().map(({ workArea }) => workArea)
+  return storedPlace(getAppPref(PLACE), size, areas)
 }
 
 /** A place for the orb, or the usual one if no display is there any more. */
