@@ -30,6 +30,16 @@ function unspoken({ model, voice, response_format: format }: Asked['body']): str
   return ['ara', 'eve', 'leo', 'rex', 'sal'].includes(voice) ? undefined : `Voice ${voice} is not supported`
 }
 
+/** What is known of a video's form, each with the values that it can have. Whatever else is asked for is refused. */
+const VIDEO_FORM: Readonly<Record<string, RegExp>> = {
+  type: /^video$/,
+  duration: /^\d+s$/,
+  aspect_ratio: /^(16:9|9:16)$/,
+}
+
+const isVideoForm = (form: object = {}): boolean =>
+  Object.entries(form).every(([name, value]) => VIDEO_FORM[name]?.test(value))
+
 const OPERATION = 'models/veo-4.0/operations/1'
 
 /**
@@ -105,7 +115,7 @@ export function serveMedia(
   )
   google.on(
     '/v1beta/interactions',
-    serve('google', filmed, ({ input }) => input),
+    serve('google', filmed, ({ input, response_format: form }) => input && isVideoForm(form)),
   )
 
   const clip = new URL('/google/v1beta/files/clip:download', google.baseUrl).href

@@ -247,14 +247,19 @@ async function draw(instruction: string, by = agentId): Promise<string> {
   return answer.artifactPath
 }
 
-test('length and shape of a video are those that its words name', async () => {
-  expect(outcome(await film('Waves at sunset, 5 seconds, vertical'))).toMatchObject({
+test.each([
+  ['vertical', '9:16', { aspect_ratio: '9:16' }],
+  ['square', '1:1', {}],
+])('length and shape of a video are those that its words name: %s', async (word, aspectRatio, shape) => {
+  const instruction = `Waves at sunset, 5 seconds, ${word}`
+  expect(outcome(await film(instruction))).toMatchObject({
     status: 'done',
-    meta: { durationSeconds: 5, aspectRatio: '9:16' },
+    meta: { durationSeconds: 5, aspectRatio },
   })
   expect(google.asked.at(-1)?.body).toEqual({
     model: 'gemini-omni-1.2-flash',
-    input: 'Waves at sunset, 5 seconds, vertical\n\nLength: 5 seconds. Aspect ratio: 9:16.',
+    input: `${instruction}\n\nLength: 5 seconds. Aspect ratio: ${aspectRatio}.`,
+    response_format: { type: 'video', duration: '5s', ...shape },
   })
 })
 

@@ -63,7 +63,6 @@ async function filmAtOnce(
   const { apiKey, model, signal } = order
   onProgress(`Asking ${model} for the video. This can take some minutes...`)
   const service = `Google AI (${model})`
-  // This model has no fields for length and shape, so they are told in the text.
   const text = `${prompt}\n\nLength: ${durationSeconds} seconds. Aspect ratio: ${aspectRatio}.`
   const input = picture
     ? [
@@ -71,10 +70,12 @@ async function filmAtOnce(
         { type: 'image', data: picture.data, mime_type: picture.mimeType },
       ]
     : text
+  // Other shapes, which are refused here, are told in the text alone.
+  const shape = ['16:9', '9:16'].includes(aspectRatio) && { aspect_ratio: aspectRatio }
   const { steps = [], output_video } = await fetchRecord<Interaction>(googleAddress('interactions', apiKey), {
     service,
     signal,
-    json: { model, input },
+    json: { model, input, response_format: { type: 'video', duration: `${durationSeconds}s`, ...shape } },
   })
   const clip =
     output_video ?? steps.flatMap(({ content = [] }) => content).findLast(({ type }) => type === 'video')
