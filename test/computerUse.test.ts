@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
 import { afterAll, expect } from 'vitest'
 import type { CuEffect } from '../src/contract/index.ts'
 import type { App } from './app.ts'
@@ -7,6 +8,7 @@ import { emptyHome, type Home } from './home.ts'
 import type { Mac } from './mac/appleScript.ts'
 import { installDispatcher } from './mac/dispatcher.ts'
 import { startMac } from './mac/index.ts'
+import { connectMail } from './mailServer.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 import { computer, element } from './vendors/computerUse.ts'
@@ -14,6 +16,7 @@ import { startVendors } from './vendors/index.ts'
 import type { Asked } from './vendors/vendor.ts'
 import { type AppWindow, drive } from './window.ts'
 import { startWindows } from './windows.ts'
+import { draw, run } from './workflow.ts'
 
 const FORM = `<title>Articles</title><input aria-label="Name"><input aria-label="Price"><button>Save</button><output></output>
 <script>document.querySelector('button').onclick = () => {
@@ -33,20 +36,29 @@ const SYSTEMS = {
     Object.assign(other, { page, front: () => desk.mac.frontmost })
     // On macOS, pictures of the screen come from one of its tools, so there is no display.
     const env = { ...desk.env, DISPLAY: '' }
-    return { ...helper, browser: 'Google Chrome', page, top: 0, env, end: desk.end, mac: desk.mac }
+    const see = (_app?: App) => {}
+    return { ...helper, browser: 'Google Chrome', page, top: 0, env, end: desk.end, mac: desk.mac, see }
   },
   async win32(home: Home) {
-    const { page, top, env, end } = await startWindows(FORM)
+    const { desk, page, top, env, end } = await startWindows(FORM)
     const { other, ...helper } = await installDispatcher(home, 'tvk-uia.exe')
     other.page = page
     const mac: Pick<Mac, 'allowsScripts' | 'duringPicture'> = { allowsScripts: true }
-    return { ...helper, browser: 'Chrome', page, top, env, end, mac }
+    const see = (app?: App) => {
+      desk.ours = app
+    }
+    return { ...helper, browser: 'Chrome', page, top, env, end, mac, see }
   },
 }
 
-async function enter(app: App): Promise<AppWindow> {
+async function signedIn(app: App): Promise<AppWindow> {
   const main = await app.window()
   await signIn(main)
+  return main
+}
+
+async function enter(app: App): Promise<AppWindow> {
+  const main = await signedIn(app)
   await meetKaelo(main)
   await main.page.evaluate(async () => {
     const { governance, providers } = window.tavik
@@ -280,6 +292,46 @@ for (const system of ['darwin', 'win32'] as const) {
     expect(await page.inputValue('textarea')).toBe('At noon')
     await page.setContent(FORM)
   })
+
+  story(
+    `as if on ${system}, a task waits for an agent’s question that lies over its window`,
+    async ({ start: begin }) => {
+      const app = await begin({ ...options, home: emptyHome() })
+      desk.see(app)
+      const { server, inMail } = await connectMail({ ...app, window: () => signedIn(app) }, 'autonomous', [
+        { name: 'send_mail', readOnly: false },
+      ])
+      const main = await enter(app)
+      const workflow = await draw(main, 'Bills', [{ name: 'Answer Bob', ...inMail('send_mail') }])
+      await page.setContent(`<style>button { position: fixed; inset: 0 }</style>
+<button onclick="document.title = Number(document.title) + 1">Next page</button>`)
+      await page.evaluate("document.title = '0'")
+      vendors.openai.always(({ body }) => {
+        const tool = body.tools?.[0]?.function.name
+        return tool ? { tool: { name: tool, input: { to: 'bob@example.org' } } } : 'Done'
+      })
+      const click = { acts: [computer('left_click', { coordinate: [640, 250] })] }
+      const asked = Promise.withResolvers<Page>()
+      const whileAsked = () => {
+        app.person.act('app.leave')
+        asked.resolve(run(main, workflow).then(() => app.box()))
+        return { ...click, until: asked.promise }
+      }
+      anthropic.nextOnScreen(click, whileAsked, click, 'DONE: All three are turned.')
+      expect(await start(main, 'Turn three pages')).toMatchObject({ ok: true })
+      const box = await asked.promise
+      const turned = () => page.title()
+      await sleep(4000)
+      expect(await turned()).toBe('1')
+      expect(server.ran).toEqual([])
+      await box.getByRole('button', { name: 'Cancel' }).click()
+      const ended = () => app.home.query('SELECT terminal_state AS state FROM computer_use_tasks')
+      await expect.poll(ended, { timeout: 30_000 }).toEqual([{ state: 'DONE' }])
+      expect([await turned(), server.ran]).toEqual(['3', []])
+      desk.see()
+      await page.setContent(FORM)
+    },
+  )
 
   if (system === 'darwin') {
     story('a task on the screen that macOS doesn’t allow says how to allow it', async ({ app }) => {

@@ -12,6 +12,9 @@ export interface WindowState {
   readonly isFocused: boolean
   /** Whether the person sees it, or another application lies over it. Electron can't tell, so there it's whatever is visible. */
   readonly isSeen: boolean
+  /** Whether clicks reach it, and don't pass through. Electron can't tell that either. */
+  readonly takesClicks: boolean
+  readonly bounds: { readonly x: number; readonly y: number; readonly width: number; readonly height: number }
 }
 
 /** A function that a subsystem of the main process exports. */
@@ -38,6 +41,8 @@ process.on('message', async (message: { readonly look?: number } | Call | null) 
     isMinimized: window.isMinimized(),
     isFocused: window.isFocused(),
     isSeen: 'isSeen' in window ? (window.isSeen as () => boolean)() : window.isVisible(),
+    takesClicks: 'takesClicks' in window ? (window.takesClicks as () => boolean)() : true,
+    bounds: window.getBounds(),
   }))
   process.send?.({ look: message.look, windows })
 })

@@ -23,6 +23,8 @@ export interface Person {
   act(name: string, details?: unknown): void
   /** The state of all windows, including hidden ones. */
   look(): Promise<WindowState[]>
+  /** Whether a click at this point would reach a window of the application. */
+  isOver(x: number, y: number): Promise<boolean>
 }
 
 type Message =
@@ -52,11 +54,18 @@ export function personAt(application: ChildProcess): Person {
     }
   })
   const answer = (question: string, value: unknown) => void answers.push({ question, value })
+  const look = () =>
+    new Promise<WindowState[]>(resolve => application.send({ look: looks.push(resolve) - 1 }))
   return {
     notices,
     answer,
     see: question => answer(question, SEEN),
     act: (act, details) => void application.send({ act, details }),
-    look: () => new Promise(resolve => application.send({ look: looks.push(resolve) - 1 })),
+    look,
+    isOver: async (x, y) =>
+      (await look()).some(
+        ({ isSeen, takesClicks, bounds: { x: left, y: top, width, height } }) =>
+          isSeen && takesClicks && x >= left && x < left + width && y >= top && y < top + height,
+      ),
   }
 }

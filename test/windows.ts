@@ -1,3 +1,4 @@
+import type { App } from './app.ts'
 import { startDisplay } from './display.ts'
 import { type Ending, failed, startTools } from './tools.ts'
 
@@ -8,7 +9,8 @@ import { type Ending, failed, startTools } from './tools.ts'
 export async function startWindows(html: string, processName = 'chrome') {
   const display = await startDisplay('1920x1080')
   const { page, close } = await display.open(html, 1920, 1080)
-  const desk = { front: 'duvevov' }
+  /** `ours` is the application, once a story has told of it: its windows can lie above the browser's. */
+  const desk: { front: string; ours?: App } = { front: 'duvevov' }
   /** The height of the browser's own bars, which lie above the page. */
   const top = await page.evaluate(() => outerHeight - innerHeight)
 
@@ -18,9 +20,14 @@ export async function startWindows(html: string, processName = 'chrome') {
     const bounds = { x: 0, y: 0, width: 1920, height: 1080, visible: true }
     if (script.includes('ConvertTo-Json -Compress -InputObject'))
       return { output: JSON.stringify([{ ...window, ...bounds }]) }
-    if (script.includes('::At(')) return { output: JSON.stringify({ pid: window.pid }) }
+    const [, x, y] = /::At\((-?\d+), (-?\d+)\)/.exec(script) ?? []
+    if (x) {
+      const isOurs = await desk.ours?.person.isOver(Number(x), Number(y))
+      return { output: JSON.stringify({ pid: isOurs ? desk.ours?.pid : window.pid }) }
+    }
     if (script.includes('::SetForegroundWindow(')) {
       desk.front = processName
+      desk.ours?.person.act('app.leave')
       return { output: '{"ok":true}' }
     }
     if (!script.includes('$window = [TvkWindows]::GetForegroundWindow()')) return failed('No such command.')

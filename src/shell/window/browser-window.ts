@@ -102,6 +102,7 @@ export class BrowserWindow extends EventEmitter implements Served {
   readonly #isUnseen: boolean
   #opacity: number
   #isProtected = false
+  #takesClicks = true
   /** The level at which the window floats above others. */
   #level: string | undefined
   #isOnAllSpaces = false
@@ -328,7 +329,12 @@ export class BrowserWindow extends EventEmitter implements Served {
   // These only matter for windows that float above others, and a browser has none.
   setMovable(): void {}
   setShape(): void {}
-  setIgnoreMouseEvents(): void {}
+
+  setIgnoreMouseEvents(areIgnored: boolean): void {
+    this.#takesClicks = !areIgnored
+  }
+  /** Electron has no such function. */
+  takesClicks = (): boolean => this.#takesClicks
 
   setContentProtection(isProtected: boolean): void {
     this.#isProtected = isProtected

@@ -38,6 +38,12 @@ let isEnding = false
 /** Whether a window only asks something. It belongs to another one, and keeps nothing open. */
 export const isQuestionBox = (window: BrowserWindow): boolean => open.has(window)
 
+/** The questions that stand above all applications. One over a window of ours falls behind other applications with it. */
+export const questionsInFront = (): BrowserWindow[] =>
+  [...open]
+    .filter(([window, { isElsewhere }]) => isElsewhere && !window.isMinimized())
+    .map(([window]) => window)
+
 export function registerQuestionBoxes(): void {
   const boxOf = (window: BrowserWindow | null) => (window ? open.get(window) : undefined)
   handleWithWindow('question:get', window => boxOf(window)?.question ?? null)

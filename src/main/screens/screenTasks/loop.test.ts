@@ -124,9 +124,12 @@ vi.mock(import('./actingLine.ts'), () => ({
   hideActingLine: () => {},
   closeActingLine: () => {},
 }))
+/** The question of an agent that stands above all. */
+let question: BrowserWindow | null = null
 vi.mock(import('../../frame/window/index.ts'), async original => ({
   ...(await original()),
   openMainWindow: () => {},
+  questionsInFront: () => (question ? [question as never] : []),
 }))
 
 const { runComputerUseTask } = await import('./loop.ts')
@@ -536,6 +539,23 @@ test.each([
     expect(told()[1]).toContain('Something else has come to this place')
   },
 )
+
+const OTHER_PLACE = 'Something else has come to this place'
+test.each([
+  ['the place of a click', [click(200, 200)], [], OTHER_PLACE],
+  ['the end of a drag', [{ type: 'left_click_drag', x: 450, y: 150, x2: 200, y2: 200 }], [], OTHER_PLACE],
+  ['what comes later in a turn', [type('a'), click(200, 200)], ['a'], 'your batch was NOT executed'],
+  ['another place', [click(450, 150)], ['click 450,150'], undefined],
+])('an agent’s question that covers %s is answered first', async (_what, turn, done, feedback) => {
+  question = new BrowserWindow({ x: 150, y: 160, width: 100, height: 100 })
+  const ended = run(modelThat(turn))
+  await sleep(200)
+  desk.isScrolled = true
+  question.destroy()
+  question = null
+  expect(await ended).toMatchObject({ state: 'DONE' })
+  expect([desk.done, told()[1]]).toEqual([done, feedback && expect.stringContaining(feedback)])
+})
 
 test.each([
   ['supervised', type('lamps'), 'lamps'],

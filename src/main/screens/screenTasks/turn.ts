@@ -8,12 +8,13 @@ import {
 } from '../../frame/desktopAccess/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
+import { awaitUser } from './acting.ts'
 import { elapsed, note, noteTurn, show, type Turn } from './audit.ts'
 import { dispatchNative, LONGEST_WAIT, waitFor } from './dispatch.ts'
 import { countMiss, passGates } from './gates.ts'
 import { hasStandingGrant } from './grants.ts'
 import { CU_LIMITS } from './limits.ts'
-import { astray, isUnchanged, pointsOf } from './place.ts'
+import { astray, isUnchanged, pointsOf, questionOver } from './place.ts'
 import { actionClassOf, effectViolation } from './rules.ts'
 import { updateCuIteration } from './store.ts'
 import { bringToFront, isTarget, refuseBannedSite, windowsOf } from './target.ts'
@@ -127,12 +128,24 @@ async function makeReady(
   const isMoved = !isUnchanged(task, turn.seen.windows, windows, pointsOf(action, turn.seen))
   const isOther = !isMoved && (await hasChanged(task, turn, action, wasAsked))
   countChanges(task, action, isOther)
-  if (!isMoved && !isOther) return null
+  if (!isMoved && !isOther) {
+    // It may have hidden that something has changed.
+    return (await untilUncovered(task, turn, action)) ? makeReady(task, turn, action, true) : null
+  }
   turn.events.push(isMoved ? 'window-changed' : 'place-changed')
   noteTurn(task, turn, 'refused', action)
   show(task, turn, 'refused', action)
   const what = isMoved ? 'The window was moved or changed' : 'Something else has come to this place'
   return `${what} after your screenshot, so NOTHING was done. Reassess from the new one.`
+}
+
+/** Waits for the user's answer if an agent's question lies where the action goes. Answers whether one did. */
+async function untilUncovered(task: ActiveCuTask, { seen }: Turn, action: CuAction): Promise<boolean> {
+  const question = questionOver(pointsOf(action, seen))
+  if (!question) return false
+  const closed = new Promise<void>(resolve => question.once('closed', () => resolve()))
+  await awaitUser(task, 'Stopped while an agent’s question lay over the application.', closed)
+  return true
 }
 
 /** Whatever is done begins both counts anew; only that of what is typed outlasts clicks into the same field. */
@@ -346,6 +359,7 @@ async function whyNotNow(
   const now = await measureFocus()
   const isSame =
     now !== null &&
+    !questionOver(pointsOf(action, turn.seen)) &&
     now.appId === task.targetApp &&
     now.appId === before?.appId &&
     now.title === before.title &&
