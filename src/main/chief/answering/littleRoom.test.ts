@@ -15,19 +15,20 @@ registerChiefHandlers()
 vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
 
 test.each([
-  ['doesn’t think', ''],
-  ['thinks', 'hm '.repeat(900)],
+  ['doesn’t think', 8192, 0],
+  ['thinks', 8192, 900],
+  ['thinks much', 16_384, 2900],
 ])(
   'a model that %s answers twelve messages in a row where its server counts the room for an answer, too',
-  async (_how, thinking) => {
+  async (_how, context, thoughts) => {
     const { custom } = vendors
-    custom.offer({ id: 'served', context: 8192 })
+    custom.offer({ id: `served-${thoughts}`, context })
     setProviders({ vendor: 'custom', baseUrl: custom.baseUrl })
     await request('chief:saveConfig', { onboardingComplete: true })
     const text = 'There are many lamps, and each of them needs a switch. '.repeat(20).trim()
-    custom.always({ thinking, text })
+    custom.always({ thinking: 'hm '.repeat(thoughts), text })
     for (let turn = 1; turn <= 12; turn++) {
-      const answer = await request('chief:chat', `t${thinking.length}`, `What else is there? (${turn})`)
+      const answer = await request('chief:chat', `t${thoughts}`, `What else is there? (${turn})`)
       expect(answer).toMatchObject({ response: text })
     }
   },

@@ -77,14 +77,21 @@ export async function* chatWith(
   model: string,
   request: ModelRequest,
   options: Pick<CallOptions, 'onNewAnswer' | 'promptFor' | 'shorten' | 'signal' | 'staysLocal'>,
+  isShortened = false,
 ): AsyncGenerator<string, void, undefined> {
   const readable = readableBy(adapter)
   const prompt = options.promptFor?.(adapter) ?? request.systemPrompt
   const systemPrompt = prompt && readable(prompt)
   const messages = request.messages.map(message => ({ ...message, content: readable(message.content) }))
   const { signal, staysLocal } = options
+  let shorter: ModelRequest | undefined
+  const findShorter = () => {
+    shorter ??= options.shorten?.(request)
+    return shorter
+  }
+  const hasShorter = () => !isShortened && findShorter() !== undefined
   const ask: Ask = (onNewAnswer = () => {}) =>
-    adapter.chat({ ...request, messages, systemPrompt, model, staysLocal, onNewAnswer }, signal)
+    adapter.chat({ ...request, messages, systemPrompt, model, staysLocal, hasShorter, onNewAnswer }, signal)
   const askOnce: Ask = request.needsText ? again => unlessSilent(adapter.name, ask, again) : ask
   let hasBegun = false
   try {
@@ -93,10 +100,10 @@ export async function* chatWith(
       yield text
     }
   } catch (error) {
-    const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
-    if (!shorter) throw error
+    const next = isTooLong(error) ? findShorter() : undefined
+    if (!next) throw error
     if (hasBegun) options.onNewAnswer?.()
-    yield* chatWith(adapter, model, shorter, options)
+    yield* chatWith(adapter, model, next, options, true)
   }
 }
 

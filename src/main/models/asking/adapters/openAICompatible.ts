@@ -135,7 +135,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       ...(withoutThinking ? [{ ...made, ...withoutThinking }] : []),
       { tool_choice: 'auto' as const },
     ]
-    let room = 0
+    const before = this.#roomToThink(model)
+    let room = before
     const ask = (way: (typeof ways)[number], call: AbortSignal) => {
       if (way.tool_choice === 'auto') this.#thinkers.add(model)
       const send = async () => {
@@ -172,7 +173,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     const call = choices[0]?.message.tool_calls?.find(each => 'function' in each)?.function
     if (!call?.arguments && choices[0]?.finish_reason === 'length') {
       this.#thinkers.add(model)
-      if (this.#roomToThink(model) === room) throw brokenChoice(name)
+      this.#refused.delete(`room ${model}`)
+      if (this.#roomToThink(model) === Math.max(before, room)) throw brokenChoice(name)
       return this.selectTool(tools, instruction, model, signal, onUsage)
     }
     return call ? { toolName: call.name, toolInput: inputOf(name, call.arguments) } : null
@@ -233,7 +235,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           const answer = await client.chat.completions.create(body, { signal: call }).asResponse()
           return stream ? answer : asEvents(await answer.text())
         }
-        return this.#otherwise(model, send).catch(error => {
+        return this.#otherwise(model, send, request.hasShorter).catch(error => {
           const body = bodyOf(error)
           if (callIn(body) === undefined) throw error
           return asEvents(body)
@@ -243,7 +245,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   }
 
   /** Sends a request. What the server refuses of it is put otherwise from then on, if there is another way. */
-  async #otherwise<T>(model: string, send: () => Promise<T>): Promise<T> {
+  async #otherwise<T>(
+    model: string,
+    send: () => Promise<T>,
+    hasShorter: ChatRequest['hasShorter'] = () => false,
+  ): Promise<T> {
     // Others can learn of a refusal while this request is under way, and it is refused all the same.
     const known = new Set(this.#refused)
     const room = this.#roomToThink(model)
@@ -252,17 +258,17 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     } catch (error) {
       const { message, body = message } = rootOf(error as Error) as Partial<HttpError>
       const told = String(body)
-      const refusal =
-        REFUSALS.find(([, words]) => words.test(told))?.[0] ?? (isTooLongFor(told) ? 'room' : undefined)
+      const isTooLong = isTooLongFor(told)
+      const refusal = REFUSALS.find(([, words]) => words.test(told))?.[0] ?? (isTooLong ? 'room' : undefined)
       const what = `${refusal} ${model}`
       if (refusal === 'room' && room === 0) {
         // It is too large even without, so that a smaller one may well have the room.
         this.#refused.delete(what)
         throw error
       }
-      if (!refusal || known.has(what)) throw error
+      if (!refusal || known.has(what) || (isTooLong && hasShorter())) throw error
       this.#refused.add(what)
-      return this.#otherwise(model, send)
+      return this.#otherwise(model, send, hasShorter)
     }
   }
 

@@ -30,6 +30,8 @@ export interface ChatRequest {
    */
   readonly changesFrom?: string
   readonly maxTokens?: number
+  /** Whether the caller has a shorter one. That is asked before a model gets less room for its thoughts. */
+  readonly hasShorter?: (() => boolean) | undefined
   /** How many tokens of the answer a model on this computer must at least have room for. Little when absent. */
   readonly leastTokens?: number
   /**
