@@ -67,7 +67,9 @@ story(
 
     await main.click('chief.meeting-start')
     await main.click('chief.meeting-place.meet')
-    await page.getByText('To have the others heard, open the call first.').waitFor(PATIENT)
+    await page
+      .getByText('To have the others heard, open the call first. In a browser, keep its tab in front.')
+      .waitFor(PATIENT)
     const call = await desk.visit('https://meet.google.com/abc-defg-hij', CALL)
     dispatcher.other.page = call
     // Stands for the user's return from their browser.

@@ -166,7 +166,7 @@ function keepListening(
 const BROKEN_OFF = 'The sound of the call broke off. From here on, only your side is recorded.'
 const LOST: Readonly<Record<string, string>> = {
   'no-window':
-    'No window with the call was found, so only your side is recorded. Next time, open the call first.',
+    'No window with the call was found, so only your side is recorded. Next time, open the call first and, in a browser, keep its tab in front.',
   'no-helper': `tvk-audiotap is missing, so only your side of the call is recorded. ${howToBuild(audioTap(process.platform))}`,
   'app-quit': 'The application with the call was closed. From here on, only your side is recorded.',
   NO_DISPLAY: 'Without a display, the sound of the call can’t be recorded. From here on, only your side is.',

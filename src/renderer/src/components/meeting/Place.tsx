@@ -113,9 +113,9 @@ function heard({ call, problem }: Others, where: Place): string {
   return `Your microphone alone. ${where === 'teams' && isWindows() ? IN_BROWSER : OPEN_FIRST}`
 }
 
-const OPEN_FIRST = 'To have the others heard, open the call first.'
+const OPEN_FIRST = 'To have the others heard, open the call first. In a browser, keep its tab in front.'
 const IN_BROWSER =
-  'To have the others heard, join in your browser: Windows lets nobody hear Teams’ own application.'
+  'To have the others heard, join in your browser, and keep that tab in front: Windows lets nobody hear Teams’ own application.'
 
 /** Says what is heard and who reads it, before the user agrees. */
 export function HeardTerms({ others }: { others: Others | undefined }) {
