@@ -402,6 +402,17 @@ test('a model that refuses has written no minutes, and is asked again', async ()
   expect((await over()).minutes).toBe('- Said.')
 })
 
+test('where a small model writes nothing but the block with the tasks, they are the minutes', async () => {
+  const actionItems = [
+    { what: 'Order lamps', who: 'Ada', when: 'Friday' },
+    { what: 'Call Bob', who: null, when: null },
+  ]
+  ollama.next(`\`\`\`json\n${JSON.stringify({ actionItems, suggestedTitle: null })}\n\`\`\``)
+  await begin('Lamps')
+  say('Ada orders lamps by Friday, and somebody calls Bob.')
+  expect((await stop()).minutes).toBe('- Order lamps · Ada · Friday\n- Call Bob')
+})
+
 test('a small model’s plain sentences are minutes, and its “null” is no title', async () => {
   const item = { what: 'Order lamps', who: 'null', when: 'null' }
   for (const [actionItems, whens] of [

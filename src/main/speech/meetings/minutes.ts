@@ -215,10 +215,13 @@ export function parseMinutesOutput(raw: string): MeetingMinutes {
   if (!fence) return { minutesMd: raw, actionItems: [], suggestedTitle: null, hasBlock: false }
   const [block, content = ''] = fence
   const given = objectIn(content)
-  const { actionItems, suggestedTitle } = isObject(given) ? given : {}
+  const { actionItems: listed, suggestedTitle } = isObject(given) ? given : {}
+  const actionItems = Array.isArray(listed) ? listed.flatMap(readItem) : []
+  const text = (raw.slice(0, fence.index) + raw.slice(fence.index + block.length)).trim()
   return {
-    minutesMd: (raw.slice(0, fence.index) + raw.slice(fence.index + block.length)).trim(),
-    actionItems: Array.isArray(actionItems) ? actionItems.flatMap(readItem) : [],
+    // A small model may write nothing but the block.
+    minutesMd: text || actionItems.map(asPoint).join('\n'),
+    actionItems,
     suggestedTitle: textOrNull(suggestedTitle),
     hasBlock: true,
   }
@@ -230,6 +233,9 @@ function readItem(given: unknown): ActionItem[] {
   const who = textOrNull(given.who)
   return what ? [{ what, who, when: textOrNull(given.when), ...suggestAssignee(who) }] : []
 }
+
+const asPoint = ({ what, who, when }: ActionItem): string =>
+  `- ${[what, who, when].filter(Boolean).join(' · ')}`
 
 /** A text, unless there is none. Some models write that as a text, too. */
 const textOrNull = (given: unknown): string | null =>
