@@ -1,11 +1,14 @@
 import { resolve, sep } from 'node:path'
 
-/** The file that a `tavik-file` address names. The address's host is a drive letter or the path's first folder. */
+/**
+ * The file that a `tavik-file` address names. The address's host is the path's first folder, or on Windows a drive letter
+ * or another computer.
+ */
 export function resolveTavikFileRequestPath(requestUrl: string, platform: string): string {
   const { host, pathname } = new URL(requestUrl)
-  return platform === 'win32'
-    ? decodeURIComponent(`${host.toUpperCase()}:${pathname}`).replaceAll('/', '\\')
-    : decodeURIComponent(`/${host}${pathname}`)
+  if (platform !== 'win32') return decodeURIComponent(`/${host}${pathname}`)
+  const start = host.length === 1 ? `${host.toUpperCase()}:` : `//${host}`
+  return decodeURIComponent(start + pathname).replaceAll('/', '\\')
 }
 
 /**

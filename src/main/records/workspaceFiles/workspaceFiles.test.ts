@@ -26,6 +26,7 @@ describe('the range that a player asks for', () => {
 describe('the file that an address names', () => {
   it.each([
     ['tavik-file://c/Users/user/DuvevOV/a%20b.png', 'win32', 'C:\\Users\\user\\DuvevOV\\a b.png'],
+    ['tavik-file://nas/home/DuvevOV/a%20b.png', 'win32', '\\\\nas\\home\\DuvevOV\\a b.png'],
     ['tavik-file://users/user/DuvevOV/x.png', 'darwin', '/users/user/DuvevOV/x.png'],
   ])('%s', (url, platform, path) => {
     expect(resolveTavikFileRequestPath(url, platform)).toBe(path)
