@@ -30,6 +30,8 @@ test.each([
   ['Open news.example', true],
   ['please show me https://a.example/report.pdf', true],
   ['Open report.pdf', false],
+  ['Open Rechnung.odt', false],
+  ['Open song.mp3', false],
   ['open www.report.pdf', true],
   ['Go to a.example and sign in', false],
   ['Go to a.example and book a ticket to Berlin', false],

@@ -37,7 +37,7 @@ export function wasRecentlyAutoOpened(url: string, now = Date.now()): boolean {
 
 /** "open report.pdf" means a file, not a site. */
 const FILE_ENDING =
-  /\.(pdf|docx?|xlsx?|pptx?|txt|md|csv|zip|dmg|pkg|key|numbers|pages|rtf|mov|mp4|png|jpe?g|gif|heic|app)$/i
+  /\.(pdf|docx?|xlsx?|pptx?|od[tsp]|txt|md|csv|html|json|zip|dmg|pkg|exe|key|numbers|pages|rtf|mov|mp[34]|m4a|wav|png|jpe?g|gif|heic|webp|psd|app)$/i
 
 const OPENING = /\b(?:open|show|display|visit|go to|navigate to|bring up|pull up)\b/i
 /** Such as "Please show me". With more words before the address, something is to be done there. */
