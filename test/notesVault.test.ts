@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, globSync, mkdirSync, openSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect } from 'vitest'
@@ -61,6 +61,26 @@ story('who an agent is can be written in one’s own notes', async ({ app }) => 
   expect(readFileSync(kept, 'utf8')).toBe('Speak like a poet.')
   await main.click('settings.vault-conflict-acknowledge')
   await main.page.getByText('NEEDS YOUR ATTENTION').waitFor({ state: 'detached' })
+})
+
+story('as if on Windows, a note that another program holds open is told as that', async ({ start }) => {
+  const heldFiles = new URL('heldFiles.ts', import.meta.url).href
+  const app = await start({ platform: 'win32', env: { NODE_OPTIONS: `--import ${heldFiles}` } })
+  const main = await app.window()
+  const write = (text: string) =>
+    main.page.evaluate(async soul => {
+      const { agentFiles, agents } = window.tavik
+      const [ada] = await agents.list('ws-default')
+      const names = { workspaceId: 'ws-default', name: 'Ada', icon: '', color: '' }
+      const { id } = ada ?? (await agents.create(names)).agent
+      await agentFiles.adminWrite(id, 'Soul.md', soul)
+    }, text)
+  await write('Speak like a poet.')
+  const note = openSync(join(await connect(app, main), 'DuvevOV/Ada/Soul.md'), 'r')
+  await write('Speak like a pirate.')
+  await main.click('settings.vault-sync-now')
+  await main.page.getByText('Another program has this file open.').waitFor()
+  closeSync(note)
 })
 
 story(

@@ -85,8 +85,8 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     state: before,
     isRestored: isRestored(),
   })
-  const problems = failures.map(({ what, message, code }) =>
-    forUser(Object.assign(new Error(message), { code }), `[Vault] ${what}`),
+  const problems = failures.map(({ what, message, ...refusal }) =>
+    forUser(Object.assign(new Error(message), refusal), `[Vault] ${what}`),
   )
   const settled = [...conflicts]
   const arrived: Record<string, string> = {}

@@ -36,6 +36,7 @@ interface MirrorFailure {
   readonly what: string
   readonly message: string
   readonly code?: string
+  readonly syscall?: string
 }
 
 interface MirrorOutcome {
@@ -59,7 +60,8 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
     } catch (error) {
       // Somebody is writing the file, so it is looked at again the next time.
       if (error instanceof ChangedMeanwhile) return
-      failures.push({ what, message: messageOf(error), code: (error as NodeJS.ErrnoException).code })
+      const { code, syscall } = error as NodeJS.ErrnoException
+      failures.push({ what, message: messageOf(error), code, syscall })
     }
   }
   claimVault(order)
