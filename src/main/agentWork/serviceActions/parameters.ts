@@ -73,7 +73,9 @@ export function fieldsIn(value: unknown, path = ''): Field[] {
 
 /** To whom something goes, and which of several things it is, whatever it says. */
 export const recipientsIn = (input: Input): readonly Field[] =>
-  fieldsIn(input).filter(({ path }) => !CONTENT.test(path) && !/subject$/i.test(path))
+  fieldsIn(input).filter(({ path }) => !saysSomething(path))
+
+export const saysSomething = (path: string): boolean => CONTENT.test(path) || /subject$/i.test(path)
 
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null
 

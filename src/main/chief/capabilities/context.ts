@@ -61,6 +61,8 @@ export interface Heard {
   readonly now: readonly string[]
   /** Texts of strangers from earlier turns. The chief still sees parts of them. */
   readonly before: readonly string[]
+  /** The mail addresses in the whole of these, and in the chief's replies after them: it may still see one there alone. */
+  readonly mailsBefore?: readonly string[]
   /** What our own windows have shown in this conversation, where nothing says that strangers wrote it. */
   readonly shown?: readonly string[]
 }

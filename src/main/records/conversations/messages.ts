@@ -66,6 +66,15 @@ export const countChiefMessages = (sessionId: string): number =>
     sessionId,
   ])?.count ?? 0
 
+/** What the user has said in any conversation with this text in it. */
+export const listUserMessagesWith = (text: string): string[] =>
+  db
+    .all<{ content: string }>(
+      "SELECT content FROM chief_conversations WHERE role = 'user' AND instr(lower(content), ?) > 0",
+      [text],
+    )
+    .map(({ content }) => content)
+
 /** The messages that precede the given time, oldest first. */
 export function listChiefMessagesBefore(
   sessionId: string,

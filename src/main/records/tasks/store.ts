@@ -1,12 +1,19 @@
 import { randomUUID } from 'node:crypto'
-import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../../contract/index.ts'
+import type {
+  NewTaskInput,
+  Task,
+  TaskFilter,
+  TaskMeta,
+  TaskPatch,
+  TaskStatus,
+} from '../../../contract/index.ts'
 import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
 import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
 import { forgetTaskTexts } from '../trust/index.ts'
 import { tasksChanged } from './changes.ts'
 import { withEnd } from './ends.ts'
-import { hasOutsideWords } from './outsideWords.ts'
+import { hasOutsideWords, unnamedIn } from './outsideWords.ts'
 
 const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
 
@@ -50,6 +57,7 @@ export function createTask(input: NewTaskInput): Task {
   const id = randomUUID()
   tasksChanged(id)
   const { projectId = getActiveContext().projectId } = input
+  const unnamed = unnamedIn(input.text)
   return tasks.insert({
     id,
     workspaceId: input.workspaceId,
@@ -60,7 +68,12 @@ export function createTask(input: NewTaskInput): Task {
     agentColor: input.agentColor,
     pipeline: input.pipeline ?? null,
     createdAt: new Date().toISOString(),
-    meta: { ...NEW_META, ...(hasOutsideWords(input.text) && { isFromOutside: true }), ...input.meta },
+    meta: {
+      ...NEW_META,
+      ...(hasOutsideWords(input.text) && { isFromOutside: true }),
+      ...(unnamed.length > 0 && { unnamed }),
+      ...input.meta,
+    },
     projectId,
     workflowRunId: input.workflowRunId ?? null,
     workflowStepOrder: input.workflowStepOrder ?? null,
@@ -156,6 +169,20 @@ export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskSta
     .all(`WHERE workflow_run_id = ? ${which} ORDER BY workflow_step_order, rowid`, [runId, ...values])
     .map(withEnd)
 }
+
+/**
+ * What was sent to services with this text in it. A step that works with what others wrote, such as a mail that it answers, counts
+ * only if the user was asked about it.
+ */
+export const listSentWith = (text: string): NonNullable<TaskMeta['sent']> =>
+  briefly
+    .all(
+      `WHERE instr(lower(meta), ?) > 0
+         AND (${META} ->> '$.step.corrected' > 0
+           OR (COALESCE(${META} ->> '$.step.isFromOutside', 0) = 0 AND ${META} ->> '$.step.sender' IS NULL))`,
+      [text],
+    )
+    .flatMap(({ meta }) => meta.sent ?? [])
 
 /** Deletes a task, but keeps its record, which remembers the status that the task had. */
 export function softDeleteTask(id: string): void {

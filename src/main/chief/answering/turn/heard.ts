@@ -1,6 +1,7 @@
 import type { ChiefActionRecord, ChiefMessage } from '../../../../contract/index.ts'
 import { isQuestion } from '../../../../contract/words.ts'
-import { withoutMarks } from '../../../../contract/workOf.ts'
+import { STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
+import { mailsIn } from '../../../services/links/index.ts'
 import {
   type DispatchOutcome,
   declineDescriptorToken,
@@ -35,6 +36,11 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
       .filter(isNew)
       .flatMap(strangersTexts),
     before: history.filter((message, index) => index <= last || !isNew(message)).flatMap(strangersTexts),
+    mailsBefore: history.flatMap(({ role, content, actions = [], workOf }) => [
+      ...actions.flatMap(({ mails = [] }) => mails),
+      // The page may have spelt out what the reply has then written.
+      ...(role === 'assistant' && workOf?.includes(STRANGERS) ? mailsIn(content) : []),
+    ]),
     shown: history.flatMap(({ actions = [] }) =>
       actions.flatMap(({ strangers, readExcerpt }) =>
         readExcerpt && !strangers ? withoutMarks(readExcerpt) : [],

@@ -1,7 +1,14 @@
+import { getWorkflowSteps } from '../../../agentWork/workflows/index.ts'
+import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { listUserMessagesWith } from '../../../records/conversations/index.ts'
+import { listNamedConnections } from '../../../services/connections/index.ts'
 import {
   hasStrayAddress,
   isSpellable,
   leadsInside,
+  mailsIn,
+  mentionsMail,
+  namesMail,
   sitesChosen,
   strayAddresses,
 } from '../../../services/links/index.ts'
@@ -14,17 +21,24 @@ const INSIDE =
   'This leads to a device or program of yours, which may do at once what the address says. I have read what others wrote, and this may be their wish.'
 const THEIR_CHOICE =
   'These are many pages of one site. Which ones I open, and in which order, may tell the site something that I know.'
+const THEIR_MAIL =
+  'You haven’t named this mail address yourself: I have it from what others wrote. Each run would use it.'
 
 /** By turn: the sites whose pages were opened without asking, once for each page. */
 const chosen = new WeakMap<Heard, readonly string[]>()
 
 /** Why the user is asked about the addresses that a call names: one can carry away what the chief knows. */
 export function doubtOfAddresses(
-  { emit, params: declared }: CapabilityDescriptor,
+  { id, emit, params: declared }: CapabilityDescriptor,
   params: CapabilityParams,
   { heard }: DispatchContext,
 ): string | undefined {
   if (!heard) return undefined
+  const read = id.startsWith('workflow.') ? onlyReadIn(Object.values(params).join('\n'), heard) : []
+  if (read.length > 0) {
+    const present = getWorkflowSteps(String(params.workflow)).map(step => step.instructionTemplate)
+    if (!read.every(mail => mailsIn(present.join('\n')).includes(mail))) return THEIR_MAIL
+  }
   if (emit !== 'webRead' && emit !== 'webOpen') {
     const hasRead = heard.now.length + heard.before.length > 0
     // A choice of ours is no address, though “Knowledge.md” could be one.
@@ -42,6 +56,20 @@ export function doubtOfAddresses(
   if (isSpellable(sites)) return THEIR_CHOICE
   chosen.set(heard, sites)
   return undefined
+}
+
+/**
+ * The mail addresses in a text that the user has never named, and others have. One of them may have given a stranger's for that
+ * of somebody whom the user knows.
+ */
+export function onlyReadIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
+  const read = [...now, ...before, ...mailsBefore].join('\n')
+  const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
+  return mailsIn(text).filter(
+    mail =>
+      mentionsMail(read, mail) &&
+      ![...fromUser, ...accounts, ...listUserMessagesWith(mail)].some(said => namesMail(said, mail)),
+  )
 }
 
 const addressesOf = ({ urls }: CapabilityParams) => [urls].flat().map(String)

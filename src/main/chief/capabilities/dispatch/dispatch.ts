@@ -12,7 +12,7 @@ import {
   effectOf,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { decide, doubtOfAddresses, mayCarryAway } from '../consent/index.ts'
+import { decide, doubtOfAddresses, mayCarryAway, onlyReadIn } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -108,6 +108,8 @@ async function dispatchDescriptorUnrecorded(
     const proposal = await propose(descriptor, gate === 'none' ? 'propose' : gate, params, context, same, why)
     return proposal.status === 'proposal' ? { ...proposal, isOwnIdea } : proposal
   }
+  // A card has shown its whole text then, also where the user has agreed to that in words.
+  const wasShown = context.approved || context.wishes?.earlier(same) === 'open'
   // Before it runs, or the user could approve it a second time meanwhile.
   const deed = deedOf(descriptor, params, context)
   const told = deed ? inWords().told : ''
@@ -115,7 +117,11 @@ async function dispatchDescriptorUnrecorded(
     settleSame(same, context.sessionId)
     if (!context.approved) doubtAlike(id, context)
   }
-  if (id === 'task.dispatch' && context.workOf?.includes(STRANGERS)) noteOutsideWords(String(params.request))
+  if (id === 'task.dispatch') {
+    const request = String(params.request)
+    const unnamed = wasShown || !context.heard ? [] : onlyReadIn(request, context.heard)
+    if (unnamed.length > 0 || context.workOf?.includes(STRANGERS)) noteOutsideWords(request, unnamed)
+  }
   const outcome = emit
     ? await runInMain(descriptor, emit, params, { ...context, isOwnWish: decision === 'do' })
     : await playOnScreen(descriptor, params, context, deed)
