@@ -551,8 +551,8 @@ test.each([
   const ended = run(modelThat(turn))
   await sleep(200)
   desk.isScrolled = true
-  question.destroy()
-  question = null
+  if (done.length > 0) question = null
+  else question.setBounds({ x: 600 })
   expect(await ended).toMatchObject({ state: 'DONE' })
   expect([desk.done, told()[1]]).toEqual([done, feedback && expect.stringContaining(feedback)])
 })

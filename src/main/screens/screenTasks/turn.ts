@@ -139,12 +139,21 @@ async function makeReady(
   return `${what} after your screenshot, so NOTHING was done. Reassess from the new one.`
 }
 
-/** Waits for the user's answer if an agent's question lies where the action goes. Answers whether one did. */
+/** Whoever drags a question aside still holds it for a moment. */
+const ASIDE_MS = 1000
+
+/**
+ * If an agent's question lies where the action goes, waits until the user has answered it or put it aside. Answers
+ * whether one did.
+ */
 async function untilUncovered(task: ActiveCuTask, { seen }: Turn, action: CuAction): Promise<boolean> {
-  const question = questionOver(pointsOf(action, seen))
-  if (!question) return false
-  const closed = new Promise<void>(resolve => question.once('closed', () => resolve()))
-  await awaitUser(task, 'Stopped while an agent’s question lay over the application.', closed)
+  const points = pointsOf(action, seen)
+  if (!questionOver(points)) return false
+  const isGone = async () => {
+    while (questionOver(points)) await rest(task, AFTER_TURN_MS)
+    await rest(task, ASIDE_MS)
+  }
+  await awaitUser(task, 'Stopped while an agent’s question lay over the application.', isGone())
   return true
 }
 
