@@ -11,6 +11,8 @@ export interface Model {
   readonly remote?: boolean
   /** Only the first request has it loaded, with this context. Until then, the list shows the longest one. */
   readonly onDemand?: boolean
+  /** For how many tokens the computer has memory. Only Ollama is asked for more than that. */
+  readonly memory?: number
 }
 
 /** A model, or only the id of one that can chat. */

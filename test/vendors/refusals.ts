@@ -283,7 +283,8 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
       ? [400, PASSED_ON, 'tool_choice: any is not supported by this model']
       : null,
 
-  ollama({ model, think, tools }, { capabilities }) {
+  ollama({ model, think, tools, options }, { capabilities, memory = Number.POSITIVE_INFINITY }) {
+    if (options?.num_ctx > memory) return [500, '', NO_MEMORY]
     if (!capabilities.includes('completion')) return [400, '', `"${model}" does not support chat`]
     if (think && !capabilities.includes('thinking')) return [400, '', `"${model}" does not support thinking`]
     if (tools && !capabilities.includes('tools')) return [400, '', `"${model}" does not support tools`]
@@ -295,6 +296,9 @@ function isInTurn(messages: readonly Body[]): boolean {
   const roles = messages.map(({ role }) => role).filter(role => role !== 'system')
   return roles.every((role, index) => role === ['user', 'assistant'][index % 2])
 }
+
+const NO_MEMORY =
+  'llama-server process has terminated: exit status 1: ggml_aligned_malloc: insufficient memory (attempted to allocate  66.29 MB)\nggml_backend_cpu_buffer_type_alloc_buffer: failed to allocate buffer of size 69505056'
 
 const isThinker = (model: string) => /^(o\d|gpt-[56])/.test(model)
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import type { ProviderVendor } from '../../../contract/index.ts'
 
@@ -120,6 +120,31 @@ describe('the room that a model on this computer has for a conversation', () => 
     expect(options).toEqual({ num_predict: 1000, num_ctx: 16_384 })
     await ask(provider('ollama'), '', 70_000)
     expect(vendors.ollama.asked.at(-1)?.body.options.num_ctx).toBe(32_768)
+  })
+
+  const rooms = () =>
+    vendors.ollama.asked.splice(0).flatMap(({ body }) => (body?.messages ? body.options.num_ctx : []))
+
+  it('stays as it is for what needs less, as long as Ollama keeps the model loaded', async () => {
+    const adapter = provider('ollama')
+    const lengths = [33_000, 70_000, 2, 33_000, 2]
+    for (const length of lengths) await ask(adapter, '', length)
+    const later = performance.now() + 6 * 60_000
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => later)
+    await ask(adapter)
+    clock.mockRestore()
+    expect(rooms()).toEqual([16_384, 32_768, 32_768, 32_768, 32_768, 16_384])
+  })
+
+  it('is smaller where the computer’s memory doesn’t hold it', async () => {
+    vendors.ollama.offer({ id: 'small', capabilities: ['completion', 'thinking'], memory: 20_000 })
+    const adapter = provider('ollama', 'small')
+    for (const _ of [1, 2])
+      expect(await ask(adapter, '', 45_000)).toMatchObject({ text: 'Hello from ollama.' })
+    expect(rooms()).toEqual([32_768, 16_384, 16_384])
+    const { error } = await ask(adapter, '', 70_000)
+    expect(error).toMatch(/^The memory for Ollama \(small\) holds 16,384 tokens, and this .* a smaller model/)
+    vendors.ollama.offer('llama3.2:latest')
   })
 
   it.each(['ollama', 'lmstudio'] as const)(

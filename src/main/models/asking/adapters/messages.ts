@@ -68,12 +68,14 @@ export const tokensOf = (request: ChatRequest): number =>
 const SHORT_ANSWER = 500
 
 /** A server on this computer drops what doesn't fit without a word, beginning with the instructions. */
-export function requireRoom(name: string, request: ChatRequest, context: number): void {
+export function requireRoom(
+  name: string,
+  request: ChatRequest,
+  context: number,
+  advice = 'Choose a model that holds more, or load it with more room.',
+): void {
   const needed = tokensOf(request) + (request.leastTokens ?? SHORT_ANSWER)
   if (needed <= context) return
   const [holds, needs] = [context, needed].map(tokens => tokens.toLocaleString('en'))
-  throw new VendorFailure(
-    'length',
-    `${name} holds ${holds} tokens, and this needs about ${needs}. Choose a model that holds more, or load it with more room.`,
-  )
+  throw new VendorFailure('length', `${name} holds ${holds} tokens, and this needs about ${needs}. ${advice}`)
 }

@@ -1,7 +1,7 @@
 import type { ModelInfo, ProviderTest } from '../../../../contract/index.ts'
 import { getJson } from '../../../frame/http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
-import { noModel, tested } from './failures.ts'
+import { bodyOf, noModel, tested } from './failures.ts'
 import { isChatModel, isNamedCloud } from './knownModels.ts'
 import { CALL, requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
 import { type Answer, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
@@ -44,6 +44,19 @@ const THINKING_TOKENS = 5000
 /** The room for a conversation grows in such steps: with each change the model is loaded anew. */
 const CONTEXT_STEP = 16_384
 
+/** How long a model stays loaded that nobody asks. */
+const KEPT_MS = 5 * 60_000
+
+/** With how much room a model is loaded, and how much the computer's memory couldn't hold. */
+interface Room {
+  readonly held: number
+  readonly tooMuch: number
+  readonly usedAt: number
+}
+
+const SMALLER = 'Choose a smaller model, or close other programs and try again in five minutes.'
+const LACKS_MEMORY = /insufficient memory|out of memory|more system memory/i
+
 export class OllamaAdapter implements ProviderAdapter {
   readonly id: string
   readonly vendor = 'ollama'
@@ -51,6 +64,7 @@ export class OllamaAdapter implements ProviderAdapter {
   readonly type = 'local'
   readonly #base: string
   readonly #shown = new Map<string, Shown>()
+  readonly #rooms = new Map<string, Room>()
 
   constructor(id: string, baseUrl?: string | null) {
     this.id = id
@@ -95,10 +109,10 @@ export class OllamaAdapter implements ProviderAdapter {
 
   #canThink = (model: string) => this.#shown.get(model)?.capabilities?.includes('thinking')
 
-  #answer(request: ChatRequest, signal?: AbortSignal, think?: false) {
+  async *#answer(request: ChatRequest, signal?: AbortSignal, think?: false) {
     const { model, maxTokens = 1000 } = request
     const name = `${this.name} (${model})`
-    return streamAnswer({
+    yield* streamAnswer({
       name,
       server: this.#base,
       request,
@@ -107,6 +121,8 @@ export class OllamaAdapter implements ProviderAdapter {
       signal,
       ask: call => this.#ask(name, request, maxTokens, call, think),
     })
+    const room = this.#rooms.get(model)
+    if (room) this.#rooms.set(model, { ...room, usedAt: performance.now() })
   }
 
   async #ask(
@@ -118,23 +134,36 @@ export class OllamaAdapter implements ProviderAdapter {
   ): Promise<Response> {
     const { model } = request
     const shown = await this.#show(model, signal)
-    const context = contextOf(shown)
-    requireRoom(name, request, context)
+    const room = this.#rooms.get(model)
+    const isKept = room && performance.now() - room.usedAt < KEPT_MS
+    const { held, tooMuch } = isKept ? room : { held: 0, tooMuch: Number.POSITIVE_INFINITY }
+    requireRoom(name, request, contextOf(shown))
+    const context = Math.min(contextOf(shown), tooMuch / 2)
+    requireRoom(`The memory for ${name}`, request, context, SMALLER)
     const thinking = shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0
     const { roomTokens = maxTokens } = request
     const asked = tokensOf(request)
     const least = asked + roomTokens + thinking
-    const num_ctx = Math.min(Math.ceil(least / CONTEXT_STEP) * CONTEXT_STEP, context)
+    // With another room than before, the model would be loaded anew.
+    const num_ctx = Math.max(Math.min(Math.ceil(least / CONTEXT_STEP) * CONTEXT_STEP, context), held)
     // A longer answer would push the instructions out. They are English, which has a twelfth fewer tokens than reckoned.
     const spare = Math.max(0, num_ctx - least + Math.floor(asked / 12))
     const num_predict = (think === false ? 0 : thinking) + Math.min(maxTokens, roomTokens + spare)
     const options = { num_predict, num_ctx }
-    return fetchUnhurried(`${this.#base}/api/chat`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ model, messages: withSystemPrompt(request), stream: true, think, options }),
-      signal,
-    })
+    try {
+      const response = await fetchUnhurried(`${this.#base}/api/chat`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ model, messages: withSystemPrompt(request), stream: true, think, options }),
+        signal,
+      })
+      this.#rooms.set(model, { held: num_ctx, tooMuch, usedAt: performance.now() })
+      return response
+    } catch (error) {
+      if (!LACKS_MEMORY.test(bodyOf(error as Error))) throw error
+      this.#rooms.set(model, { held: 0, tooMuch: num_ctx, usedAt: performance.now() })
+    }
+    return this.#ask(name, request, maxTokens, signal, think)
   }
 
   async #show(model: string, signal?: AbortSignal): Promise<Shown> {
