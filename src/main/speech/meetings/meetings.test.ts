@@ -232,7 +232,7 @@ test('a model that holds little still knows in the minutes what was agreed at th
 })
 
 test('minutes that fail or are given up say why, and the next meeting can begin', async () => {
-  ollama.next({ text: 'The model is gone', status: 500 })
+  ollama.next({ text: 'The model is gone', status: 403 })
   await begin()
   say('One')
   const failed = await stop()
@@ -396,7 +396,7 @@ test('a model that refuses has written no minutes, and is asked again', async ()
   const answer = join(meeting.transcriptPath, '../answer.md')
   expect(readFileSync(answer, 'utf8')).toBe('I can’t help with recordings of people.')
 
-  ollama.next({ text: 'Gone', status: 500 })
+  ollama.next({ text: 'Gone', status: 403 })
   expect(await request('meeting:writeMinutes', meeting.id)).toMatchObject({ ok: false })
   expect(await request('meeting:writeMinutes', meeting.id)).toEqual({ ok: true })
   expect((await over()).minutes).toBe('- Said.')

@@ -182,12 +182,12 @@ test('a call without a question ends, also when its sound has no words', async (
 })
 
 test('a model that fails leaves no answer in the transcript', async () => {
-  ollama.next({ status: 500, text: 'out of memory' })
+  ollama.next({ status: 403, text: 'Not now' })
   report('meeting:called')
   say('When do we move?', 'meeting:question')
   await becomes('awaitingReply')
   await becomes('recording')
-  expect(announced).toEqual([{ reason: expect.stringMatching(/^invoke-failed: Ollama .*out of memory/) }])
+  expect(announced).toEqual([{ reason: expect.stringMatching(/^invoke-failed: Ollama .*Not now/) }])
   expect(await lines()).toEqual(['[invocation] When do we move?'])
 })
 
