@@ -1,4 +1,4 @@
-import { resolve, sep } from 'node:path'
+import { join, resolve, sep } from 'node:path'
 
 /**
  * The file that a `tavik-file` address names. The address's host is the path's first folder, or on Windows a drive letter
@@ -17,7 +17,8 @@ export function resolveTavikFileRequestPath(requestUrl: string, platform: string
  */
 export function pathUnderRoot(root: string, path: string): string | null {
   const resolved = resolve(path)
-  const folder = resolve(root) + sep
+  // A drive or a share of a network ends with a separator by itself.
+  const folder = join(resolve(root), sep)
   const isInside = resolved.slice(0, folder.length).toLowerCase() === folder.toLowerCase()
   return isInside ? folder + resolved.slice(folder.length) : null
 }

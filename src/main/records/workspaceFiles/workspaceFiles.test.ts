@@ -41,6 +41,10 @@ describe('the file that an address names', () => {
     expect(pathUnderRoot('/Users/u/DuvevOV', path)).toBe(expected)
   })
 
+  it('may lie on a drive that is the root itself', () => {
+    expect(pathUnderRoot('/', '/x.png')).toBe('/x.png')
+  })
+
   it('knows its type in any letter case', () => {
     expect([mimeTypeForExtension('.PNG'), mimeTypeForExtension('')]).toEqual([
       'image/png',
