@@ -36,7 +36,7 @@ const SYSTEMS = {
     Object.assign(other, { page, front: () => desk.mac.frontmost })
     // On macOS, pictures of the screen come from one of its tools, so there is no display.
     const env = { ...desk.env, DISPLAY: '' }
-    const see = (_app?: App) => {}
+    const see = (_app: App) => {}
     return { ...helper, browser: 'Google Chrome', page, top: 0, env, end: desk.end, mac: desk.mac, see }
   },
   async win32(home: Home) {
@@ -44,7 +44,7 @@ const SYSTEMS = {
     const { other, ...helper } = await installDispatcher(home, 'tvk-uia.exe')
     other.page = page
     const mac: Pick<Mac, 'allowsScripts' | 'duringPicture'> = { allowsScripts: true }
-    const see = (app?: App) => {
+    const see = (app: App) => {
       desk.ours = app
     }
     return { ...helper, browser: 'Chrome', page, top, env, end, mac, see }
@@ -57,7 +57,7 @@ async function signedIn(app: App): Promise<AppWindow> {
   return main
 }
 
-async function enter(app: App): Promise<AppWindow> {
+async function enterAsOwner(app: App): Promise<AppWindow> {
   const main = await signedIn(app)
   await meetKaelo(main)
   await main.page.evaluate(async () => {
@@ -101,6 +101,11 @@ for (const system of ['darwin', 'win32'] as const) {
     env: desk.env,
   }
   const story = storyWith(() => options)
+
+  const enter = (app: App) => {
+    desk.see(app)
+    return enterAsOwner(app)
+  }
 
   /** Where a control is in the picture that the model sees. */
   const placeOf = async (text: string) => {
@@ -297,7 +302,6 @@ for (const system of ['darwin', 'win32'] as const) {
     `as if on ${system}, a task waits for an agent’s question that lies over its window`,
     async ({ start: begin }) => {
       const app = await begin({ ...options, home: emptyHome() })
-      desk.see(app)
       const { server, inMail } = await connectMail({ ...app, window: () => signedIn(app) }, 'autonomous', [
         { name: 'send_mail', readOnly: false },
       ])
@@ -328,7 +332,6 @@ for (const system of ['darwin', 'win32'] as const) {
       const ended = () => app.home.query('SELECT terminal_state AS state FROM computer_use_tasks')
       await expect.poll(ended, { timeout: 30_000 }).toEqual([{ state: 'DONE' }])
       expect([await turned(), server.ran]).toEqual(['3', []])
-      desk.see()
       await page.setContent(FORM)
     },
   )

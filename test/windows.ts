@@ -9,7 +9,7 @@ import { type Ending, failed, startTools } from './tools.ts'
 export async function startWindows(html: string, processName = 'chrome') {
   const display = await startDisplay('1920x1080')
   const { page, close } = await display.open(html, 1920, 1080)
-  /** `ours` is the application, once a story has told of it: its windows can lie above the browser's. */
+  /** `ours` is the application, once a story has told of it: its windows can be in front of the browser's. */
   const desk: { front: string; ours?: App } = { front: 'duvevov' }
   /** The height of the browser's own bars, which lie above the page. */
   const top = await page.evaluate(() => outerHeight - innerHeight)
@@ -22,7 +22,7 @@ export async function startWindows(html: string, processName = 'chrome') {
       return { output: JSON.stringify([{ ...window, ...bounds }]) }
     const [, x, y] = /::At\((-?\d+), (-?\d+)\)/.exec(script) ?? []
     if (x) {
-      const isOurs = await desk.ours?.person.isOver(Number(x), Number(y))
+      const isOurs = desk.ours?.isRunning() && (await desk.ours.person.isOver(Number(x), Number(y)))
       return { output: JSON.stringify({ pid: isOurs ? desk.ours?.pid : window.pid }) }
     }
     if (script.includes('::SetForegroundWindow(')) {
@@ -31,7 +31,9 @@ export async function startWindows(html: string, processName = 'chrome') {
       return { output: '{"ok":true}' }
     }
     if (!script.includes('$window = [TvkWindows]::GetForegroundWindow()')) return failed('No such command.')
-    const front = desk.front === processName ? window : { processName: desk.front, pid: 1, title: desk.front }
+    const ours = desk.ours?.isRunning() ? await desk.ours.person.look() : []
+    const isOurs = desk.front !== processName || ours.some(({ isFocused }) => isFocused)
+    const front = isOurs ? { processName: 'duvevov', pid: desk.ours?.pid ?? 1, title: 'DuvevOV' } : window
     return { output: JSON.stringify(front) }
   }
   const tools = await startTools(['System32/WindowsPowerShell/v1.0/powershell.exe'], run)
