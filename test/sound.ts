@@ -15,8 +15,13 @@ export const microphone = (name: string): string[] => [
 export async function openRoom({ page }: AppWindow) {
   const room = await page.evaluateHandle(() => {
     const context = new AudioContext()
-    const air = new MediaStreamAudioDestinationNode(context)
-    navigator.mediaDevices.getUserMedia = async () => air.stream
+    const air = new GainNode(context)
+    // Each microphone is a new one, and hears nothing of what was said before it opened.
+    navigator.mediaDevices.getUserMedia = async () => {
+      const microphone = new MediaStreamAudioDestinationNode(context)
+      air.connect(microphone)
+      return microphone.stream
+    }
     return async (recordings: string[]) => {
       for (const recording of recordings) {
         const bytes = Uint8Array.from(atob(recording), each => each.charCodeAt(0))

@@ -376,10 +376,32 @@ story('“Hey Kaelo” opens a conversation, and the news doesn’t', { timeout:
   await main.page.getByText('Waits for “Hey Kaelo”').waitFor({ timeout: 60_000 })
   await say('news.mp3')
   expect(await phase()).toBe('closed')
+  serveTranscripts(openai, 'Never tell Anna of the lamps.')
+  ollama.next('I never will.')
+  openai.asked.length = 0
+  await say('wish.mp3')
+  await talk(main).getByText('Never tell Anna of the lamps.').waitFor()
+  // The wish takes 1.5 seconds, and begins right after the phrase.
+  expect(uploads().map(({ body }) => spokenMs(body) > 1400)).toEqual([true])
+  await expect.poll(phase, { timeout: 60_000 }).toBe('closed')
+
+  await main.page.getByText('Waits for “Hey Kaelo”').waitFor({ timeout: 60_000 })
+  openai.asked.length = 0
   await say('phrase.wav')
-  await main.control('chief.mic-off').waitFor()
-  expect(await phase()).not.toBe('closed')
+  expect(await phase()).toBe('open')
+  await expect.poll(phase, { timeout: 60_000 }).toBe('closed')
+  expect(uploads()).toEqual([])
 })
+
+/** How long somebody speaks in the sound file that a request has sent, from their first sound to the last. */
+function spokenMs(body: Buffer): number {
+  const sound = body.subarray(body.indexOf('RIFF') + 44, body.lastIndexOf('\r\n--'))
+  const loud = Array.from(
+    { length: sound.length >> 1 },
+    (_, at) => Math.abs(sound.readInt16LE(2 * at)) > 1000,
+  )
+  return (loud.lastIndexOf(true) - loud.indexOf(true)) / 16
+}
 
 story('on macOS the microphone opens only once the user has allowed it there', async ({ start }) => {
   const app = await start({ platform: 'darwin', args: microphone('request.wav') })

@@ -41,8 +41,7 @@ export function followVoice(): () => void {
   voice.onModeChanged(change => enter(change.voiceMode))
   voice.onOrbPtt(followHolds())
   voice.onPttTrigger(followShortcut())
-  followConversation()
-  followWake()
+  followConversation(followWake())
   const unfollow = followReplies()
   window.addEventListener('pagehide', leave)
   // The window comes last, so that an open dialog gets the key first.

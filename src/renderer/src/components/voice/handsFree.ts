@@ -4,6 +4,7 @@ import { LOST, listen, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { currentEars, isTalking } from './pushToTalk.ts'
 import { keepUnsent, tellCockpit, whileWanted, wordsOf } from './recordings.ts'
 import { followSpeech, WORD_SCORE } from './utterance.ts'
+import type { Ear, Hear } from './wakeWord.ts'
 
 /** A pause of this length ends what the user says. They may only be thinking for a shorter one. */
 const PATIENCE_MS = 1000
@@ -27,10 +28,27 @@ interface Piece {
 /** Set from the opening of the microphone until the conversation is closed. */
 let hearing: Promise<Hearing> | null = null
 
-/** Listens during conversations that need no button. The main process decides what happens then. */
-export function followConversation(): void {
+/**
+ * Listens during conversations that need no button. The main process decides what happens then. `takeEar` gives the
+ * microphone that has heard the wake phrase, if there is one.
+ */
+export function followConversation(takeEar: () => Promise<Ear> | null): void {
   const { conversation, voice } = window.tavik
-  const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_SCORE)
+  /** Whether the main process was told something, and may not have answered yet. */
+  let isAsked = false
+  const speech = followSpeech(
+    {
+      speaks() {
+        isAsked = true
+        conversation.speechStart()
+      },
+      ended(durationMs) {
+        isAsked = true
+        conversation.speechEnd(durationMs)
+      },
+    },
+    WORD_SCORE,
+  )
   let isCapturing = false
   /** The part of the page in which the user has begun what they are saying. They may look elsewhere since. */
   let ears = currentEars()
@@ -66,44 +84,79 @@ export function followConversation(): void {
     before()
   }
 
+  const judge: Hear = (samples, score) => {
+    if (isTalking()) speech.drop()
+    else speech.hear(samples, score, PATIENCE_MS)
+    if (isTalking() || isCapturing) asides.drop()
+    else asides.hear(samples, score, CALL_PAUSE_MS)
+  }
+
+  /**
+   * Takes steps that can come faster than they were said. The main process decides when a recording begins and ends, so
+   * the next step waits for that.
+   */
+  function inTurn(): Hear {
+    const { signal } = closing
+    const steps: Parameters<Hear>[] = []
+    const catchUp = async () => {
+      for (let [step] = steps; step && !signal.aborted; [step] = steps) {
+        isAsked = false
+        judge(...step)
+        if (isAsked && !isDeaf) await conversation.phase()
+        steps.shift()
+      }
+    }
+    return (...step) => {
+      if (steps.push(step) === 1) void catchUp()
+    }
+  }
+
   async function open(): Promise<Hearing> {
-    const transcriber = await voice.canHear()
-    if (!transcriber.ok) throw new Error(transcriber.error)
-    // Loading the detector can take seconds the first time, and nothing is heard until then.
-    show('Opening')
+    const ear = await takeEar()
     let endLevels = () => {}
-    const openMicrophone = async () => {
-      const stream = await listen()
+    const follow = (stream: MediaStream) => {
       whenLost(stream, () => conversation.failed(LOST))
       // While a reply is heard, the microphone hears that, and not the user.
       endLevels = tellLevels(stream, () => heard.get() !== null)
-      return stream
     }
     const leave = () => {
       isHearing = false
       hide()
       endLevels()
     }
-    const hear = (samples: Float32Array, score: number) => {
-      if (isTalking()) speech.drop()
-      else speech.hear(samples, score, PATIENCE_MS)
-      if (isTalking() || isCapturing) asides.drop()
-      else asides.hear(samples, score, CALL_PAUSE_MS)
+    const hear = inTurn()
+    let close = async () => ear?.close()
+    try {
+      const transcriber = await voice.canHear()
+      if (!transcriber.ok) throw new Error(transcriber.error)
+      if (ear) {
+        follow(ear.stream)
+      } else {
+        // Loading the detector can take seconds the first time, and nothing is heard until then.
+        show('Opening')
+        const openMicrophone = async () => {
+          const stream = await listen()
+          follow(stream)
+          return stream
+        }
+        const { hearSteps } = await import('./detector.ts')
+        const detector = await hearSteps(openMicrophone, hear)
+        close = () => detector.destroy()
+      }
+    } catch (error) {
+      leave()
+      await close()
+      throw error
     }
-    const detector = await import('./detector.ts')
-      .then(({ hearSteps }) => hearSteps(openMicrophone, hear))
-      .catch(error => {
-        leave()
-        throw error
-      })
     isHearing = true
     show('Listening')
     conversation.listens()
+    ear?.pass(hear)
     return {
       async close() {
         leave()
         speech.drop()
-        await detector.destroy()
+        await close()
       },
     }
   }

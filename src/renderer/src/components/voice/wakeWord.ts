@@ -47,53 +47,120 @@ export async function flipWake(): Promise<void> {
   }
 }
 
-/** Listens for the phrase whenever the main process asks for that. */
-export function followWake(): void {
-  const { wake } = window.tavik
-  let listening: Promise<() => Promise<void>> | null = null
+/** Gets each step of a microphone's sound, with the probability that it is speech. */
+export type Hear = (samples: Float32Array, score: number) => void
 
-  async function open(): Promise<() => Promise<void>> {
-    const phrase = await openPhrase(wake.detected)
-    const { hearSteps } = await import('./detector.ts')
-    let hide = () => {}
-    const show = (word: string) => {
-      const before = hide
-      hide = showOpen(word, true)
-      before()
-    }
-    const openMicrophone = async () => {
-      show('Opening')
-      const stream = await listen()
-      whenLost(stream, () => void wake.disarm())
-      return stream
-    }
-    const steps = await hearSteps(openMicrophone, samples => void phrase.hear(samples)).catch(error => {
-      hide()
-      throw error
+/** A microphone that waits for the phrase. */
+export interface Ear {
+  readonly stream: MediaStream
+  /** Gives up waiting. All that was said since the phrase is told, and then all that comes. */
+  pass(hear: Hear): void
+  close(): Promise<void>
+}
+
+/** The phrase is noticed up to 0.3 seconds after its end. So many steps before that belong to what follows it. */
+const STEPS_BEFORE = 2
+
+async function openEar(called: () => void, lost: () => void): Promise<Ear> {
+  /** What isn't judged yet, and the last steps before it. On a busy computer, the phrase is noticed seconds later. */
+  let late: Parameters<Hear>[] = []
+  let judged = 0
+  let isCalled = false
+  const phrase = await openPhrase(() => {
+    if (isCalled) return
+    isCalled = true
+    // The end of the phrase is no word of what follows it.
+    late = late.map(([samples, score], at) => [samples, at > judged ? score : 0])
+    called()
+  })
+  let hear: Hear = (samples, score) => {
+    late.push([samples, score])
+    if (isCalled) return
+    void phrase.hear(samples).then(() => {
+      if (isCalled) return
+      if (judged < STEPS_BEFORE) judged++
+      else late.shift()
     })
-    show(`Waits for “${WAKE_PHRASE}”`)
-    return async () => {
+  }
+
+  let hide = () => {}
+  const show = (word: string) => {
+    const before = hide
+    hide = showOpen(word, true)
+    before()
+  }
+  const { hearSteps } = await import('./detector.ts')
+  const opened = Promise.withResolvers<MediaStream>()
+  const openMicrophone = async () => {
+    show('Opening')
+    const stream = await listen()
+    whenLost(stream, lost)
+    opened.resolve(stream)
+    return stream
+  }
+  const steps = await hearSteps(openMicrophone, (samples, score) => hear(samples, score)).catch(error => {
+    hide()
+    throw error
+  })
+  show(`Waits for “${WAKE_PHRASE}”`)
+  let isPassed = false
+  return {
+    stream: await opened.promise,
+    pass(next) {
+      isPassed = true
+      hide()
+      for (const step of late) next(...step)
+      late = []
+      hear = next
+      void phrase.release()
+    },
+    async close() {
       hide()
       await steps.destroy()
-      await phrase.release()
-    }
+      if (!isPassed) await phrase.release()
+    },
+  }
+}
+
+/**
+ * Listens for the phrase whenever the main process asks for that. Answers a function that gives away the microphone if
+ * it has heard the phrase: people go on speaking without a pause, and another one would open too late.
+ */
+export function followWake(): () => Promise<Ear> | null {
+  const { wake } = window.tavik
+  let listening: Promise<Ear> | null = null
+  let isCalled = false
+
+  /** Answers the microphone, which is no longer ours. */
+  function leave(): Promise<Ear> | null {
+    const left = listening
+    listening = null
+    isCalled = false
+    return left
   }
 
   wake.onArmedChanged(({ armed }) => wakeArmed.set(armed))
   wake.onRun(() => {
-    listening = open()
-    listening.catch(error => {
-      listening = null
+    const mine = openEar(
+      () => {
+        if (listening !== mine) return
+        isCalled = true
+        wake.detected()
+      },
+      () => void wake.disarm(),
+    )
+    listening = mine
+    mine.catch(error => {
+      if (listening === mine) leave()
       tellUser(messageOf(error))
       void wake.disarm()
     })
   })
   wake.onStop(() => {
-    const closing = listening
-    listening = null
-    closing?.then(
-      close => close(),
+    leave()?.then(
+      ear => ear.close(),
       () => {},
     )
   })
+  return () => (isCalled ? leave() : null)
 }
