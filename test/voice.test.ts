@@ -393,6 +393,20 @@ story('“Hey Kaelo” opens a conversation, and the news doesn’t', { timeout:
   expect(uploads()).toEqual([])
 })
 
+story('with a soft radio, a wish is answered, and the conversation ends by itself', async ({ start }) => {
+  const main = await enterConversational(start)
+  const say = await openRoom(main, { radio: 'news.mp3' })
+  const phase = () => main.page.evaluate(() => window.tavik.conversation.phase())
+
+  serveTranscripts(openai, 'Which lamp fits into my room?', ...Array(20).fill('It is eight o’clock.'))
+  ollama.next('The red one.')
+  await main.click('chief.talk')
+  await main.page.getByText('Listening').waitFor({ timeout: 60_000 })
+  await say('request.wav')
+  await talk(main).getByText('The red one.').waitFor()
+  await expect.poll(phase, { timeout: 40_000 }).toBe('closed')
+})
+
 /** How long somebody speaks in the sound file that a request has sent, from their first sound to the last. */
 function spokenMs(body: Buffer): number {
   const sound = body.subarray(body.indexOf('RIFF') + 44, body.lastIndexOf('\r\n--'))

@@ -31,8 +31,10 @@ import {
 } from './replies.ts'
 
 const WINDOW_IDLE_MS = 12_000
-/** A radio in the room would keep a conversation open for ever. */
-const LONGEST_MS = 30 * 60_000
+/** A radio in the room would keep a conversation open for ever. It closes at the first pause after this time. */
+const LONG_MS = 30 * 60_000
+/** If there is no pause, it closes in the middle of what is said. */
+const LONGEST_MS = 35 * 60_000
 const TOO_LONG =
   'The conversation has closed after half an hour, in case nobody is there any more. Begin another to go on.'
 
@@ -48,6 +50,7 @@ let state = initialState
 /** Closes the conversation when nobody has said anything for a while. */
 let timer: ReturnType<typeof setTimeout> | undefined
 let openedAt = 0
+let closing: ReturnType<typeof setTimeout> | undefined
 
 /** Whether the user holds the button to talk, which has its own recording. */
 let isTalkedTo = false
@@ -168,12 +171,15 @@ export function dispatch(event: ConversationEvent): void {
   for (const effect of effects) perform(effect)
   holdSound(isTalkedTo || isHeld(state))
   if (before.phase === 'closed') openedAt = Date.now()
-  if (isPause(state) && Date.now() - openedAt >= LONGEST_MS) dispatch({ type: 'failed', reason: TOO_LONG })
+  if (isPause(state) && Date.now() - openedAt >= LONG_MS) dispatch({ type: 'failed', reason: TOO_LONG })
   if (next === before || state !== next) return
   clearTimeout(timer)
   // Not when the conversation has only just been opened: its detector is still being loaded then, and the page reports
   // once it hears.
   if (next.phase === 'open' && before.phase !== 'closed') awaitWords()
+  if (before.phase === 'closed')
+    closing = setTimeout(dispatch, LONGEST_MS, { type: 'failed', reason: TOO_LONG })
+  if (next.phase === 'closed') clearTimeout(closing)
   if (next.phase !== before.phase) enter(next.phase)
 }
 

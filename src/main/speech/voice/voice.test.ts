@@ -75,6 +75,30 @@ test('a radio doesn’t keep a conversation open for ever', () => {
   expect(told).toEqual(expect.arrayContaining([said, why]))
 })
 
+test('a radio that never pauses ends a conversation, too, and what was said is kept', () => {
+  const told: string[] = []
+  const isDestroyed = () => false
+  setMainWindow({
+    isDestroyed,
+    webContents: { isDestroyed, send: (channel: string) => told.push(channel) },
+  } as never)
+  vi.useFakeTimers()
+  dispatch({ type: 'doorOpen' })
+  dispatch({ type: 'speechStart' })
+  vi.advanceTimersByTime(34 * 60_000)
+  expect(conversationPhase()).toBe('capturing')
+  vi.advanceTimersByTime(60_000)
+  expect(conversationPhase()).toBe('closed')
+  expect(told).toContain('conversation:keep')
+  // The next conversation has its own time.
+  dispatch({ type: 'doorOpen' })
+  dispatch({ type: 'doorClose' })
+  dispatch({ type: 'doorOpen' })
+  expect(vi.getTimerCount()).toBe(1)
+  dispatch({ type: 'doorClose' })
+  vi.useRealTimers()
+})
+
 test('during a meeting nobody speaks to the chief, which comes back to the meeting after other work', async () => {
   await request('voice:setConfig', { voiceMode: 'conversational' })
   dispatch({ type: 'doorOpen' })

@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
 import { type EchoCancellation, listen, release, whenLost } from '../voice/microphone.ts'
-import { followSpeech, WORD_SCORE } from '../voice/utterance.ts'
+import { followSpeech, loudnessOf, WORD_SCORE } from '../voice/utterance.ts'
 import { VERY_SURE } from '../voice/wakePhrase.ts'
 import { openPhrase } from '../voice/wakeWord.ts'
 import { cutSegments, msOf } from './segments.ts'
@@ -203,6 +203,5 @@ const QUIETEST_DB = -60
 
 /** How loud a moment is, from 0 to 1. A whisper is little, and a loud voice nearly 1. */
 function levelOf(step: Float32Array): number {
-  const power = step.reduce((sum, sample) => sum + sample ** 2, 0) / step.length
-  return Math.min(1, Math.max(0, 1 - (10 * Math.log10(power)) / QUIETEST_DB))
+  return Math.min(1, Math.max(0, 1 - (20 * Math.log10(loudnessOf(step))) / QUIETEST_DB))
 }

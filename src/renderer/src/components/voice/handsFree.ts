@@ -3,7 +3,7 @@ import { heard } from './aloud.ts'
 import { LOST, listen, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { currentEars, isTalking } from './pushToTalk.ts'
 import { keepUnsent, tellCockpit, whileWanted, wordsOf } from './recordings.ts'
-import { followSpeech, WORD_SCORE } from './utterance.ts'
+import { followSpeech, tellUserApart, WORD_SCORE } from './utterance.ts'
 import type { Ear, Hear } from './wakeWord.ts'
 
 /** A pause of this length ends what the user says. They may only be thinking for a shorter one. */
@@ -84,9 +84,11 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
     before()
   }
 
+  let isUsers = tellUserApart()
   const judge: Hear = (samples, score) => {
+    const isOthers = !isUsers(samples, score, heard.get() === null)
     if (isTalking()) speech.drop()
-    else speech.hear(samples, score, PATIENCE_MS)
+    else speech.hear(samples, isOthers ? 0 : score, PATIENCE_MS)
     if (isTalking() || isCapturing) asides.drop()
     else asides.hear(samples, score, CALL_PAUSE_MS)
   }
@@ -124,6 +126,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
       hide()
       endLevels()
     }
+    isUsers = tellUserApart(ear?.loudness)
     const hear = inTurn()
     let close = async () => ear?.close()
     try {

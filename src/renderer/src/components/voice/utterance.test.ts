@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { followSpeech, WORD_SCORE } from './utterance.ts'
+import { followSpeech, tellUserApart, WORD_SCORE } from './utterance.ts'
 
 test('speech is kept from half a second before, and its length is that of the words alone', () => {
   const told: string[] = []
@@ -78,4 +78,21 @@ test.each<readonly [sound: string, scores: readonly number[], told: readonly str
   )
   for (const score of [...scores, ...Array(12).fill(0)]) speech.hear(new Float32Array(1), score / 100, 960)
   expect(told).toEqual(expected)
+})
+
+test('a soft radio isn’t the user, nor does Kaelo’s own voice make them one', () => {
+  const isUsers = tellUserApart()
+  const hear = (loudness: number, steps = 5, isKaeloSilent = true) =>
+    Array.from({ length: steps }, () =>
+      isUsers(new Float32Array(1536).fill(loudness), 0.9, isKaeloSilent),
+    ).at(-1)
+  expect(hear(0.01)).toBe(true)
+  expect(hear(0.1)).toBe(true)
+  expect(hear(0.01)).toBe(false)
+  expect(hear(0.03)).toBe(true)
+  hear(0.9, 1)
+  hear(0.9, 20, false)
+  expect(hear(0.03)).toBe(true)
+  // Whoever has moved away is heard again after some minutes.
+  expect(hear(0.01, 1500)).toBe(true)
 })

@@ -16,6 +16,11 @@ const COUGH_MS = 200
 /** Services for speech take no more at once. */
 const LONGEST_MS = 5 * 60_000
 
+/** Speech that is so many times quieter than the user's isn't theirs: a radio plays, or others talk further away. */
+const TIMES_QUIETER = 6
+/** How much the loudest speech still counts with each step. It fades by half in two minutes. */
+const FADING = 0.5 ** (STEP_MS / 120_000)
+
 interface Told {
   /** Called while somebody speaks, with each step until `keep` is called. */
   speaks(): void
@@ -89,5 +94,24 @@ export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
       isKept = false
       forget()
     },
+  }
+}
+
+export const loudnessOf = (samples: Float32Array): number =>
+  Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length)
+
+/**
+ * Tells whether a step of sound is loud enough to be the user's. The measure is the loudest speech until then, but none
+ * while Kaelo speaks. It begins with `loudest`, if the user has been heard already.
+ */
+export function tellUserApart(loudest = 0) {
+  let before = 0
+  return (samples: Float32Array, score: number, isKaeloSilent: boolean): boolean => {
+    const loudness = loudnessOf(samples)
+    loudest *= FADING
+    // A knock can be far louder than a voice, but is shorter than two steps.
+    if (isKaeloSilent && score >= SPEECH) loudest = Math.max(loudest, Math.min(loudness, before))
+    before = loudness
+    return loudness * TIMES_QUIETER >= loudest
   }
 }

@@ -2,6 +2,7 @@ import { messageOf, WAKE_PHRASE } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { listen, showOpen, whenLost } from './microphone.ts'
 import { tellUser } from './pushToTalk.ts'
+import { loudnessOf } from './utterance.ts'
 import { WAKE_FILES } from './wakePhrase.ts'
 
 export const wakeArmed = createValue(false)
@@ -53,32 +54,37 @@ export type Hear = (samples: Float32Array, score: number) => void
 /** A microphone that waits for the phrase. */
 export interface Ear {
   readonly stream: MediaStream
+  /** How loud the phrase was; 0 before that. */
+  readonly loudness: number
   /** Gives up waiting. All that was said since the phrase is told, and then all that comes. */
   pass(hear: Hear): void
   close(): Promise<void>
 }
 
-/** The phrase is noticed up to 0.3 seconds after its end. So many steps before that belong to what follows it. */
-const STEPS_BEFORE = 2
+/** The phrase is noticed within 0.3 seconds after its end. So many steps may belong to what follows it. */
+const STEPS_AFTER = 3
+/** The last half of the phrase, and these. */
+const STEPS_KEPT = 6
 
 async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   /** What isn't judged yet, and the last steps before it. On a busy computer, the phrase is noticed seconds later. */
   let late: Parameters<Hear>[] = []
   let judged = 0
-  let isCalled = false
+  let loudness = 0
   const phrase = await openPhrase(() => {
-    if (isCalled) return
-    isCalled = true
+    if (loudness > 0) return
+    const [before, after] = [late.slice(0, judged + 1), late.slice(judged + 1)]
+    loudness = Math.max(...before.map(([samples]) => loudnessOf(samples)))
     // The end of the phrase is no word of what follows it.
-    late = late.map(([samples, score], at) => [samples, at > judged ? score : 0])
+    late = [...before.slice(-STEPS_AFTER).map(([samples]): Parameters<Hear> => [samples, 0]), ...after]
     called()
   })
   let hear: Hear = (samples, score) => {
     late.push([samples, score])
-    if (isCalled) return
+    if (loudness > 0) return
     void phrase.hear(samples).then(() => {
-      if (isCalled) return
-      if (judged < STEPS_BEFORE) judged++
+      if (loudness > 0) return
+      if (judged < STEPS_KEPT) judged++
       else late.shift()
     })
   }
@@ -106,6 +112,9 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   let isPassed = false
   return {
     stream: await opened.promise,
+    get loudness() {
+      return loudness
+    },
     pass(next) {
       isPassed = true
       hide()
