@@ -31,15 +31,32 @@ export async function openRoom({ page }: AppWindow, { radio }: { readonly radio?
     noise.copyToChannel(hiss, 0)
     void play(noise, 0.0005, true)
     if (background) void play(await decode(background), 0.05, true)
+    let microphone = new MediaStreamAudioDestinationNode(context)
+    let isThere = true
     // Each microphone is a new one, and hears nothing of what was said before it opened.
     navigator.mediaDevices.getUserMedia = async () => {
-      const microphone = new MediaStreamAudioDestinationNode(context)
+      if (!isThere) throw new DOMException('Requested device not found', 'NotFoundError')
+      microphone = new MediaStreamAudioDestinationNode(context)
       air.connect(microphone)
       return microphone.stream
     }
-    return async (recordings: string[]) => {
-      for (const recording of recordings) await play(await decode(recording))
+    return {
+      async say(recordings: string[]) {
+        for (const recording of recordings) await play(await decode(recording))
+      },
+      unplug(hasOther: boolean) {
+        isThere = hasOther
+        for (const track of microphone.stream.getTracks()) {
+          track.stop()
+          track.dispatchEvent(new Event('ended'))
+        }
+      },
     }
   }, radio && load(radio))
-  return (...names: string[]) => room.evaluate((play, recordings) => play(recordings), names.map(load))
+  const say = (...names: string[]) =>
+    room.evaluate((there, recordings) => there.say(recordings), names.map(load))
+  /** Takes the open microphone away. The computer may have another one. */
+  const unplug = ({ hasOther }: { readonly hasOther: boolean }) =>
+    room.evaluate((there, isThere) => there.unplug(isThere), hasOther)
+  return Object.assign(say, { unplug })
 }

@@ -367,15 +367,29 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   expect(await main.page.evaluate(() => window.tavik.conversation.phase())).toBe('closed')
 })
 
+/** What the system has notified the user of. */
+const notified = ({ person }: App) =>
+  person.notices.flatMap(({ kind, details }) => (kind === 'notification.show' ? [details] : []))
+
 story('“Hey Kaelo” opens a conversation, and the news doesn’t', { timeout: 240_000 }, async ({ start }) => {
-  const main = await enterConversational(start)
+  const apps: App[] = []
+  const main = await enterConversational(async options => {
+    apps.push(await start(options))
+    return apps[0] as App
+  })
   const say = await openRoom(main)
   const phase = () => main.page.evaluate(() => window.tavik.conversation.phase())
+  const waits = main.page.getByText('Waits for “Hey Kaelo”')
 
   await main.click('chief.arm-wake')
-  await main.page.getByText('Waits for “Hey Kaelo”').waitFor({ timeout: 60_000 })
+  await waits.waitFor({ timeout: 60_000 })
   await say('news.mp3')
   expect(await phase()).toBe('closed')
+  // When a headset is switched off, the computer's own microphone takes its place.
+  await say.unplug({ hasOther: true })
+  await waits.waitFor({ state: 'detached' })
+  await waits.waitFor({ timeout: 60_000 })
+
   serveTranscripts(openai, 'Never tell Anna of the lamps.')
   ollama.next('I never will.')
   openai.asked.length = 0
@@ -385,12 +399,31 @@ story('“Hey Kaelo” opens a conversation, and the news doesn’t', { timeout:
   expect(uploads().map(({ body }) => spokenMs(body) > 1400)).toEqual([true])
   await expect.poll(phase, { timeout: 60_000 }).toBe('closed')
 
-  await main.page.getByText('Waits for “Hey Kaelo”').waitFor({ timeout: 60_000 })
+  await waits.waitFor({ timeout: 60_000 })
   openai.asked.length = 0
   await say('phrase.wav')
   expect(await phase()).toBe('open')
   await expect.poll(phase, { timeout: 60_000 }).toBe('closed')
   expect(uploads()).toEqual([])
+
+  await waits.waitFor({ timeout: 60_000 })
+  await say.unplug({ hasOther: false })
+  const body = 'There is no microphone. Connect one, then try again.'
+  await expect
+    .poll(() => apps.flatMap(notified), { timeout: 20_000 })
+    .toEqual([expect.objectContaining({ title: '“Hey Kaelo” is off', body })])
+})
+
+story('who closes the main window is told that nobody hears “Hey Kaelo” now', async ({ start }) => {
+  const app = await start({ platform: 'darwin' })
+  const { page } = await app.window()
+  await page.evaluate(async () => {
+    await window.tavik.voice.setConfig({ voiceMode: 'conversational' })
+    await window.tavik.wake.arm()
+    void window.tavik.window.close()
+  })
+  const body = expect.stringMatching(/^Kaelo hears it only while the main window is open\./)
+  await expect.poll(() => notified(app)).toEqual([expect.objectContaining({ body })])
 })
 
 story('with a soft radio, a wish is answered, and the conversation ends by itself', async ({ start }) => {

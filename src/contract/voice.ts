@@ -19,6 +19,12 @@ export interface VoiceConfig {
   readonly bargeInEnabled: boolean
 }
 
+/** The wake phrase as the user reads it. Detection recognises the spoken phrase with a model of its own. */
+export const WAKE_PHRASE = 'Hey Kaelo'
+
+/** The title of a notification, whose text says why. */
+export const WAKE_OFF = `“${WAKE_PHRASE}” is off`
+
 /** Why a press on the orb had no effect, as sentences for the user. */
 export const REFUSALS = {
   'voice-mode-off': 'Voice is off, so Kaelo can’t hear you. Switch it on in Settings → Sound.',

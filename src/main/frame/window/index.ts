@@ -8,7 +8,13 @@ export { openFloatingWindow, showElsewhere } from './floatingWindow.ts'
 export { createWindow, getMainWindow, openMainWindow, reviveOnce, setMainWindow } from './mainWindow.ts'
 export { openAddress } from './openAddress.ts'
 export { OWN_TITLE_BAR, openPageWindow } from './pageWindow.ts'
-export { askInBox, isQuestionBox, questionsInFront, registerQuestionBoxes } from './questionBox.ts'
+export {
+  askInBox,
+  isAppEnding,
+  isQuestionBox,
+  questionsInFront,
+  registerQuestionBoxes,
+} from './questionBox.ts'
 export { attachRendererLogForwarder } from './rendererLogs.ts'
 export { saveAtTheEnd } from './saveAtTheEnd.ts'
 export { keepTextSize, setMenu } from './textSize.ts'

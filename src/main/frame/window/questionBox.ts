@@ -35,6 +35,9 @@ const open = new Map<BrowserWindow, Box>()
 /** The application closes its windows before it ends. That answers no question. */
 let isEnding = false
 
+/** Whether the application is closing its windows because it ends. */
+export const isAppEnding = (): boolean => isEnding
+
 /** Whether a window only asks something. It belongs to another one, and keeps nothing open. */
 export const isQuestionBox = (window: BrowserWindow): boolean => open.has(window)
 

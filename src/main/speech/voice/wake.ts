@@ -1,7 +1,10 @@
+import { app, type BrowserWindow } from 'electron'
+import { WAKE_OFF } from '../../../contract/voice.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { broadcastToRenderer, handle, handleOk, onReport, push } from '../../frame/messages/index.ts'
+import { showNotification } from '../../frame/notifications/index.ts'
 import { getVoiceConfig } from '../../frame/settings/index.ts'
-import { getMainWindow } from '../../frame/window/index.ts'
+import { getMainWindow, isAppEnding } from '../../frame/window/index.ts'
 import { conversationPhase, dispatch, hearsMeeting, whenPhaseChanges } from './conversation.ts'
 
 /** Only a click arms it, and only until the page or the application ends. */
@@ -26,6 +29,26 @@ export function registerWakeIpc(): void {
     if (isArmed) dispatch({ type: 'doorOpen' })
   })
   whenPhaseChanges(sync)
+  app.on('browser-window-created', (_event, window) => tellIfClosed(window))
+}
+
+/** Where the last window ends the application, that begins only after it has closed. */
+const END_BEGINS_MS = 500
+const CLOSED =
+  'Kaelo hears it only while the main window is open. Open it and press the ear again. You can minimise it, but not close it.'
+
+/** On macOS and Windows, the orb stays when the main window is closed, but nobody listens any more. */
+function tellIfClosed(window: BrowserWindow): void {
+  let wasArmed = false
+  window.on('close', () => {
+    wasArmed = isArmed && window === getMainWindow()
+  })
+  window.on('closed', () => {
+    if (!wasArmed) return
+    setTimeout(() => {
+      if (!isAppEnding()) showNotification({ title: WAKE_OFF, body: CLOSED })
+    }, END_BEGINS_MS)
+  })
 }
 
 export function setWakeArmed(next: boolean): void {

@@ -1,4 +1,6 @@
+import { WAKE_OFF } from '../../../../contract/voice.ts'
 import { messageOf, WAKE_PHRASE } from '../../../shared/index.ts'
+import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
 import { listen, showOpen, whenLost } from './microphone.ts'
 import { tellUser } from './pushToTalk.ts'
@@ -131,14 +133,19 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   }
 }
 
+/** When a microphone is gone, the system needs a moment until it turns to another one. */
+const TURN_MS = 2000
+
 /**
  * Listens for the phrase whenever the main process asks for that. Answers a function that gives away the microphone if
  * it has heard the phrase: people go on speaking without a pause, and another one would open too late.
  */
 export function followWake(): () => Promise<Ear> | null {
-  const { wake } = window.tavik
+  const { app, wake } = window.tavik
   let listening: Promise<Ear> | null = null
   let isCalled = false
+  /** Whether the phrase could be heard since the user has pressed the ear. */
+  let hasListened = false
 
   /** Answers the microphone, which is no longer ours. */
   function leave(): Promise<Ear> | null {
@@ -148,28 +155,55 @@ export function followWake(): () => Promise<Ear> | null {
     return left
   }
 
-  wake.onArmedChanged(({ armed }) => wakeArmed.set(armed))
-  wake.onRun(() => {
-    const mine = openEar(
-      () => {
-        if (listening !== mine) return
-        isCalled = true
-        wake.detected()
-      },
-      () => void wake.disarm(),
-    )
-    listening = mine
-    mine.catch(error => {
-      if (listening === mine) leave()
-      tellUser(messageOf(error))
-      void wake.disarm()
-    })
-  })
-  wake.onStop(() => {
-    leave()?.then(
-      ear => ear.close(),
+  const close = (ear: Promise<Ear> | null) =>
+    ear?.then(
+      each => each.close(),
       () => {},
     )
+
+  function begin(ready?: Promise<unknown>): void {
+    const called = () => {
+      if (listening !== mine) return
+      isCalled = true
+      wake.detected()
+    }
+    const lost = () => {
+      if (listening === mine) begin(close(leave()))
+    }
+    const open = async () => {
+      await ready
+      try {
+        return await openEar(called, lost)
+      } catch (error) {
+        if (!hasListened) throw error
+        await sleep(TURN_MS)
+        if (listening !== mine) throw error
+        return openEar(called, lost)
+      }
+    }
+    const mine = open()
+    listening = mine
+    mine.then(
+      () => {
+        hasListened = true
+      },
+      error => {
+        if (listening !== mine) return
+        leave()
+        const reason = messageOf(error)
+        tellUser(reason)
+        // The chat may be folded away, and the ear with it.
+        if (hasListened) void app.sendNotification({ title: WAKE_OFF, body: reason })
+        void wake.disarm()
+      },
+    )
+  }
+
+  wake.onArmedChanged(({ armed }) => {
+    wakeArmed.set(armed)
+    hasListened &&= armed
   })
+  wake.onRun(() => begin())
+  wake.onStop(() => void close(leave()))
   return () => (isCalled ? leave() : null)
 }
