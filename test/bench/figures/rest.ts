@@ -1,10 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { setTimeout as sleep } from 'node:timers/promises'
-import { type App, startApp } from '../../app.ts'
+import { startApp } from '../../app.ts'
 import { BARE } from '../bare.ts'
 import type { Figure } from '../figure.ts'
-
-const SECONDS = 10
+import { workIn } from '../working.ts'
 
 export default {
   name: 'An application at rest, against a bare window',
@@ -30,18 +27,3 @@ export default {
     }
   },
 } satisfies Figure
-
-/** For how many milliseconds of each second the application's processes are working. */
-async function workIn({ pid }: App): Promise<number> {
-  const before = spent(pid)
-  await sleep(SECONDS * 1000)
-  return (spent(pid) - before) / SECONDS
-}
-
-/** How long a process and all its children have worked until now. */
-function spent(pid: number): number {
-  const threads = readdirSync(`/proc/${pid}/task`).map(id => `/proc/${pid}/task/${id}`)
-  const own = threads.map(thread => Number(readFileSync(`${thread}/schedstat`, 'utf8').split(' ')[0]) / 1e6)
-  const children = threads.flatMap(thread => readFileSync(`${thread}/children`, 'utf8').trim().split(' '))
-  return [...own, ...children.filter(Boolean).map(child => spent(Number(child)))].reduce((a, b) => a + b, 0)
-}

@@ -101,7 +101,7 @@ export function createEars(told: Told) {
     const isSpeech = speech.hear(step, score, isInReply)
     if (!isInReply) words.drop()
     tellSpeech(isInReply ? cutsIn(step, score) : isSpeech)
-    void phrase?.hear(step)
+    void phrase?.hear(step, score)
     loudness.set([...loudness.get().slice(1), levelOf(step)])
   }
 

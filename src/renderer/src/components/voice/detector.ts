@@ -56,6 +56,16 @@ async function hear(samples: Float32Array, least: number): Promise<boolean> {
   }
 }
 
+/**
+ * The detector's sound comes out nowhere, needn't be converted, and comes in pieces as long as a step. That spares a lot
+ * while a microphone waits all day.
+ */
+const UNHEARD: AudioContextOptions & { readonly sinkId: { readonly type: 'none' } } = {
+  sampleRate: SAMPLE_RATE,
+  sinkId: { type: 'none' },
+  latencyHint: 0.1,
+}
+
 /** Every microphone has some noise. After so long without any, it is switched off, and isn't waited for. */
 const SWITCHED_OFF_MS = 3000
 
@@ -67,7 +77,8 @@ const SWITCHED_OFF_MS = 3000
 export async function hearSteps(
   open: () => Promise<MediaStream>,
   tell: (samples: Float32Array, score: number) => void,
-): Promise<MicVAD> {
+): Promise<Pick<MicVAD, 'destroy'>> {
+  const audioContext = new AudioContext(UNHEARD)
   let stream: MediaStream | undefined
   const { promise: heard, resolve: hears } = Promise.withResolvers<void>()
   const getStream = async () => {
@@ -77,6 +88,7 @@ export async function hearSteps(
   try {
     const detector = await MicVAD.new({
       baseAssetPath: FILES,
+      audioContext,
       getStream,
       onFrameProcessed({ isSpeech }, samples) {
         if (samples.some(sample => sample !== 0)) hears()
@@ -84,9 +96,15 @@ export async function hearSteps(
       },
     })
     await Promise.race([heard, sleep(SWITCHED_OFF_MS)])
-    return detector
+    return {
+      async destroy() {
+        await detector.destroy()
+        await audioContext.close()
+      },
+    }
   } catch (error) {
     if (stream) release(stream)
+    void audioContext.close()
     throw error
   }
 }

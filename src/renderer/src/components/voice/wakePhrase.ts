@@ -11,6 +11,11 @@ const BEFORE = 480
 const BANDS = 32
 const ROWS = 76
 const TRAITS = 96
+/** The models rest while nobody speaks, since they would keep the computer busy all day. */
+const NOBODY = 0.1
+const REST_AFTER = 16_000
+/** What they get first when somebody speaks again: enough to judge the first word. */
+const KEPT = 38_400
 /** How sure the detector has to be, if the user has switched it on. The phrase's model is made for this. */
 const SURE = 0.5
 /** The same where it listens unasked. It then rather misses a call than it takes other words for one. */
@@ -35,6 +40,11 @@ export async function hearPhrase(
   let rows: number[] = []
   let traits: number[] = []
   let work = Promise.resolve()
+  /** How long nobody has spoken, in samples. */
+  let quiet = 0
+  let waiting: Float32Array[] = []
+  /** Whether some sound was left out before what waits. */
+  let isCut = false
 
   async function run(model: InferenceSession, values: number[], ...size: number[]): Promise<number[]> {
     const [input = ''] = model.inputNames
@@ -58,12 +68,32 @@ export async function hearPhrase(
     tell()
   }
 
+  async function judge(pieces: readonly Float32Array[]): Promise<void> {
+    for (const samples of pieces) {
+      // The models expect whole numbers, as sound files have them.
+      for (const sample of samples) sound.push(sample * 32_767)
+      while (sound.length >= BEFORE + STEP) await step()
+    }
+  }
+
   return {
-    hear(samples: Float32Array): Promise<void> {
-      work = work.then(async () => {
-        // The models expect whole numbers, as sound files have them.
-        for (const sample of samples) sound.push(sample * 32_767)
-        while (sound.length >= BEFORE + STEP) await step()
+    /** `score` is the probability that the samples are speech. */
+    hear(samples: Float32Array, score = 1): Promise<void> {
+      quiet = score < NOBODY ? quiet + samples.length : 0
+      waiting.push(samples)
+      if (quiet > REST_AFTER) {
+        if (waiting.length * samples.length > KEPT) {
+          waiting.shift()
+          isCut = true
+        }
+        return work
+      }
+      const [pieces, isNew] = [waiting, isCut]
+      waiting = []
+      isCut = false
+      work = work.then(() => {
+        if (isNew) [sound, rows, traits] = [new Array(BEFORE).fill(0), [], []]
+        return judge(pieces)
       })
       return work
     },

@@ -84,7 +84,7 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   let hear: Hear = (samples, score) => {
     late.push([samples, score])
     if (loudness > 0) return
-    void phrase.hear(samples).then(() => {
+    void phrase.hear(samples, score).then(() => {
       if (loudness > 0) return
       if (judged < STEPS_KEPT) judged++
       else late.shift()
