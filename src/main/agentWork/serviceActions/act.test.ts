@@ -322,6 +322,14 @@ test('a model that knows nothing of tools writes down what it takes, in whatever
   expect(vendors.openai.asked).toEqual([])
 })
 
+test('a model that its server doesn’t show the tools writes down what it takes', async () => {
+  const { baseUrl, always } = vendors.custom
+  setProviders({ vendor: 'custom', baseUrl })
+  always(JSON.stringify({ tool: 'create_draft', input: { to: 'ann@example.org', body: 'Until Friday' } }))
+  expect(await task('gmail', 'Draft a mail to Ann')).toMatchObject({ success: true })
+  expect(google.written).toHaveLength(1)
+})
+
 test('when a busy provider is removed, the next one takes over, though it knows nothing of tools', async () => {
   const [local, paid] = [vendors.ollama, vendors.openai].map(({ baseUrl }) => baseUrl)
   const both = [

@@ -50,15 +50,16 @@ export async function takeTool(
     caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
     onProvider: ({ vendor }) => (provider = vendor),
   }
-  const taken = canChoose(job)
+  const chosen = canChoose(job)
     ? await chooseTool(tools, task, options).catch(error => {
         signal.throwIfAborted()
         // Its user may have removed that provider while it was busy, and the next one knows nothing of tools.
         if (canChoose(job)) throw error
-        return nameTool(tools, task, job, options)
+        return null
       })
-    : await nameTool(tools, task, job, options)
-  if (!taken) throw unchosen('Model selected no tool', job)
+    : null
+  // Servers of the user's own take tools for models that are never shown them, and say nothing of it.
+  const taken = chosen ?? (await nameTool(tools, task, job, options))
   return { ...taken, provider }
 }
 
@@ -84,7 +85,7 @@ const needed = (fields: unknown): string =>
 
 const UNNAMED = 'That names none of the tools, so nothing was done. Answer with ONLY the JSON object.'
 
-/** Has a model that doesn't know tools write down which one it chooses. */
+/** Has a model that doesn't know tools, or has taken none, write down which one it chooses. */
 async function nameTool(tools: readonly MCPTool[], task: string, job: JobSoFar, options: CallOptions) {
   const content = [
     'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
