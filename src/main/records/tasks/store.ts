@@ -7,6 +7,7 @@ import type {
   TaskPatch,
   TaskStatus,
 } from '../../../contract/index.ts'
+import { isHeld } from '../../frame/errors/index.ts'
 import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
 import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
@@ -242,7 +243,7 @@ function discard(which: string, values: readonly (string | null)[]): void {
       return true
     } catch (error) {
       failures.push(error)
-      return false
+      return !isHeld(error)
     }
   })
   purge('id IN (SELECT value FROM json_each(?))', [JSON.stringify(free.map(({ id }) => id))])

@@ -261,24 +261,26 @@ test('a task takes its artifact with it, and never another file that a page has 
 })
 
 test('what another program holds open stays in the bin with its task, and goes with the next try', async () => {
-  const [held = '', ...free] = ['held', 'free', 'last'].map(name => join(ARTIFACTS_DIR, `${name}.md`))
-  const results = [held, ...free]
+  const results = ['held', 'free', 'far'].map(name => join(ARTIFACTS_DIR, `${name}.md`))
+  const [held = '', , far = ''] = results
   for (const path of results) {
     writeFileSync(path, '')
     updateTask(create({ text: path, status: 'deleted' }).id, { artifactPath: path })
   }
   const { renameSync } = fs
   const refuse = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
-    if (from !== held) return renameSync(from, to)
-    throw Object.assign(new Error('EBUSY: resource busy or locked, rename'), { code: 'EBUSY' })
+    const code = from === held ? 'EBUSY' : 'EXDEV'
+    if (from === held || from === far) throw Object.assign(new Error(code), { code })
+    return renameSync(from, to)
   })
   syncBuiltinESMExports()
   const empty = () => request('tasks:permanentDeleteAllDeleted')
   const left = () => [listTasks(WS).map(({ text }) => text), results.filter(existsSync)]
   expect(await empty()).toMatchObject({ ok: false, error: expect.stringContaining('has this file open') })
-  expect(left()).toEqual([[held], [held]])
+  // One that can never be moved keeps nobody's request in the bin.
+  expect(left()).toEqual([[held], [held, far]])
   refuse.mockRestore()
   syncBuiltinESMExports()
   expect(await empty()).toEqual({ ok: true })
-  expect(left()).toEqual([[], []])
+  expect(left()).toEqual([[], [far]])
 })
