@@ -2,7 +2,16 @@ import { screen } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../../contract/index.ts'
 import { getOverlayPrefs } from '../settings/index.ts'
 import { centreOf, corners, distance } from './places.ts'
-import { chosenPlace, dim, hasActiveTask, moveOrb, onDisplay, orbWindow, setTaskActive } from './window.ts'
+import {
+  chosenPlace,
+  dim,
+  hasActiveTask,
+  moveOrb,
+  onDisplay,
+  orbWindow,
+  setTaskActive,
+  usualPlace,
+} from './window.ts'
 
 // How the orb makes way for what is done on the screen.
 
@@ -109,8 +118,7 @@ export function leaveLostDisplays(): void {
 
 /** Windows also counts a display as gone while it sleeps. */
 export function returnToDisplay(): void {
-  const place = chosenPlace()
-  if (!place) return
+  const place = chosenPlace() ?? usualPlace()
   const isAside = isOrbHiddenOrParked()
   before &&= place
   hiddenAt &&= place

@@ -87,7 +87,7 @@ export function onDisplay(place: ScreenPoint): ScreenPoint {
   return screen.getAllDisplays().some(({ bounds }) => contains(bounds, centre)) ? place : usualPlace()
 }
 
-const usualPlace = () => defaultPlace(screen.getPrimaryDisplay().workArea, size)
+export const usualPlace = () => defaultPlace(screen.getPrimaryDisplay().workArea, size)
 
 /**
  * The orb's shape, as rows of its window. On Linux a window that lets clicks through doesn't feel the pointer either,
