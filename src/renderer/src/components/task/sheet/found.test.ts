@@ -50,8 +50,10 @@ test.each([
 
 test('of several answers, each has its own entry', () => {
   const dentist = { ...event, summary: 'Dentist' }
-  const text = [dentist, { id: 'd1' }, event].map(answer => JSON.stringify(answer, null, 2)).join('\n\n')
-  expect(foundIn(text)?.map(({ title }) => title)).toEqual(['Dentist', 'Done', 'Supplier call'])
+  const answers = [dentist, { id: 'd1' }, event].map(answer => JSON.stringify(answer, null, 2))
+  const found = foundIn([...answers, 'Account: Google Workspace (ann@example.org)'].join('\n\n'))
+  expect(found?.map(({ title }) => title)).toEqual(['Dentist', 'Done', 'Supplier call', ''])
+  expect(found?.at(-1)?.facts).toEqual([['account', 'Google Workspace (ann@example.org)']])
 })
 
 test.each(['{{name}} is done', '{ "id": 1 }\n\nIt is done.', '12'])('text stays text: %s', text => {

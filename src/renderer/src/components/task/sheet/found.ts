@@ -19,7 +19,11 @@ export function foundIn(text: string): Found[] | null {
 
 function parsed(texts: readonly string[]): object[] | null {
   try {
-    const answers = texts.map(text => JSON.parse(text))
+    const answers = texts.map(text => {
+      // With two accounts at a service, the last line says which one it was.
+      const [, account] = /^Account: (.+)$/.exec(text) ?? []
+      return account ? { account } : JSON.parse(text)
+    })
     return answers.every(answer => typeof answer === 'object' && answer !== null) ? answers : null
   } catch {
     return null
