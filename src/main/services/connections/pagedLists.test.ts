@@ -46,11 +46,22 @@ test.each([
   expect(told).toEqual({ threads: [{ text: expect.stringMatching(read) }, ...others] })
 })
 
-test('of a long mail with a few long links in a list, each is told whole or not at all', () => {
-  const file = `https://firm.sharepoint.example/:w:/g/${'y'.repeat(150)}`
-  const text = `Here it is: <${file}>\n${'Dear all. '.repeat(125)}${`${LINK} `.repeat(6)}`
+const FILE = `https://firm.sharepoint.example/:w:/g/${'y'.repeat(150)}`
+test.each([
+  [
+    'below the links of its head',
+    `${`${LINK} `.repeat(5)}Your parcel arrives on Tuesday: <${FILE}>${' Dear all.'.repeat(200)}`,
+    [...Array(5).fill(LINK), FILE],
+  ],
+  [
+    'where it is cut within an address',
+    `${'So. '.repeat(370)}https://lamps.example/green ${'So. '.repeat(9)}`,
+    null,
+  ],
+])('of a long mail in a list, one reads words and links, each whole: %s', (_, text, links) => {
   const others = Array(19).fill({ text: 'Are you free on Friday?' })
   const told = JSON.stringify(toldAs('threads', { entries: [{ text }, ...others], hasMore: false }))
-  expect(told.match(/https:[^\s>]+/g)).toEqual([file])
-  expect(told).toMatch(/Dear all\. {1,2}\[… and 1,\d+ more characters\. Read this one alone/)
+  expect(told.match(/https:[^\s>]+/g)).toEqual(links)
+  expect(told.includes('on Tuesday')).toBe(links !== null)
+  expect(told).toMatch(/ \[… and [\d,]+ more characters\. Read this one alone/)
 })

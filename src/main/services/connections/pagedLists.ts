@@ -36,16 +36,37 @@ function withShortTexts<T>(entries: readonly T[]): readonly [readonly T[], boole
   let isCut = false
   const short = JSON.parse(JSON.stringify(entries), (_, value) => {
     if (typeof value !== 'string' || value.length <= most) return value
-    const hidesLinks = (value.match(LONG_LINK) ?? []).length > MOST_LINKS
-    const readable = withoutFiller(hidesLinks ? value.replace(LONG_LINK, '[…]') : value)
-    const end = hidesLinks ? ` ${HIDDEN_LINKS}` : ''
-    if (readable.length <= most) return readable + end
+    const links = value.match(LONG_LINK) ?? []
+    const readable = withoutFiller(value.replace(LONG_LINK, PLACE))
+    const first = readable.length > most ? withoutHalfLink(firstPart(readable, most), readable) : readable
+    const told = withLinks(first, links, links.length > MOST_LINKS ? 0 : most)
+    if (first === readable) return told
     isCut = true
-    const first = withoutHalfLink(firstPart(readable, most), readable)
     const more = (readable.length - first.length).toLocaleString('en')
-    return `${first} [… and ${more} more characters. Read this one alone to see them.]${end}`
+    return `${told} [… and ${more} more characters. Read this one alone to see them.]`
   })
   return [short, isCut]
+}
+
+/** Holds the place of a long address. No text has this character. */
+const PLACE = '\ufdd0'
+
+/**
+ * Puts long addresses back into their places, as far as there is room for them. It is a room of their own: a few at the
+ * top of a mail would leave none for its words.
+ */
+function withLinks(text: string, links: readonly string[], room: number): string {
+  let [index, left, end] = [0, room, '']
+  const told = text.replaceAll(PLACE, () => {
+    const link = links[index++] ?? ''
+    if (link.length > left) {
+      end = ` ${HIDDEN_LINKS}`
+      return '[…]'
+    }
+    left -= link.length
+    return link
+  })
+  return told + end
 }
 
 /** A beginning that breaks off within an address ends before it: half of one leads nowhere, or elsewhere. */
