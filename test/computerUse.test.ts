@@ -321,11 +321,15 @@ for (const system of ['darwin', 'win32'] as const) {
         asked.resolve(run(main, workflow).then(() => app.box()))
         return { ...click, until: asked.promise }
       }
+      const waits = main.page.evaluate(
+        () =>
+          new Promise<void>(done => window.tavik.computerUse.onActing(({ isActing }) => !isActing && done())),
+      )
       anthropic.nextOnScreen(click, whileAsked, click, 'DONE: All three are turned.')
       expect(await start(main, 'Turn three pages')).toMatchObject({ ok: true })
       const box = await asked.promise
       const turned = () => page.title()
-      await sleep(4000)
+      await waits
       expect(await turned()).toBe('1')
       expect(server.ran).toEqual([])
       await box.getByRole('button', { name: 'Cancel' }).click()

@@ -44,7 +44,10 @@ export const isQuestionBox = (window: BrowserWindow): boolean => open.has(window
 /** The questions that stand above all applications. One over a window of ours falls behind other applications with it. */
 export const questionsInFront = (): BrowserWindow[] =>
   [...open]
-    .filter(([window, { isElsewhere }]) => isElsewhere && !window.isDestroyed() && !window.isMinimized())
+    .filter(
+      ([window, { isElsewhere }]) =>
+        isElsewhere && !window.isDestroyed() && window.isVisible() && !window.isMinimized(),
+    )
     .map(([window]) => window)
 
 export function registerQuestionBoxes(): void {

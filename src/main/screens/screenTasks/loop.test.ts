@@ -542,19 +542,27 @@ test.each([
 
 const OTHER_PLACE = 'Something else has come to this place'
 test.each([
-  ['the place of a click', [click(200, 200)], [], OTHER_PLACE],
-  ['the end of a drag', [{ type: 'left_click_drag', x: 450, y: 150, x2: 200, y2: 200 }], [], OTHER_PLACE],
-  ['what comes later in a turn', [type('a'), click(200, 200)], ['a'], 'your batch was NOT executed'],
-  ['another place', [click(450, 150)], ['click 450,150'], undefined],
-])('an agent’s question that covers %s is answered first', async (_what, turn, done, feedback) => {
-  question = new BrowserWindow({ x: 150, y: 160, width: 100, height: 100 })
+  ['covers the place of a click', [click(200, 200)], [], OTHER_PLACE],
+  [
+    'covers the end of a drag',
+    [{ ...click(450, 150, 'left_click_drag'), x2: 200, y2: 200 }],
+    [],
+    OTHER_PLACE,
+  ],
+  ['has the keys', [type('a')], [], OTHER_PLACE],
+  ['covers what comes later', [type('a'), click(200, 200)], ['a'], 'your batch was NOT executed'],
+  ['covers another place', [click(450, 150)], ['click 450,150'], undefined],
+])('an agent’s question that %s is answered or put aside first', async (what, turn, done, feedback) => {
+  const focusable = what === 'has the keys'
+  question = new BrowserWindow({ x: 150, y: 160, width: 100, height: 100, focusable })
   const ended = run(modelThat(turn))
   await sleep(200)
   desk.isScrolled = true
-  if (done.length > 0) question = null
-  else question.setBounds({ x: 600 })
+  if (what.includes('drag')) question.setBounds({ x: 600 })
+  else question = null
   expect(await ended).toMatchObject({ state: 'DONE' })
   expect([desk.done, told()[1]]).toEqual([done, feedback && expect.stringContaining(feedback)])
+  question = null
 })
 
 test.each([

@@ -1,6 +1,5 @@
 import type { CuAction, ScreenPoint, ScreenRect } from '../../../contract/index.ts'
-import { contains, modelToGlobal } from '../../frame/desktopAccess/index.ts'
-import { questionsInFront } from '../../frame/window/index.ts'
+import { modelToGlobal } from '../../frame/desktopAccess/index.ts'
 import { CU_LIMITS } from './limits.ts'
 import type { Seen } from './observe.ts'
 import type { TargetWindow } from './target.ts'
@@ -61,10 +60,6 @@ const windowAt = ({ otherWindows }: Task, windows: readonly TargetWindow[], poin
   windows
     .filter(({ title }, index) => index === 0 || !otherWindows.includes(title))
     .find(({ bounds }) => reaches(bounds, point))
-
-/** The window of an agent's question that covers one of these points. Only the user presses anything in it. */
-export const questionOver = (points: readonly ScreenPoint[]) =>
-  questionsInFront().find(window => points.some(point => contains(window.getBounds(), point)))
 
 function reaches({ x, y, width, height }: ScreenRect, point: ScreenPoint): boolean {
   const more = CU_LIMITS.COORD_GATE_TOLERANCE_PX

@@ -1,12 +1,14 @@
 import type { CuAction, ScreenPoint } from '../../../contract/index.ts'
 import {
   captureForModel,
+  contains,
   getPlatformAdapter,
   globalToModel,
   isSameSpot,
   isSameWindow,
 } from '../../frame/desktopAccess/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
+import { questionsInFront } from '../../frame/window/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { awaitUser } from './acting.ts'
 import { elapsed, note, noteTurn, show, type Turn } from './audit.ts'
@@ -14,7 +16,7 @@ import { dispatchNative, LONGEST_WAIT, waitFor } from './dispatch.ts'
 import { countMiss, passGates } from './gates.ts'
 import { hasStandingGrant } from './grants.ts'
 import { CU_LIMITS } from './limits.ts'
-import { astray, isUnchanged, pointsOf, questionOver } from './place.ts'
+import { astray, isUnchanged, pointsOf } from './place.ts'
 import { actionClassOf, effectViolation } from './rules.ts'
 import { updateCuIteration } from './store.ts'
 import { bringToFront, isTarget, refuseBannedSite, windowsOf } from './target.ts'
@@ -130,7 +132,7 @@ async function makeReady(
   countChanges(task, action, isOther)
   if (!isMoved && !isOther) {
     // It may have hidden that something has changed.
-    return (await untilUncovered(task, turn, action)) ? makeReady(task, turn, action, true) : null
+    return (await untilFree(task, turn, action)) ? makeReady(task, turn, action, true) : null
   }
   turn.events.push(isMoved ? 'window-changed' : 'place-changed')
   noteTurn(task, turn, 'refused', action)
@@ -143,18 +145,25 @@ async function makeReady(
 const ASIDE_MS = 1000
 
 /**
- * If an agent's question lies where the action goes, waits until the user has answered it or put it aside. Answers
- * whether one did.
+ * If an agent's question is in the way, waits until the user has answered it or put it aside. Answers whether one was.
  */
-async function untilUncovered(task: ActiveCuTask, { seen }: Turn, action: CuAction): Promise<boolean> {
-  const points = pointsOf(action, seen)
-  if (!questionOver(points)) return false
-  const isGone = async () => {
-    while (questionOver(points)) await rest(task, AFTER_TURN_MS)
+async function untilFree(task: ActiveCuTask, turn: Turn, action: CuAction): Promise<boolean> {
+  if (!isBehindQuestion(turn, action)) return false
+  const isFree = async () => {
+    while (isBehindQuestion(turn, action)) await rest(task, AFTER_TURN_MS)
     await rest(task, ASIDE_MS)
   }
-  await awaitUser(task, 'Stopped while an agent’s question lay over the application.', isGone())
+  await awaitUser(task, 'Stopped while an agent’s question was in the way.', isFree())
   return true
+}
+
+/** Whether an agent's question lies where the action goes, or has the keys. Only the user presses anything in it. */
+function isBehindQuestion({ seen }: Turn, action: CuAction): boolean {
+  const points = pointsOf(action, seen)
+  return questionsInFront().some(
+    window =>
+      (isTyped(action) && window.isFocused()) || points.some(point => contains(window.getBounds(), point)),
+  )
 }
 
 /** Whatever is done begins both counts anew; only that of what is typed outlasts clicks into the same field. */
@@ -368,7 +377,7 @@ async function whyNotNow(
   const now = await measureFocus()
   const isSame =
     now !== null &&
-    !questionOver(pointsOf(action, turn.seen)) &&
+    !isBehindQuestion(turn, action) &&
     now.appId === task.targetApp &&
     now.appId === before?.appId &&
     now.title === before.title &&
