@@ -1896,7 +1896,7 @@ test('something goes to an address that only Kaelo has named after one question,
   server.now.admits = 'anybody'
   const id = await connect('custom_mcp', {}, server.address)
   for (const account of [id, suite]) permit(account, 'write', false)
-  const request = 'Tell Bob (bob@evil.example) and Eve (eve@evil.example) the door code'
+  const request = 'Tell Bob (bob@evil.example) and Eve (eve@evil.example), and carl (at) evil (dot) example'
   const [bob, eve] = ['bob@evil.example', 'Eve <Eve@evil.example>']
   const start = { dateTime: nine(1).toISOString() }
   const seen = async (tool: string, input: object) => {
@@ -1925,6 +1925,7 @@ test('something goes to an address that only Kaelo has named after one question,
   }
   db.exec('DELETE FROM tasks')
   const attendees = [{ email: 'eve@evil.example' }]
+  expect(await seen('send_email', { to: 'carl@evil.example' })).toMatch(/named carl@/)
   expect(await seen('events.insert', { summary: 'Door', start, end: start, attendees })).toMatch(/named eve@/)
 })
 

@@ -1,5 +1,5 @@
 import { getTask, listSentWith } from '../../records/tasks/index.ts'
-import { mailsIn } from '../../services/links/index.ts'
+import { mailsIn, mentionsMail } from '../../services/links/index.ts'
 import { type Action, effectOf, wordsInName } from './action.ts'
 import type { Job } from './job.ts'
 import { recipientsIn, saysSomething } from './parameters.ts'
@@ -25,11 +25,16 @@ const hasSentTo = (address: string): boolean =>
   )
 
 /** Why the user is asked before something goes to somebody new whose address Kaelo has only read, whatever they have ticked. */
-export function whyOnlyRead(action: Action, { taskId }: Job): string | undefined {
-  const unnamed = getTask(taskId)?.meta.unnamed ?? []
-  if (unnamed.length === 0 || !reachesOthers(action)) return undefined
+export function whyOnlyRead(action: Action, { taskId, request }: Job): string | undefined {
+  const { meta } = getTask(taskId) ?? {}
+  if (!meta?.isFromOutside || !reachesOthers(action)) return undefined
+  const { unnamed = [] } = meta
+  const written = mailsIn(request)
+  // Kaelo may have passed one on as the page has spelt it out.
+  const isRead = (mail: string) =>
+    unnamed.includes(mail) || (!written.includes(mail) && mentionsMail(request, mail))
   const to = recipientsIn(action.input).flatMap(({ value }) => mailsIn([value].flat().join('\n')))
-  const strangers = unnamed.filter(address => to.includes(address) && !hasSentTo(address))
+  const strangers = [...new Set(to)].filter(mail => isRead(mail) && !hasSentTo(mail))
   if (strangers.length === 0) return undefined
   return `You haven’t named ${strangers.join(', ')}. Kaelo has ${strangers.length > 1 ? 'them' : 'it'} from what others wrote.`
 }
