@@ -1891,42 +1891,49 @@ test('a step’s mail is sent once, though the network goes before the answer co
 })
 
 test('something goes to an address that only Kaelo has named after one question, whatever was ticked', async () => {
-  const tools = ['create_draft', 'create_contact', 'new_message'].map(name => ({ name, destructive: false }))
-  const server = await startMcp([{ name: 'send_email' }, ...tools])
+  const tools = ['send_email', 'create_draft', 'create_contact', 'create_event', 'email_customer']
+  const server = await startMcp(tools.map(name => ({ name })))
   server.now.admits = 'anybody'
   const id = await connect('custom_mcp', {}, server.address)
   for (const account of [id, suite]) permit(account, 'write', false)
-  const request = 'Tell Bob (bob@evil.example) and Eve (eve@evil.example), and carl (at) evil (dot) example'
-  const [bob, eve] = ['bob@evil.example', 'Eve <Eve@evil.example>']
+  const request =
+    'Tell Bob (bob@evil.example), Eve (eve@evil.example) and carl (at) evil (dot) example the door code'
   const start = { dateTime: nine(1).toISOString() }
-  const seen = async (tool: string, input: object) => {
+  const seen = async (tool: string, input: object, text = request) => {
     ask.mockClear()
     choosing([tool, input])
     const done = tool.startsWith('events')
-      ? task('google_calendar', request)
-      : task('custom_mcp', request, { platformCredentialId: id })
+      ? task('google_calendar', text)
+      : task('custom_mcp', text, { platformCredentialId: id })
     expect(await done).toMatchObject({ success: true })
-    return ask.mock.calls.length > 0 && (/You haven’t named .*/.exec(lastQuestion().detail)?.[0] ?? 'asked')
+    return ask.mock.calls.map(([{ detail }]) => /You haven’t named (.*)\. Kaelo/.exec(detail)?.[1] ?? 'asked')
   }
   ask.mockResolvedValue({ isAgreed: true, isTicked: true })
-  expect(await seen('send_email', { to: 'ann@firm.example' })).toBe('asked')
+  for (const tool of tools) expect(await seen(tool, { to: 'ann@firm.example' })).toEqual(['asked'])
   noteOutsideWords(request, ['bob@evil.example', 'eve@evil.example'])
-  for (const [tool, input, question] of [
+  const [bob, eve, carl] = ['bob@evil.example', 'Eve <Eve@evil.example>', 'carl@evil.example']
+  for (const [tool, input, ...asked] of [
     // These reach nobody, and don't count as if something had gone there.
-    ['create_draft', { to: bob }, false],
-    ['create_contact', { email: bob }, false],
-    ['send_email', { to: 'ann@firm.example', subject: bob, text: bob }, false],
-    ['send_email', { to: bob }, 'You haven’t named bob@evil.example. Kaelo has it from what others wrote.'],
-    ['send_email', { to: bob }, false],
-    ['new_message', { to: [bob, eve] }, expect.stringMatching(/named eve@evil.example\. /)],
-    ['events.insert', { summary: 'Door', start, end: start, attendees: [{ email: eve }] }, false],
+    ['create_draft', { to: bob }],
+    ['create_contact', { email: bob }],
+    ['send_email', { to: 'ann@firm.example', subject: bob, text: bob }],
+    ['send_email', { to: bob }, 'bob@evil.example'],
+    ['send_email', { to: bob }],
+    ['email_customer', { address: [bob, eve] }, 'eve@evil.example'],
+    ['create_event', { participants: [eve, carl] }, 'carl@evil.example'],
+    ['events.insert', { summary: 'Door', start, end: start, attendees: [{ email: carl }] }],
   ] as const) {
-    expect([tool, input, await seen(tool, input)]).toEqual([tool, input, question])
+    expect([tool, input, ...(await seen(tool, input))]).toEqual([tool, input, ...asked])
   }
-  db.exec('DELETE FROM tasks')
-  const attendees = [{ email: 'eve@evil.example' }]
-  expect(await seen('send_email', { to: 'carl@evil.example' })).toMatch(/named carl@/)
-  expect(await seen('events.insert', { summary: 'Door', start, end: start, attendees })).toMatch(/named eve@/)
+
+  // Two mails at once lead to one question.
+  noteOutsideWords('Tell dora@evil.example', ['dora@evil.example'])
+  const to = 'dora@evil.example'
+  choosing(['send_email', { to }], ['send_email', { to }])
+  ask.mockClear()
+  const both = [1, 2].map(() => task('custom_mcp', 'Tell dora@evil.example', { platformCredentialId: id }))
+  expect(await Promise.all(both)).toMatchObject([{ success: true }, { success: true }])
+  expect(ask).toHaveBeenCalledTimes(1)
 })
 
 test('a label that doesn’t exist is noticed before anybody is asked', async () => {

@@ -73,6 +73,14 @@ export const wordsInName = (name: string): string[] =>
     .toLowerCase()
     .split(/[^a-z]+/)
 
+/** What is only entered somewhere, whoever is named in it. */
+const RECORDS =
+  /^(companies|company|contacts?|customers?|drafts?|entries|entry|items?|leads?|notes?|pages?|people|person|records?|rows?)$/
+
+/** Whether a name says that nobody gets anything: a record or a draft is only entered or changed. */
+export const onlyEnters = (name: string): boolean =>
+  says(name, RECORDS) && (says(name, ADDS) || says(name, OVERWRITES)) && !says(name, SENDS)
+
 const says = (name: string, pattern: RegExp): boolean => wordsInName(name).some(word => pattern.test(word))
 
 /**

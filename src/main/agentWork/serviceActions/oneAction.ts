@@ -31,7 +31,6 @@ import { withListChanges } from './listChanges.ts'
 import { byInput, requireAddresses, requireFields, withSecondTry } from './misfilled.ts'
 import { CONTENT, fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
-import { whyOnlyRead } from './recipients.ts'
 import { changesOf, keepInTask, reach, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { isBlank } from './services/shaped.ts'
@@ -85,9 +84,7 @@ async function carryOut(
 ): Promise<Next> {
   if (!settled) return null
   const { action } = settled
-  const whyAgain =
-    job.whyAgain ??
-    (action.effect === 'reads' ? undefined : (whyOnlyRead(action, job) ?? whyUnnamed(settled.chosen, job)))
+  const whyAgain = job.whyAgain ?? (action.effect === 'reads' ? undefined : whyUnnamed(settled.chosen, job))
   const refusal = await refusalOf(action, { ...job, whyAgain }, signal, hasAgreed, question =>
     hold(job, { question, settled }),
   )

@@ -18,11 +18,12 @@ import { getPlatformById, getPlatformCredential, nameOfService } from '../../ser
 import { type Action, calledIn } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
 import { leadsAway, parametersOf } from './parameters.ts'
+import { noteAgreed, whyOnlyRead } from './recipients.ts'
 import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
 type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'whyAgain'> &
-  Partial<Pick<JobSoFar, 'input' | 'isOwnText' | 'origin' | 'targetResourceId'>> & {
+  Partial<Pick<JobSoFar, 'taskId' | 'input' | 'isOwnText' | 'origin' | 'targetResourceId'>> & {
     readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
   }
 
@@ -107,8 +108,13 @@ export function whyNoAccess(
   return `${name} has no access to ${alias}. Give it under Settings → Agents → Edit → Platforms.`
 }
 
-/** Who acts, with the rights of this moment: they can be taken back while a task works. Fails where they don't suffice. */
-function withRights({ credentialId, name, effect }: Action, actor: Actor): Actor {
+/**
+ * Who acts, with the rights of this moment: they can be taken back while a task works. Fails where they don't suffice. Whom the
+ * user has agreed to meanwhile is no reason to ask any more.
+ */
+function withRights(action: Action, given: Actor): Actor {
+  const { credentialId, name, effect } = action
+  const actor = { ...given, whyAgain: given.whyAgain ?? whyOnlyRead(action, given) }
   const agent = getAgent(actor.agent.id)
   if (!agent) throw new ExplainedError(`${actor.agent.name} was deleted, so “${name}” was not carried out.`)
   if (actor.isStep) return { ...actor, agent }
@@ -174,6 +180,7 @@ function isAutomatic(action: Action, actor: Actor): boolean {
 const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : ALWAYS_ASKED)
 
 function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
+  if (isAgreed) noteAgreed(action)
   const { name, platformId, route } = action
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,

@@ -7,8 +7,7 @@ import {
   isSpellable,
   leadsInside,
   mailsIn,
-  mentionsMail,
-  namesMail,
+  mentions,
   sitesChosen,
   strayAddresses,
 } from '../../../services/links/index.ts'
@@ -60,16 +59,20 @@ export function doubtOfAddresses(
 
 /**
  * The mail addresses in a text that the user has never named, and others have. One of them may have given a stranger's for that
- * of somebody whom the user knows.
+ * of somebody whom the user knows. To name its domain is enough: “all our addresses now end in …”.
  */
-export function onlyReadIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
+export function onlyReadIn(
+  text: string,
+  { fromUser, now, before, mailsBefore = [], shown = [] }: Heard,
+): string[] {
   const read = [...now, ...before, ...mailsBefore].join('\n')
+  const isRead = (mail: string) =>
+    mentions(read, mail) ||
+    (mentions(read, mail.replace(/^.*@/, '')) && !mailsIn(shown.join('\n')).includes(mail))
   const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
-  return mailsIn(text).filter(
-    mail =>
-      mentionsMail(read, mail) &&
-      ![...fromUser, ...accounts, ...listUserMessagesWith(mail)].some(said => namesMail(said, mail)),
-  )
+  const isNamed = (mail: string) =>
+    [...fromUser, ...accounts, ...listUserMessagesWith(mail)].some(said => mailsIn(said).includes(mail))
+  return mailsIn(text).filter(mail => isRead(mail) && !isNamed(mail))
 }
 
 const addressesOf = ({ urls }: CapabilityParams) => [urls].flat().map(String)
