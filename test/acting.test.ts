@@ -133,7 +133,7 @@ story(
     vendors.openai.next(routedTo('gmail'), taking('search_threads', { query: 'invoice' }))
     await main.click('app.play-click-2')
     const sheet = await openTask(main, ask)
-    await sheet.getByText('Account: Google Workspace (vale@firm.example)').waitFor()
+    await sheet.getByText('Google Workspace (vale@firm.example)', { exact: true }).waitFor()
     await main.picture('acting-two-accounts', { width: 1280, height: 800 })
     await main.picture('acting-two-accounts-small', { width: 960, height: 600 })
   },

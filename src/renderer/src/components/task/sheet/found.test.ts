@@ -54,6 +54,9 @@ test('of several answers, each has its own entry', () => {
   const found = foundIn([...answers, 'Account: Google Workspace (ann@example.org)'].join('\n\n'))
   expect(found?.map(({ title }) => title)).toEqual(['Dentist', 'Done', 'Supplier call', ''])
   expect(found?.at(-1)?.facts).toEqual([['account', 'Google Workspace (ann@example.org)']])
+  expect(foundIn('{ "threads": [] }\n\nAccount: Outlook')).toEqual([
+    { title: 'Nothing found', facts: [['account', 'Outlook']] },
+  ])
 })
 
 test.each(['{{name}} is done', '{ "id": 1 }\n\nIt is done.', '12'])('text stays text: %s', text => {

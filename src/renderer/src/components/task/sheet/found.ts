@@ -12,18 +12,18 @@ type Fields = Readonly<Record<string, unknown>>
 
 /** The answer of a service in a form for people; null if it is only text. Its full data is in the artifact. */
 export function foundIn(text: string): Found[] | null {
+  // With two accounts at a service, the last line says which one it was.
+  const [, answer = text, account] = /^(.*)\n\nAccount: (.+)$/s.exec(text) ?? []
   // If several things were done, there is an answer for each, with an empty line before the next one.
-  const answers = parsed([text]) ?? parsed(text.split('\n\n'))
-  return answers?.flatMap(foundInAnswer) ?? null
+  const answers = parsed([answer]) ?? parsed(answer.split('\n\n'))
+  const all = answers?.flatMap(foundInAnswer) ?? null
+  if (!all || !account) return all
+  return [...all, { title: all.length > 0 ? '' : 'Nothing found', facts: [['account', account]] }]
 }
 
 function parsed(texts: readonly string[]): object[] | null {
   try {
-    const answers = texts.map(text => {
-      // With two accounts at a service, the last line says which one it was.
-      const [, account] = /^Account: (.+)$/.exec(text) ?? []
-      return account ? { account } : JSON.parse(text)
-    })
+    const answers = texts.map(text => JSON.parse(text))
     return answers.every(answer => typeof answer === 'object' && answer !== null) ? answers : null
   } catch {
     return null
