@@ -90,6 +90,17 @@ test.each<[string, Reply, RegExp]>([
   expect(openai.asked).toHaveLength(1)
 })
 
+test('a task waits for a server that loads its model for long, though the model isn’t named', async () => {
+  setProviders(at('custom'))
+  let looks = 9
+  const loading = { error: { code: 503, message: 'Loading model', type: 'unavailable_error' } }
+  vendors.custom.on('/models', () =>
+    looks-- > 0 ? Response.json(loading, { status: 503 }) : Response.json({ data: [{ id: 'custom-small' }] }),
+  )
+  expect(await task('a')).toBe('Hello from custom.')
+  vendors.custom.on('/models', () => Response.json({ data: [{ id: 'custom-small' }] }))
+})
+
 const SIGN_IN = () =>
   new Response('<h1>Sign in</h1>', { headers: { 'content-type': 'text/html; charset=utf-8' } })
 

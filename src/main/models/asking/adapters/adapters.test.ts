@@ -739,6 +739,13 @@ it('never repeats a key, though its vendor does', async () => {
   expect(withoutSecrets(asText(error)) + error?.message + sentence).not.toContain(key)
 })
 
+it('asks for a sign-in, and not for a key, where Ollama’s models in the cloud want one', async () => {
+  vendors.ollama.next({ status: 401, text: 'unauthorized' })
+  expect(forUser((await hear(ollama, { model: 'gemma4:cloud' })).error, '')).toBe(
+    'Ollama isn’t signed in. Run “ollama signin” in a terminal, then try again.',
+  )
+})
+
 it('lists the models that are there, or else those that are known', async () => {
   const ids = async (adapter: ProviderAdapter) => (await adapter.listModels()).map(({ id }) => id)
   vendors.together.on('/models', () => Response.json([{ id: 'bare' }]))

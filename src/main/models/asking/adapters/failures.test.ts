@@ -1,11 +1,13 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { errorBody, NOT_IN_PLAN } from '../../../../../test/vendors/refusals.ts'
 import type { ProviderFault } from '../../../../contract/index.ts'
 import { asText } from '../../../frame/errors/index.ts'
 import { doWork } from '../../../frame/work/index.ts'
 import { endedUnsaid, explained, isPassing, refused } from './failures.ts'
+import { isChatModel } from './knownModels.ts'
+import { listenFor } from './silence.ts'
 
 const CLOUD = { type: 'cloud' } as const
 const LOCAL = { type: 'local' } as const
@@ -134,4 +136,28 @@ it('stands in the log as one line, with its task and the vendor’s name for the
   expect(asText(new Error('No answer', { cause }))).toBe(
     'No answer: task task-1: OpenAI (gpt-4o): 429 Slow down (request req_7)',
   )
+})
+
+it.each([
+  ['/home/potts/images/Llama-3.2.gguf', true],
+  ['C:\\Voices\\Llama-3.2.gguf', true],
+  ['/data/images/llama/', true],
+  ['/models/whisper-small.gguf', false],
+  ['google/gemini-3.1-flash-image', false],
+])('a model’s folder doesn’t tell what it can do: %s', (id, can) => {
+  expect(isChatModel(id)).toBe(can)
+})
+
+it.each([
+  ['a vendor', undefined, 5],
+  ['a server of the user’s own', 'http://127.0.0.1:9', 30],
+])('%s may be silent for long', (_who, server, minutes) => {
+  vi.useFakeTimers()
+  const end = vi.fn()
+  listenFor({ name: 'x', server, end })
+  vi.advanceTimersByTime((minutes - 0.5) * 60_000)
+  expect(end).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(60_000)
+  expect(end).toHaveBeenCalledOnce()
+  vi.useRealTimers()
 })

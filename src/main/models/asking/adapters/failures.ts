@@ -69,7 +69,8 @@ const isUnconnected = (error: unknown): boolean =>
 export function endedUnsaid(error: unknown): boolean {
   const failure = failureIn(error)
   const { status } = failure?.refusal ?? {}
-  if (!failure || status) return status === 504 || status === 524
+  // What is busy has said so, and done nothing.
+  if (!failure || status || failure.fault === 'busy') return status === 504 || status === 524
   return !isUnconnected(failure) && !encryptionAdvice(failure) && !UNSENT.test(trailOf(failure))
 }
 

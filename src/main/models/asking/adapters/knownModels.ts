@@ -5,8 +5,8 @@ import { VENDORS } from '../../../../contract/vendors.ts'
 const OTHER_MODELS =
   /embed|whisper|transcri|tts|speech|voice|audio|realtime|image|imagen|dall-e|veo|sora|video|lyria|gemini-omni|moderation|guard|rerank|ocr|babbage|davinci|turbo-instruct/i
 
-/** Whether a model can chat, as far as its name tells. */
-export const isChatModel = (id: string): boolean => !OTHER_MODELS.test(id)
+/** Whether a model can chat, as far as its name tells. With some servers that is a file's, behind its folders. */
+export const isChatModel = (id: string): boolean => !OTHER_MODELS.test(/[^\\/]*[\\/]*$/.exec(id)?.[0] ?? id)
 
 /** Whether a model runs in the cloud though a server on this computer offers it, as far as its name tells. */
 export const isNamedCloud = (id: string): boolean => /[:-]cloud$/i.test(id)

@@ -1,7 +1,7 @@
 import type { ModelInfo, ProviderTest } from '../../../../contract/index.ts'
-import { getJson } from '../../../frame/http/index.ts'
+import { getJson, type HttpError } from '../../../frame/http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
-import { bodyOf, noModel, tested } from './failures.ts'
+import { bodyOf, noModel, tested, VendorFailure } from './failures.ts'
 import { isChatModel, isNamedCloud } from './knownModels.ts'
 import { CALL, requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
 import { type Answer, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
@@ -160,6 +160,7 @@ export class OllamaAdapter implements ProviderAdapter {
       this.#rooms.set(model, { held: num_ctx, tooMuch, usedAt: performance.now() })
       return response
     } catch (error) {
+      if ((error as Partial<HttpError>).status === 401) throw signedOut(error as Error)
       if (!LACKS_MEMORY.test(bodyOf(error as Error))) throw error
       this.#rooms.set(model, { held: 0, tooMuch: num_ctx, usedAt: performance.now() })
     }
@@ -191,6 +192,15 @@ export class OllamaAdapter implements ProviderAdapter {
     })
   }
 }
+
+/** Its models in the cloud want that. There is no key, so none is refused. */
+const signedOut = (cause: Error) =>
+  new VendorFailure(
+    'other',
+    cause.message,
+    'Ollama isn’t signed in. Run “ollama signin” in a terminal, then try again.',
+    { cause },
+  )
 
 const canChat = (name: string, { capabilities }: Shown): boolean =>
   capabilities?.includes('completion') ?? isChatModel(name)

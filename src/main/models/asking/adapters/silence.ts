@@ -1,8 +1,12 @@
 import type { ExplainedError } from '../../../frame/errors/index.ts'
 import { explained, VendorFailure } from './failures.ts'
 
-/** How long a vendor may send nothing at all. */
-export const silenceLimit = () => Number(process.env.DUVEVOV_MODEL_SILENCE_MS) || 5 * 60_000
+/**
+ * How long a vendor may send nothing at all. Without a graphics card, a server of the user's own can read a long text for
+ * many minutes before it answers.
+ */
+export const silenceLimit = (isOwn = false) =>
+  Number(process.env.DUVEVOV_MODEL_SILENCE_MS) || (isOwn ? 30 : 5) * 60_000
 
 /**
  * Given to the vendors' clients to switch their own limit off: it would throw away what arrived while the computer
@@ -23,7 +27,7 @@ interface Listening {
 
 /** Ends a call whose vendor has been silent for too long. */
 export function listenFor({ name, server, end }: Listening) {
-  const patience = silenceLimit()
+  const patience = silenceLimit(server !== undefined)
   let heardAt = performance.now()
   let isPaused = false
   let isLastLook = false
