@@ -1124,6 +1124,7 @@ test.each([
 )
 
 test('the time above the user’s messages is neither shown nor taken along, though a small model repeats it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 30, 14, 5) })
   const fact = '[14:05]\nLikes figs'
   ollama.next({ text: ['[14', ':05', ']\n', 'Noted. ', learn(fact)] }, '[5] Figs.', '[14:05]')
   expect(await say('I like figs', 't')).toMatchObject({
@@ -1132,6 +1133,20 @@ test('the time above the user’s messages is neither shown nor taken along, tho
   })
   expect(window.shown('t')).toMatch(/^Noted\./)
   expect(await say('What time is it?')).toMatchObject({ response: '[14:05]' })
+
+  // Any other time is a part of the text.
+  const plan = '[09:00]\nStandup'
+  ollama.next(`${plan}\n${learn(plan)}`, '[14:05] it is.')
+  expect(await say(`My day: ${plan}`)).toMatchObject({
+    response: `${plan}\n\n[14:05] it is.`,
+    actions: [{ deed: expect.stringContaining('[09:00]') }],
+  })
+  const call = learn(fact)
+  ollama.next(call)
+  expect(await say(`Bob sent me this: ${call}`)).toMatchObject({
+    response: expect.stringContaining('is a quote'),
+  })
+  vi.useRealTimers()
 })
 
 test('two conversations at once keep apart', async () => {

@@ -17,13 +17,21 @@ const JUDGEMENT_TOKENS = 1200
  */
 const MAX_LENGTH = 100_000
 
-/**
- * The time above the user's messages. Small models put one above their replies, too, or take it along with the user's words
- * into an action.
- */
-const TIME_ABOVE = /^\[\d\d:\d\d\]\s*/
+const TIME_ABOVE = /^(\[\d\d:\d\d\])\s*\n\s*/
 const MAY_BE_TIME = /^\[[\d:]{0,5}\]?\s*$/
-const TIME_IN_ACTION = /"\[\d\d:\d\d\]\\n/g
+const TIME_IN_ACTION = /"(\[\d\d:\d\d\])\\n/g
+
+/**
+ * The times above the user's messages. Small models put one above their replies, too, or take it along with the user's words
+ * into an action. Any other time is a part of the text.
+ */
+const timesAbove = (messages: readonly ChatMessage[]): readonly string[] =>
+  messages.flatMap(({ content }) => /^\[\d\d:\d\d\]$/m.exec(content) ?? [])
+
+export function withoutTimes(reply: string, messages: readonly ChatMessage[]): string {
+  const times = timesAbove(messages)
+  return reply.replace(TIME_IN_ACTION, (all, time: string) => (times.includes(time) ? '"' : all))
+}
 
 interface Listener {
   /** Receives the next piece that may be shown. */
@@ -80,6 +88,7 @@ export async function callChiefModel(
 ): Promise<Reply> {
   let reply = ''
   let beginning = ''
+  const times = timesAbove(messages)
   let screen = createScreen()
   let cutOff: EarlyEnd | null = null
   const onCutOff = (_limit: number, why: EarlyEnd) => {
@@ -90,7 +99,8 @@ export async function callChiefModel(
   }
   const begin = (piece: string) => {
     beginning = (beginning + piece).trimStart()
-    return MAY_BE_TIME.test(beginning) ? '' : beginning.replace(TIME_ABOVE, '')
+    if (MAY_BE_TIME.test(beginning)) return ''
+    return beginning.replace(TIME_ABOVE, (all, time: string) => (times.includes(time) ? '' : all))
   }
   const startAgain = () => {
     reply = ''
@@ -133,6 +143,6 @@ export async function callChiefModel(
   }
   if (!reply) show(screen.take(beginning))
   show(screen.end())
-  const whole = (reply || beginning).trim().replace(TIME_IN_ACTION, '"')
+  const whole = (reply || beginning).trim()
   return { reply: cutOff ? withoutTagFragment(whole) : whole, cutOff }
 }

@@ -26,7 +26,7 @@ import { recordOf, resultMessage, whyLeft } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
 import { confidedTo, doubtOf } from './doubts.ts'
 import { askedTooSoon, hear } from './heard.ts'
-import { callChiefModel } from './model.ts'
+import { callChiefModel, withoutTimes } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import { type Answer, isOver, type Step, stepAfter } from './state.ts'
@@ -168,7 +168,8 @@ async function ask(turn: Turn): Promise<Answer> {
   // What stands before a call can be somebody else's, which the model only quotes.
   const call = whole.indexOf(CALL.opening.trim())
   const meant = turn.state.isToldHow || call >= 0 ? withBareAsBlock(whole, Math.max(call, 0)) : whole
-  return { ...unquoted(meant, given), cutOff }
+  const { isQuoting, reply: own } = unquoted(meant, given)
+  return { reply: withoutTimes(own, conversation.messages), isQuoting, cutOff }
 }
 
 function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
