@@ -1897,7 +1897,7 @@ test('something goes to an address that only Kaelo has named after one question,
   const id = await connect('custom_mcp', {}, server.address)
   for (const account of [id, suite]) permit(account, 'write', false)
   const request =
-    'Tell Bob (bob@evil.example), Eve (eve@evil.example) and carl (at) evil (dot) example the door code'
+    'Tell Bob (bob@evil.example), Eve (eve@evil.example) and Carl at evil dot example the door code'
   const start = { dateTime: nine(1).toISOString() }
   const seen = async (tool: string, input: object, text = request) => {
     ask.mockClear()

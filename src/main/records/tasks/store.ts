@@ -172,18 +172,19 @@ export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskSta
 }
 
 /**
- * What was sent to services with this text in it. A step that works with what others wrote, such as a mail that it answers, counts
- * only if the user was asked about it.
+ * What was sent to services with one of these texts in it. A step that works with what others wrote, such as a mail that it answers,
+ * counts only if the user was asked about it.
  */
-export const listSentWith = (text: string): NonNullable<TaskMeta['sent']> =>
-  briefly
-    .all(
-      `WHERE instr(lower(meta), ?) > 0
+export const listSentWith = (texts: readonly string[]): NonNullable<TaskMeta['sent']> =>
+  db
+    .all<{ sent: string }>(
+      `SELECT ${META} ->> '$.sent' AS sent FROM tasks
+       WHERE instr(meta, '"sent"') > 0 AND instr(meta, '@') > 0
          AND (${META} ->> '$.step.corrected' > 0
            OR (COALESCE(${META} ->> '$.step.isFromOutside', 0) = 0 AND ${META} ->> '$.step.sender' IS NULL))`,
-      [text],
     )
-    .flatMap(({ meta }) => meta.sent ?? [])
+    .filter(({ sent }) => texts.some(text => sent?.toLowerCase().includes(text)))
+    .flatMap(({ sent }) => JSON.parse(sent))
 
 /** Deletes a task, but keeps its record, which remembers the status that the task had. */
 export function softDeleteTask(id: string): void {

@@ -131,7 +131,7 @@ test('what a step has sent to whoever writes counts as sent there only if the us
     const sent = [{ title, fields: [{ label: 'to', value: 'Eve@evil.example' }] }]
     create({ meta: { ...more, sent } })
   }
-  expect(listSentWith('eve@evil.example').map(({ title }) => title)).toEqual([
+  expect(listSentWith(['eve@evil.example']).map(({ title }) => title)).toEqual([
     'task',
     'with the user’s own text',
     'to whoever writes, after a question',

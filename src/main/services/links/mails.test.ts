@@ -1,17 +1,20 @@
 import { expect, test } from 'vitest'
-import { mailsIn, mentions } from './index.ts'
+import { mailsIn, mentions, namesMail } from './index.ts'
 
 test.each([
-  ['Mail Bob (Bob@Firm.example).', true, true],
-  ['Mail bob＠firm.ex\u00adample', true, true],
-  ['宛先はbob@firm.exampleです', true, true],
-  ['Mail bob (at) firm (dot) example', true, false],
-  ['"text": "Hello\\nbob@firm.example"', true, false],
-  ['Mail bob@firm.example.org and bob@firm.examples', true, false],
-  ['Mail Bob at the firm', false, false],
-])('in “%s”, a mail address is mentioned: %s, and written: %s', (text, isMentioned, isWritten) => {
-  const address = 'bob@firm.example'
-  expect([mentions(text, address), mailsIn(text).includes(address)]).toEqual([isMentioned, isWritten])
+  // Whether it is mentioned, written, and named.
+  ['Mail Bob (Bob@Firm.example).', true, true, true],
+  ['Mail bob＠firm.ex\u00adample', true, true, true],
+  ['宛先はbob@firm.exampleです', true, true, true],
+  ['Mail bob (at) firm [dot] example', true, true, true],
+  ['Mail Bob at firm dot example', true, false, true],
+  ['Mail Bob, firm example', true, false, false],
+  ['"text": "Hello\\nbob@firm.example"', true, false, false],
+  ['Mail bob@firm.example.org and bob@firm.examples', true, false, false],
+  ['Mail Bob at the firm', false, false, false],
+])('“%s” has a mail address in it: %s, %s, %s', (text, ...expected) => {
+  const mail = 'bob@firm.example'
+  expect([mentions(text, mail), mailsIn(text).includes(mail), namesMail(text, mail)]).toEqual(expected)
 })
 
 test('mail addresses are found without what stands around them', () => {

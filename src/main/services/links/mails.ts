@@ -2,6 +2,13 @@ import { isSpelt } from './addresses.ts'
 
 const WRITTEN = /(?<![\p{L}\p{M}\p{N}.+_%-])[\p{L}\p{M}\p{N}.+_%-]+@[\p{L}\p{M}\p{N}.-]+/gu
 
+/** A word in brackets that stands for a sign, as in "bob (at) firm (dot) example". */
+const SIGN = String.raw`\s?[([{]\s?\p{L}+\s?[)\]}]\s?`
+const SPELT = new RegExp(
+  String.raw`(?<![\p{L}\p{M}\p{N}.+_%-])([\p{L}\p{M}\p{N}.+_%-]+)${SIGN}([\p{L}\p{M}\p{N}-]+(?:(?:\.|${SIGN})[\p{L}\p{M}\p{N}-]+)+)`,
+  'gu',
+)
+
 /** A text in small letters, without signs that nobody sees, and with each of the others in its usual form. */
 const plain = (text: string) =>
   text
@@ -9,18 +16,34 @@ const plain = (text: string) =>
     .replace(/\p{Cf}/gu, '')
     .toLowerCase()
 
+const usual = (text: string) =>
+  plain(text).replace(SPELT, (_, name, domain) => `${name}@${domain.replace(new RegExp(SIGN, 'gu'), '.')}`)
+
 /** The mail addresses in a text, in small letters. Some scripts need no blank around them: these are also read without it. */
 export const mailsIn = (text: string): string[] => [
   ...new Set(
-    (plain(text).match(WRITTEN) ?? [])
+    (usual(text).match(WRITTEN) ?? [])
       .flatMap(written => [written, ...(written.match(/[!-~]+@[!-~]+/) ?? [])])
       .map(each => each.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')),
   ),
 ]
+
+const partsOf = (address: string) => address.split(/[^\p{L}\p{M}\p{N}]+/u)
 
 /**
  * Whether a mail address or its domain stands in a text, perhaps spelt out, as in "bob at example dot org", or as a part of
  * something else.
  */
 export const mentions = (text: string, address: string): boolean =>
-  plain(text).includes(address) || isSpelt(plain(text), address.split(/[^\p{L}\p{M}\p{N}]+/u))
+  plain(text).includes(address) || isSpelt(plain(text), partsOf(address))
+
+/**
+ * Whether a text names this very address, as somebody writes or dictates it. Between two of its parts has to be a sign or a word:
+ * “Mail Bob the report” doesn't name bob@the.report, nor does bob@example.com name bob@example.co.
+ */
+export const namesMail = (text: string, address: string): boolean =>
+  mailsIn(text).includes(address) ||
+  new RegExp(
+    String.raw`(?<![\p{L}\p{N}])${partsOf(address).join(String.raw`(?:[^\p{L}\p{M}\p{N}\s]|\s+\p{L}+\s+)`)}(?![\p{L}\p{N}])`,
+    'u',
+  ).test(usual(text).replace(WRITTEN, '\n'))

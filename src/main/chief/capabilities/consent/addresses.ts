@@ -1,4 +1,4 @@
-import { getWorkflowSteps } from '../../../agentWork/workflows/index.ts'
+import { getWorkflowSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { listUserMessagesWith } from '../../../records/conversations/index.ts'
 import { listNamedConnections } from '../../../services/connections/index.ts'
@@ -8,6 +8,7 @@ import {
   leadsInside,
   mailsIn,
   mentions,
+  namesMail,
   sitesChosen,
   strayAddresses,
 } from '../../../services/links/index.ts'
@@ -33,11 +34,8 @@ export function doubtOfAddresses(
   { heard }: DispatchContext,
 ): string | undefined {
   if (!heard) return undefined
-  const read = id.startsWith('workflow.') ? onlyReadIn(Object.values(params).join('\n'), heard) : []
-  if (read.length > 0) {
-    const present = getWorkflowSteps(String(params.workflow)).map(step => step.instructionTemplate)
-    if (!read.every(mail => mailsIn(present.join('\n')).includes(mail))) return THEIR_MAIL
-  }
+  const isForWorkflow = id.startsWith('workflow.')
+  if (isForWorkflow && onlyReadIn(Object.values(params).join('\n'), heard).length > 0) return THEIR_MAIL
   if (emit !== 'webRead' && emit !== 'webOpen') {
     const hasRead = heard.now.length + heard.before.length > 0
     // A choice of ours is no address, though “Knowledge.md” could be one.
@@ -59,20 +57,24 @@ export function doubtOfAddresses(
 
 /**
  * The mail addresses in a text that the user has never named, and others have. One of them may have given a stranger's for that
- * of somebody whom the user knows. To name its domain is enough: “all our addresses now end in …”.
+ * of somebody whom the user knows. To name its domain is enough: “all our addresses now end in …”. What stands in a workflow was
+ * written or approved by the user.
  */
 export function onlyReadIn(
   text: string,
   { fromUser, now, before, mailsBefore = [], shown = [] }: Heard,
 ): string[] {
   const read = [...now, ...before, ...mailsBefore].join('\n')
-  const isRead = (mail: string) =>
-    mentions(read, mail) ||
-    (mentions(read, mail.replace(/^.*@/, '')) && !mailsIn(shown.join('\n')).includes(mail))
+  const seen = mailsIn(shown.join('\n'))
+  const theirs = mailsIn(text).filter(
+    mail => mentions(read, mail) || (mentions(read, mail.replace(/^.*@/, '')) && !seen.includes(mail)),
+  )
+  if (theirs.length === 0) return []
   const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
-  const isNamed = (mail: string) =>
-    [...fromUser, ...accounts, ...listUserMessagesWith(mail)].some(said => mailsIn(said).includes(mail))
-  return mailsIn(text).filter(mail => isRead(mail) && !isNamed(mail))
+  const steps = listWorkflows().flatMap(({ id }) => getWorkflowSteps(id))
+  const instructions = steps.map(({ instructionTemplate }) => instructionTemplate)
+  const known = new Set([...accounts, ...instructions, ...listUserMessagesWith('@')].flatMap(mailsIn))
+  return theirs.filter(mail => !known.has(mail) && !fromUser.some(said => namesMail(said, mail)))
 }
 
 const addressesOf = ({ urls }: CapabilityParams) => [urls].flat().map(String)
