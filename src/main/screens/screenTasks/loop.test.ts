@@ -565,6 +565,23 @@ test.each([
   question = null
 })
 
+test('agents’ questions that come up just before a click end no task', async () => {
+  const box = new BrowserWindow({ x: 150, y: 160, width: 100, height: 100, focusable: false })
+  let tries = 0
+  const pressed = vi.spyOn(adapter, 'dispatchClick').mockImplementation(async (x, y) => {
+    if (++tries % 2 === 0) return lands('click', x, y)
+    question = box
+    setTimeout(() => {
+      question = null
+    }, 50)
+    throw new ExplainedError('A window of DuvevOV lies at this point.')
+  })
+  const turn = [click(200, 200)]
+  expect(await run(modelThat(turn, turn, turn, turn))).toMatchObject({ state: 'DONE' })
+  expect(desk.done).toHaveLength(2)
+  pressed.mockRestore()
+})
+
 test.each([
   ['supervised', type('lamps'), 'lamps'],
   ['auto', click(200, 200), 'click 200,200'],

@@ -312,11 +312,14 @@ async function dispatchLead(task: ActiveCuTask, turn: Turn, action: CuAction): P
   }
   const { type } = action
   const { lastError, iteration } = task
+  const feedback = `Your last ${type} action failed to dispatch (${reason}). Try a different approach.`
+  // It has come up at the last moment, and is awaited in the next turn.
+  if (isBehindQuestion(turn, action)) return feedback
   if (lastError && (lastError.iteration === iteration - 1 || lastError.type === type)) {
     throw new TaskEnd('HALTED', `Dispatch error repeated at ${type}: ${reason}`)
   }
   task.lastError = { iteration, type }
-  return `Your last ${type} action failed to dispatch (${reason}). Try a different approach.`
+  return feedback
 }
 
 interface TailEnd {
