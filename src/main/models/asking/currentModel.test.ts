@@ -143,7 +143,11 @@ describe('the room that a model on this computer has for a conversation', () => 
       expect(await ask(adapter, '', 45_000)).toMatchObject({ text: 'Hello from ollama.' })
     expect(rooms()).toEqual([32_768, 16_384, 16_384])
     const { error } = await ask(adapter, '', 70_000)
-    expect(error).toMatch(/^The memory for Ollama \(small\) holds 16,384 tokens, and this .* a smaller model/)
+    expect(error).toMatch(/^There isn’t enough memory for Ollama \(small\)\. Choose a smaller model/)
+    expect(rooms()).toEqual([32_768])
+    // The user has closed another program.
+    vendors.ollama.offer({ id: 'small', capabilities: ['completion', 'thinking'] })
+    expect(await ask(adapter, '', 70_000)).toMatchObject({ text: 'Hello from ollama.' })
     vendors.ollama.offer('llama3.2:latest')
   })
 

@@ -67,15 +67,17 @@ export const tokensOf = (request: ChatRequest): number =>
 /** A short answer must find room, too. */
 const SHORT_ANSWER = 500
 
+const neededBy = (request: ChatRequest) => tokensOf(request) + (request.leastTokens ?? SHORT_ANSWER)
+
+export const hasRoom = (request: ChatRequest, context: number): boolean => neededBy(request) <= context
+
 /** A server on this computer drops what doesn't fit without a word, beginning with the instructions. */
-export function requireRoom(
-  name: string,
-  request: ChatRequest,
-  context: number,
-  advice = 'Choose a model that holds more, or load it with more room.',
-): void {
-  const needed = tokensOf(request) + (request.leastTokens ?? SHORT_ANSWER)
-  if (needed <= context) return
+export function requireRoom(name: string, request: ChatRequest, context: number): void {
+  if (hasRoom(request, context)) return
+  const needed = neededBy(request)
   const [holds, needs] = [context, needed].map(tokens => tokens.toLocaleString('en'))
-  throw new VendorFailure('length', `${name} holds ${holds} tokens, and this needs about ${needs}. ${advice}`)
+  throw new VendorFailure(
+    'length',
+    `${name} holds ${holds} tokens, and this needs about ${needs}. Choose a model that holds more, or load it with more room.`,
+  )
 }

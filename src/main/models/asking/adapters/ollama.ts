@@ -3,7 +3,7 @@ import { getJson, type HttpError } from '../../../frame/http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { bodyOf, noModel, tested, VendorFailure } from './failures.ts'
 import { isChatModel, isNamedCloud } from './knownModels.ts'
-import { CALL, requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
+import { CALL, hasRoom, requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
 import { type Answer, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
 import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
 import { fetchUnhurried } from './unhurried.ts'
@@ -47,15 +47,23 @@ const CONTEXT_STEP = 16_384
 /** How long a model stays loaded that nobody asks. */
 const KEPT_MS = 5 * 60_000
 
-/** With how much room a model is loaded, and how much the computer's memory couldn't hold. */
+/** For how long a model isn't loaded with more room than the memory could last hold. */
+const LIMITED_MS = 30 * 60_000
+
+/** A number of tokens, and when that was last true. */
 interface Room {
-  readonly held: number
-  readonly tooMuch: number
-  readonly usedAt: number
+  readonly tokens: number
+  readonly at: number
 }
 
-const SMALLER = 'Choose a smaller model, or close other programs and try again in five minutes.'
-const LACKS_MEMORY = /insufficient memory|out of memory|more system memory/i
+/** The memory didn't hold a model with the room that was asked for. */
+interface Lack {
+  readonly most: number
+  readonly error: Error
+}
+
+/** Why a load has failed. A model can write such words itself. */
+const LACKS_MEMORY = /more system memory|process has terminated[\s\S]*(?:insufficient|out of) memory/i
 
 export class OllamaAdapter implements ProviderAdapter {
   readonly id: string
@@ -64,7 +72,10 @@ export class OllamaAdapter implements ProviderAdapter {
   readonly type = 'local'
   readonly #base: string
   readonly #shown = new Map<string, Shown>()
-  readonly #rooms = new Map<string, Room>()
+  /** With how much room each model is loaded. */
+  readonly #loaded = new Map<string, Room>()
+  /** How much room the memory holds, for models that couldn't be loaded with more. */
+  readonly #limits = new Map<string, Room>()
 
   constructor(id: string, baseUrl?: string | null) {
     this.id = id
@@ -121,8 +132,8 @@ export class OllamaAdapter implements ProviderAdapter {
       signal,
       ask: call => this.#ask(name, request, maxTokens, call, think),
     })
-    const room = this.#rooms.get(model)
-    if (room) this.#rooms.set(model, { ...room, usedAt: performance.now() })
+    const loaded = this.#loaded.get(model)
+    if (loaded) this.#loaded.set(model, { ...loaded, at: performance.now() })
   }
 
   async #ask(
@@ -131,20 +142,25 @@ export class OllamaAdapter implements ProviderAdapter {
     maxTokens: number,
     signal: AbortSignal,
     think?: false,
+    lack?: Lack,
   ): Promise<Response> {
     const { model } = request
     const shown = await this.#show(model, signal)
-    const room = this.#rooms.get(model)
-    const isKept = room && performance.now() - room.usedAt < KEPT_MS
-    const { held, tooMuch } = isKept ? room : { held: 0, tooMuch: Number.POSITIVE_INFINITY }
     requireRoom(name, request, contextOf(shown))
-    const context = Math.min(contextOf(shown), tooMuch / 2)
-    requireRoom(`The memory for ${name}`, request, context, SMALLER)
+    const limit = lack?.most ?? within(LIMITED_MS, this.#limits.get(model)) ?? Number.POSITIVE_INFINITY
+    let context = Math.min(contextOf(shown), limit)
+    if (!hasRoom(request, context)) {
+      if (request.hasShorter?.()) requireRoom(name, request, context)
+      if (lack) throw lacksMemory(name, lack.error)
+      // There may be more memory by now.
+      context = contextOf(shown)
+    }
     const thinking = shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0
     const { roomTokens = maxTokens } = request
     const asked = tokensOf(request)
     const least = asked + roomTokens + thinking
     // With another room than before, the model would be loaded anew.
+    const held = (!lack && within(KEPT_MS, this.#loaded.get(model))) || 0
     const num_ctx = Math.max(Math.min(Math.ceil(least / CONTEXT_STEP) * CONTEXT_STEP, context), held)
     // A longer answer would push the instructions out. They are English, which has a twelfth fewer tokens than reckoned.
     const spare = Math.max(0, num_ctx - least + Math.floor(asked / 12))
@@ -157,14 +173,18 @@ export class OllamaAdapter implements ProviderAdapter {
         body: JSON.stringify({ model, messages: withSystemPrompt(request), stream: true, think, options }),
         signal,
       })
-      this.#rooms.set(model, { held: num_ctx, tooMuch, usedAt: performance.now() })
+      const at = performance.now()
+      this.#loaded.set(model, { tokens: num_ctx, at })
+      if (lack) this.#limits.set(model, { tokens: lack.most, at })
       return response
     } catch (error) {
       if ((error as Partial<HttpError>).status === 401) throw signedOut(error as Error)
       if (!LACKS_MEMORY.test(bodyOf(error as Error))) throw error
-      this.#rooms.set(model, { held: 0, tooMuch: num_ctx, usedAt: performance.now() })
+      return this.#ask(name, request, maxTokens, signal, think, {
+        most: num_ctx / 2,
+        error: error as Error,
+      })
     }
-    return this.#ask(name, request, maxTokens, signal, think)
   }
 
   async #show(model: string, signal?: AbortSignal): Promise<Shown> {
@@ -192,6 +212,17 @@ export class OllamaAdapter implements ProviderAdapter {
     })
   }
 }
+
+const within = (ms: number, room: Room | undefined): number | undefined =>
+  room && performance.now() - room.at < ms ? room.tokens : undefined
+
+const lacksMemory = (name: string, cause: Error) =>
+  new VendorFailure(
+    'other',
+    cause.message,
+    `There isn’t enough memory for ${name}. Choose a smaller model, or close other programs, then try again.`,
+    { cause },
+  )
 
 /** Its models in the cloud want that. There is no key, so none is refused. */
 const signedOut = (cause: Error) =>
