@@ -1916,6 +1916,7 @@ test('something goes to an address that only Kaelo has named after one question,
     // These reach nobody, and don't count as if something had gone there.
     ['create_draft', { to: bob }],
     ['create_contact', { email: bob }],
+    ['create_event', { title: `Write to ${bob}` }],
     ['send_email', { to: 'ann@firm.example', subject: bob, text: bob }],
     ['send_email', { to: bob }, 'bob@evil.example'],
     ['send_email', { to: bob }],

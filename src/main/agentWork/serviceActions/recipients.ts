@@ -13,8 +13,19 @@ export const reachesOthers = ({ name, effect, route, input }: Action): boolean =
     : ['acts', 'overwrites'].includes(effect) ||
       recipientsIn(input).some(({ path }) => /attendees/i.test(path))
 
+/** Somebody, as in "Bob <bob@example.org>" or "bob@example.org (Bob)". In a title, an address is only a part of what is said. */
+const SOMEBODY = /^\s*(?:[^<>]*<[^<>]*@[^<>]*>|\S+@\S+(?:\s+\(.*)?)\s*$/
+
+const peopleIn = (value: unknown): string[] =>
+  [value]
+    .flat()
+    .join(',')
+    .split(/[,;\n]/)
+    .filter(each => SOMEBODY.test(each))
+    .flatMap(each => mailsIn(each))
+
 const recipientsOf = ({ input }: Action): string[] =>
-  recipientsIn(input).flatMap(({ value }) => mailsIn([value].flat().join('\n')))
+  recipientsIn(input).flatMap(({ value }) => peopleIn(value))
 
 /** To whom the user has agreed. Their tasks can be gone by now, or not have sent anything yet. */
 const AGREED = 'agreed_recipients'
@@ -34,7 +45,7 @@ function newAmong(mails: readonly string[]): string[] {
   const others = mails.filter(mail => !agreed.includes(mail))
   if (others.length === 0) return []
   const fields = listSentWith(others).flatMap(({ isKept, fields }) => (isKept ? [] : fields))
-  const sentTo = new Set(fields.flatMap(({ label, value }) => (saysSomething(label) ? [] : mailsIn(value))))
+  const sentTo = new Set(fields.flatMap(({ label, value }) => (saysSomething(label) ? [] : peopleIn(value))))
   return others.filter(mail => !sentTo.has(mail))
 }
 

@@ -28,6 +28,9 @@ export const mailsIn = (text: string): string[] => [
   ),
 ]
 
+/** Nobody spells out more, and the search takes twice as long with each. */
+const MOST_PARTS = 8
+
 const partsOf = (address: string) => address.split(/[^\p{L}\p{M}\p{N}]+/u)
 
 /**
@@ -35,7 +38,8 @@ const partsOf = (address: string) => address.split(/[^\p{L}\p{M}\p{N}]+/u)
  * something else.
  */
 export const mentions = (text: string, address: string): boolean =>
-  plain(text).includes(address) || isSpelt(plain(text), partsOf(address))
+  plain(text).includes(address) ||
+  (partsOf(address).length <= MOST_PARTS && isSpelt(plain(text), partsOf(address)))
 
 /**
  * Whether a text names this very address, as somebody writes or dictates it. Between two of its parts has to be a sign or a word:
