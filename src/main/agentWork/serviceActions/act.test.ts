@@ -2465,6 +2465,19 @@ test('without a model that can choose, a service that has only a server says so,
   expect(asked.match(/^Task: .*/gm)).toEqual(['Task: Delete it'])
 })
 
+test('a service whose server alone was connected is used through that, also by a model that knows no tools', async () => {
+  const server = await startMcp([{ name: 'create_issue', readOnly: false }])
+  server.now.admits = 'anybody'
+  const id = await connect('github', {}, server.address)
+  permit(id, 'write')
+  setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
+  vendors.ollama.always(JSON.stringify({ tool: 'create_issue', input: {} }))
+  expect(await task('github', 'Create an issue', { platformCredentialId: id })).toMatchObject({
+    success: true,
+  })
+  expect(server.ran).toHaveLength(1)
+})
+
 test('what a tool has answered that says nothing of itself is put into words, but for a workflow’s next step', async () => {
   const notes = 'Lamps. '.repeat(80)
   const table = `{"expenses":[{"amount":40,"notes":"${notes}"},{"amount":60}],"has_more":true}`

@@ -12,6 +12,7 @@ import {
   getPlatformCredential,
   hasMorePages,
   isAccessRefused,
+  isOnlyOnServer,
   knownIn,
   listNameIn,
   listTools,
@@ -115,7 +116,8 @@ function hasServer({ credentialId, platformId: productId }: Job): boolean {
   return isWanted && resolveMcpEndpointUrl({ credentialId, productId }) !== null
 }
 
-async function isOpenWithoutServer({ platformId }: Job, signal: AbortSignal): Promise<boolean> {
+async function isOpenWithoutServer({ credentialId, platformId }: Job, signal: AbortSignal): Promise<boolean> {
+  if (isOnlyOnServer(credentialId)) return false
   const { operations } = await unlessAborted(serviceOf(platformId), signal)
   return operations.length > 0
 }

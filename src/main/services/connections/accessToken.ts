@@ -58,6 +58,13 @@ export async function withServiceToken<T>(id: string, request: (token: string) =
   }
 }
 
+/** Whether a service is reached only through its MCP server: the user has connected that, and given no key of the service. */
+export function isOnlyOnServer(id: string): boolean {
+  const { tokenEndpoint, accessToken, ...keys } = getPlatformCredentialData(id) ?? {}
+  const key = tokenIn(keys) ?? (tokenEndpoint ? undefined : accessToken)
+  return getPlatformCredential(id)?.authType === 'mcp' && !key
+}
+
 /**
  * As `getValidAccessToken`, but without the token of a sign-in to the service's MCP server, which counts only there.
  */

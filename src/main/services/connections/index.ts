@@ -1,4 +1,4 @@
-export { getValidAccessToken, withServiceToken } from './accessToken.ts'
+export { getValidAccessToken, isOnlyOnServer, withServiceToken } from './accessToken.ts'
 export { emailIn } from './accounts.ts'
 export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
