@@ -6,7 +6,7 @@ import { workIn } from '../working.ts'
 export default {
   name: 'Waiting for “Hey Kaelo” in a quiet room, against not waiting',
   limit: 7,
-  rounds: 3,
+  rounds: 2,
   on: 'linux',
   async prepare() {
     const apps = [
