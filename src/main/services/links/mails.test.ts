@@ -8,7 +8,8 @@ test.each([
   ['宛先はbob@firm.exampleです', true, true, true],
   ['Mail bob (at) firm [dot] example', true, true, true],
   ['Mail Bob at firm dot example', true, false, true],
-  ['Mail Bob, firm example', true, false, false],
+  ['Mail bob @ firm.example', true, false, true],
+  ['Mail Bob the firm per example', true, false, false],
   ['"text": "Hello\\nbob@firm.example"', true, false, false],
   ['Mail bob@firm.example.org and bob@firm.examples', true, false, false],
   ['Mail Bob at the firm', false, false, false],
@@ -22,4 +23,9 @@ test('mail addresses are found without what stands around them', () => {
     'bob.vale@firm.example',
     'ann@firm.example',
   ])
+})
+
+test('an address with signs in it is dictated as well', () => {
+  const mail = 'bob_the-vale+100%@firm.example'
+  expect(namesMail('To bob_the-vale+100% at firm dot example', mail)).toBe(true)
 })

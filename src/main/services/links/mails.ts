@@ -41,13 +41,19 @@ export const mentions = (text: string, address: string): boolean =>
   plain(text).includes(address) ||
   (partsOf(address).length <= MOST_PARTS && isSpelt(plain(text), partsOf(address)))
 
+/** How the signs of an address are dictated. Any other word could be one of an ordinary sentence. */
+const DICTATED: Readonly<Record<string, string>> = {
+  '@': String.raw`(?:\s*@\s*|\s+at\s+)`,
+  '.': String.raw`(?:\.|\s+dot\s+)`,
+  '+': String.raw`\+`,
+}
+
 /**
- * Whether a text names this very address, as somebody writes or dictates it. Between two of its parts has to be a sign or a word:
- * “Mail Bob the report” doesn't name bob@the.report, nor does bob@example.com name bob@example.co.
+ * Whether a text names this very address, as somebody writes or dictates it. “Send Bob the invoice by email” doesn't name
+ * bob@invoice.email, nor does bob@example.com name bob@example.co.
  */
-export const namesMail = (text: string, address: string): boolean =>
-  mailsIn(text).includes(address) ||
-  new RegExp(
-    String.raw`(?<![\p{L}\p{N}])${partsOf(address).join(String.raw`(?:[^\p{L}\p{M}\p{N}\s]|\s+\p{L}+\s+)`)}(?![\p{L}\p{N}])`,
-    'u',
-  ).test(usual(text).replace(WRITTEN, '\n'))
+export function namesMail(text: string, address: string): boolean {
+  const spoken = address.replace(/[^\p{L}\p{M}\p{N}]/gu, sign => DICTATED[sign] ?? sign)
+  const isDictated = new RegExp(String.raw`(?<![\p{L}\p{N}])${spoken}(?![\p{L}\p{N}])`, 'u')
+  return mailsIn(text).includes(address) || isDictated.test(usual(text).replace(WRITTEN, '\n'))
+}

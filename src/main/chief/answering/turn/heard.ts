@@ -14,7 +14,6 @@ import type { Speech } from './speech.ts'
 export interface Hearing extends Heard {
   readonly now: string[]
   readonly shown: string[]
-  readonly mailsBefore: readonly string[]
   isReminded?: true
 }
 

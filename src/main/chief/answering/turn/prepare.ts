@@ -6,7 +6,6 @@ import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
-import { mailsIn } from '../../../services/links/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel, namedIn } from '../prompt/index.ts'
 import { heardBefore, isNew, strangersTexts } from './heard.ts'
 
@@ -126,9 +125,6 @@ export function prepareTurn(
     return prompt
   }
   const messages = conversation(userMessage, history, isUnheard)
-  const heard = heardBefore(userMessage, history)
-  // What the chief has noted of the user can be a page's words.
-  const mailsBefore = [...heard.mailsBefore, ...mailsIn(userProfile(chiefAgentId))]
   return {
     promptNow,
     inAppControl,
@@ -136,7 +132,7 @@ export function prepareTurn(
     messages,
     given: [promptNow().text, userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
-    heard: { ...heard, mailsBefore },
+    heard: heardBefore(userMessage, history),
     asked: askedIn(history),
     answered: answeredIn(history.at(-1)),
   }

@@ -21,8 +21,7 @@ const INSIDE =
   'This leads to a device or program of yours, which may do at once what the address says. I have read what others wrote, and this may be their wish.'
 const THEIR_CHOICE =
   'These are many pages of one site. Which ones I open, and in which order, may tell the site something that I know.'
-const THEIR_MAIL =
-  'You haven’t named this mail address yourself: I have it from what others wrote. Each run would use it.'
+const THEIR_MAIL = 'You haven’t named this mail address yourself: I have it from what others wrote.'
 
 /** By turn: the sites whose pages were opened without asking, once for each page. */
 const chosen = new WeakMap<Heard, readonly string[]>()
@@ -34,8 +33,12 @@ export function doubtOfAddresses(
   { heard }: DispatchContext,
 ): string | undefined {
   if (!heard) return undefined
+  // Where such an address is kept, nobody knows later whose word it was.
   const isForWorkflow = id.startsWith('workflow.')
-  if (isForWorkflow && onlyReadIn(Object.values(params).join('\n'), heard).length > 0) return THEIR_MAIL
+  const isKept = isForWorkflow || id === 'profile.update'
+  if (isKept && onlyReadIn(Object.values(params).join('\n'), heard).length > 0) {
+    return isForWorkflow ? `${THEIR_MAIL} Each run would use it.` : THEIR_MAIL
+  }
   if (emit !== 'webRead' && emit !== 'webOpen') {
     const hasRead = heard.now.length + heard.before.length > 0
     // A choice of ours is no address, though “Knowledge.md” could be one.
