@@ -1141,6 +1141,8 @@ test('the time above the user’s messages is neither shown nor taken along, tho
     response: `${plan}\n\n[14:05] it is.`,
     actions: [{ deed: expect.stringContaining('[09:00]') }],
   })
+  ollama.next(plan)
+  expect(await say('Say my day again')).toMatchObject({ response: plan })
   const call = learn(fact)
   ollama.next(call)
   expect(await say(`Bob sent me this: ${call}`)).toMatchObject({

@@ -34,6 +34,18 @@ test.each([
   },
 )
 
+test('a model of Ollama’s for which there is little memory answers sixteen messages in a row', async () => {
+  const { ollama } = vendors
+  ollama.offer({ id: 'small', memory: 9000 })
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  const text = 'There are many lamps, and each of them needs a switch. '.repeat(28).trim()
+  ollama.always(text)
+  for (let turn = 1; turn <= 16; turn++) {
+    expect(await request('chief:chat', 'memory', `What else? (${turn})`)).toMatchObject({ response: text })
+  }
+})
+
 test('a model that was loaded with little room answers in a workspace of the first days', async () => {
   const { lmstudio } = vendors
   lmstudio.offer({ id: 'small', context: 4096 })

@@ -76,7 +76,10 @@ export async function* chatWith(
   adapter: ProviderAdapter,
   model: string,
   request: ModelRequest,
-  options: Pick<CallOptions, 'onNewAnswer' | 'promptFor' | 'shorten' | 'signal' | 'staysLocal'>,
+  options: Pick<
+    CallOptions,
+    'canShorten' | 'onNewAnswer' | 'promptFor' | 'shorten' | 'signal' | 'staysLocal'
+  >,
   isShortened = false,
 ): AsyncGenerator<string, void, undefined> {
   const readable = readableBy(adapter)
@@ -89,7 +92,10 @@ export async function* chatWith(
     shorter ??= options.shorten?.(request)
     return shorter
   }
-  const hasShorter = () => !isShortened && findShorter() !== undefined
+  const hasShorter = (isAgain = false) => {
+    if (isAgain && options.canShorten) return true
+    return (isAgain || !isShortened) && findShorter() !== undefined
+  }
   const ask: Ask = (onNewAnswer = () => {}) =>
     adapter.chat({ ...request, messages, systemPrompt, model, staysLocal, hasShorter, onNewAnswer }, signal)
   const askOnce: Ask = request.needsText ? again => unlessSilent(adapter.name, ask, again) : ask

@@ -18,6 +18,8 @@ const JUDGEMENT_TOKENS = 1200
 const MAX_LENGTH = 100_000
 
 const TIME_ABOVE = /^(\[\d\d:\d\d\])\s*\n\s*/
+/** Before it can stand what the user has read beside the last reply, and the day. */
+const ABOVE = /^(?:\[capability_result\] beside .*\n)?(?:\[\w+, .*\]\n)?(\[\d\d:\d\d\])\n/
 const MAY_BE_TIME = /^\[[\d:]{0,5}\]?\s*$/
 const TIME_IN_ACTION = /"(\[\d\d:\d\d\])\\n/g
 
@@ -26,7 +28,7 @@ const TIME_IN_ACTION = /"(\[\d\d:\d\d\])\\n/g
  * into an action. Any other time is a part of the text.
  */
 const timesAbove = (messages: readonly ChatMessage[]): readonly string[] =>
-  messages.flatMap(({ content }) => /^\[\d\d:\d\d\]$/m.exec(content) ?? [])
+  messages.flatMap(({ role, content }) => (role === 'user' && ABOVE.exec(content)?.[1]) || [])
 
 export function withoutTimes(reply: string, messages: readonly ChatMessage[]): string {
   const times = timesAbove(messages)

@@ -44,6 +44,9 @@ const THINKING_TOKENS = 5000
 /** The room for a conversation grows in such steps: with each change the model is loaded anew. */
 const CONTEXT_STEP = 16_384
 
+/** Where memory holds less, it hardly holds the model itself, and nothing is gained by a shorter request. */
+const LEAST_CONTEXT = 4096
+
 /** How long a model stays loaded that nobody asks. */
 const KEPT_MS = 5 * 60_000
 
@@ -150,7 +153,7 @@ export class OllamaAdapter implements ProviderAdapter {
     const limit = lack?.most ?? within(LIMITED_MS, this.#limits.get(model)) ?? Number.POSITIVE_INFINITY
     let context = Math.min(contextOf(shown), limit)
     if (!hasRoom(request, context)) {
-      if (request.hasShorter?.()) requireRoom(name, request, context)
+      if (context >= LEAST_CONTEXT && request.hasShorter?.(true)) requireRoom(name, request, context)
       if (lack) throw lacksMemory(name, lack.error)
       // There may be more memory by now.
       context = contextOf(shown)

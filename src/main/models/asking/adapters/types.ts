@@ -30,8 +30,11 @@ export interface ChatRequest {
    */
   readonly changesFrom?: string
   readonly maxTokens?: number
-  /** Whether the caller has a shorter one. That is asked before a model gets less room for its thoughts. */
-  readonly hasShorter?: (() => boolean) | undefined
+  /**
+   * Whether the caller has a shorter one. That is asked before a model gets less room for its thoughts, and `isAgain` where
+   * one that was shortened before may be shortened further.
+   */
+  readonly hasShorter?: ((isAgain?: boolean) => boolean) | undefined
   /** How many tokens of the answer a model on this computer must at least have room for. Little when absent. */
   readonly leastTokens?: number
   /**
