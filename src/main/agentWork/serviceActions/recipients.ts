@@ -13,19 +13,13 @@ export const reachesOthers = ({ name, effect, route, input }: Action): boolean =
     : ['acts', 'overwrites'].includes(effect) ||
       recipientsIn(input).some(({ path }) => /attendees/i.test(path))
 
-/** Somebody, as in "Bob <bob@example.org>" or "bob@example.org (Bob)". In a title, an address is only a part of what is said. */
-const SOMEBODY = /^\s*(?:[^<>]*<[^<>]*@[^<>]*>|\S+@\S+(?:\s+\(.*)?)\s*$/
-
-const peopleIn = (value: unknown): string[] =>
-  [value]
-    .flat()
-    .join(',')
-    .split(/[,;\n]/)
-    .filter(each => SOMEBODY.test(each))
-    .flatMap(each => mailsIn(each))
+/** Whether nobody gets anything by an address in this field: it is part of a text, or of what something is called. */
+const onlyTells = (path: string): boolean => saysSomething(path) || /(^|[. ])(name|title)$/i.test(path)
 
 const recipientsOf = ({ input }: Action): string[] =>
-  recipientsIn(input).flatMap(({ value }) => peopleIn(value))
+  recipientsIn(input)
+    .filter(({ path }) => !onlyTells(path))
+    .flatMap(({ value }) => mailsIn([value].flat().join('\n')))
 
 /** To whom the user has agreed. Their tasks can be gone by now, or not have sent anything yet. */
 const AGREED = 'agreed_recipients'
@@ -45,7 +39,7 @@ function newAmong(mails: readonly string[]): string[] {
   const others = mails.filter(mail => !agreed.includes(mail))
   if (others.length === 0) return []
   const fields = listSentWith(others).flatMap(({ isKept, fields }) => (isKept ? [] : fields))
-  const sentTo = new Set(fields.flatMap(({ label, value }) => (saysSomething(label) ? [] : peopleIn(value))))
+  const sentTo = new Set(fields.flatMap(({ label, value }) => (onlyTells(label) ? [] : mailsIn(value))))
   return others.filter(mail => !sentTo.has(mail))
 }
 
