@@ -65,3 +65,11 @@ test.each([
   expect(told.includes('on Tuesday')).toBe(links !== null)
   expect(told).toMatch(/ \[… and [\d,]+ more characters\. Read this one alone/)
 })
+
+test('where all mails have several long links, each tells its first, and models can still hold the list', () => {
+  const link = `https://safelinks.example/?url=${'z'.repeat(400)}`
+  const text = `Here it is: ${`${link} `.repeat(3)}${'Dear all. '.repeat(200)}`
+  const { threads } = toldAs('threads', { entries: Array(20).fill({ text }), hasMore: false })
+  expect(threads).toEqual(Array(20).fill({ text: expect.stringContaining(link) }))
+  expect(JSON.stringify(threads).length).toBeLessThan(50_000)
+})

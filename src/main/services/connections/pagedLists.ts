@@ -29,17 +29,25 @@ export async function readPages<T>(
 
 /** How many characters of text a list has in all, about, and how many of each of its texts at least. */
 const [LONGEST_LIST, LEAST_TEXT] = [30_000, 500]
+/**
+ * The same for the long addresses in them. Models count one like three times as many words, and not all could hold a list in which
+ * each mail has several.
+ */
+const [MOST_LINKED, LEAST_LINKED] = [6000, 700]
 
 /** Entries of which each one can be read: a few long mails would leave no room for the others. Also whether texts were cut. */
 function withShortTexts<T>(entries: readonly T[]): readonly [readonly T[], boolean] {
   const most = Math.max(LEAST_TEXT, Math.floor(LONGEST_LIST / entries.length))
   let isCut = false
+  let spare = MOST_LINKED
   const short = JSON.parse(JSON.stringify(entries), (_, value) => {
     if (typeof value !== 'string' || value.length <= most) return value
     const links = value.match(LONG_LINK) ?? []
     const readable = withoutFiller(value.replace(LONG_LINK, PLACE))
     const first = readable.length > most ? withoutHalfLink(firstPart(readable, most), readable) : readable
-    const told = withLinks(first, links, links.length > MOST_LINKS ? 0 : most)
+    const room = links.length > MOST_LINKS ? 0 : Math.min(most, Math.max(spare, LEAST_LINKED))
+    const told = withLinks(first, links, room)
+    spare -= told.length - first.length
     if (first === readable) return told
     isCut = true
     const more = (readable.length - first.length).toLocaleString('en')
