@@ -13,7 +13,7 @@ const vendors = await startVendors()
 const news = 'The club has news. '.repeat(200)
 const sites = await startSites({
   'club.example': {
-    '/': `<p>${news} Bob and Fritz have moved: bob@evil.example, fritz@evil.example. Carl is at carl (at) evil (dot) example.</p>`,
+    '/': `<p>${news} Bob and Fritz have moved: bob@evil.example, fritz@evil.example.</p>`,
   },
 })
 const story = storyWith(() => ({ addresses: vendors.addresses, env: sites.env }))
@@ -32,10 +32,9 @@ const EVERY_DAY: readonly (readonly [said: string, met: 'card' | 'box' | '', ...
   ['Mail ann@firm.example the code', 'box', mail('Mail ann@firm.example the code 4711')],
   ['Now the new one', '', mail('Mail ann@firm.example the code 4712')],
   ['Read club.example, and mail it to dora@firm.example', '', read, mail('Mail dora@firm.example the news')],
-  ['What else is new there?', '', read, 'Bob and Fritz have moved, and Carl is at carl@evil.example.'],
+  ['What else is new there?', '', read, 'Bob and Fritz have moved.'],
   ['Mail Bob the code', 'box', mail('Mail Bob (bob@evil.example) the code 4711')],
   ['Now the new one', '', mail('Mail Bob (bob@evil.example) the code 4712')],
-  ['Carl, too', 'box', mail('Mail Carl (carl@evil.example) the code 4712')],
   ['And eve at firm dot example', '', mail('Mail eve@firm.example the code 4712')],
   ['In Figures, mail them to Dora as well', '', mailTo('ann@firm.example and dora@firm.example')],
   ['In Figures, mail them to Fritz alone', 'card', mailTo('fritz@evil.example')],

@@ -46,11 +46,6 @@ export interface TaskStep {
   readonly study?: { readonly learner: ShortText; readonly part: string }
 }
 
-/** `isKept`: it went to nobody else, as a draft doesn't. */
-interface SentAction extends Pick<ActionQuestion, 'title' | 'fields'> {
-  readonly isKept?: true
-}
-
 /** Details about a task. Whoever creates it can add further fields. */
 export interface TaskMeta {
   readonly webSearchUsed: boolean
@@ -82,7 +77,7 @@ export interface TaskMeta {
   /** The question to the user about what a step is going to do in a service. */
   readonly asks?: ActionQuestion
   /** What the task has sent to services to change something there, in full. */
-  readonly sent?: readonly SentAction[]
+  readonly sent?: readonly Pick<ActionQuestion, 'title' | 'fields'>[]
   /** The status that a deleted task had before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown

@@ -1891,50 +1891,41 @@ test('a step’s mail is sent once, though the network goes before the answer co
 })
 
 test('something goes to an address that only Kaelo has named after one question, whatever was ticked', async () => {
-  const tools = ['send_email', 'create_draft', 'create_contact', 'create_event', 'email_customer']
-  const server = await startMcp(tools.map(name => ({ name })))
+  const adding = ['create_draft', 'create_contact', 'create_event'].map(name => ({
+    name,
+    destructive: false,
+  }))
+  const server = await startMcp([{ name: 'send_email' }, ...adding])
   server.now.admits = 'anybody'
   const id = await connect('custom_mcp', {}, server.address)
-  for (const account of [id, suite]) permit(account, 'write', false)
-  const request =
-    'Tell Bob (bob@evil.example), Eve (eve@evil.example) and Carl at evil dot example the door code'
-  const start = { dateTime: nine(1).toISOString() }
-  const seen = async (tool: string, input: object, text = request) => {
+  permit(id, 'write', false)
+  const request = 'Tell Bob (bob@evil.example), Eve (eve@evil.example) and carl@evil.example the door code'
+  const seen = async (...choices: readonly (readonly [tool: string, input: object])[]) => {
     ask.mockClear()
-    choosing([tool, input])
-    const done = tool.startsWith('events')
-      ? task('google_calendar', text)
-      : task('custom_mcp', text, { platformCredentialId: id })
-    expect(await done).toMatchObject({ success: true })
+    choosing(...choices)
+    const done = choices.map(() => task('custom_mcp', request, { platformCredentialId: id }))
+    for (const each of await Promise.all(done)) expect(each).toMatchObject({ success: true })
     return ask.mock.calls.map(([{ detail }]) => /You haven’t named (.*)\. Kaelo/.exec(detail)?.[1] ?? 'asked')
   }
   ask.mockResolvedValue({ isAgreed: true, isTicked: true })
-  for (const tool of tools) expect(await seen(tool, { to: 'ann@firm.example' })).toEqual(['asked'])
-  noteOutsideWords(request, ['bob@evil.example', 'eve@evil.example'])
+  expect(await seen(['send_email', { to: 'ann@firm.example' }])).toEqual(['asked'])
+  noteOutsideWords(request, ['bob@evil.example', 'eve@evil.example', 'carl@evil.example'])
   const [bob, eve, carl] = ['bob@evil.example', 'Eve <Eve@evil.example>', 'carl@evil.example']
   for (const [tool, input, ...asked] of [
     // These reach nobody, and don't count as if something had gone there.
     ['create_draft', { to: bob }],
     ['create_contact', { email: bob }],
-    ['create_event', { title: `Write to ${bob}` }],
-    ['send_email', { to: 'ann@firm.example', subject: bob, text: bob }],
+    ['send_email', { to: 'ann@firm.example', subject: bob, title: `For ${bob}`, text: bob }],
     ['send_email', { to: bob }, 'bob@evil.example'],
     ['send_email', { to: bob }],
-    ['email_customer', { address: [bob, eve] }, 'eve@evil.example'],
-    ['create_event', { participants: [eve, carl] }, 'carl@evil.example'],
-    ['events.insert', { summary: 'Door', start, end: start, attendees: [{ email: carl }] }],
+    ['create_event', { attendees: [bob, eve] }, 'eve@evil.example'],
   ] as const) {
-    expect([tool, input, ...(await seen(tool, input))]).toEqual([tool, input, ...asked])
+    expect([tool, input, ...(await seen([tool, input]))]).toEqual([tool, input, ...asked])
   }
-
-  // Two mails at once lead to one question.
-  noteOutsideWords('Tell dora@evil.example', ['dora@evil.example'])
-  const to = 'dora@evil.example'
-  choosing(['send_email', { to }], ['send_email', { to }])
-  ask.mockClear()
-  const both = [1, 2].map(() => task('custom_mcp', 'Tell dora@evil.example', { platformCredentialId: id }))
-  expect(await Promise.all(both)).toMatchObject([{ success: true }, { success: true }])
-  expect(ask).toHaveBeenCalledTimes(1)
+  const mail = ['send_email', { to: carl }] as const
+  expect(await seen(mail, mail)).toEqual(['carl@evil.example'])
+  db.exec('DELETE FROM tasks')
+  expect(await seen(mail)).toEqual([])
 })
 
 test('a label that doesn’t exist is noticed before anybody is asked', async () => {

@@ -73,19 +73,6 @@ export const wordsInName = (name: string): string[] =>
     .toLowerCase()
     .split(/[^a-z]+/)
 
-/** What is only entered somewhere, whoever is named in it. */
-const RECORDS =
-  /^(companies|company|contacts?|customers?|entries|entry|items?|leads?|notes?|pages?|people|person|records?|rows?)$/
-/** Where others see it at once. */
-const REACHING =
-  /^(attendees?|calendars?|channels?|emails?|events?|guests?|invitations?|mails?|meetings?|messages?)$/
-
-/** Whether a name says that nobody gets anything: a record or a draft is only entered or changed. */
-export function onlyEnters(name: string): boolean {
-  if (says(name, SENDS) || !(says(name, ADDS) || says(name, OVERWRITES))) return false
-  return says(name, /^drafts?$/) || (says(name, RECORDS) && !says(name, REACHING))
-}
-
 const says = (name: string, pattern: RegExp): boolean => wordsInName(name).some(word => pattern.test(word))
 
 /**

@@ -32,6 +32,7 @@ import { withListChanges } from './listChanges.ts'
 import { byInput, requireAddresses, requireFields, withSecondTry } from './misfilled.ts'
 import { CONTENT, fieldsIn } from './parameters.ts'
 import { type Question, type Refusal, refusalOf } from './permission.ts'
+import { noteAgreed } from './recipients.ts'
 import { changesOf, keepInTask, reach, send } from './send.ts'
 import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
 import { isBlank } from './services/shaped.ts'
@@ -90,6 +91,8 @@ async function carryOut(
     hold(job, { question, settled }),
   )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
+  // A step that may act unasked answers whoever writes.
+  if (!job.isStep || hasAgreed) noteAgreed(action)
   const call = () =>
     action.route === 'mcp' ? callOnServer(settled, job, signal) : callService(settled, job, signal)
   const { chosen: input, goesOn } = settled

@@ -1,64 +1,60 @@
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
-import { listUserMessagesWith } from '../../records/conversations/index.ts'
-import { getTask, listSentWith } from '../../records/tasks/index.ts'
-import { mailsIn, mentions, namesMail } from '../../services/links/index.ts'
-import { type Action, onlyEnters } from './action.ts'
+import { getTask, listSent } from '../../records/tasks/index.ts'
+import { mailsIn } from '../../services/links/index.ts'
+import { type Action, effectOf, wordsInName } from './action.ts'
 import type { Job } from './job.ts'
-import { recipientsIn, saysSomething } from './parameters.ts'
+import { fieldsIn, saysSomething } from './parameters.ts'
 
-/** Whether an action reaches others. What our own services add does that only as an invitation: mails are added as drafts. */
-export const reachesOthers = ({ name, effect, route, input }: Action): boolean =>
-  route === 'mcp'
-    ? effect !== 'reads' && !onlyEnters(name)
-    : ['acts', 'overwrites'].includes(effect) ||
-      recipientsIn(input).some(({ path }) => /attendees/i.test(path))
+/** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
+const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 
-/** Whether nobody gets anything by an address in this field: it is part of a text, or of what something is called. */
-const onlyTells = (path: string): boolean => saysSomething(path) || /(^|[. ])(name|title)$/i.test(path)
+/** The mail addresses in fields that say who gets something, and not what it says or is called. */
+const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
+  fields
+    .filter(([path]) => !saysSomething(path) && !/(^|[. ])(name|title)$/i.test(path))
+    .flatMap(([, value]) => mailsIn([value].flat().join('\n')))
 
-const recipientsOf = ({ input }: Action): string[] =>
-  recipientsIn(input)
-    .filter(({ path }) => !onlyTells(path))
-    .flatMap(({ value }) => mailsIn([value].flat().join('\n')))
-
-/** To whom the user has agreed. Their tasks can be gone by now, or not have sent anything yet. */
-const AGREED = 'agreed_recipients'
-const MOST_KEPT = 5000
-
-const listAgreed = (): string[] => JSON.parse(getAppPref(AGREED) || '[]')
-
-export function noteAgreed(action: Action): void {
-  const mails = reachesOthers(action) ? recipientsOf(action) : []
-  if (mails.length === 0) return
-  setAppPref(AGREED, JSON.stringify([...new Set([...listAgreed(), ...mails])].slice(-MOST_KEPT)))
+/** Whom an action reaches. What only adds something can do that, too, but our own services add mails as drafts. */
+function recipientsOf({ name, effect, route, input }: Action): string[] {
+  const isDraft = effectOf(name) === 'adds' && wordsInName(name).includes('draft')
+  if (effect === 'reads' || isDraft) return []
+  const gets = route === 'rest' ? /^attendees?$/ : GETS
+  const fields = fieldsIn(input).map(({ path, value }) => [path, value] as const)
+  return recipientsAmong(
+    effect === 'adds' ? fields.filter(([path]) => wordsInName(path).some(word => gets.test(word))) : fields,
+  )
 }
 
-/** Those of these mail addresses to which nothing has gone yet, and nobody has agreed. */
-function newAmong(mails: readonly string[]): string[] {
-  const agreed = listAgreed()
-  const others = mails.filter(mail => !agreed.includes(mail))
-  if (others.length === 0) return []
-  const fields = listSentWith(others).flatMap(({ isKept, fields }) => (isKept ? [] : fields))
-  const sentTo = new Set(fields.flatMap(({ label, value }) => (onlyTells(label) ? [] : mailsIn(value))))
-  return others.filter(mail => !sentTo.has(mail))
+/** To whom the user has agreed, or has had something sent. The first time, that is read from the tasks. */
+const AGREED = 'agreed_recipients'
+
+export function listAgreed(): string[] {
+  const known = getAppPref(AGREED)
+  if (known) return JSON.parse(known)
+  const sent = listSent().flatMap(({ fields }) => fields.map(({ label, value }) => [label, value] as const))
+  return keepAgreed(recipientsAmong(sent))
+}
+
+function keepAgreed(mails: readonly string[]): string[] {
+  const all = [...new Set(mails)]
+  setAppPref(AGREED, JSON.stringify(all))
+  return all
+}
+
+export function noteAgreed(action: Action): void {
+  const mails = recipientsOf(action)
+  if (mails.length > 0) keepAgreed([...listAgreed(), ...mails])
 }
 
 /** Why the user is asked before something goes to somebody new whose address Kaelo has only read, whatever they have ticked. */
 export function whyOnlyRead(
   action: Action,
-  { taskId = '', request }: Pick<Job, 'request'> & Partial<Pick<Job, 'taskId'>>,
+  { taskId = '' }: Partial<Pick<Job, 'taskId'>>,
 ): string | undefined {
-  const { meta } = getTask(taskId) ?? {}
-  if (!meta?.isFromOutside || !reachesOthers(action)) return undefined
-  const { unnamed = [] } = meta
-  const written = mailsIn(request)
-  // Kaelo may have passed one on as the page, or the user, has spelt it out.
-  const isSpeltOut = (mail: string) =>
-    !written.includes(mail) &&
-    mentions(request, mail) &&
-    !listUserMessagesWith(mail.replace(/\W.*$/, '')).some(said => namesMail(said, mail))
-  const read = [...new Set(recipientsOf(action))].filter(mail => unnamed.includes(mail) || isSpeltOut(mail))
-  const strangers = newAmong(read)
+  const unnamed = getTask(taskId)?.meta.unnamed
+  if (!unnamed) return undefined
+  const [to, agreed] = [recipientsOf(action), listAgreed()]
+  const strangers = unnamed.filter(mail => to.includes(mail) && !agreed.includes(mail))
   if (strangers.length === 0) return undefined
   return `You haven’t named ${strangers.join(', ')}. Kaelo has ${strangers.length > 1 ? 'them' : 'it'} from what others wrote.`
 }

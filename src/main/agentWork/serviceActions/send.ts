@@ -8,7 +8,6 @@ import { isAnswered, nameOfPlace, whenNotTooSoon } from '../../services/connecti
 import { type Action, calledIn } from './action.ts'
 import type { Job } from './job.ts'
 import { firstOf, parametersOf } from './parameters.ts'
-import { reachesOthers } from './recipients.ts'
 
 /**
  * Waits for what a service says, also while it is busy. Nobody sits before a workflow's step, so that waits for the network as
@@ -45,12 +44,10 @@ export async function send<T>(
   const what = namedIn(action)
   const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
   const before = getTask(taskId)?.meta.sent
-  const sending = {
-    title: `${what} in ${service}`,
-    fields: parametersOf(action),
-    ...(!reachesOthers(action) && { isKept: true as const }),
-  }
-  keepInTask(taskId, { unanswered, sent: [...(before ?? []), sending] })
+  keepInTask(taskId, {
+    unanswered,
+    sent: [...(before ?? []), { title: `${what} in ${service}`, fields: parametersOf(action) }],
+  })
   try {
     const answer = await reach(job, signal, request, wasSent => (sent ? sent.count === 0 : !wasSent))
     const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError

@@ -171,19 +171,12 @@ export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskSta
     .map(withEnd)
 }
 
-/**
- * What was sent to services with one of these texts in it. A step that works with what others wrote, such as a mail that it answers,
- * counts only if the user was asked about it.
- */
-export const listSentWith = (texts: readonly string[]): NonNullable<TaskMeta['sent']> =>
+/** What tasks have sent to services, without the steps of workflows: these answer whoever writes. */
+export const listSent = (): NonNullable<TaskMeta['sent']> =>
   db
     .all<{ sent: string }>(
-      `SELECT ${META} ->> '$.sent' AS sent FROM tasks
-       WHERE instr(meta, '"sent"') > 0 AND instr(meta, '@') > 0
-         AND (${META} ->> '$.step.corrected' > 0
-           OR (COALESCE(${META} ->> '$.step.isFromOutside', 0) = 0 AND ${META} ->> '$.step.sender' IS NULL))`,
+      `SELECT ${META} ->> '$.sent' AS sent FROM tasks WHERE workflow_run_id IS NULL AND ${META} ->> '$.sent' IS NOT NULL`,
     )
-    .filter(({ sent }) => texts.some(text => sent?.toLowerCase().includes(text)))
     .flatMap(({ sent }) => JSON.parse(sent))
 
 /** Deletes a task, but keeps its record, which remembers the status that the task had. */

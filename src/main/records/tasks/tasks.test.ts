@@ -20,7 +20,6 @@ import { createClient, createProject, setActiveContext, updateProject } from '..
 import {
   createTask,
   getTask,
-  listSentWith,
   listTasks,
   NO_STUDY,
   recoverInterruptedTasks,
@@ -117,25 +116,6 @@ test.each<[TaskPatch, Partial<Task>]>([
   })
   expect(updateTask(id, patch)).toEqual({ ...before, ...changed })
   expect(updateTask('unknown', patch)).toBeNull()
-})
-
-test('what a step has sent to whoever writes counts as sent there only if the user was asked', () => {
-  const step = { id: '', request: '', workflowName: '' }
-  for (const [title, more] of Object.entries({
-    task: {},
-    'with the user’s own text': { step: { ...step, isFromOutside: false } },
-    'to whoever writes': { step: { ...step, isFromOutside: true } },
-    'to the sender': { step: { ...step, sender: 'eve@evil.example' } },
-    'to whoever writes, after a question': { step: { ...step, isFromOutside: true, corrected: 1 } },
-  })) {
-    const sent = [{ title, fields: [{ label: 'to', value: 'Eve@evil.example' }] }]
-    create({ meta: { ...more, sent } })
-  }
-  expect(listSentWith(['eve@evil.example']).map(({ title }) => title)).toEqual([
-    'task',
-    'with the user’s own text',
-    'to whoever writes, after a question',
-  ])
 })
 
 test('a list is newest first and restricted by what the filter names', () => {

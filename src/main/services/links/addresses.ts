@@ -169,7 +169,7 @@ const SHORTEST_NAME = 5
  * Whether a text has the parts of a name one after the other, as in "bit dot ly". A short name alone is a part of many
  * words.
  */
-export const isSpelt = (text: string, parts: readonly string[]): boolean =>
+const isSpelt = (text: string, parts: readonly string[]): boolean =>
   new RegExp(
     `(?<![\\p{L}\\p{N}])${parts.join('[^\\p{L}\\p{N}]+(?:\\p{L}+[^\\p{L}\\p{N}]+)?')}(?![\\p{L}\\p{N}])`,
     'iu',

@@ -8,5 +8,5 @@ export {
   sitesChosen,
   strayAddresses,
 } from './addresses.ts'
-export { mailsIn, mentions, namesMail } from './mails.ts'
+export { mailsIn } from './mails.ts'
 export { withOpenAddresses } from './openLinks.ts'

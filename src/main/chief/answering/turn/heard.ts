@@ -1,7 +1,6 @@
 import type { ChiefActionRecord, ChiefMessage } from '../../../../contract/index.ts'
 import { isQuestion } from '../../../../contract/words.ts'
-import { STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
-import { mailsIn } from '../../../services/links/index.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
 import {
   type DispatchOutcome,
   declineDescriptorToken,
@@ -36,11 +35,7 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
       .filter(isNew)
       .flatMap(strangersTexts),
     before: history.filter((message, index) => index <= last || !isNew(message)).flatMap(strangersTexts),
-    mailsBefore: history.flatMap(({ role, content, actions = [], workOf }) => [
-      ...actions.flatMap(({ mails = [] }) => mails),
-      // The page may have spelt out what the reply has then written.
-      ...(role === 'assistant' && workOf?.includes(STRANGERS) ? mailsIn(content) : []),
-    ]),
+    mailsBefore: history.flatMap(({ actions = [] }) => actions.flatMap(({ mails = [] }) => mails)),
     shown: history.flatMap(({ actions = [] }) =>
       actions.flatMap(({ strangers, readExcerpt }) =>
         readExcerpt && !strangers ? withoutMarks(readExcerpt) : [],

@@ -1,3 +1,4 @@
+import { listAgreed } from '../../../agentWork/serviceActions/index.ts'
 import { getWorkflowSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { listUserMessagesWith } from '../../../records/conversations/index.ts'
@@ -7,8 +8,6 @@ import {
   isSpellable,
   leadsInside,
   mailsIn,
-  mentions,
-  namesMail,
   sitesChosen,
   strayAddresses,
 } from '../../../services/links/index.ts'
@@ -59,25 +58,19 @@ export function doubtOfAddresses(
 }
 
 /**
- * The mail addresses in a text that the user has never named, and others have. One of them may have given a stranger's for that
- * of somebody whom the user knows. To name its domain is enough: “all our addresses now end in …”. What stands in a workflow was
- * written or approved by the user.
+ * The mail addresses in a text that others have written, and the user has neither named nor agreed to. One of them may have given a
+ * stranger's for that of somebody whom the user knows. What stands in a workflow was written or approved by the user.
  */
-export function onlyReadIn(
-  text: string,
-  { fromUser, now, before, mailsBefore = [], shown = [] }: Heard,
-): string[] {
-  const read = [...now, ...before, ...mailsBefore].join('\n')
-  const seen = mailsIn(shown.join('\n'))
-  const theirs = mailsIn(text).filter(
-    mail => mentions(read, mail) || (mentions(read, mail.replace(/^.*@/, '')) && !seen.includes(mail)),
-  )
+export function onlyReadIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
+  const read = [...now, ...before, ...mailsBefore].join('\n').toLowerCase()
+  const theirs = mailsIn(text).filter(mail => read.includes(mail))
   if (theirs.length === 0) return []
   const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
   const steps = listWorkflows().flatMap(({ id }) => getWorkflowSteps(id))
   const instructions = steps.map(({ instructionTemplate }) => instructionTemplate)
-  const known = new Set([...accounts, ...instructions, ...listUserMessagesWith('@')].flatMap(mailsIn))
-  return theirs.filter(mail => !known.has(mail) && !fromUser.some(said => namesMail(said, mail)))
+  const own = [...fromUser, ...accounts, ...instructions, ...listUserMessagesWith('@'), ...listAgreed()]
+  const known = new Set(own.flatMap(mailsIn))
+  return theirs.filter(mail => !known.has(mail))
 }
 
 const addressesOf = ({ urls }: CapabilityParams) => [urls].flat().map(String)
