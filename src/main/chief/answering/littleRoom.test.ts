@@ -46,6 +46,22 @@ test('a model of Ollama’s for which there is little memory answers sixteen mes
   }
 })
 
+test('what a small model only claims to have done is marked also where the conversation fills its room', async () => {
+  const { ollama } = vendors
+  ollama.offer({ id: 'full', context: 8192 })
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  ollama.claim(() => true)
+  ollama.always(`I have sent it. ${'There are many lamps, and each of them needs a switch. '.repeat(20)}`)
+  for (let turn = 1; turn <= 20; turn++) {
+    expect(await request('chief:chat', 'full', `Send it (${turn})`)).toHaveProperty(
+      'undone',
+      expect.any(String),
+    )
+  }
+  ollama.claim(() => false)
+})
+
 test('a model that was loaded with little room answers in a workspace of the first days', async () => {
   const { lmstudio } = vendors
   lmstudio.offer({ id: 'small', context: 4096 })

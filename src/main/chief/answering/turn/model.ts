@@ -56,6 +56,10 @@ export interface Reply {
   readonly cutOff: EarlyEnd | null
 }
 
+/** What is judged stands last. What was said before it is only there so that a server on this computer needn't read it anew. */
+const shortenJudgement: CallOptions['shorten'] = ({ messages, ...request }) =>
+  messages.length > 3 ? { ...request, messages: messages.slice(-3) } : undefined
+
 /** The model's own judgement. Undefined if it fails, or answers neither yes nor no. */
 export async function saysYes(
   messages: readonly ChatMessage[],
@@ -63,7 +67,13 @@ export async function saysYes(
 ): Promise<boolean | undefined> {
   const request = { messages, maxTokens: JUDGEMENT_TOKENS, changesFrom: CHANGES_FROM }
   // Where nobody can judge at once, the user decides, and no other provider is asked for it.
-  const asking = { caller: 'chief', agent: null, checkMaterialChange: false, ...options }
+  const asking = {
+    caller: 'chief',
+    agent: null,
+    checkMaterialChange: false,
+    shorten: shortenJudgement,
+    ...options,
+  }
   let answer = ''
   const onNewAnswer = () => {
     answer = ''
