@@ -8,5 +8,13 @@ test.each([
   ],
   ['bob＠firm.example.', ['bob@firm.example']],
   ['宛先はbob@firm.exampleです', ['宛先はbob@firm.exampleです', 'bob@firm.example']],
+  ['info@müller.example', ['info@müller.example']],
   ['Mail Bob at the firm', []],
 ])('in “%s”, there are the mail addresses %j', (text, mails) => expect(mailsIn(text)).toEqual(mails))
+
+test('a page with long rows of signs holds nothing up', () => {
+  const [dots, dashes] = ['.'.repeat(100_000), '-'.repeat(100_000)]
+  const began = performance.now()
+  expect(mailsIn(`a${dots}é@b${dashes}c`)).toHaveLength(1)
+  expect(performance.now() - began).toBeLessThan(3000)
+})

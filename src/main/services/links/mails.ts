@@ -1,10 +1,12 @@
+// Each pattern begins only once in a row of signs: a page with a long one would hold up the whole application.
 const WRITTEN = /(?<![\p{L}\p{M}\p{N}.+_%-])[\p{L}\p{M}\p{N}.+_%-]+@[\p{L}\p{M}\p{N}.-]+/gu
+const WITHOUT_BLANKS = /(?<![\p{sc=Latn}!-~])[!-~]+@[!-~]+(?![\p{sc=Latn}!-~])/u
 
 /** The mail addresses in a text, in small letters. Some scripts need no blank around them: these are also read without it. */
 export const mailsIn = (text: string): string[] => [
   ...new Set(
     (text.normalize('NFKC').toLowerCase().match(WRITTEN) ?? [])
-      .flatMap(written => [written, ...(written.match(/[!-~]+@[!-~]+/) ?? [])])
-      .map(each => each.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')),
+      .flatMap(written => [written, ...(written.match(WITHOUT_BLANKS) ?? [])])
+      .flatMap(each => each.match(/[\p{L}\p{N}].*[\p{L}\p{N}]/u) ?? []),
   ),
 ]
