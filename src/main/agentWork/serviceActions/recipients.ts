@@ -41,8 +41,9 @@ function keepAgreed(mails: readonly string[]): string[] {
   return all
 }
 
-export function noteAgreed(action: Action): void {
-  const mails = recipientsOf(action)
+export const noteAgreed = (action: Action): void => agreeTo(recipientsOf(action))
+
+export function agreeTo(mails: readonly string[]): void {
   if (mails.length > 0) keepAgreed([...listAgreed(), ...mails])
 }
 

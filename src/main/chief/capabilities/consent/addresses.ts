@@ -1,4 +1,4 @@
-import { listAgreed } from '../../../agentWork/serviceActions/index.ts'
+import { agreeTo, listAgreed } from '../../../agentWork/serviceActions/index.ts'
 import { getWorkflowSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { listUserMessagesWith } from '../../../records/conversations/index.ts'
@@ -32,11 +32,8 @@ export function doubtOfAddresses(
   { heard }: DispatchContext,
 ): string | undefined {
   if (!heard) return undefined
-  // Where such an address is kept, nobody knows later whose word it was.
-  const isForWorkflow = id.startsWith('workflow.')
-  const isKept = isForWorkflow || id === 'profile.update'
-  if (isKept && onlyReadIn(Object.values(params).join('\n'), heard).length > 0) {
-    return isForWorkflow ? `${THEIR_MAIL} Each run would use it.` : THEIR_MAIL
+  if (mailsKept(id, params, heard).length > 0) {
+    return id === PROFILE ? THEIR_MAIL : `${THEIR_MAIL} Each run would use it.`
   }
   if (emit !== 'webRead' && emit !== 'webOpen') {
     const hasRead = heard.now.length + heard.before.length > 0
@@ -57,13 +54,25 @@ export function doubtOfAddresses(
   return undefined
 }
 
+const PROFILE = 'profile.update'
+
+/** The mail addresses of others that a call would keep where nobody knows later whose word it was. */
+const mailsKept = (id: string, params: CapabilityParams, heard: Heard): string[] =>
+  id === PROFILE || id.startsWith('workflow.') ? onlyReadIn(Object.values(params).join('\n'), heard) : []
+
+/** Once a card has shown them, the user isn't asked about them again. */
+export function agreeToMails(id: string, params: CapabilityParams, { heard }: DispatchContext): void {
+  if (heard) agreeTo(mailsKept(id, params, heard))
+}
+
 /**
  * The mail addresses in a text that others have written, and the user has neither named nor agreed to. One of them may have given a
  * stranger's for that of somebody whom the user knows. What stands in a workflow was written or approved by the user.
  */
 export function onlyReadIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
-  const read = [...now, ...before, ...mailsBefore].join('\n').toLowerCase()
-  const theirs = mailsIn(text).filter(mail => read.includes(mail))
+  const read = mailsIn([...now, ...before, ...mailsBefore].join('\n'))
+  // Where a blank is missing, the next sentence seems to belong to it.
+  const theirs = mailsIn(text).filter(mail => read.some(written => written.startsWith(mail)))
   if (theirs.length === 0) return []
   const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
   const steps = listWorkflows().flatMap(({ id }) => getWorkflowSteps(id))

@@ -3,7 +3,7 @@ import { STRANGERS } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
-import { noteOutsideWords } from '../../../records/tasks/index.ts'
+import { hasOutsideWords, noteOutsideWords } from '../../../records/tasks/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
 import {
   type CapabilityDescriptor,
@@ -12,7 +12,7 @@ import {
   effectOf,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { decide, doubtOfAddresses, mayCarryAway, onlyReadIn } from '../consent/index.ts'
+import { agreeToMails, decide, doubtOfAddresses, mayCarryAway, onlyReadIn } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -110,6 +110,7 @@ async function dispatchDescriptorUnrecorded(
   }
   // A card has shown its whole text then, also where the user has agreed to that in words.
   const wasShown = context.approved || context.wishes?.earlier(same) === 'open'
+  if (wasShown) agreeToMails(id, params, context)
   // Before it runs, or the user could approve it a second time meanwhile.
   const deed = deedOf(descriptor, params, context)
   const told = deed ? inWords().told : ''
@@ -120,7 +121,8 @@ async function dispatchDescriptorUnrecorded(
   if (id === 'task.dispatch') {
     const request = String(params.request)
     const unnamed = wasShown || !context.heard ? [] : onlyReadIn(request, context.heard)
-    if (unnamed.length > 0 || context.workOf?.includes(STRANGERS)) noteOutsideWords(request, unnamed)
+    const isMarked = context.workOf?.includes(STRANGERS) || hasOutsideWords(request)
+    if (unnamed.length > 0 || isMarked) noteOutsideWords(request, unnamed)
   }
   const outcome = emit
     ? await runInMain(descriptor, emit, params, { ...context, isOwnWish: decision === 'do' })
