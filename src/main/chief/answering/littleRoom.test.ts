@@ -46,6 +46,24 @@ test('a model of Ollama’s for which there is little memory answers sixteen mes
   }
 })
 
+test('where no memory is left for a model, Ollama tries to load it a few times, and again once there is some', async () => {
+  const { ollama } = vendors
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  ollama.always('There are many.')
+  const ask = () => request('chief:chat', 'none', 'What else is there?')
+  for (const [memory, response, most] of [
+    [99_999, 'There are many.', 1],
+    [100, expect.stringContaining('There isn’t enough memory for Ollama'), 4],
+    [99_999, 'There are many.', 1],
+  ] as const) {
+    ollama.offer({ id: 'crowded', memory })
+    ollama.asked.length = 0
+    expect(await ask()).toMatchObject({ response })
+    expect(ollama.asked.filter(({ body }) => body?.messages).length).toBeLessThanOrEqual(most)
+  }
+})
+
 test('what a small model only claims to have done is marked also where the conversation fills its room', async () => {
   const { ollama } = vendors
   ollama.offer({ id: 'full', context: 8192 })

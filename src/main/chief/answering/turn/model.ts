@@ -71,6 +71,7 @@ export async function saysYes(
     caller: 'chief',
     agent: null,
     checkMaterialChange: false,
+    canShorten: true,
     shorten: shortenJudgement,
     ...options,
   }

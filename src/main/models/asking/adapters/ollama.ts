@@ -153,7 +153,12 @@ export class OllamaAdapter implements ProviderAdapter {
     const limit = lack?.most ?? within(LIMITED_MS, this.#limits.get(model)) ?? Number.POSITIVE_INFINITY
     let context = Math.min(contextOf(shown), limit)
     if (!hasRoom(request, context)) {
-      if (context >= LEAST_CONTEXT && request.hasShorter?.(true)) requireRoom(name, request, context)
+      if (context >= LEAST_CONTEXT && request.hasShorter?.(true)) {
+        // The shorter one needn't fail with the same room again.
+        if (lack) this.#limits.set(model, { tokens: lack.most, at: performance.now() })
+        requireRoom(name, request, context)
+      }
+      if (context < LEAST_CONTEXT) this.#limits.delete(model)
       if (lack) throw lacksMemory(name, lack.error)
       // There may be more memory by now.
       context = contextOf(shown)
@@ -179,6 +184,7 @@ export class OllamaAdapter implements ProviderAdapter {
       const at = performance.now()
       this.#loaded.set(model, { tokens: num_ctx, at })
       if (lack) this.#limits.set(model, { tokens: lack.most, at })
+      else if (num_ctx > limit) this.#limits.delete(model)
       return response
     } catch (error) {
       if ((error as Partial<HttpError>).status === 401) throw signedOut(error as Error)
