@@ -34,10 +34,13 @@ export async function openRoom({ page }: AppWindow, { radio }: { readonly radio?
     let microphone = new MediaStreamAudioDestinationNode(context)
     let isThere = true
     // Each microphone is a new one, and hears nothing of what was said before it opened.
-    navigator.mediaDevices.getUserMedia = async () => {
+    navigator.mediaDevices.getUserMedia = async ({ audio } = {}) => {
       if (!isThere) throw new DOMException('Requested device not found', 'NotFoundError')
       microphone = new MediaStreamAudioDestinationNode(context)
-      air.connect(microphone)
+      // Browsers turn up what is quiet, unless they are told not to.
+      const gain = new DynamicsCompressorNode(context, { threshold: -60, ratio: 20, attack: 0.5, release: 1 })
+      if ((audio as MediaTrackConstraints).autoGainControl === false) air.connect(microphone)
+      else air.connect(gain).connect(microphone)
       return microphone.stream
     }
     return {

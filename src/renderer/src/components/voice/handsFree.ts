@@ -138,7 +138,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
         // Loading the detector can take seconds the first time, and nothing is heard until then.
         show('Opening')
         const openMicrophone = async () => {
-          const stream = await listen()
+          const stream = await listen(true, false)
           follow(stream)
           return stream
         }

@@ -50,10 +50,16 @@ const REASONS: Readonly<Record<string, string>> = {
  */
 export type EchoCancellation = boolean | 'all'
 
-/** Opens the microphone. If that is refused, the error is a sentence for the user. */
-export async function listen(echoCancellation: EchoCancellation = true): Promise<MediaStream> {
+/**
+ * Opens the microphone. If that is refused, the error is a sentence for the user. Without `autoGainControl`, the browser
+ * turns nothing up, so that what is said further away stays quieter.
+ */
+export async function listen(
+  echoCancellation: EchoCancellation = true,
+  autoGainControl?: false,
+): Promise<MediaStream> {
   try {
-    return await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation } })
+    return await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation, autoGainControl } })
   } catch (error) {
     const { name, message } = error as DOMException
     throw new Error(REASONS[name] ?? `The microphone can’t be opened (${message}).`)

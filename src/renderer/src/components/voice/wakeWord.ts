@@ -101,7 +101,7 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   const opened = Promise.withResolvers<MediaStream>()
   const openMicrophone = async () => {
     show('Opening')
-    const stream = await listen()
+    const stream = await listen(true, false)
     whenLost(stream, lost)
     opened.resolve(stream)
     return stream
