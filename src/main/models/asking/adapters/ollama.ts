@@ -189,6 +189,7 @@ export class OllamaAdapter implements ProviderAdapter {
     } catch (error) {
       if ((error as Partial<HttpError>).status === 401) throw signedOut(error as Error)
       if (!LACKS_MEMORY.test(bodyOf(error as Error))) throw error
+      this.#loaded.delete(model)
       return this.#ask(name, request, maxTokens, signal, think, {
         most: num_ctx / 2,
         error: error as Error,
