@@ -82,7 +82,7 @@ test.each<readonly [sound: string, scores: readonly number[], told: readonly str
 
 test('a soft radio isn’t the user, nor does Kaelo’s own voice make them one', () => {
   const isUsers = tellUserApart()
-  const hear = (loudness: number, steps = 5, isKaeloSilent = true) =>
+  const hear = (loudness: number, steps = 12, isKaeloSilent = true) =>
     Array.from({ length: steps }, () =>
       isUsers(new Float32Array(1536).fill(loudness), 0.9, isKaeloSilent),
     ).at(-1)
@@ -90,7 +90,8 @@ test('a soft radio isn’t the user, nor does Kaelo’s own voice make them one'
   expect(hear(0.1)).toBe(true)
   expect(hear(0.01)).toBe(false)
   expect(hear(0.03)).toBe(true)
-  hear(0.9, 1)
+  // Nor does one loud call make the user too quiet.
+  hear(0.9, 8)
   hear(0.9, 20, false)
   expect(hear(0.03)).toBe(true)
   // Whoever has moved away is heard again after some minutes.

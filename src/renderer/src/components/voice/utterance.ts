@@ -100,18 +100,21 @@ export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
 export const loudnessOf = (samples: Float32Array): number =>
   Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length)
 
+/** A shout or a laugh lasts for fewer steps, and isn't the measure of what is said after it. */
+const STEPS_MEASURED = 10
+
 /**
- * Tells whether a step of sound is loud enough to be the user's. The measure is the loudest speech until then, but none
- * while Kaelo speaks. It begins with `loudest`, if the user has been heard already.
+ * Tells whether a step of sound is loud enough to be the user's. The measure is the loudest second of speech until then,
+ * but none while Kaelo speaks. `call` is how loud they have called Kaelo, which can be louder than they speak.
  */
-export function tellUserApart(loudest = 0) {
-  let before = 0
+export function tellUserApart(call = 0) {
+  let loudest: readonly number[] = new Array(STEPS_MEASURED).fill(call / 2)
   return (samples: Float32Array, score: number, isKaeloSilent: boolean): boolean => {
     const loudness = loudnessOf(samples)
-    loudest *= FADING
-    // A knock can be far louder than a voice, but is shorter than two steps.
-    if (isKaeloSilent && score >= SPEECH) loudest = Math.max(loudest, Math.min(loudness, before))
-    before = loudness
-    return loudness * TIMES_QUIETER >= loudest
+    loudest = loudest.map(each => each * FADING)
+    if (isKaeloSilent && score >= SPEECH) {
+      loudest = [...loudest, loudness].sort((a, b) => b - a).slice(0, STEPS_MEASURED)
+    }
+    return loudness * TIMES_QUIETER >= (loudest.at(-1) ?? 0)
   }
 }

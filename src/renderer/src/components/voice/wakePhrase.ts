@@ -12,7 +12,7 @@ const BANDS = 32
 const ROWS = 76
 const TRAITS = 96
 /** The models rest while nobody speaks, since they would keep the computer busy all day. */
-const NOBODY = 0.1
+const NOBODY = 0.05
 const REST_AFTER = 16_000
 /** What they get first when somebody speaks again: enough to judge the first word. */
 const KEPT = 38_400

@@ -108,6 +108,7 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   }
   const steps = await hearSteps(openMicrophone, (samples, score) => hear(samples, score)).catch(error => {
     hide()
+    void phrase.release()
     throw error
   })
   show(`Waits for “${WAKE_PHRASE}”`)
