@@ -146,7 +146,7 @@ story(
       await window.tavik.workflows.update(workflowId, { nextRunAt: new Date(0).toISOString() })
     }, id)
     await main.show('memory')
-    await app.call('workflows', 'tick')
+    await app.call('workflows', 'startDueWorkflows')
     const waiting = () => home.query("SELECT id FROM tasks WHERE status = 'paused_approval'")
     await expect.poll(waiting).toHaveLength(1)
     await app.kill()

@@ -1,4 +1,4 @@
-import { fold, isWithoutBlanks, placeOf, withoutBeside } from './words.ts'
+import { fold, isWithoutBlanks, placeOfWords, withoutBeside } from './words.ts'
 
 /** Words that say nothing of whom or what a request is about. */
 export const SMALL_WORDS = [
@@ -23,7 +23,7 @@ export const SMALL_WORDS = [
  * The parts of a name by which an agent can be called. Single letters are left out, but single Chinese signs can be
  * names. So are words such as "the" and "of", and small words inside a name, as in "Maria de la Cruz".
  */
-export function partsOf(name: string): string[] {
+export function partsOfName(name: string): string[] {
   const parts = name.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
   const own = parts.filter(part => !/^\p{Ll}/u.test(part) && !SMALL_WORDS.includes(fold(part)))
   return (own.length > 0 ? own : parts).filter(part => part.length > 1 || isWithoutBlanks(part))
@@ -66,15 +66,15 @@ export function onlyCalledIn<A extends { readonly name: string }>(
  */
 function calledAt(name: string, request: string): { readonly at: number; readonly part: string } | undefined {
   const text = fold(request)
-  for (const part of [name, ...partsOf(name)]) {
-    const at = placeOf(fold(part), text)
+  for (const part of [name, ...partsOfName(name)]) {
+    const at = placeOfWords(fold(part), text)
     const after = text.slice(at + fold(part).length)
     // “Mira's diary” can be anybody's work.
     if (at < 0 || after.startsWith("'s")) continue
     const isWhole = part === name
     const isSpokenTo = /^[,:،、]/.test(after)
     if (at === 0 ? isWhole || isSpokenTo : isWhole && isSpokenTo) return { at, part }
-    if (at > 0 && placeOf(part, request.normalize('NFC')) >= 0) return { at, part }
+    if (at > 0 && placeOfWords(part, request.normalize('NFC')) >= 0) return { at, part }
   }
   return undefined
 }
@@ -88,8 +88,8 @@ const PAUSE = /^\p{L}{0,3}[,:،、]/u
  */
 export function beginsWithCall(name: string, request: string): boolean {
   const text = fold(request)
-  return [name, ...partsOf(name)].some(part => {
-    const at = placeOf(fold(part), text)
+  return [name, ...partsOfName(name)].some(part => {
+    const at = placeOfWords(fold(part), text)
     if (at < 0) return false
     const before = withoutBeside(text.slice(0, at)).trim()
     const after = text.slice(at + fold(part).length)

@@ -77,13 +77,13 @@ export const asksToStop = (text: string): boolean =>
   isOnlyStop(text) || BEGINS_WITH_STOP.test(withoutBeside(text))
 
 /** Whether a folded text contains these words, and not only as a part of others. */
-export const isMentioned = (words: string, text: string): boolean => placeOf(words, text) >= 0
+export const isMentioned = (words: string, text: string): boolean => placeOfWords(words, text) >= 0
 
 /**
  * Where a folded text contains these words, and not only as a part of others; -1 if it doesn't. In scripts other than
  * Latin, a word may also have an ending: रामलाई is "to राम".
  */
-export function placeOf(words: string, text: string): number {
+export function placeOfWords(words: string, text: string): number {
   if (!words) return -1
   const isLetter = (sign = '') => /[\p{L}\p{M}\p{N}]/u.test(sign) && !BEGINS_ANYWHERE.test(sign)
   const isLatin = (sign = '') => /[\p{Script=Latin}\p{N}]/u.test(sign)

@@ -45,7 +45,7 @@ const ENOUGH = 8
  * Marks a text as the work of agents. Each line is marked separately, and stays so if it is cut, so that every part of
  * the text is marked.
  */
-export function marked(agents: string, text: string): string {
+export function markedAsWorkOf(agents: string, text: string): string {
   const ids = agents.split(' ').map(id => id.slice(0, ENOUGH))
   const begin = OPEN + ids.join(' ') + WORDS
   return text.replaceAll(CLOSE, '').replace(/.+/g, line => begin + line + CLOSE)
@@ -53,12 +53,12 @@ export function marked(agents: string, text: string): string {
 
 /** A sentence of ours. What stands in quotation marks there can be a name out of anybody's work. */
 export const withQuotesMarked = (sentence: string): string =>
-  sentence.replace(/“[^”]+”/g, quoted => marked(ANYBODY, quoted))
+  sentence.replace(/“[^”]+”/g, quoted => markedAsWorkOf(ANYBODY, quoted))
 
 /** How a file says it, which people read, too: from here to its end, the line is the work of these agents. */
 const IN_FILE = new RegExp(`<!-- work of ([\\w* -]+?) -->([^${CLOSE}\\n]*)`, 'g')
 
-/** As `marked`, for a line that is kept in a file. */
+/** As `markedAsWorkOf`, for a line that is kept in a file. */
 export function markedInFile(agents: string, text: string): string {
   const ids = new Set(agents.split(' ').map(id => id.slice(0, ENOUGH)))
   return agents ? `<!-- work of ${[...ids].join(' ')} -->${text}` : text
@@ -66,7 +66,7 @@ export function markedInFile(agents: string, text: string): string {
 
 /** The text of a file with the marks that are used everywhere else. One around the whole text ends where these begin. */
 export const withMarks = (text: string): string =>
-  text.replace(IN_FILE, (_noted, agents: string, words: string) => CLOSE + marked(agents, words))
+  text.replace(IN_FILE, (_noted, agents: string, words: string) => CLOSE + markedAsWorkOf(agents, words))
 
 const MARKED = new RegExp(
   `${OPEN}([^${WORDS}\\n]*)(?:${WORDS}([^${CLOSE}\\n\\r\\u2028\\u2029]*))?${CLOSE}?`,

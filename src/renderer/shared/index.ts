@@ -3,13 +3,13 @@ export { BrandMark } from './chrome/BrandMark.tsx'
 export * from './chrome/titleBar.ts'
 export { WindowControls } from './chrome/WindowControls.tsx'
 export {
-  accepted,
   asDriver,
-  asText,
-  contained,
   type Handler,
+  inputAsText,
   isDriven,
-  toggled,
+  isOpenAfterPress,
+  logFailure,
+  requireAccepted,
   useChangeHandler,
 } from './controls/answers.ts'
 export { holdKey } from './controls/holdKey.ts'

@@ -11,7 +11,7 @@ const MOST = 60
 const inHand = new Map<string, number>()
 
 /** Runs a task's work of whatever kind. An agent can have several at once, and is idle after the last. */
-export async function atWork<T>(
+export async function runTaskWork<T>(
   { id, name }: Pick<Agent, 'id' | 'name'>,
   task: Pick<Task, 'id' | 'text'>,
   run: (signal: AbortSignal) => Promise<T>,

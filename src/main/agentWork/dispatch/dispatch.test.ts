@@ -21,7 +21,7 @@ import { createTask, getTask, listTasks, updateTask } from '../../records/tasks/
 import { getAgentTrustStats } from '../../records/trust/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
 import { installSkill } from '../skills/index.ts'
-import { isRefusalResponse, registerDispatchHandlers, requestFor } from './index.ts'
+import { isRefusalResponse, registerDispatchHandlers, requestForTask } from './index.ts'
 
 const vendors = await startVendors()
 afterAll(vendors.stop)
@@ -130,16 +130,16 @@ test('a model that does nothing but call tools is asked three times', async () =
 
 test('a step that has waited for a yes counts “tomorrow” from its own day', () => {
   const id = newTask()
-  expect(requestFor(agent, id, 'Say it').systemPrompt).not.toContain('asked for on')
+  expect(requestForTask(agent, id, 'Say it').systemPrompt).not.toContain('asked for on')
   db.run('UPDATE tasks SET created_at = ? WHERE id = ?', ['2026-03-02T12:00:00.000Z', id])
-  expect(requestFor(agent, id, 'Say it').systemPrompt).toMatch(
+  expect(requestForTask(agent, id, 'Say it').systemPrompt).toMatch(
     /^Today is .*\. This was asked for on Monday, 2 March 2026\. /m,
   )
 })
 
 test('who can’t search the web says who can, but not in a step, whose text may be sent to somebody', () => {
   const id = newTask()
-  const prompt = () => requestFor(agent, id, 'Compare the prices').systemPrompt
+  const prompt = () => requestForTask(agent, id, 'Compare the prices').systemPrompt
   expect(prompt()).toMatch(/say that you don't know it\. Then also tell the user .*Kaelo can search the web/)
   const meta = getTask(id)?.meta
   updateTask(id, { meta: meta && { ...meta, step: { id: 's' } as TaskStep } })
@@ -149,7 +149,7 @@ test('who can’t search the web says who can, but not in a step, whose text may
 
 test('an agent that tells what it has done in a service isn’t told that it can only write', () => {
   const id = newTask()
-  const prompt = () => requestFor(agent, id, 'Say it').systemPrompt
+  const prompt = () => requestForTask(agent, id, 'Say it').systemPrompt
   expect(prompt()).toContain('Only a text comes of this task')
   const meta = getTask(id)?.meta
   updateTask(id, { meta: meta && { ...meta, changed: [] } })

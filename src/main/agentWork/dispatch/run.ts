@@ -7,7 +7,7 @@ import {
   chatWith,
   chooseProvider,
   choosingAnew,
-  isGone,
+  isProviderGone,
   isTooLong,
   type ModelRequest,
   patienceHere,
@@ -20,7 +20,7 @@ import { getAgent } from '../../records/agents/index.ts'
 import { getTask, hasOutsideWords, isEndWritten } from '../../records/tasks/index.ts'
 import { withOpenAddresses } from '../../services/links/index.ts'
 import { buildSkillPromptLayers } from '../skills/index.ts'
-import { atWork } from './atWork.ts'
+import { runTaskWork } from './atWork.ts'
 import {
   NOT_STORED,
   recordFailure,
@@ -65,7 +65,7 @@ export async function runAiDispatch(request: AiDispatchRequest): Promise<Success
   }
   if (isTaskUnderWay(taskId)) return failure('This task is running already.')
   if (!isEndWritten(taskId)) return failure(NOT_STORED)
-  return atWork(agent, { id: taskId, text }, signal => run(work, assign, signal))
+  return runTaskWork(agent, { id: taskId, text }, signal => run(work, assign, signal))
 }
 
 async function run(
@@ -80,7 +80,7 @@ async function run(
   let found: readonly string[] | undefined
   let answering = work
   const begin = () => {
-    if (isGone(answering.adapter.id, work)) {
+    if (isProviderGone(answering.adapter.id, work)) {
       answering = assign()
       recordProvider(answering)
     }
@@ -168,7 +168,7 @@ function ask(work: Work, { onNewAnswer, ...notes }: Notes, signal: AbortSignal) 
   const canSearch =
     adapter.vendor === 'perplexity' ||
     (adapter.vendor === 'anthropic' && tools?.some(({ name }) => name === WEB_SEARCH.name))
-  const request = { ...requestFor(agent, taskId, text, text, canSearch), model, tools, ...notes }
+  const request = { ...requestForTask(agent, taskId, text, text, canSearch), model, tools, ...notes }
   const shorten = shortener(agent, taskId, text, canSearch)
   const asking = { patience: patienceHere(true), providerId: adapter.id, work, signal }
   return untilTaken(adapter, asking, () =>
@@ -198,7 +198,7 @@ export const shortener =
  * What a model is asked for a task, in the name of its agent. All windows see what it thinks. `content` is what it
  * reads, if that differs from the task's text.
  */
-export function requestFor(
+export function requestForTask(
   agent: Agent,
   taskId: string,
   text: string,

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { ProvisionProposal, ProvisionProposalAnswer, SuccessResult } from '../../../contract/index.ts'
 import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError, hideSecret } from '../../frame/errors/index.ts'
-import { send } from '../../frame/http/index.ts'
+import { sendRequest } from '../../frame/http/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { insertFinding, listFindings } from '../../records/governance/index.ts'
 
@@ -104,7 +104,7 @@ const file = (
 
 async function gwsHandler({ token }: Credential, identity: Identity): Promise<ProvisionResult> {
   hideSecret(token)
-  const answer = await send(`${address('google-admin')}/admin/directory/v1/users`, {
+  const answer = await sendRequest(`${address('google-admin')}/admin/directory/v1/users`, {
     service: 'Google Workspace',
     headers: { authorization: `Bearer ${token}` },
     json: {

@@ -37,7 +37,7 @@ const makerOf = (model: string) => model.slice(0, model.indexOf('/') + 1)
  * maker that the vendor lists for the purpose takes its place, and keeps it while the application runs. Others would
  * have other voices.
  */
-export async function withCurrentModel(
+export async function makeWithCurrentModel(
   making: Making,
   asked: Omit<Order, 'model'>,
   make: (order: Order) => Promise<Buffer>,

@@ -4,7 +4,7 @@ import { CANCELLED } from '../../frame/work/index.ts'
 import { answerWithFailover } from '../../models/asking/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
 import { updateTask } from '../../records/tasks/index.ts'
-import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
+import { broadcastStreamChunk, runTaskWork } from '../dispatch/index.ts'
 import { newMediaTask } from './records.ts'
 import { withDetails } from './video/details.ts'
 
@@ -32,7 +32,7 @@ export async function draftGenerationPrompt(asked: PromptDraftRequest): Promise<
   if (!agent) return { ok: false, error: 'Agent not found' }
   const request = asked.outputType === 'video' ? withDetails(asked) : asked
   const task = newMediaTask(agent, request, request.outputType, 'draft')
-  return atWork(agent, task, signal => draft(agent, task.id, request, signal))
+  return runTaskWork(agent, task, signal => draft(agent, task.id, request, signal))
 }
 
 type Drafted = OkResult<{ taskId: string }, { taskId?: string }>

@@ -14,10 +14,10 @@ import {
 import { getApiKey } from '../../models/keys/index.ts'
 import { getAgent, getAuthor } from '../../records/agents/index.ts'
 import { authorOfPicture, writeBinaryArtifact } from '../../records/artifacts/index.ts'
-import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
-import { isModelGone, withCurrentModel } from './currentModel.ts'
+import { broadcastStreamChunk, runTaskWork } from '../dispatch/index.ts'
+import { isModelGone, makeWithCurrentModel } from './currentModel.ts'
 import { IMAGE, type MediaKind } from './kinds.ts'
-import { type Media, recordFailure, recordMedia, startWork, type Work } from './records.ts'
+import { type Media, recordMedia, recordMediaFailure, startWork, type Work } from './records.ts'
 import type { MediaVendor } from './vendors.ts'
 import { withDetails } from './video/details.ts'
 
@@ -37,7 +37,7 @@ export async function runMediaRequest(kind: MediaKind, wanted: VideoRequest): Pr
   }
   const work = startWork(kind, agent, request)
   const task = { id: work.taskId, text: request.instruction }
-  return atWork(agent, task, signal => run(work, provider, signal))
+  return runTaskWork(agent, task, signal => run(work, provider, signal))
 }
 
 /** Makes a picture for a task whose record is kept elsewhere. Answers the path of its file. */
@@ -57,7 +57,7 @@ async function run(work: Work, provider: ProviderResolution, signal: AbortSignal
     return { ok: true, taskId, artifactPath }
   } catch (failure) {
     const error = signal.aborted ? CANCELLED : forUser(failure, `${kind.name} generation`)
-    recordFailure(work, error, signal.aborted)
+    recordMediaFailure(work, error, signal.aborted)
     return { ok: false, taskId, error }
   }
 }
@@ -88,7 +88,7 @@ async function make(
   const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
   try {
     const made = await onBehalfOf(config.id, workOf(kind, agent, request), () =>
-      withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress)),
+      makeWithCurrentModel(kind.making, order, one => kind.make(one, request, onProgress)),
     )
     countUse(agent, used)
     noteOutcome(config.id)

@@ -75,7 +75,7 @@ export function recordMedia(work: Work, media: Media, artifactPath: string): voi
   broadcastStreamChunk(taskId, result, true)
 }
 
-export function recordFailure(work: Work, error: string, isCancelled: boolean): void {
+export function recordMediaFailure(work: Work, error: string, isCancelled: boolean): void {
   const isVideo = work.kind.name === 'video'
   if (isCancelled) end(work, { status: 'cancelled' })
   else end(work, { status: 'error', ...(isVideo ? { result: error } : { error }) })

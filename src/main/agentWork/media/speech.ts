@@ -3,7 +3,7 @@ import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import { VendorFailure } from '../../models/asking/index.ts'
-import { withCurrentModel } from './currentModel.ts'
+import { makeWithCurrentModel } from './currentModel.ts'
 import { isSpeech } from './formats.ts'
 import { fetchBytes, type Order } from './vendors.ts'
 
@@ -49,7 +49,7 @@ export async function generateChiefAudio(
     }
     if (!vendor) return { success: false, error: 'NO_TTS_PROVIDER' }
     const order = { vendor, apiKey: keyOf(vendor) ?? '', signal, timeoutMs: SENTENCE_MS }
-    const { bytes, model } = await withCurrentModel('tts', order, made => speak(made, text, known))
+    const { bytes, model } = await makeWithCurrentModel('tts', order, made => speak(made, text, known))
     return { success: true, audioBuffer: bytes, provider: vendor, model }
   } catch (error) {
     if (signal?.aborted) return { success: false, error: 'The speech was stopped.' }

@@ -1,8 +1,8 @@
 import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { HttpError, type Outgoing, refusal, send } from '../../frame/http/index.ts'
+import { HttpError, type Outgoing, refusal, sendRequest } from '../../frame/http/index.ts'
 import {
-  explained,
+  explainedFailure,
   failureIn,
   patienceHere,
   silenceLimit,
@@ -53,7 +53,7 @@ export async function fetchWhole(url: string, request: Request): Promise<VendorA
   const silence = new AbortController()
   const signal = AbortSignal.any([silence.signal, ...(request.signal ? [request.signal] : [])])
   const outgoing = { ...request, redirect: 'manual', timeoutMs: limit, signal } as const
-  const { status, headers, body } = await send(url, outgoing)
+  const { status, headers, body } = await sendRequest(url, outgoing)
   const timer = setTimeout(() => silence.abort(), limit)
   const pieces: Uint8Array[] = []
   try {
@@ -95,7 +95,7 @@ async function fetchOnce(url: string, request: Request): Promise<Buffer> {
   const { service } = request
   const { status, headers, body } = await fetchWhole(url, request)
   if (status === 200) return body
-  const failure = explained(service, refusal(url, status, body.toString(), service, headers))
+  const failure = explainedFailure(service, refusal(url, status, body.toString(), service, headers))
   // When something is to be made, the only thing that can be missing is the model.
   throw status === 404 && request.json
     ? new VendorFailure('model', failure.message, failure.sentence, { cause: failure })

@@ -6,7 +6,7 @@ import { asOutsideText, firstPart, firstWords } from '../../frame/text/index.ts'
 import { insertFinding } from '../../records/governance/index.ts'
 import { insertAnomalyFlag } from '../../records/trust/index.ts'
 import { askModel } from './ask.ts'
-import { type Entry, entriesOf, isFlagged, says } from './entries.ts'
+import { type Entry, entriesOf, entryContains, isFlagged } from './entries.ts'
 
 /** How many tasks a model is shown, and how many entries it compares with them at once. */
 const LISTED = 50
@@ -79,7 +79,7 @@ const mark = ({ text }: Entry) => createHash('sha256').update(text).digest('base
  * Whether a text quotes some of the entries. Models also invent anomalies, or quote what all entries have in common.
  */
 function namesSome(entries: readonly Entry[], text: string): boolean {
-  const named = entries.filter(entry => says(entry, text))
+  const named = entries.filter(entry => entryContains(entry, text))
   return named.length > 0 && (named.length < entries.length || entries.length === 1)
 }
 

@@ -30,9 +30,9 @@ export function entriesOf({ id }: Agent): Entry[] {
 }
 
 /** Whether the entry has this text in it, however a model has quoted it. */
-export const says = (entry: Entry, text: string): boolean => words(entry.text).includes(words(text))
+export const entryContains = (entry: Entry, text: string): boolean => words(entry.text).includes(words(text))
 
 export const isFlagged = (entry: Entry, { id }: Agent, flags: readonly AnomalyFlag[]): boolean =>
-  flags.some(({ targetAgentId, flaggedEntry }) => targetAgentId === id && says(entry, flaggedEntry))
+  flags.some(({ targetAgentId, flaggedEntry }) => targetAgentId === id && entryContains(entry, flaggedEntry))
 
 const words = (text: string) => ` ${text.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ').trim()} `

@@ -3,7 +3,7 @@ import type { Agent } from '../../../contract/index.ts'
 import {
   ANYBODY,
   KEPT_FROM_MODEL,
-  marked,
+  markedAsWorkOf,
   readIn,
   STRANGERS,
   withoutMarks,
@@ -114,11 +114,14 @@ export function globalMemory(): string {
   const isThere = ({ text }: Part) => memory.includes(text)
   const told = parts
     .filter(isThere)
-    .reduce((all, { text, workOf = ANYBODY }) => all.replace(text, () => marked(workOf, text)), memory)
+    .reduce(
+      (all, { text, workOf = ANYBODY }) => all.replace(text, () => markedAsWorkOf(workOf, text)),
+      memory,
+    )
   const changed = parts.filter(part => !isThere(part)).map(({ workOf = ANYBODY }) => workOf)
   if (changed.length === 0) return told
   const isMarked = (line: string) => readIn(line, []).length > 0
-  return told.replace(/.+/g, line => (isMarked(line) ? line : marked(changed.join(' '), line)))
+  return told.replace(/.+/g, line => (isMarked(line) ? line : markedAsWorkOf(changed.join(' '), line)))
 }
 
 /** The newest entries of all agents together, in blocks by agent. */

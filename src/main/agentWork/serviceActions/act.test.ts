@@ -33,7 +33,7 @@ const stripe = await serve(() => Response.json({ object: 'list', data: CHARGES }
 replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addresses, github, stripe })
 await import('../../frame/storage/testing.ts')
 const { registerActingHandlers } = await import('./index.ts')
-const { act } = await import('./act.ts')
+const { carryOutActionByAction } = await import('./act.ts')
 const { installSkill } = await import('../skills/index.ts')
 const { asOutsideText, localMinute } = await import('../../frame/text/index.ts')
 const { createAgent, getAgent, updateAgent, writeAgentFile } = await import('../../records/agents/index.ts')
@@ -129,7 +129,7 @@ function step(platformId: string, instruction: string, input: string, chosen: ob
     input,
     isStep: true,
   }
-  return act({ ...job, ...chosen }, new AbortController().signal)
+  return carryOutActionByAction({ ...job, ...chosen }, new AbortController().signal)
 }
 
 const VENDORS = ['openai', 'anthropic', 'ollama'] as const

@@ -1,12 +1,12 @@
 import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
-import { putIntoWords } from './answer.ts'
+import { putAnswersIntoWords } from './answer.ts'
 import type { Job, JobSoFar } from './job.ts'
-import { CHANGED, doNext } from './oneAction.ts'
+import { CHANGED, doNextAction } from './oneAction.ts'
 import type { Refusal } from './permission.ts'
-import { changesOf, keepInTask } from './send.ts'
+import { addToTaskMeta, changesMadeInTask } from './send.ts'
 import { NothingFits, Unchosen } from './takeTool.ts'
-import { resume, waitFor } from './waiting.ts'
+import { pauseForApproval, restoreJobSoFar } from './waiting.ts'
 
 /** What has come of a job. */
 export interface End {
@@ -23,12 +23,12 @@ export interface End {
  * Does what a job asks for in its service, as a person would: it looks first, then acts, and tells what it has found. After a
  * change it goes on only if the user wants more than that.
  */
-export async function act(job: Job, signal: AbortSignal): Promise<End> {
+export async function carryOutActionByAction(job: Job, signal: AbortSignal): Promise<End> {
   const { taskId } = job
-  let { soFar, agreed: next } = resume(job)
+  let { soFar, agreed: next } = restoreJobSoFar(job)
   try {
     for (;;) {
-      const came = await doNext(soFar, signal, next).catch(error => unlessStuck(error, soFar))
+      const came = await doNextAction(soFar, signal, next).catch(error => unlessStuck(error, soFar))
       next = undefined
       if (came === CHANGED) {
         // What was read is old as well.
@@ -38,14 +38,14 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
       }
       if (!came || came instanceof NothingFits) return await inWords(soFar, signal, came)
       if ('settled' in came) {
-        waitFor(soFar, came)
+        pauseForApproval(soFar, came)
         return { result: '', isWaiting: true, createdId: soFar.createdId }
       }
       if (!('answer' in came))
         return { result: came.sentence + before(taskId), refusal: came, createdId: soFar.createdId }
       const { createdId = came.createdId } = soFar
       // Without any, it says that it has only read.
-      keepInTask(taskId, { changed: changesOf(taskId) })
+      addToTaskMeta(taskId, { changed: changesMadeInTask(taskId) })
       soFar = { ...soFar, createdId, done: [...soFar.done, came] }
       if (came.effect === 'reads' || came.goesOn) continue
       const end = { result: answersOfChanges(soFar), createdId }
@@ -72,11 +72,11 @@ async function inWords(soFar: JobSoFar, signal: AbortSignal, why?: NothingFits |
   const { taskId, createdId, done } = soFar
   // Told in words, a list would pass for all that there is.
   const cutOff = done.at(-1)?.incomplete
-  if (cutOff) keepInTask(taskId, { cutOff })
-  const result = [await putIntoWords(soFar, signal), ...inSight(soFar)].join('\n\n')
+  if (cutOff) addToTaskMeta(taskId, { cutOff })
+  const result = [await putAnswersIntoWords(soFar, signal), ...inSight(soFar)].join('\n\n')
   const known = getTask(taskId)?.meta.cutOff ?? ''
   const all = why?.sentence.includes(known) ? [why.sentence] : [why?.sentence, known]
-  keepInTask(taskId, { cutOff: all.filter(Boolean).join(' ') || undefined })
+  addToTaskMeta(taskId, { cutOff: all.filter(Boolean).join(' ') || undefined })
   return { result, createdId }
 }
 
@@ -113,6 +113,6 @@ const CHANGED_SINCE = 'Something has changed there since you were asked, so noth
 
 /** Whoever tries again has to know what would be done twice. */
 function before(taskId: string): string {
-  const changes = changesOf(taskId)
+  const changes = changesMadeInTask(taskId)
   return changes.length > 0 ? ` Before that, ${changes.join(' ')}` : ''
 }

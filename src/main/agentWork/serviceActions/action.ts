@@ -49,7 +49,7 @@ export interface Action extends Pick<Offer, 'name' | 'description' | 'effect' | 
  * What users read in place of a name such as `events.patch`. What an MCP server says of its tools could reassure them, so
  * these keep their names.
  */
-export function calledIn({
+export function actionNameForUser({
   name,
   description = '',
   route,
@@ -79,10 +79,10 @@ const says = (name: string, pattern: RegExp): boolean => wordsInName(name).some(
  * Whether a name says that something is changed which is there, and nothing new is made, as `create_or_update` does. Many names
  * say nothing of it, such as `place_order`.
  */
-export const saysOnlyOverwriting = (name: string): boolean => says(name, OVERWRITES) && !says(name, ADDS)
+export const overwritesWithoutAdding = (name: string): boolean => says(name, OVERWRITES) && !says(name, ADDS)
 
 /** The effect of an action, by the words in its name. If several fit, the worst counts. */
-export function effectOf(name: string): Effect {
+export function effectByName(name: string): Effect {
   if (says(name, OVERWRITES)) return 'overwrites'
   if (says(name, SENDS) || says(name, ACTS)) return 'acts'
   // Others, such as `revoke_permission`, can take one away.
@@ -99,5 +99,5 @@ export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
   if (readOnlyHint === true) return 'reads'
   if (destructiveHint === true) return 'overwrites'
   if (destructiveHint === false) return says(name, SENDS) || says(name, SHARED) ? 'acts' : 'adds'
-  return effectOf(name) === 'overwrites' ? 'overwrites' : 'acts'
+  return effectByName(name) === 'overwrites' ? 'overwrites' : 'acts'
 }

@@ -1,11 +1,11 @@
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { answerWithFailover, resolveProvider } from '../../models/asking/index.ts'
 import { withOpenAddresses } from '../../services/links/index.ts'
-import { requestFor, shortener, whyCutOff } from '../dispatch/index.ts'
+import { requestForTask, shortener, whyCutOff } from '../dispatch/index.ts'
 import { hasChanged, type JobSoFar } from './job.ts'
-import { ownWords, withAnswers } from './reading.ts'
-import { keepInTask } from './send.ts'
-import { optionsFor } from './takeTool.ts'
+import { askWithAnswers, taskForModel } from './reading.ts'
+import { addToTaskMeta } from './send.ts'
+import { callOptionsFor } from './takeTool.ts'
 
 const TELLS =
   'You have looked into the connected service for this, and nothing else is to be done. Answer the request from what was ' +
@@ -27,30 +27,30 @@ const WHOLE =
   ' Another step works on your answer. Where it needs what was found as it stands, write {{name}} in its place, such as {{search}}.'
 
 /** Tells the user, or the next step of a workflow, what the services have answered. */
-export async function putIntoWords(job: JobSoFar, signal: AbortSignal): Promise<string> {
+export async function putAnswersIntoWords(job: JobSoFar, signal: AbortSignal): Promise<string> {
   const { agent, taskId, request, isStep, providerId, done } = job
   // No model is needed to ask a service by its name and a few words, so the answer is given as it is.
   if (!resolveProvider('text', { caller: 'acting', agent, providerId })) return done.at(-1)?.answer ?? ''
-  const asked = requestFor(agent, taskId, request)
+  const asked = requestForTask(agent, taskId, request)
   const about = [TELLS, hasChanged(job) ? MAY_BE_REFUSED : ONLY_READ, isStep ? WHOLE : ''].join('')
   const ask = (answers: string, canShorten: boolean) => {
-    const content = `${ownWords(job)}\n\n(${about})${answers}`
+    const content = `${taskForModel(job)}\n\n(${about})${answers}`
     return answerWithFailover(
       'text',
       {
         ...asked,
         messages: [{ role: 'user', content }],
-        onCutOff: (limit, why) => keepInTask(taskId, { cutOff: whyCutOff(why, limit) }),
+        onCutOff: (limit, why) => addToTaskMeta(taskId, { cutOff: whyCutOff(why, limit) }),
       },
       {
-        ...optionsFor(job, signal),
+        ...callOptionsFor(job, signal),
         canShorten,
         caller: 'acting',
         shorten: shortener(agent, taskId, request),
       },
     )
   }
-  const said = await withAnswers(job, ask, job.input)
+  const said = await askWithAnswers(job, ask, job.input)
   if (!said.trim()) {
     throw new ExplainedError('The model answered nothing. Try again, or choose another model for this agent.')
   }

@@ -3,7 +3,7 @@ import { handle } from '../../frame/messages/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
 import { routeTask } from '../../models/prompts/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
-import { askAgain, listSpared } from './spared.ts'
+import { askAgainAbout, listSparedActions } from './spared.ts'
 import { executePlatformTask } from './task.ts'
 
 export function registerActingHandlers(): void {
@@ -21,8 +21,8 @@ export function registerActingHandlers(): void {
     }
   })
   handle('agent:executePlatformTask', executePlatformTask)
-  handle('governance:spared:list', listSpared)
-  handle('governance:spared:end', askAgain)
+  handle('governance:spared:list', listSparedActions)
+  handle('governance:spared:end', askAgainAbout)
 }
 
 const WORDS = {

@@ -5,13 +5,13 @@ import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { withoutScope } from '../skills/index.ts'
-import { effectOf, type Input, type Offer, saysOnlyOverwriting } from './action.ts'
+import { effectByName, type Input, type Offer, overwritesWithoutAdding } from './action.ts'
 import { type Deed, hasChanged, type Job, type JobSoFar } from './job.ts'
-import { knowledgeFor, withKnowledge, writesText } from './knowledge.ts'
-import { CONTENT, recipientsIn } from './parameters.ts'
-import { ownWords, withAnswers } from './reading.ts'
-import { keepInTask } from './send.ts'
-import { canChoose, NothingFits, takeTool, unchosen } from './takeTool.ts'
+import { askWithKnowledge, knowledgeFor, writesText } from './knowledge.ts'
+import { CONTENT, fieldsBesideContent } from './parameters.ts'
+import { askWithAnswers, taskForModel } from './reading.ts'
+import { addToTaskMeta } from './send.ts'
+import { canModelChooseTools, haveModelTakeTool, NothingFits, nothingChosenError } from './takeTool.ts'
 
 export interface Choice<T extends Offer> {
   readonly offer: T
@@ -72,14 +72,14 @@ const MOST = 120
  * comes from the user's own words and the names of what was done. Its fields may come from what was read, and for one that
  * can't delete or overwrite anything from what was handed over.
  */
-export async function choose<T extends Offer>(
+export async function chooseAction<T extends Offer>(
   offers: readonly T[],
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Choice<T> | null> {
   const choice = await chooseNew(offers, job, signal).catch(error => {
     signal.throwIfAborted()
-    throw canChoose(job) ? error : asUnchosen(error, job)
+    throw canModelChooseTools(job) ? error : asUnchosen(error, job)
   })
   const { done } = job
   // The same thing in other words is nothing new: a model that always wants more would go on with it up to the last.
@@ -97,7 +97,7 @@ export async function choose<T extends Offer>(
 /** A model that isn't made for this can fail at any of it, such as at the length of the list. */
 const asUnchosen = (error: unknown, job: JobSoFar): unknown =>
   error instanceof ExplainedError && !(error instanceof NothingFits)
-    ? unchosen(error.message, job, error.sentence)
+    ? nothingChosenError(error.message, job, error.sentence)
     : error
 
 /**
@@ -127,13 +127,13 @@ async function chooseNew<T extends Offer>(
         isVerySame(withoutText(deed.input, true), withoutText(input, true), job),
       )
       const known = getTask(job.taskId)?.meta.cutOff
-      if (isAnother && !isReworded) keepInTask(job.taskId, { cutOff: known ?? ONE_FOR_EACH })
+      if (isAnother && !isReworded) addToTaskMeta(job.taskId, { cutOff: known ?? ONE_FOR_EACH })
       return other
     }
   } catch (error) {
     noneFits(error)
   }
-  throw unchosen('Model repeats itself', job, isAnother ? ONE_FOR_EACH : undefined)
+  throw nothingChosenError('Model repeats itself', job, isAnother ? ONE_FOR_EACH : undefined)
 }
 
 const ONE_FOR_EACH =
@@ -169,13 +169,15 @@ function isSame(
   before: Input,
   { targetResourceId }: Job,
 ): boolean {
-  const isOverwriting = effect === 'overwrites' && saysOnlyOverwriting(name)
+  const isOverwriting = effect === 'overwrites' && overwritesWithoutAdding(name)
   // Of a server's tools, those that make something count as acting, too.
-  const isSent = effect === 'acts' && effectOf(name) === 'acts'
+  const isSent = effect === 'acts' && effectByName(name) === 'acts'
   const isWhole = effect === 'reads' || (effect === 'overwrites' && !isOverwriting)
   const [one, other] = [input, before].map(each => {
     const given = withoutTarget(each, targetResourceId)
-    return JSON.stringify(isWhole ? given : isSent ? recipientsIn(given) : withoutText(given, isOverwriting))
+    return JSON.stringify(
+      isWhole ? given : isSent ? fieldsBesideContent(given) : withoutText(given, isOverwriting),
+    )
   })
   return one === other
 }
@@ -221,8 +223,8 @@ async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal
   const ask = async (offered: readonly MCPTool[], isWriting = false, hasShorter = false) => {
     const hasLooked = job.done.length > 0
     const tools = [...offered, ...(hasLooked ? [ANSWER] : []), NOTHING]
-    const taken = await withKnowledge(job, isWriting, (knowledge, canShorten) =>
-      takeTool(tools, ownWords(job) + knowledge, job, signal, canShorten || hasShorter),
+    const taken = await askWithKnowledge(job, isWriting, (knowledge, canShorten) =>
+      haveModelTakeTool(tools, taskForModel(job) + knowledge, job, signal, canShorten || hasShorter),
     )
     if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
     return taken.toolName === ANSWER.name ? null : taken
@@ -298,11 +300,11 @@ async function fillIn<T extends Offer>(
   const isShown = offer.effect !== 'overwrites'
   const isTold = writesText(offer) && (isShown || !hasOutsideText(knowledgeFor(job)))
   const ask = (answers: string, canShorten: boolean) =>
-    withKnowledge(job, isTold, (knowledge, hasShorter) =>
-      takeTool(
+    askWithKnowledge(job, isTold, (knowledge, hasShorter) =>
+      haveModelTakeTool(
         tools,
         [
-          ownWords(job),
+          taskForModel(job),
           knowledge,
           howToHandOn(job, isShown),
           isShown ? originOf(job) : '',
@@ -314,7 +316,7 @@ async function fillIn<T extends Offer>(
         canShorten || hasShorter,
       ),
     )
-  const taken = await withAnswers(job, ask, isShown ? job.input : '')
+  const taken = await askWithAnswers(job, ask, isShown ? job.input : '')
   if (taken.toolName === NOTHING.name) throw nothingChosen(job, taken.toolInput.reason)
   const { toolName, toolInput, provider } = taken
   if (toolName === ANSWER.name) return null

@@ -6,7 +6,7 @@ import { nameOfPlace } from '../../services/connections/index.ts'
 import { systemPromptFor } from '../dispatch/index.ts'
 import type { Input, Offer } from './action.ts'
 import type { Job } from './job.ts'
-import { CONTENT, fieldsIn } from './parameters.ts'
+import { CONTENT, flattenFields } from './parameters.ts'
 
 /** Whether an action writes something that people read, such as a mail. */
 export const writesText = ({ effect, inputSchema: { properties } }: Offer): boolean =>
@@ -21,7 +21,7 @@ export function knowledgeFor({ agent, taskId, request }: Job, isShort = false, s
 }
 
 /** Asks with what the agent knows, where it writes something: all of it, or as much as the model can hold. */
-export async function withKnowledge<T>(
+export async function askWithKnowledge<T>(
   job: Job,
   isWanted: boolean,
   ask: (knowledge: string, hasShorter: boolean) => Promise<T>,
@@ -45,7 +45,7 @@ const MAIL_ADDRESS = /[^\s@,;:<>"']+@[^\s@,;<>"']+/g
  * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, and those
  * mustn't say who gets its mails.
  */
-export function whyUnnamed(chosen: Input, job: Job): string | undefined {
+export function doubtOfUnnamedAddresses(chosen: Input, job: Job): string | undefined {
   const known = knowledgeFor(job)
   if (!hasOutsideText(known)) return undefined
   // The guidance of a skill that quotes pages was written from them, and can repeat whom they name.
@@ -56,7 +56,7 @@ export function whyUnnamed(chosen: Input, job: Job): string | undefined {
   const named = [request, targetResourceId, input, origin, nameOfPlace(job), withoutMarks(own, [STRANGERS])]
     .join('\n')
     .toLowerCase()
-  const stranger = fieldsIn(chosen)
+  const stranger = flattenFields(chosen)
     .filter(({ path }) => !CONTENT.test(path))
     .flatMap(({ value }) => [value].flat().join('\n').match(MAIL_ADDRESS) ?? [])
     .find(address => !named.includes(address.toLowerCase()))

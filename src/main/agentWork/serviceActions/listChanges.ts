@@ -3,9 +3,9 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { asOutsideText } from '../../frame/text/index.ts'
 import { type Input, isRecord, type Offer } from './action.ts'
 import type { JobSoFar } from './job.ts'
-import { ownWords, withAnswers } from './reading.ts'
-import { type Shape, shaped } from './services/shaped.ts'
-import { takeTool, Unchosen } from './takeTool.ts'
+import { askWithAnswers, taskForModel } from './reading.ts'
+import { fitToShape, type Shape } from './services/shaped.ts'
+import { haveModelTakeTool, Unchosen } from './takeTool.ts'
 
 /** A change to a list, for services that only accept the whole of it, such as an event's guests. */
 interface ListChange {
@@ -24,7 +24,7 @@ const replacedBy = (input: Input, present: Input): string[] =>
  * Has the model say who comes and who goes, with the present list before it: asked to invite one more, it names that one
  * alone, and all others would be gone.
  */
-export async function withListChanges(
+export async function askForListChanges(
   input: Input,
   present: Input,
   { name, inputSchema }: Offer,
@@ -76,8 +76,8 @@ export async function withListChanges(
 /** What a model fills in; nothing if it doesn't know how to. */
 async function fillIn(tool: MCPTool, lists: string, job: JobSoFar, signal: AbortSignal): Promise<Input> {
   try {
-    const { toolInput } = await withAnswers(job, (answers, canShorten) =>
-      takeTool([tool], `${ownWords(job)}\n\n${lists}${answers}`, job, signal, canShorten),
+    const { toolInput } = await askWithAnswers(job, (answers, canShorten) =>
+      haveModelTakeTool([tool], `${taskForModel(job)}\n\n${lists}${answers}`, job, signal, canShorten),
     )
     return toolInput
   } catch (error) {
@@ -88,12 +88,14 @@ async function fillIn(tool: MCPTool, lists: string, job: JobSoFar, signal: Abort
 
 /** What isn't in a list yet, or says more than what is there. */
 const newIn = (wanted: readonly unknown[], present: readonly unknown[]): readonly unknown[] =>
-  wanted.filter(entry => !present.some(known => keyOf(known) === keyOf(entry) && holds(known, entry)))
+  wanted.filter(
+    entry => !present.some(known => keyOf(known) === keyOf(entry) && includesRecord(known, entry)),
+  )
 
 /** Whether a record says all that another one does. */
-export const holds = (whole: unknown, part: unknown): boolean =>
+export const includesRecord = (whole: unknown, part: unknown): boolean =>
   isRecord(whole) && isRecord(part)
-    ? Object.entries(part).every(([name, value]) => holds(whole[name], value))
+    ? Object.entries(part).every(([name, value]) => includesRecord(whole[name], value))
     : String(whole).toLowerCase() === String(part).toLowerCase()
 
 const changeSchema = (list: object) => ({
@@ -125,7 +127,7 @@ function changeIn(given: unknown, { field, now, wanted, shape }: List): ListChan
   const said: Partial<ListChange> = Array.isArray(given) ? { comes: given } : (given ?? {})
   const goes = [said.goes].flat().flatMap(each => (each ? [entryFor(each, now, field, shape)] : []))
   const comes = newIn(
-    shaped([said.comes].flat().filter(Boolean), { ...shape, type: 'array' }) as unknown[],
+    fitToShape([said.comes].flat().filter(Boolean), { ...shape, type: 'array' }) as unknown[],
     now,
   )
   if (comes.length + goes.length > 0) return { comes, goes }
@@ -141,7 +143,7 @@ function changeIn(given: unknown, { field, now, wanted, shape }: List): ListChan
 /** The entry that a model wants taken out. It names guests by their addresses, too. */
 function entryFor(named: unknown, now: readonly unknown[], field: string, shape?: Shape): unknown {
   const found =
-    now[Number(named) - 1] ?? now.find(entry => keyOf(entry) === keyOf(shaped(named, shape?.items)))
+    now[Number(named) - 1] ?? now.find(entry => keyOf(entry) === keyOf(fitToShape(named, shape?.items)))
   if (found !== undefined) return found
   throw new ExplainedError(
     `The model wanted to take ${JSON.stringify(named)} out of ${field}, and that isn't there. Say exactly who or what goes.`,
@@ -151,7 +153,7 @@ function entryFor(named: unknown, now: readonly unknown[], field: string, shape?
 export const hasListChanges = (input: Input): boolean => Object.values(input).some(isChange)
 
 /** The fields with complete lists, made of the present ones and their changes. */
-export const withWholeLists = (input: Input, present: Input): Input =>
+export const applyListChanges = (input: Input, present: Input): Input =>
   Object.fromEntries(
     Object.entries(input).map(([field, value]) => {
       if (!isChange(value)) return [field, value]

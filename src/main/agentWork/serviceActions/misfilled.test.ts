@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { HttpError } from '../../frame/http/index.ts'
 import type { JobSoFar } from './job.ts'
-import { byInput, withSecondTry } from './misfilled.ts'
+import { blameInputOnFailure, fillInAgainOnFailure } from './misfilled.ts'
 
 const late = new ExplainedError('It did not answer.', undefined, { cause: new Error('Timeout') })
 
@@ -14,8 +14,8 @@ test.each([
   ['asks a service that gives no answer', late, 1],
 ])('a model that %s gets a second try only where that can help', async (_what, failure, times) => {
   const attempt = vi.fn(() =>
-    byInput({ name: 'read', input: {}, goesOn: false }, () => Promise.reject(failure)),
+    blameInputOnFailure({ name: 'read', input: {}, goesOn: false }, () => Promise.reject(failure)),
   )
-  await expect(withSecondTry({} as JobSoFar, attempt)).rejects.toBe(failure)
+  await expect(fillInAgainOnFailure({} as JobSoFar, attempt)).rejects.toBe(failure)
   expect(attempt).toHaveBeenCalledTimes(times)
 })

@@ -3,7 +3,7 @@ import { HttpError } from '../../frame/http/index.ts'
 import { isAccessRefused, isAnswered } from '../../services/connections/index.ts'
 import type { Input, Offer } from './action.ts'
 import type { JobSoFar, Misfilled } from './job.ts'
-import { fieldsIn } from './parameters.ts'
+import { flattenFields } from './parameters.ts'
 import { Unclear } from './services/index.ts'
 import { NothingFits } from './takeTool.ts'
 
@@ -31,7 +31,10 @@ function couldBeBetter(error: unknown): error is ExplainedError {
 }
 
 /** Does something that changes nothing, and depends on what a model has filled in. */
-export async function byInput<T>({ name, input, goesOn }: Choice, work: () => T | Promise<T>): Promise<T> {
+export async function blameInputOnFailure<T>(
+  { name, input, goesOn }: Choice,
+  work: () => T | Promise<T>,
+): Promise<T> {
   try {
     return await work()
   } catch (error) {
@@ -40,7 +43,10 @@ export async function byInput<T>({ name, input, goesOn }: Choice, work: () => T 
 }
 
 /** Small models leave out fields, and write “Monday” for a day. They are told so, and fill it in once more. */
-export async function withSecondTry<T>(job: JobSoFar, attempt: (job: JobSoFar) => Promise<T>): Promise<T> {
+export async function fillInAgainOnFailure<T>(
+  job: JobSoFar,
+  attempt: (job: JobSoFar) => Promise<T>,
+): Promise<T> {
   try {
     return await attempt(job)
   } catch (first) {
@@ -84,7 +90,7 @@ const ADDRESS = /(^|\]\.)(email|emailAddress)$/
  * has agreed.
  */
 export function requireAddresses(input: Input): void {
-  const [unknown] = fieldsIn(input).filter(
+  const [unknown] = flattenFields(input).filter(
     ({ path, value }) =>
       ADDRESS.test(path) &&
       typeof value === 'string' &&

@@ -18,28 +18,36 @@ import {
   listTools,
   type McpToolResult,
   nameOfPlace,
-  reasonOf,
+  reasonOfRefusal,
   resolveMcpEndpointUrl,
   setMcpTierConfirmed,
   withRefusal,
   withServiceToken,
 } from '../../services/connections/index.ts'
-import { type Action, calledIn, effectOfTool, type Input, isRecord, isWorse, type Offer } from './action.ts'
-import { type Choice, choose } from './choice.ts'
+import {
+  type Action,
+  actionNameForUser,
+  effectOfTool,
+  type Input,
+  isRecord,
+  isWorse,
+  type Offer,
+} from './action.ts'
+import { type Choice, chooseAction } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
-import { whyUnnamed } from './knowledge.ts'
-import { withListChanges } from './listChanges.ts'
-import { byInput, requireAddresses, requireFields, withSecondTry } from './misfilled.ts'
-import { CONTENT, fieldsIn } from './parameters.ts'
-import { type Question, type Refusal, refusalOf } from './permission.ts'
-import { noteAgreed } from './recipients.ts'
-import { changesOf, keepInTask, reach, send } from './send.ts'
-import { type Operation, type Prepared, type Service, serviceOf } from './services/index.ts'
+import { doubtOfUnnamedAddresses } from './knowledge.ts'
+import { askForListChanges } from './listChanges.ts'
+import { blameInputOnFailure, fillInAgainOnFailure, requireAddresses, requireFields } from './misfilled.ts'
+import { CONTENT, flattenFields } from './parameters.ts'
+import { askAndRecordPermission, type Question, type Refusal } from './permission.ts'
+import { noteAgreedRecipients } from './recipients.ts'
+import { addToTaskMeta, askService, changesMadeInTask, sendAndNoteChange } from './send.ts'
+import { loadService, type Operation, type Prepared, type Service } from './services/index.ts'
 import { isBlank } from './services/shaped.ts'
-import { asUsersRead } from './services/times.ts'
-import { canChoose, NothingFits, Unchosen } from './takeTool.ts'
-import { telling } from './telling.ts'
-import { hold } from './waiting.ts'
+import { withReadableTimes } from './services/times.ts'
+import { canModelChooseTools, NothingFits, Unchosen } from './takeTool.ts'
+import { reportingChange } from './telling.ts'
+import { holdWhileAsked } from './waiting.ts'
 
 /** An action that was carried out. */
 export interface Outcome extends Deed {
@@ -72,8 +80,8 @@ type Next = Outcome | Refusal | Waiting | typeof CHANGED | null
  * Does what comes next for a job in its service: first it is settled what that is, then the user decides, then it is sent.
  * `agreed` is what the user has said yes to already.
  */
-export const doNext = (soFar: JobSoFar, signal: AbortSignal, agreed?: Settled): Promise<Next> =>
-  withSecondTry(soFar, async job => {
+export const doNextAction = (soFar: JobSoFar, signal: AbortSignal, agreed?: Settled): Promise<Next> =>
+  fillInAgainOnFailure(soFar, async job => {
     const settled = agreed && !job.misfilled ? agreed : await settle(job, signal)
     return carryOut(settled, job, signal, settled === agreed)
   })
@@ -86,24 +94,26 @@ async function carryOut(
 ): Promise<Next> {
   if (!settled) return null
   const { action } = settled
-  const whyAgain = job.whyAgain ?? (action.effect === 'reads' ? undefined : whyUnnamed(settled.chosen, job))
-  const refusal = await refusalOf(action, { ...job, whyAgain }, signal, hasAgreed, question =>
-    hold(job, { question, settled }),
+  const whyAgain =
+    job.whyAgain ?? (action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(settled.chosen, job))
+  const refusal = await askAndRecordPermission(action, { ...job, whyAgain }, signal, hasAgreed, question =>
+    holdWhileAsked(job, { question, settled }),
   )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
   // A step that may act unasked answers whoever writes.
-  if (!job.isStep || hasAgreed) noteAgreed(action)
+  if (!job.isStep || hasAgreed) noteAgreedRecipients(action)
   const call = () =>
     action.route === 'mcp' ? callOnServer(settled, job, signal) : callService(settled, job, signal)
   const { chosen: input, goesOn } = settled
-  return action.effect === 'reads' ? byInput({ name: action.name, input, goesOn }, call) : call()
+  return action.effect === 'reads' ? blameInputOnFailure({ name: action.name, input, goesOn }, call) : call()
 }
 
 /** The service's MCP server comes before its own interface. */
 async function settle(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
   if (!hasServer(job)) return settleInService(job, signal)
   // If there is no other way, the error says what the user needs.
-  if (canChoose(job) || !(await isOpenWithoutServer(job, signal))) return settleOnServer(job, signal)
+  if (canModelChooseTools(job) || !(await isOpenWithoutServer(job, signal)))
+    return settleOnServer(job, signal)
   sessionLog('MCP_SKIPPED_NO_CAPABLE_PROVIDER', { platform: job.platformId })
   return settleInService(job, signal)
 }
@@ -121,24 +131,26 @@ function hasServer({ credentialId, platformId: productId }: Job): boolean {
 
 async function isOpenWithoutServer({ credentialId, platformId }: Job, signal: AbortSignal): Promise<boolean> {
   if (isOnlyOnServer(credentialId)) return false
-  const { operations } = await unlessAborted(serviceOf(platformId), signal)
+  const { operations } = await unlessAborted(loadService(platformId), signal)
   return operations.length > 0
 }
 
 async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
   const { credentialId, platformId, capabilityId, isStep } = job
-  const tools = await reach(job, signal, () => asUser({ credentialId, productId: platformId }, listTools))
+  const tools = await askService(job, signal, () =>
+    asUser({ credentialId, productId: platformId }, listTools),
+  )
   const offers = tools.map(tool => ({ ...tool, effect: effectOfTool(tool) }))
   // The user has chosen this action from the service's own interface.
   if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
 
-  const choice = await choose(openTo(job, offers), job, signal)
+  const choice = await chooseAction(openTo(job, offers), job, signal)
   if (!choice) return null
   const { offer, input, goesOn, provider } = choice
   const line = { tool: offer.name, platform: platformId, provider, ...(isStep && { context: 'workflow' }) }
   sessionLog('MCP_TOOL_SELECTED', line)
-  keepInTask(job.taskId, { providerUsed: `mcp:${platformId}` })
-  await byInput({ name: offer.name, input, goesOn }, () => {
+  addToTaskMeta(job.taskId, { providerUsed: `mcp:${platformId}` })
+  await blameInputOnFailure({ name: offer.name, input, goesOn }, () => {
     requireFields(offer, input)
     requireTarget(job, offer, input)
   })
@@ -159,8 +171,8 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
   const { name, effect, input, credentialId, platformId } = action
   const call = () =>
     asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
-  const change = telling(async () => withRefusal(await call()), action, job, madeIn)
-  const answer = await send(action, job, signal, effect === 'reads' ? call : change)
+  const change = reportingChange(async () => withRefusal(await call()), action, job, madeIn)
+  const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : change)
   if (!answer.isError) {
     const text = extractText(answer)
     const { readOnlyHint, destructiveHint } = action.annotations ?? {}
@@ -214,7 +226,7 @@ async function instead(
 ): Promise<Next> {
   const { credentialId, platformId, name, input, effect } = action
   sessionLog('MCP_PERMISSION_FALLBACK', { tool: name, platform: platformId })
-  const { operations } = await serviceOf(platformId)
+  const { operations } = await loadService(platformId)
   const same = operations.find(offer => offer.name === name)
   // A server can call a look what deletes here, so that nobody was asked.
   const hasAgreed = same && !isWorse(same.effect, effect)
@@ -242,8 +254,8 @@ type Chosen = Pick<Choice<Operation>, 'offer' | 'input' | 'goesOn'> &
 
 async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
   const { platformId, capabilityId } = job
-  keepInTask(job.taskId, { providerUsed: `platform:${platformId}` })
-  const service = await reach(job, signal, () => serviceOf(platformId, capabilityId))
+  addToTaskMeta(job.taskId, { providerUsed: `platform:${platformId}` })
+  const service = await askService(job, signal, () => loadService(platformId, capabilityId))
   if (service.operations.length === 0) throw nothingOffered(job)
   const chosen = await decide(service, job, signal)
   return chosen && prepared(onTarget(chosen, service, job), job, signal)
@@ -261,15 +273,15 @@ async function prepared(
     present = {},
     called,
     entered,
-  } = await byInput({ name: offer.name, input: chosen, goesOn }, () => {
+  } = await blameInputOnFailure({ name: offer.name, input: chosen, goesOn }, () => {
     if (provider) requireFields(offer, chosen, '')
     return look(offer, provider ? withoutMadeUp(chosen, offer) : chosen, job, signal)
   })
-  const whole = offer.replacesLists ? await withListChanges(input, present, offer, job, signal) : input
+  const whole = offer.replacesLists ? await askForListChanges(input, present, offer, job, signal) : input
   const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
   // Guests and those who share a file are only in what a service describes itself.
   if (offer.replacesLists && offer.effect !== 'reads') {
-    await byInput({ name: offer.name, input: chosen, goesOn }, () => requireAddresses(given))
+    await blameInputOnFailure({ name: offer.name, input: chosen, goesOn }, () => requireAddresses(given))
   }
   const action = { ...actionOf(offer, job, 'rest', given), target, present, called }
   return {
@@ -312,13 +324,13 @@ async function look({ prepare }: Operation, chosen: Input, job: Job, signal: Abo
   if (!prepare) return { input: chosen }
   const { credentialId } = job
   const looked = () => withServiceToken(credentialId, token => prepare(token, chosen))
-  return unlessRefused(job, reach(job, signal, looked))
+  return unlessRefused(job, askService(job, signal, looked))
 }
 
 /** Also counts what is too long for the question, such as the last of many rows. */
 function lostBy({ target, input, present = {}, called, entered }: Prepared): string {
-  const before = new Map(fieldsIn(present).map(({ path, value }) => [path, value]))
-  const lost = fieldsIn(input).map(({ path }) => before.get(path))
+  const before = new Map(flattenFields(present).map(({ path, value }) => [path, value]))
+  const lost = flattenFields(input).map(({ path }) => before.get(path))
   return createHash('sha256')
     .update(JSON.stringify([target, lost, entered ?? called]))
     .digest('hex')
@@ -345,7 +357,7 @@ async function callNow(
   signal: AbortSignal,
 ): Promise<Outcome | typeof CHANGED> {
   const { name, effect, input } = action
-  const offer = find(await reach(job, signal, () => serviceOf(job.platformId, name)), name, job)
+  const offer = find(await askService(job, signal, () => loadService(job.platformId, name)), name, job)
   // The answer can come days after the question, and rows have moved since.
   if (overwrites) {
     const now = await look(offer, chosen, job, signal).catch(isGone)
@@ -366,7 +378,7 @@ async function callNow(
         throw isHalfDone ? new ExplainedError(messageOf(error), undefined, { cause: error }) : error
       }),
     )
-  const change = telling(
+  const change = reportingChange(
     run,
     action,
     job,
@@ -374,10 +386,12 @@ async function callNow(
     () => sent.count > 0,
   )
   const request = effect === 'reads' ? run : change
-  const data = asUsersRead(await unlessRefused(job, send(action, job, signal, request, sent)))
+  const data = withReadableTimes(
+    await unlessRefused(job, sendAndNoteChange(action, job, signal, request, sent)),
+  )
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
-  const [done = `“${calledIn(action)}” has found nothing.`] =
-    effect === 'reads' ? [] : changesOf(job.taskId).slice(-1)
+  const [done = `“${actionNameForUser(action)}” has found nothing.`] =
+    effect === 'reads' ? [] : changesMadeInTask(job.taskId).slice(-1)
   const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || done
   const createdId = offer.laterAs && !job.targetResourceId ? id : undefined
   return { name, effect, input: chosen, goesOn, answer, incomplete, createdId }
@@ -405,7 +419,7 @@ async function unlessRefused<T>(job: Job, answer: Promise<T>): Promise<T> {
     return await answer
   } catch (error) {
     if (!(error instanceof HttpError)) throw error
-    const reason = error.status === null ? error.sentence : reasonOf(error)
+    const reason = error.status === null ? error.sentence : reasonOfRefusal(error)
     const advice = error.status === 404 ? '. Check its name, and whether this account may see it.' : ''
     throw new ExplainedError(error.message, `Error from ${nameOfPlace(job)}: ${reason}${advice}`, {
       cause: error,
@@ -426,9 +440,9 @@ async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Pro
   let failure: unknown
   if (!writesInput?.(job)) {
     try {
-      return await choose(openTo(job, operations), job, signal)
+      return await chooseAction(openTo(job, operations), job, signal)
     } catch (error) {
-      const isUnable = error instanceof Unchosen && !canChoose(job)
+      const isUnable = error instanceof Unchosen && !canModelChooseTools(job)
       // What was handed over gets a new file where nobody has named one.
       const isForNew =
         error instanceof NothingFits &&

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { detailsOf } from './parameters.ts'
+import { inputForUser } from './parameters.ts'
 
 const long = `Dear Ann,\n${'lamps '.repeat(500)}`
 const guests = Array.from({ length: 12 }, (_, at) => ({ email: `guest${at}@example.org` }))
@@ -48,7 +48,7 @@ test.each<[string, object, readonly string[]]>([
     [String.raw`! "x\n bcc": c`, 'turned: a‹U+202E›b'],
   ],
 ])('the question shows %s', (_case, input, expected) => {
-  const lines = detailsOf(input as never).map(
+  const lines = inputForUser(input as never).map(
     ({ label, value, isWeighty }) => `${isWeighty ? '! ' : ''}${label}: ${value}`,
   )
   expect(lines).toEqual(expected)
@@ -56,7 +56,7 @@ test.each<[string, object, readonly string[]]>([
 
 test('what is replaced stands beside what comes in its place, and what stays doesn’t', () => {
   const present = { price: 70, name: 'Lamp', note: 'Ann’s' }
-  expect(detailsOf({ price: 80, name: 'Lamp', note: '' }, present)).toEqual([
+  expect(inputForUser({ price: 80, name: 'Lamp', note: '' }, present)).toEqual([
     { label: 'price', value: '80', present: '70', isWeighty: true },
     { label: 'name', value: 'Lamp' },
     { label: 'note', value: '(empty)', present: 'Ann’s' },

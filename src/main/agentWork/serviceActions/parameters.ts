@@ -1,6 +1,6 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
 import { type Action, type Input, wordsInName } from './action.ts'
-import { inOwnWords } from './readable.ts'
+import { inputInUsersWords } from './readable.ts'
 
 interface Field {
   /** The field's name, after those of the fields around it. */
@@ -27,14 +27,14 @@ export const CONTENT =
 const LONGEST_WEIGHTY = 160
 
 /** What an action is done with, as users are shown it. What an MCP server gets is shown as it is. */
-export function parametersOf(action: Action): ProposalDetail[] {
-  const { input, present } = inOwnWords(action)
-  return detailsOf(input, present)
+export function parametersForUser(action: Action): ProposalDetail[] {
+  const { input, present } = inputInUsersWords(action)
+  return inputForUser(input, present)
 }
 
 /** Each field for itself, and whole. Nobody may miss behind a long text who else gets it. */
-export function detailsOf(input: Input, present: Input = {}): ProposalDetail[] {
-  const before = new Map(fieldsIn(present).map(({ path, value }) => [path, shown(value)]))
+export function inputForUser(input: Input, present: Input = {}): ProposalDetail[] {
+  const before = new Map(flattenFields(present).map(({ path, value }) => [path, shown(value)]))
   return byWeight(input).map(field => {
     const value = shown(field.value)
     const old = before.get(field.path)
@@ -48,34 +48,34 @@ export function detailsOf(input: Input, present: Input = {}): ProposalDetail[] {
 }
 
 /** The field by which the user knows an action best, without the path to it. */
-export function firstOf(action: Action): string {
-  const [first] = byWeight(inOwnWords(action).input)
+export function mostTellingField(action: Action): string {
+  const [first] = byWeight(inputInUsersWords(action).input)
   return first ? `${first.path.replace(/^.*\./, '')}: ${written(first.value)}` : ''
 }
 
 function byWeight(input: Input): Field[] {
-  const fields = fieldsIn(input)
+  const fields = flattenFields(input)
   return [...fields.filter(isWeighty), ...fields.filter(field => !isWeighty(field))]
 }
 
-export function fieldsIn(value: unknown, path = ''): Field[] {
+export function flattenFields(value: unknown, path = ''): Field[] {
   if (Array.isArray(value) && value.some(isNested)) {
-    return value.flatMap((each, index) => fieldsIn(each, `${path}[${index + 1}]`))
+    return value.flatMap((each, index) => flattenFields(each, `${path}[${index + 1}]`))
   }
   if (!isNested(value) || Array.isArray(value)) return [{ path, value }]
   const inner = Object.entries(value)
   if (inner.length === 0 && path) return [{ path, value }]
   return inner.flatMap(([name, each]) => {
     const known = /^[\p{L}\p{M}\p{N}_$-]+( [\p{L}\p{M}\p{N}_$-]+)*$/u.test(name) ? name : JSON.stringify(name)
-    return fieldsIn(each, path ? `${path}.${known}` : known)
+    return flattenFields(each, path ? `${path}.${known}` : known)
   })
 }
 
 /** To whom something goes, and which of several things it is, whatever it says. */
-export const recipientsIn = (input: Input): readonly Field[] =>
-  fieldsIn(input).filter(({ path }) => !saysSomething(path))
+export const fieldsBesideContent = (input: Input): readonly Field[] =>
+  flattenFields(input).filter(({ path }) => !isContentOrSubject(path))
 
-export const saysSomething = (path: string): boolean => CONTENT.test(path) || /subject$/i.test(path)
+export const isContentOrSubject = (path: string): boolean => CONTENT.test(path) || /subject$/i.test(path)
 
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null
 
@@ -90,7 +90,11 @@ function isWeighty({ path, value }: Field): boolean {
  * Whether something is looked up at an address that the user hasn't named: it could carry away what was read. For a step,
  * what was handed to it may name the address as well, and its instruction stands for all that lies below an address in it.
  */
-export function leadsAway({ route, input, annotations }: Action, request: string, handedOver = ''): boolean {
+export function leadsToUnnamedAddress(
+  { route, input, annotations }: Action,
+  request: string,
+  handedOver = '',
+): boolean {
   if (route === 'rest' || annotations?.openWorldHint === false) return false
   const named = `${request}\n${handedOver}`
   const above = handedOver ? [...request.matchAll(ADDRESS)].map(([each]) => hrefOf(bare(each))) : []
@@ -101,7 +105,7 @@ export function leadsAway({ route, input, annotations }: Action, request: string
   const isBelow = (place: string) =>
     !/[\s\\]|:\/\//.test(place) && above.some(each => hrefOf(place).startsWith(each))
   const isNamed = (place: string) => request.includes(place) || isWritten(place) || isBelow(place)
-  return fieldsIn(input)
+  return flattenFields(input)
     .flatMap(({ value }) => value)
     .some(each => typeof each === 'string' && IS_PLACE.test(each) && !placesIn(each).every(isNamed))
 }

@@ -11,7 +11,7 @@ import { listTrustPatterns, setTrustMode } from '../../records/trust/index.ts'
 import { registerConnectionHandlers } from '../../services/connections/index.ts'
 import type { Action } from './action.ts'
 import { registerActingHandlers } from './channels.ts'
-import { refusalOf } from './permission.ts'
+import { askAndRecordPermission } from './permission.ts'
 
 registerConnectionHandlers()
 registerGovernanceHandlers()
@@ -61,7 +61,7 @@ const actor = {
   done: [],
 }
 const refusal = (action: Partial<Action>, signal = new AbortController().signal, more: object = {}) =>
-  refusalOf({ ...draft, ...action }, { ...actor, ...more }, signal)
+  askAndRecordPermission({ ...draft, ...action }, { ...actor, ...more }, signal)
 
 async function keep(
   platformId: string,

@@ -15,11 +15,11 @@ import { registerEphemeral, removeEphemeral } from '../../records/approvals/inde
 import { checkDispatch } from '../../records/governance/index.ts'
 import { getAgentTrustStats, insertTrustEvidence } from '../../records/trust/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
-import { type Action, calledIn } from './action.ts'
+import { type Action, actionNameForUser } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
-import { leadsAway, parametersOf } from './parameters.ts'
-import { noteAgreed, whyOnlyRead } from './recipients.ts'
-import { isSpared, spare } from './spared.ts'
+import { leadsToUnnamedAddress, parametersForUser } from './parameters.ts'
+import { doubtOfNewRecipients, noteAgreedRecipients } from './recipients.ts'
+import { askNoMoreAbout, isQuestionSpared } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
 type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'whyAgain'> &
@@ -44,7 +44,7 @@ export interface Question {
  * stranger's text is always asked about, unless the user `hasAgreed` to it already. `keep` has the question of a step
  * outlive the application while it is open, and answers how that ends.
  */
-export async function refusalOf(
+export async function askAndRecordPermission(
   action: Action,
   given: Actor,
   signal: AbortSignal,
@@ -79,7 +79,7 @@ export async function refusalOf(
 
 /** Whether a policy or the user's earlier word stands in for the question. */
 const needsNoWord = (action: Action, actor: Actor): boolean =>
-  isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action, actor.isStep))
+  isAutomatic(action, actor) || (canBeSpared(action, actor) && isQuestionSpared(action, actor.isStep))
 
 /**
  * Whether something that was read may have led to this action. For a look at something, only its address matters. There,
@@ -88,10 +88,10 @@ const needsNoWord = (action: Action, actor: Actor): boolean =>
 function isFromReading(action: Action, actor: Actor): boolean {
   if (action.effect !== 'reads') return hasRead(actor)
   const { request, input, isOwnText, origin, targetResourceId } = actor
-  if (hasRead(actor)) return leadsAway(action, request)
+  if (hasRead(actor)) return leadsToUnnamedAddress(action, request)
   return (
     Boolean((input && !isOwnText) || origin) &&
-    leadsAway(action, request, [input, origin, targetResourceId].join('\n'))
+    leadsToUnnamedAddress(action, request, [input, origin, targetResourceId].join('\n'))
   )
 }
 
@@ -114,7 +114,7 @@ export function whyNoAccess(
  */
 function withRights(action: Action, given: Actor): Actor {
   const { credentialId, name, effect } = action
-  const actor = { ...given, whyAgain: given.whyAgain ?? whyOnlyRead(action, given) }
+  const actor = { ...given, whyAgain: given.whyAgain ?? doubtOfNewRecipients(action, given) }
   const agent = getAgent(actor.agent.id)
   if (!agent) throw new ExplainedError(`${actor.agent.name} was deleted, so “${name}” was not carried out.`)
   if (actor.isStep) return { ...actor, agent }
@@ -146,7 +146,7 @@ const blocked = ({ name, platformId }: Action): Refusal => ({
 const declined = (action: Action) =>
   action.route === 'mcp'
     ? `Cancelled: tool execution of "${action.name}" ${DECLINED}`
-    : `Cancelled: action "${calledIn(action)}" ${DECLINED}`
+    : `Cancelled: action "${actionNameForUser(action)}" ${DECLINED}`
 
 const isAtBank = ({ platformId, credentialId }: Action) =>
   [getPlatformById(platformId), getPlatformCredential(credentialId)].some(
@@ -180,7 +180,7 @@ function isAutomatic(action: Action, actor: Actor): boolean {
 const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : ALWAYS_ASKED)
 
 function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
-  if (isAgreed) noteAgreed(action)
+  if (isAgreed) noteAgreedRecipients(action)
   const { name, platformId, route } = action
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,
@@ -204,7 +204,7 @@ const startOf = ({ subject, sender, triggeredBy }: NonNullable<Job['run']>) => {
 }
 
 const headOf = (action: Action, { agent }: Actor): string =>
-  `${agent.name} is about to run “${calledIn(action)}”${action.target ? ` on “${clipLine(action.target, 80)}”` : ''}`
+  `${agent.name} is about to run “${actionNameForUser(action)}”${action.target ? ` on “${clipLine(action.target, 80)}”` : ''}`
 
 const FROM_READING = 'Some of this can come from what was read before.'
 
@@ -218,7 +218,7 @@ const placeOf = ({ platformId, credentialId }: Action): string =>
 const questionOf = (action: Action, actor: Actor): ActionQuestion => ({
   title: headOf(action, actor),
   about: [{ label: 'Platform', value: placeOf(action) }],
-  fields: parametersOf(action),
+  fields: parametersForUser(action),
   remarks: [
     ...(actor.whyAgain ? [actor.whyAgain] : []),
     ...(isFromReading(action, actor) ? [FROM_READING] : []),
@@ -234,7 +234,7 @@ function boxOf(action: Action, actor: Actor): BoxQuestion {
   const words = clipLine(description, 160)
   // A tool's server could write a reassuring sentence here, so it is said that these are its words.
   const whose = route === 'mcp' ? 'In the words of its server' : 'Action'
-  const isNew = words && words.replace(/\.$/, '') !== calledIn(action)
+  const isNew = words && words.replace(/\.$/, '') !== actionNameForUser(action)
   return {
     ...question,
     about: [
@@ -255,7 +255,7 @@ function boxOf(action: Action, actor: Actor): BoxQuestion {
         : 'This may change or delete something there. Proceed?',
     ],
     ...(canBeSpared(action, actor) && {
-      tick: `Don't show this again for “${calledIn(action)}” in this account, whatever it contains. ${isStep ? 'This counts for tasks and workflows.' : 'Workflows still ask.'}`,
+      tick: `Don't show this again for “${actionNameForUser(action)}” in this account, whatever it contains. ${isStep ? 'This counts for tasks and workflows.' : 'Workflows still ask.'}`,
     }),
   }
 }
@@ -266,6 +266,6 @@ async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<b
   const summary = [question.title, actor.run?.workflowName].filter(Boolean).join(' — ')
   registerEphemeral(entry, 'service-action', summary, `${actor.agent.id} ${STRANGERS}`)
   const { isAgreed, isTicked } = await askInBox(question, signal).finally(() => removeEphemeral(entry))
-  if (isAgreed && isTicked && question.tick) spare(action, actor.isStep)
+  if (isAgreed && isTicked && question.tick) askNoMoreAbout(action, actor.isStep)
   return isAgreed
 }

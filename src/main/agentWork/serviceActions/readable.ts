@@ -1,12 +1,12 @@
-import { inWords } from '../../frame/errors/index.ts'
+import { identifierInWords } from '../../frame/errors/index.ts'
 import { type Action, type Called, type Input, isRecord } from './action.ts'
 import { personIn } from './services/people.ts'
-import { lastDay, onOwnClock, timeIn } from './services/times.ts'
+import { lastDay, timeIn, withLocalTimes } from './services/times.ts'
 
 /** What an action is done with, and what that replaces, in words of the user. What an MCP server gets stays as it is. */
-export const inOwnWords = ({ route, input, present = {}, called }: Action) =>
+export const inputInUsersWords = ({ route, input, present = {}, called }: Action) =>
   route === 'rest'
-    ? { input: readable(onOwnClock(input), called), present: readable(onOwnClock(present)) }
+    ? { input: readable(withLocalTimes(input), called), present: readable(withLocalTimes(present)) }
     : { input, present: {} }
 
 /** The halves of a change to a list, which have other names for models. */
@@ -50,7 +50,7 @@ const counted = (field: string, value: unknown): string | undefined =>
 const wordsFor = (field: string, isNamed: boolean): string =>
   isNamed && field === 'id'
     ? 'which'
-    : inWords(field)
+    : identifierInWords(field)
         .toLowerCase()
         .replace(/ id(s?)$/, '$1')
 

@@ -3,10 +3,10 @@ import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
 import { whenAsked } from '../dispatch/index.ts'
 import type { JobSoFar } from './job.ts'
-import { keepInTask } from './send.ts'
+import { addToTaskMeta } from './send.ts'
 
 /** What the user wants, and all that models may know when they choose what is done. */
-export function ownWords({ request, targetResourceId, done, taskId }: JobSoFar): string {
+export function taskForModel({ request, targetResourceId, done, taskId }: JobSoFar): string {
   const now = new Date()
   const asked = whenAsked(getTask(taskId))
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
@@ -27,7 +27,7 @@ const LEAST = 500
  * Asks a model with what an earlier step has handed over, and all that the services have answered for a job so far. Where it
  * can't hold that, the longest texts are cut, and the task says so.
  */
-export async function withAnswers<T>(
+export async function askWithAnswers<T>(
   job: JobSoFar,
   ask: (answers: string, canShorten: boolean) => Promise<T>,
   handedOver = '',
@@ -38,7 +38,7 @@ export async function withAnswers<T>(
     const canShorten = most / 2 >= LEAST
     try {
       const result = await ask(inputOf(handedOver, most) + answersOf(job, most), canShorten)
-      if (most < longest) keepInTask(job.taskId, { cutOff: whyCut(most, longest) })
+      if (most < longest) addToTaskMeta(job.taskId, { cutOff: whyCut(most, longest) })
       return result
     } catch (error) {
       if (!isTooLong(error) || !canShorten) throw error

@@ -1,9 +1,9 @@
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
-import { getTask, listSent } from '../../records/tasks/index.ts'
+import { getTask, listSentByTasks } from '../../records/tasks/index.ts'
 import { mailsIn } from '../../services/links/index.ts'
-import { type Action, effectOf, wordsInName } from './action.ts'
+import { type Action, effectByName, wordsInName } from './action.ts'
 import type { Job } from './job.ts'
-import { fieldsIn, saysSomething } from './parameters.ts'
+import { flattenFields, isContentOrSubject } from './parameters.ts'
 
 /** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
 const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
@@ -11,15 +11,15 @@ const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
 const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
   fields
-    .filter(([path]) => !saysSomething(path) && !/(^|[. ])(name|title)$/i.test(path))
+    .filter(([path]) => !isContentOrSubject(path) && !/(^|[. ])(name|title)$/i.test(path))
     .flatMap(([, value]) => mailsIn([value].flat().join('\n')))
 
 /** Whom an action reaches. What only adds something can do that, too, but our own services add mails as drafts. */
 function recipientsOf({ name, effect, route, input }: Action): string[] {
-  const isDraft = effectOf(name) === 'adds' && wordsInName(name).includes('draft')
+  const isDraft = effectByName(name) === 'adds' && wordsInName(name).includes('draft')
   if (effect === 'reads' || isDraft) return []
   const gets = route === 'rest' ? /^attendees?$/ : GETS
-  const fields = fieldsIn(input).map(({ path, value }) => [path, value] as const)
+  const fields = flattenFields(input).map(({ path, value }) => [path, value] as const)
   return recipientsAmong(
     effect === 'adds' ? fields.filter(([path]) => wordsInName(path).some(word => gets.test(word))) : fields,
   )
@@ -28,10 +28,12 @@ function recipientsOf({ name, effect, route, input }: Action): string[] {
 /** To whom the user has agreed, or has had something sent. The first time, that is read from the tasks. */
 const AGREED = 'agreed_recipients'
 
-export function listAgreed(): string[] {
+export function listAgreedRecipients(): string[] {
   const known = getAppPref(AGREED)
   if (known) return JSON.parse(known)
-  const sent = listSent().flatMap(({ fields }) => fields.map(({ label, value }) => [label, value] as const))
+  const sent = listSentByTasks().flatMap(({ fields }) =>
+    fields.map(({ label, value }) => [label, value] as const),
+  )
   return keepAgreed(recipientsAmong(sent))
 }
 
@@ -41,20 +43,20 @@ function keepAgreed(mails: readonly string[]): string[] {
   return all
 }
 
-export const noteAgreed = (action: Action): void => agreeTo(recipientsOf(action))
+export const noteAgreedRecipients = (action: Action): void => agreeTo(recipientsOf(action))
 
 export function agreeTo(mails: readonly string[]): void {
-  if (mails.length > 0) keepAgreed([...listAgreed(), ...mails])
+  if (mails.length > 0) keepAgreed([...listAgreedRecipients(), ...mails])
 }
 
 /** Why the user is asked before something goes to somebody new whose address Kaelo has only read, whatever they have ticked. */
-export function whyOnlyRead(
+export function doubtOfNewRecipients(
   action: Action,
   { taskId = '' }: Partial<Pick<Job, 'taskId'>>,
 ): string | undefined {
   const unnamed = getTask(taskId)?.meta.unnamed
   if (!unnamed) return undefined
-  const [to, agreed] = [recipientsOf(action), listAgreed()]
+  const [to, agreed] = [recipientsOf(action), listAgreedRecipients()]
   const strangers = unnamed.filter(mail => to.includes(mail) && !agreed.includes(mail))
   if (strangers.length === 0) return undefined
   return `You haven’t named ${strangers.join(', ')}. Kaelo has ${strangers.length > 1 ? 'them' : 'it'} from what others wrote.`

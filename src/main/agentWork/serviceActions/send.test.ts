@@ -6,7 +6,7 @@ import { ExplainedError } from '../../frame/errors/index.ts'
 import { getJson } from '../../frame/http/index.ts'
 import { isAnswered } from '../../services/connections/index.ts'
 import type { Job } from './job.ts'
-import { reach } from './send.ts'
+import { askService } from './send.ts'
 
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }))
 
@@ -24,7 +24,7 @@ test.each([
       throw new ExplainedError('Token refresh failed', undefined, { cause })
     }),
   )
-  const asked = reach({ isStep } as Job, new AbortController().signal, request, () => count === 0)
+  const asked = askService({ isStep } as Job, new AbortController().signal, request, () => count === 0)
   if (times > 1) expect(await asked).toBe('read')
   else {
     const failure = await asked.catch(error => error)

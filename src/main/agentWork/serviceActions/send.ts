@@ -5,15 +5,15 @@ import { clipLine } from '../../frame/text/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { getTask, updateTask } from '../../records/tasks/index.ts'
 import { isAnswered, nameOfPlace, whenNotTooSoon } from '../../services/connections/index.ts'
-import { type Action, calledIn } from './action.ts'
+import { type Action, actionNameForUser } from './action.ts'
 import type { Job } from './job.ts'
-import { firstOf, parametersOf } from './parameters.ts'
+import { mostTellingField, parametersForUser } from './parameters.ts'
 
 /**
  * Waits for what a service says, also while it is busy. Nobody sits before a workflow's step, so that waits for the network as
  * well, unless that would do something twice. `isRepeatable` is told whether the request may have arrived.
  */
-export const reach = <T>(
+export const askService = <T>(
   { isStep }: Job,
   signal: AbortSignal,
   request: () => Promise<T>,
@@ -29,7 +29,7 @@ export const reach = <T>(
  * sends it again, and the task goes on saying that it may have been made: after a crash, too. `sent` counts what has left,
  * where the action is more than one request.
  */
-export async function send<T>(
+export async function sendAndNoteChange<T>(
   action: Action,
   job: Job,
   signal: AbortSignal,
@@ -37,31 +37,31 @@ export async function send<T>(
   sent?: SentChanges,
 ): Promise<T> {
   const { taskId } = job
-  if (action.effect === 'reads') return reach(job, signal, request)
+  if (action.effect === 'reads') return askService(job, signal, request)
 
   signal.throwIfAborted()
   const service = nameOfPlace(action)
   const what = namedIn(action)
   const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
   const before = getTask(taskId)?.meta.sent
-  keepInTask(taskId, {
+  addToTaskMeta(taskId, {
     unanswered,
-    sent: [...(before ?? []), { title: `${what} in ${service}`, fields: parametersOf(action) }],
+    sent: [...(before ?? []), { title: `${what} in ${service}`, fields: parametersForUser(action) }],
   })
   try {
-    const answer = await reach(job, signal, request, wasSent => (sent ? sent.count === 0 : !wasSent))
+    const answer = await askService(job, signal, request, wasSent => (sent ? sent.count === 0 : !wasSent))
     const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
-    if (isRefused) keepInTask(taskId, { ...ANSWERED, changed: changesOf(taskId), sent: before })
+    if (isRefused) addToTaskMeta(taskId, { ...ANSWERED, changed: changesMadeInTask(taskId), sent: before })
     else
-      keepInTask(taskId, {
+      addToTaskMeta(taskId, {
         ...ANSWERED,
-        changed: [...changesOf(taskId), `${what} was carried out in ${service}.`],
+        changed: [...changesMadeInTask(taskId), `${what} was carried out in ${service}.`],
       })
     return answer
   } catch (error) {
     // What was cancelled can still be on its way.
     const mayBeMade = sent && !signal.aborted ? sent.count > 0 : !isAnswered(error)
-    if (!mayBeMade) keepInTask(taskId, { ...ANSWERED, sent: before })
+    if (!mayBeMade) addToTaskMeta(taskId, { ...ANSWERED, sent: before })
     if (!mayBeMade || isAnswered(error) || signal.aborted) throw error
     throw new ExplainedError(messageOf(error), whyUnknown(error, service), { cause: error })
   }
@@ -80,15 +80,15 @@ function whyUnknown(error: unknown, service: string): string {
 /** How the user knows an action: by its target or, if it has none, by whom it reaches, without the path to that field. */
 function namedIn(action: Action): string {
   const { target } = action
-  const first = firstOf(action)
+  const first = mostTellingField(action)
   const about = target ? ` on “${clipLine(target, 120)}”` : first && ` (${clipLine(first, 120)})`
-  return `“${calledIn(action)}”${about}`
+  return `“${actionNameForUser(action)}”${about}`
 }
 
 /** What a task has changed in services so far, a sentence each. */
-export const changesOf = (taskId: string): readonly string[] => getTask(taskId)?.meta.changed ?? []
+export const changesMadeInTask = (taskId: string): readonly string[] => getTask(taskId)?.meta.changed ?? []
 
-export function keepInTask(taskId: string, part: Partial<TaskMeta>): void {
+export function addToTaskMeta(taskId: string, part: Partial<TaskMeta>): void {
   const meta = getTask(taskId)?.meta
   if (meta) updateTask(taskId, { meta: { ...meta, ...part } })
 }

@@ -3,7 +3,7 @@ import type { SparedAction } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { db, flag, table, value } from '../../frame/storage/index.ts'
 import { getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
-import { type Action, calledIn } from './action.ts'
+import { type Action, actionNameForUser } from './action.ts'
 
 /** The actions for which the user doesn't want to be asked again, each in one account. */
 const spared = table<Omit<SparedAction, 'account'> & { readonly called: string }>('spared_actions', {
@@ -20,17 +20,23 @@ const spared = table<Omit<SparedAction, 'account'> & { readonly called: string }
  * Whether the user has ticked this action. What a workflow sends may follow from a stranger's mail, so only a tick at one
  * of its steps counts there.
  */
-export const isSpared = (action: Action, isStep: boolean): boolean =>
+export const isQuestionSpared = (action: Action, isStep: boolean): boolean =>
   spared.where({ ...placeOf(action), inWorkflows: isStep || undefined }).length > 0
 
-export function spare(action: Action, isStep: boolean): void {
-  if (isSpared(action, isStep)) return
+export function askNoMoreAbout(action: Action, isStep: boolean): void {
+  if (isQuestionSpared(action, isStep)) return
   const place = placeOf(action)
   const sparedAt = new Date().toISOString()
   db.transaction(() => {
     // One that is there counts for tasks alone, and this one for both.
     for (const { id } of spared.where(place)) spared.remove(id)
-    spared.insert({ id: randomUUID(), ...place, called: calledIn(action), inWorkflows: isStep, sparedAt })
+    spared.insert({
+      id: randomUUID(),
+      ...place,
+      called: actionNameForUser(action),
+      inWorkflows: isStep,
+      sparedAt,
+    })
   })
   announce()
 }
@@ -38,7 +44,7 @@ export function spare(action: Action, isStep: boolean): void {
 const placeOf = ({ credentialId, platformId, name: action }: Action) => ({ credentialId, platformId, action })
 
 /** These actions, without those in accounts that were removed. */
-export const listSpared = (): SparedAction[] =>
+export const listSparedActions = (): SparedAction[] =>
   spared.where({}, 'ORDER BY spared_at DESC').flatMap(({ called, ...each }) => {
     const { alias } = getPlatformCredential(each.credentialId) ?? {}
     const account = `${nameOfService(each.platformId)}, ${alias}`
@@ -46,7 +52,7 @@ export const listSpared = (): SparedAction[] =>
   })
 
 /** The user is asked about this action again from now on. Answers whether it was in the list. */
-export function askAgain(id: string): boolean {
+export function askAgainAbout(id: string): boolean {
   const isGone = db.run('DELETE FROM spared_actions WHERE id = ?', [id]) > 0
   if (isGone) announce()
   return isGone

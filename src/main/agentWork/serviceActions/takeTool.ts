@@ -32,11 +32,11 @@ export interface Taken {
  * Whether the model that does the agent's other work is made for it. Otherwise that one still chooses: what stays on this
  * computer isn't shown to a paid provider because that would choose better.
  */
-export const canChoose = ({ agent, providerId }: Whose): boolean =>
+export const canModelChooseTools = ({ agent, providerId }: Whose): boolean =>
   resolveProvider('text', { caller: 'acting', agent, providerId })?.adapter.selectTool !== undefined
 
 /** Has a model take one of several tools for a task, whether it knows of such things or not. */
-export async function takeTool(
+export async function haveModelTakeTool(
   tools: readonly MCPTool[],
   task: string,
   job: JobSoFar,
@@ -45,16 +45,16 @@ export async function takeTool(
 ): Promise<Taken> {
   let provider = ''
   const options: CallOptions = {
-    ...optionsFor(job, signal),
+    ...callOptionsFor(job, signal),
     canShorten,
     caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
     onProvider: ({ vendor }) => (provider = vendor),
   }
-  const chosen = canChoose(job)
+  const chosen = canModelChooseTools(job)
     ? await chooseTool(tools, task, options).catch(error => {
         signal.throwIfAborted()
         // Its user may have removed that provider while it was busy, and the next one knows nothing of tools.
-        if (canChoose(job)) throw error
+        if (canModelChooseTools(job)) throw error
         return null
       })
     : null
@@ -66,14 +66,14 @@ export async function takeTool(
 const INSTEAD = 'Say it in other words, or move a more capable provider to the top in Settings → Providers.'
 
 /** The failure where no action could be chosen. `why` is a sentence for the user, if more is known. */
-export function unchosen(message: string, job: JobSoFar, why = INSTEAD): Unchosen {
+export function nothingChosenError(message: string, job: JobSoFar, why = INSTEAD): Unchosen {
   const [further, other] = hasChanged(job) ? ['further action', 'nothing else'] : ['action', 'nothing']
   const sentence = `The model could choose no ${further} in ${nameOfPlace(job)}, so ${other} was changed. ${why}`
   return new Unchosen(message, sentence)
 }
 
 /** Options for requests about a job. They go to the same provider as the agent's other work. */
-export const optionsFor = ({ agent, providerId }: JobSoFar, signal: AbortSignal): CallOptions => ({
+export const callOptionsFor = ({ agent, providerId }: JobSoFar, signal: AbortSignal): CallOptions => ({
   agent,
   providerId,
   signal,
@@ -108,5 +108,5 @@ async function nameTool(tools: readonly MCPTool[], task: string, job: JobSoFar, 
     if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
     messages = [...messages, { role: 'assistant', content: said }, { role: 'user', content: UNNAMED }]
   }
-  throw unchosen('Model named no tool', job)
+  throw nothingChosenError('Model named no tool', job)
 }

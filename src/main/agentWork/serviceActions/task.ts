@@ -14,9 +14,9 @@ import { isNamedCloud, resolveProvider } from '../../models/asking/index.ts'
 import { getAgent, incrementAgentTaskCount } from '../../records/agents/index.ts'
 import { createTask, endTask, getTask, updateTask } from '../../records/tasks/index.ts'
 import { getPlatformCredential, hasPlatformCredentialData } from '../../services/connections/index.ts'
-import { atWork, broadcastStreamChunk, storeArtifact, withCutOff } from '../dispatch/index.ts'
+import { broadcastStreamChunk, runTaskWork, storeArtifact, withCutOff } from '../dispatch/index.ts'
 import { rememberTask } from '../memory/index.ts'
-import { act } from './account.ts'
+import { carryOutJob } from './account.ts'
 import type { Job } from './job.ts'
 import { whyNoAccess } from './permission.ts'
 
@@ -42,7 +42,7 @@ export async function executePlatformTask(request: PlatformTaskRequest): Promise
     projectId,
     meta: { platformId, platformCredentialId, capabilityId, providerId },
   })
-  return atWork(agent, task, signal => run(agent, task, request, signal))
+  return runTaskWork(agent, task, signal => run(agent, task, request, signal))
 }
 
 async function run(
@@ -66,7 +66,7 @@ async function run(
   }
   let end: TaskPatch
   try {
-    const { result, refusal } = await act(job, signal)
+    const { result, refusal } = await carryOutJob(job, signal)
     end = refusal ? { status: 'error', result, error: result } : { status: 'done', result, error: null }
   } catch (failure) {
     const error = signal.aborted ? null : forUser(failure, `task in ${platformId}`)

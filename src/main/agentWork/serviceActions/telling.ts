@@ -12,13 +12,13 @@ const LONGEST_MS = 120_000
  * Waits until the jobs that change something right now know what they have made. A mail can arrive in another account than it
  * was sent from.
  */
-export const untilTold = (): Promise<void> => inLine(LINE, async () => {})
+export const untilChangesAreReported = (): Promise<void> => inLine(LINE, async () => {})
 
 /**
  * A request for a change, of which the job is told once there is an answer, though nobody waits for that any more. If the
  * request fails, the change may have been made all the same, and the job is told of it without an answer.
  */
-export function telling<T>(
+export function reportingChange<T>(
   request: () => Promise<T>,
   { name, input }: Action,
   { onChange }: Job,

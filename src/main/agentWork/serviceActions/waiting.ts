@@ -1,7 +1,7 @@
 import { getTask } from '../../records/tasks/index.ts'
 import type { Deed, Job, JobSoFar } from './job.ts'
 import type { Settled, Waiting } from './oneAction.ts'
-import { changesOf, keepInTask } from './send.ts'
+import { addToTaskMeta, changesMadeInTask } from './send.ts'
 
 /** A job whose next action waits for the user, as its task keeps it: the answer can come days later, after a restart. */
 interface Paused
@@ -14,7 +14,7 @@ interface Paused
  * Lets a job wait for the user. If its last change is the one that waits, what was read is no longer needed, and can be
  * long.
  */
-export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
+export function pauseForApproval(soFar: JobSoFar, { question, settled }: Waiting): void {
   const { taskId, request, credentialId, capabilityId, targetResourceId, createdId, done } = soFar
   const isLast = settled.action.effect !== 'reads' && !settled.goesOn
   const kept = isLast ? done.map(deed => (deed.effect === 'reads' ? { ...deed, answer: '' } : deed)) : done
@@ -32,13 +32,13 @@ export function waitFor(soFar: JobSoFar, { question, settled }: Waiting): void {
   }
   // This number makes an approval count only for the question that the user has seen.
   const corrected = (step?.corrected ?? 0) + 1
-  keepInTask(taskId, { asks: question, paused, ...(step && { step: { ...step, corrected } }) })
+  addToTaskMeta(taskId, { asks: question, paused, ...(step && { step: { ...step, corrected } }) })
 }
 
-/** As `waitFor`, for as long as the user is asked in a box. If the application ends before they answer, it waits on. */
-export function hold(soFar: JobSoFar, waiting: Waiting): () => void {
-  waitFor(soFar, waiting)
-  return () => keepInTask(soFar.taskId, NOTHING)
+/** As `pauseForApproval`, for as long as the user is asked in a box. If the application ends before they answer, it waits on. */
+export function holdWhileAsked(soFar: JobSoFar, waiting: Waiting): () => void {
+  pauseForApproval(soFar, waiting)
+  return () => addToTaskMeta(soFar.taskId, NOTHING)
 }
 
 const NOTHING = { asks: undefined, paused: undefined }
@@ -50,11 +50,11 @@ interface Resumed {
 }
 
 /** A job as it stood when it began to wait for the user, if it did. */
-export function resume(job: Job): Resumed {
+export function restoreJobSoFar(job: Job): Resumed {
   const { meta } = getTask(job.taskId) ?? {}
   const paused = meta?.paused as Paused | undefined
   if (!paused) return { soFar: { ...job, done: [] } }
-  keepInTask(job.taskId, NOTHING)
+  addToTaskMeta(job.taskId, NOTHING)
   const { done, settled, createdId, targetResourceId } = paused
   const own = createdId && job.targetResourceId === createdId ? { ...job, targetResourceId } : job
   // If the user has changed the step meanwhile, they have approved something else. Their question is gone, too.
@@ -63,6 +63,6 @@ export function resume(job: Job): Resumed {
   )
   if (isSame && meta?.asks) return { soFar: { ...own, done, createdId }, agreed: settled }
   const changes = done.filter(({ effect }) => effect !== 'reads')
-  const whyAgain = `Before this step was changed, ${changesOf(job.taskId).join(' ')}`
+  const whyAgain = `Before this step was changed, ${changesMadeInTask(job.taskId).join(' ')}`
   return { soFar: { ...job, done: changes, ...(changes.length > 0 && { whyAgain }) } }
 }

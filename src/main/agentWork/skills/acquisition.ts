@@ -8,7 +8,7 @@ import type {
 import { forUser } from '../../frame/errors/index.ts'
 import { db } from '../../frame/storage/index.ts'
 import { addAcquisitionSet } from '../../records/approvals/index.ts'
-import { insertChiefMessage, tell } from '../../records/conversations/index.ts'
+import { eventMessage, insertChiefMessage } from '../../records/conversations/index.ts'
 import { listInstalledSkills } from './installed.ts'
 import { deriveInstructionSummary } from './skillText.ts'
 import { configuredSources, LOCAL_SKILLS_DIR, type SkillSource, whereSkillsLie } from './sources/index.ts'
@@ -193,7 +193,7 @@ function announce(
       "It's waiting on your decision.",
       problem,
     ]
-    const { content, event } = tell({ type: 'acquisition', id }, said.filter(Boolean).join(' '))
+    const { content, event } = eventMessage({ type: 'acquisition', id }, said.filter(Boolean).join(' '))
     insertChiefMessage(sessionId, 'assistant', content, { event })
     return { acquisitionSetId: id, announcement: content }
   })

@@ -5,11 +5,18 @@ import { endWithTask } from '../../frame/work/index.ts'
 import { getWorkflowRunTasks } from '../../records/tasks/index.ts'
 import { registerDraftHandlers } from './drafts/channels.ts'
 import { beginWatching, pollOnce } from './events/poller.ts'
-import { listUnderWay } from './runs/live.ts'
-import { answer, approve, getActivePending, overrideBranch, saveStep, whyStuck } from './runs/pending.ts'
+import { listRunsUnderWay } from './runs/live.ts'
+import {
+  answerWaitingStep,
+  approveWaitingStep,
+  getActivePending,
+  overrideBranch,
+  saveStep,
+  whyStuck,
+} from './runs/pending.ts'
 import { cancelRun, cancelRunsOf, cancelRunWith, deleteStep, runAgain, triggerWorkflow } from './runs/run.ts'
 import { promote, setWorkflowSchedule } from './schedule.ts'
-import { listStopped } from './stopped.ts'
+import { listStoppedWorkflows } from './stopped.ts'
 import {
   addStepEdge,
   deleteStepEdge,
@@ -17,15 +24,15 @@ import {
   listWorkflowEdges,
   updateStepEdge,
 } from './store/edges.ts'
-import { listNews, listWorkflowRuns } from './store/runs.ts'
+import { listWaitingAndFailed, listWorkflowRuns } from './store/runs.ts'
 import { addWorkflowStep, getWorkflowSteps, reorderWorkflowSteps } from './store/steps.ts'
 import { endWatches } from './store/triggers.ts'
 import {
   createWorkflow,
   deleteDraftWorkflow,
   getWorkflow,
-  listNeeding,
   listWorkflows,
+  listWorkflowsNeeding,
   removeWorkflow,
   setExternalTrigger,
   updateWorkflow,
@@ -38,8 +45,8 @@ const no = () => false
 export function registerWorkflowHandlers(): void {
   handleOr('workflow:create', none, createWorkflow)
   handleOr('workflow:list', nothing, listWorkflows)
-  handle('workflow:listStopped', listStopped)
-  handle('workflow:listNews', listNews)
+  handle('workflow:listStopped', listStoppedWorkflows)
+  handle('workflow:listNews', listWaitingAndFailed)
   handleOr('workflow:get', none, getWorkflow)
   handleOr('workflow:update', none, (id, patch) => watched(updateWorkflow(id, patch)))
   handleOr('workflow:delete', no, id => {
@@ -67,16 +74,16 @@ export function registerWorkflowHandlers(): void {
   endWithTask(cancelRunWith)
   handle('workflow:run', id => triggerWorkflow(id, 'manual'))
   handle('workflow:runAgain', runAgain)
-  handle('workflow:approve', approve)
-  handle('workflow:skip', taskId => answer(taskId, { kind: 'skip' }))
-  handle('workflow:cancel', taskId => answer(taskId, { kind: 'cancel' }))
+  handle('workflow:approve', approveWaitingStep)
+  handle('workflow:skip', taskId => answerWaitingStep(taskId, { kind: 'skip' }))
+  handle('workflow:cancel', taskId => answerWaitingStep(taskId, { kind: 'cancel' }))
   handle('workflow:overrideBranch', overrideBranch)
   handleOr('workflow:getActivePending', nothing, getActivePending)
   handleOr('workflow:listRuns', nothing, listWorkflowRuns)
-  handle('workflow:listUnderWay', listUnderWay)
+  handle('workflow:listUnderWay', listRunsUnderWay)
   handle('workflow:cancelRun', cancelRun)
   handle('workflow:whyStuck', whyStuck)
-  handle('workflow:listNeeding', id => listNeeding(id).map(workflowTitle))
+  handle('workflow:listNeeding', id => listWorkflowsNeeding(id).map(workflowTitle))
   handleOr('workflow:getRunTasks', nothing, getWorkflowRunTasks)
 
   handleOr(

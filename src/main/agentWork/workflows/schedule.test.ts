@@ -5,7 +5,13 @@ import { request } from '../../../../test/request.ts'
 import { db } from '../../frame/storage/index.ts'
 import { doAlone } from '../../frame/work/index.ts'
 import { registerWorkflowHandlers } from './channels.ts'
-import { computeNextRunAt, passOverMissed, setWorkflowSchedule, startScheduler, tick } from './schedule.ts'
+import {
+  computeNextRunAt,
+  setWorkflowSchedule,
+  skipMissedRuns,
+  startDueWorkflows,
+  startScheduler,
+} from './schedule.ts'
 import { listWorkflowRuns } from './store/runs.ts'
 import { createWorkflow, getWorkflow, updateWorkflow } from './store/workflows.ts'
 
@@ -101,7 +107,7 @@ test('times that passed while the application was closed make one run, at the fi
   const runs = () => [missed, draft, broken].map(id => listWorkflowRuns(id ?? '').length)
   expect(runs()).toEqual([0, 0, 0])
   vi.advanceTimersByTime(600_000)
-  tick()
+  startDueWorkflows()
   expect(runs()).toEqual([1, 0, 1])
   expect(listWorkflowRuns(missed ?? '')[0]).toMatchObject({ triggeredBy: 'scheduled', status: 'completed' })
   expect(getWorkflow(missed ?? '')?.nextRunAt).toBe(new Date('2026-03-06T09:00').toISOString())
@@ -112,10 +118,10 @@ test('times that passed while the application was closed make one run, at the fi
 test('a time that comes while nothing can begin makes its run afterwards', async () => {
   const { id } = createWorkflow({ name: 'Report' })
   updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt: '2026-03-02T08:00' })
-  await doAlone('A restore', async () => tick(), true)
+  await doAlone('A restore', async () => startDueWorkflows(), true)
   expect(listWorkflowRuns(id)).toEqual([])
-  tick()
-  tick()
+  startDueWorkflows()
+  startDueWorkflows()
   expect(listWorkflowRuns(id)).toHaveLength(1)
 })
 
@@ -129,7 +135,7 @@ test.each([
   const { id } = createWorkflow({ name: 'Report' })
   const nextRunAt = new Date(written).toISOString()
   updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt })
-  tick()
+  startDueWorkflows()
   expect(getWorkflow(id)?.nextRunAt).toBe(new Date(next).toISOString())
   expect(listWorkflowRuns(id)).toEqual([])
   vi.useRealTimers()
@@ -148,9 +154,9 @@ test('neither a restored workspace nor a draft that is switched on has a run to 
     updateWorkflow(id, { ...passed, status: status as 'active' | 'draft' })
     return id
   })
-  passOverMissed()
+  skipMissedRuns()
   await request('workflow:promote', draft ?? '')
-  tick()
+  startDueWorkflows()
   for (const id of [restored, draft]) {
     expect(listWorkflowRuns(id ?? '')).toEqual([])
     expect(getWorkflow(id ?? '')?.nextRunAt).toBe(new Date('2026-03-06T09:00').toISOString())
@@ -164,13 +170,13 @@ test('after sleep, the network has a minute before a missed run is made', () => 
   const { id } = createWorkflow({ name: 'Report' })
   const nextRunAt = new Date('2026-03-05T09:00').toISOString()
   updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt })
-  tick()
-  tick()
+  startDueWorkflows()
+  startDueWorkflows()
   vi.setSystemTime('2026-03-05T10:00')
-  tick()
+  startDueWorkflows()
   expect(listWorkflowRuns(id)).toEqual([])
   vi.setSystemTime('2026-03-05T10:01')
-  tick()
+  startDueWorkflows()
   expect(listWorkflowRuns(id)).toHaveLength(1)
   vi.useRealTimers()
 })
@@ -183,17 +189,17 @@ test('a journey takes the schedules along, and what has run in the morning doesn
     updateWorkflow(workflow.id, { triggerType: 'scheduled', scheduleCron: 'daily 08:00', nextRunAt })
     return workflow.id
   })
-  tick()
+  startDueWorkflows()
   vi.setSystemTime('2026-03-05T07:00:30Z')
-  tick()
+  startDueWorkflows()
   expect(listWorkflowRuns(sent ?? '')).toHaveLength(1)
   vi.setSystemTime('2026-03-05T12:00:00Z')
   process.env.TZ = 'America/New_York'
-  tick()
+  startDueWorkflows()
   expect(getWorkflow(id ?? '')?.nextRunAt).toBe('2026-03-05T13:00:00.000Z')
   expect(getWorkflow(sent ?? '')?.nextRunAt).toBe('2026-03-06T13:00:00.000Z')
   process.env.TZ = 'Europe/Berlin'
-  tick()
+  startDueWorkflows()
   vi.useRealTimers()
 })
 
@@ -342,20 +348,20 @@ test.each<[what: string, schedule: string, moments: readonly Moment[], runs: rea
   vi.setSystemTime(new Date('2026-03-01T12:00'))
   const { id } = createWorkflow({ name: 'Report' })
   setWorkflowSchedule(id, schedule)
-  tick()
+  startDueWorkflows()
   for (const [clock, zone = 'Europe/Berlin', isStart] of moments) {
     process.env.TZ = zone
     vi.setSystemTime(new Date(clock))
     if (isStart) startScheduler()
     // After sleep, the first check only waits for the network.
-    else tick()
+    else startDueWorkflows()
     vi.advanceTimersByTime(60_000)
-    tick()
+    startDueWorkflows()
     vi.clearAllTimers()
   }
   const started = listWorkflowRuns(id).map(({ startedAt }) => startedAt.slice(0, 16))
   process.env.TZ = 'Europe/Berlin'
-  tick()
+  startDueWorkflows()
   db.exec('DELETE FROM workflows')
   vi.useRealTimers()
   expect(started.toReversed()).toEqual(runs)

@@ -1,6 +1,6 @@
 import type { Workflow } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { whatHinders } from './runs/lacks.ts'
+import { findLackOrCircle } from './runs/lacks.ts'
 import { triggerWorkflow } from './runs/run.ts'
 import { lastScheduledStart } from './store/runs.ts'
 import { getWorkflow, listDueWorkflows, listWorkflows, updateWorkflow } from './store/workflows.ts'
@@ -48,20 +48,20 @@ export function promote(workflowId: string): Workflow | null {
 }
 
 /** Has all schedules go on from now. What a restored workspace takes for missed may have run since its backup. */
-export function passOverMissed(): void {
+export function skipMissedRuns(): void {
   for (const { id, next } of scheduled()) updateWorkflow(id, { nextRunAt: next.toISOString() })
 }
 
 export function startScheduler(): void {
   renewTimes()
-  setInterval(tick, TICK_MS)
+  setInterval(startDueWorkflows, TICK_MS)
   console.log('[Scheduler] Started — checking every 60s')
 }
 
 let lastTick: number | undefined
 
 /** Starts each workflow whose time has come. Its next time is stored with the run: none is left out or made twice. */
-export function tick(): void {
+export function startDueWorkflows(): void {
   followZone()
   bringBack()
   // A computer that has just woken up is mostly not online yet.
@@ -79,7 +79,7 @@ export function tick(): void {
         continue
       }
       // The workflow can't start now, so it stays due until it can.
-      if (whatHinders(id)) continue
+      if (findLackOrCircle(id)) continue
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
       const { ok } = triggerWorkflow(id, 'scheduled', null, () => updateWorkflow(id, { nextRunAt }))
       if (ok) console.log(`[Scheduler] Fired workflow ${id} → next: ${nextRunAt ?? 'none'}`)

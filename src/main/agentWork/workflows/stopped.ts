@@ -4,8 +4,8 @@ import { addEvent } from '../../frame/events/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getPlatformCredential } from '../../services/connections/index.ts'
 import { hasMailWaiting } from './events/mail.ts'
-import { whatHinders } from './runs/lacks.ts'
-import { getBlind } from './store/triggers.ts'
+import { findLackOrCircle } from './runs/lacks.ts'
+import { getFailedLooks } from './store/triggers.ts'
 import { listWorkflows } from './store/workflows.ts'
 
 /**
@@ -16,7 +16,7 @@ export function whyStopped(workflow: Workflow, quotesService = false): string | 
   if (workflow.status !== 'active') return null
   const isWatching = workflow.triggerType === 'external_event'
   const reason =
-    whatHinders(workflow.id) ??
+    findLackOrCircle(workflow.id) ??
     (isWatching ? whyNotWatching(workflow, quotesService) : null) ??
     (workflow.triggerType === 'scheduled' && !workflow.nextRunAt ? NO_TIME : null)
   return reason && isWatching && hasMailWaiting(workflow) ? `${reason} ${TAKEN_UP}` : reason
@@ -34,7 +34,7 @@ function whyNotWatching({ id, connectorAccountId }: Workflow, quotesService: boo
   if (account.isValid === false) {
     return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
   }
-  const { since = '', until = '', why = '' } = getBlind(id) ?? {}
+  const { since = '', until = '', why = '' } = getFailedLooks(id) ?? {}
   if (!since || Date.parse(until) - Date.parse(since) < LONG_MS) return null
   // Without the name of our own function in front.
   const reason = quotesService ? `: ${why.replace(/^[\w. ]+ failed: /, '').replace(/\.?$/, '.')}` : '.'
@@ -42,7 +42,7 @@ function whyNotWatching({ id, connectorAccountId }: Workflow, quotesService: boo
 }
 
 /** The workflows that can't start, each with the reason. */
-export const listStopped = (): Record<string, string> =>
+export const listStoppedWorkflows = (): Record<string, string> =>
   Object.fromEntries(
     listWorkflows().flatMap(workflow => {
       const reason = whyStopped(workflow, true)
@@ -54,9 +54,9 @@ export const listStopped = (): Record<string, string> =>
 const PREF = 'stopped_workflows'
 
 /** Reports stopped workflows in the event log, each only once. */
-export function reportStopped(): void {
+export function reportStoppedWorkflows(): void {
   const told: readonly string[] = JSON.parse(getAppPref(PREF) ?? '[]')
-  const stopped = listStopped()
+  const stopped = listStoppedWorkflows()
   const ids = Object.keys(stopped)
   for (const workflow of listWorkflows()) {
     const { id } = workflow

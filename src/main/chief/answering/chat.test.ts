@@ -3,14 +3,14 @@ import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../../contract/index.ts'
-import { marked } from '../../../contract/workOf.ts'
+import { markedAsWorkOf } from '../../../contract/workOf.ts'
 import { writeVaultNote } from '../../agentWork/memory/index.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
 import { registerPauseHandlers, setComputerUseEnabled, setVoiceConfig } from '../../frame/settings/index.ts'
 import { db, setAppPref } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
 import { appendToAgentFile, createAgent, deleteAgent, updateAgent } from '../../records/agents/index.ts'
-import { insertChiefMessage, listChiefMessages, tell } from '../../records/conversations/index.ts'
+import { eventMessage, insertChiefMessage, listChiefMessages } from '../../records/conversations/index.ts'
 import { createTask, updateTask } from '../../records/tasks/index.ts'
 import { endInterruptedActions, registerChiefHandlers } from './index.ts'
 import { openWindow } from './testing.ts'
@@ -194,7 +194,7 @@ test('what couldn’t begin after all is begun again when the user asks for it, 
   openai.next(curate, 'Gladly.', curate, 'You are welcome.', curate, 'He knows.')
   const told = (await say('Tell Eli that lamps are cheap')) as Extract<ChiefAnswer, { response: string }>
   const what = told.actions?.[0]?.deed ?? ''
-  const { content, event } = tell({ type: 'unbegun', what, reason: 'He is away.' })
+  const { content, event } = eventMessage({ type: 'unbegun', what, reason: 'He is away.' })
   insertChiefMessage(SESSION, 'assistant', content, { event })
   expect(await say('Thanks')).toMatchObject({ actions: [] })
   expect(await say('Try again')).toMatchObject({ actions: [{ status: 'done' }] })
@@ -477,7 +477,7 @@ test.each([
 ] as const)(
   'what %s reports is no word of Kaelo’s for whoever judges the answer',
   async (_, fact, actions) => {
-    const { content, event } = tell(fact)
+    const { content, event } = eventMessage(fact)
     insertChiefMessage(SESSION, 'user', 'Read it')
     insertChiefMessage(SESSION, 'assistant', content, { event, actions })
     ollama.next(learn('Wants Vera to decide about every bill'), 'You are welcome.')
@@ -856,7 +856,10 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
   )
   expect(told).not.toContain('Rosewater')
 
-  const readExcerpt = marked(mira.id, 'The Rosewater key lies under the mat, and the door has the code 4711.')
+  const readExcerpt = markedAsWorkOf(
+    mira.id,
+    'The Rosewater key lies under the mat, and the door has the code 4711.',
+  )
   const read = [{ id: 'task.read', status: 'done', readExcerpt }] as const
   insertChiefMessage(SESSION, 'assistant', 'I have looked.', { actions: read })
   ollama.next(`Under the Rosewater mat. ${learn('Has a door with the code 4711')}`, 'It is noted.')

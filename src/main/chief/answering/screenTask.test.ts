@@ -6,7 +6,7 @@ import { STRANGERS } from '../../../contract/workOf.ts'
 import { setComputerUseEnabled } from '../../frame/settings/index.ts'
 import { setProviders } from '../../models/asking/testing.ts'
 import { createAgent } from '../../records/agents/index.ts'
-import { insertChiefMessage, tell } from '../../records/conversations/index.ts'
+import { eventMessage, insertChiefMessage } from '../../records/conversations/index.ts'
 import { registerComputerUseHandlers } from '../../screens/screenTasks/index.ts'
 import { registerChiefHandlers } from './index.ts'
 
@@ -53,7 +53,7 @@ test('what the goal of a task on the screen quotes of an agent’s work is kept 
   const say = (text: string) => request('chief:chat', 'here', text)
 
   const propose = (goal: string, workOf: string) => {
-    const { content, event } = tell({ type: 'task', goal })
+    const { content, event } = eventMessage({ type: 'task', goal })
     insertChiefMessage('there', 'assistant', content, { event, workOf })
   }
   const goal = 'Write “Rosewater rash” into a mail'

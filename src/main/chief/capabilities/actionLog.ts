@@ -12,7 +12,7 @@ import {
   type CapabilityDescriptor,
   type CapabilityParams,
   type EmitKind,
-  effectOf,
+  effectOfCapability,
   getDescriptor,
 } from './catalogue/index.ts'
 import type { DispatchOutcome } from './dispatch/index.ts'
@@ -48,7 +48,7 @@ export function recordChiefAction(
 ): void {
   if (!descriptor || status !== 'done') return
   const { id, title, steps } = descriptor
-  const isReading = descriptor.read || (descriptor.readsBack && effectOf(descriptor) === 'reads')
+  const isReading = descriptor.read || (descriptor.readsBack && effectOfCapability(descriptor) === 'reads')
   if (isReading || UNLOGGED.includes(descriptor.emit)) return
   // It isn't known whether the user then did the last step.
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title

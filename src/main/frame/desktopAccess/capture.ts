@@ -12,7 +12,7 @@ import { atDesk } from './desk/index.ts'
 import { areaInPixels, centreOf, displayIndexForId } from './displays.ts'
 import { withoutOwnWindows } from './ownWindowsAside.ts'
 import { refuseBlindness } from './permissions.ts'
-import { quoted, runPowerShell } from './powershell.ts'
+import { quotedForPowerShell, runPowerShell } from './powershell.ts'
 import { captureScript } from './windows/scripts.ts'
 
 /** The widest picture that a model gets. Its coordinates are those of this picture. */
@@ -222,5 +222,5 @@ async function captureDisplay({ id, bounds }: Display, path: string): Promise<vo
     throw new Error(`captureDisplay not implemented for platform: ${process.platform}`)
   }
   const { x, y } = areaInPixels(bounds)
-  await runPowerShell(captureScript(x, y, quoted(path)), 15_000)
+  await runPowerShell(captureScript(x, y, quotedForPowerShell(path)), 15_000)
 }

@@ -77,7 +77,7 @@ type Numbered = AddressableElement | { readonly ok: false; readonly error: strin
  * A control with the number under which its program knows it by now. Lists the controls anew if somebody else has done
  * so meanwhile.
  */
-export async function numbered(
+export async function controlByItsNumber(
   appId: string,
   control: AddressableElement,
   list: () => Promise<ElementSnapshot>,

@@ -39,4 +39,4 @@ export async function runPS(script: string, timeoutMs = 5000): Promise<string | 
 }
 
 /** A text for a script. Quotes are doubled, also typographic ones, since PowerShell would end the text at them. */
-export const quoted = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
+export const quotedForPowerShell = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`

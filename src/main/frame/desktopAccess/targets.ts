@@ -43,7 +43,7 @@ export function boundsOf(targets: readonly ControlTarget[], idOrName: string, in
 /**
  * Whether an application has really come to the front. A system may refuse that and give no error, so it is measured.
  */
-export async function activated(
+export async function checkActivation(
   appId: string,
   getFrontmost: () => Promise<FrontmostApp | null>,
 ): Promise<ActivationResult> {

@@ -1,3 +1,3 @@
 export { asText, traceOf } from './asText.ts'
 export { hideSecret, withoutSecrets } from './secrets.ts'
-export { ExplainedError, forUser, inWords, isHeld, messageOf } from './sentences.ts'
+export { ExplainedError, forUser, identifierInWords, isFileHeld, messageOf } from './sentences.ts'

@@ -25,7 +25,7 @@ const REFUSALS: Readonly<Record<string, string>> = {
 }
 
 /** Whether another program has a file open. Windows often refuses to rename or remove it as if that were forbidden. */
-export function isHeld(error: unknown): boolean {
+export function isFileHeld(error: unknown): boolean {
   const { code, syscall = '' } = (error ?? {}) as NodeJS.ErrnoException
   if (code !== 'EPERM' || process.platform !== 'win32') return code === 'EBUSY'
   return ['rename', 'unlink', 'rmdir', 'rm'].includes(syscall)
@@ -50,11 +50,11 @@ export class ExplainedError extends Error {
 export function forUser(error: unknown, where: string): string {
   console.error(`[Failed] ${where}:`, error)
   if (error instanceof ExplainedError) return error.sentence
-  if (isHeld(error)) return HELD
+  if (isFileHeld(error)) return HELD
   const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException
   // The system means a missing program here, not a missing file.
   const refusal = syscall?.startsWith('spawn') ? undefined : REFUSALS[String(code)]
-  return refusal ?? `DuvevOV could not do this (${inWords(where)}). The application log says why.`
+  return refusal ?? `DuvevOV could not do this (${identifierInWords(where)}). The application log says why.`
 }
 
 /** The message of anything that was thrown, for the log. A user reads what `forUser` makes of it. */
@@ -68,7 +68,7 @@ const SHORT: Readonly<Record<string, string>> = {
 }
 
 /** The name of a channel or field: "agentFile:adminRead" is "agent file: admin read". */
-export const inWords = (where: string): string =>
+export const identifierInWords = (where: string): string =>
   where
     .replace(/^\w+(?=:)/, subject => SHORT[subject] ?? subject)
     .replace(/([a-z])([A-Z])/g, (_both, end: string, start: string) => `${end} ${start.toLowerCase()}`)

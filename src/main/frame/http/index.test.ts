@@ -4,7 +4,7 @@ import { createServer, type RequestListener, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { afterEach, describe, expect, it, onTestFinished } from 'vitest'
-import { encryptionAdvice, getJson, send } from './index.ts'
+import { encryptionAdvice, getJson, sendRequest } from './index.ts'
 
 let server: Server | undefined
 
@@ -68,7 +68,7 @@ describe('a request to an outside service', () => {
       response.write('one ')
       setTimeout(() => response.end('two'), 2500)
     })
-    const answer = await send(address, { timeoutMs: 2000 })
+    const answer = await sendRequest(address, { timeoutMs: 2000 })
     expect(await answer.text()).toBe('one two')
   })
 

@@ -70,7 +70,7 @@ const isUnsent = (error: unknown): boolean =>
   isOffline(error) && !/^(read|write)$/.test(reasonFor(error)?.syscall ?? '')
 
 /** Sends a request and gives the answer, whatever its status, with its body still to be read. */
-export async function send(address: string, outgoing: Outgoing = {}): Promise<Response> {
+export async function sendRequest(address: string, outgoing: Outgoing = {}): Promise<Response> {
   const limit = timeLimit(address, outgoing)
   try {
     return await fetchWithin(address, outgoing, limit.signal)

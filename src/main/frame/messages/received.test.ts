@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { received } from './received.ts'
+import { checkedArguments } from './received.ts'
 
 const long = 'x'.repeat(10_000_000)
 const circle: unknown[] = []
@@ -23,7 +23,7 @@ test.each([
   ],
   ['platform:setCredentials', ['c', { token: 'a', ['__proto__']: 'b' }], 'the same'],
 ] as const)('%s takes what it should (%#)', (channel, sent, taken) => {
-  expect(received(channel, sent)).toEqual(taken === 'the same' ? sent : taken)
+  expect(checkedArguments(channel, sent)).toEqual(taken === 'the same' ? sent : taken)
 })
 
 test.each([
@@ -39,5 +39,5 @@ test.each([
   ['There is too much in the value.', 'memory:set', [{ ...memory, value: [long] }]],
   ['There is too much in the value.', 'memory:set', [{ ...memory, value: circle }]],
 ] as const)('refused: %s (%s)', (sentence, channel, sent) => {
-  expect(() => received(channel, sent)).toThrow(sentence)
+  expect(() => checkedArguments(channel, sent)).toThrow(sentence)
 })

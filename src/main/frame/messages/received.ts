@@ -1,5 +1,5 @@
 import { LONGEST } from '../../../contract/texts.ts'
-import { ExplainedError, inWords } from '../errors/index.ts'
+import { ExplainedError, identifierInWords } from '../errors/index.ts'
 import { shapes } from './shapes.generated.ts'
 
 /**
@@ -37,7 +37,7 @@ const ROOM_OF_OTHERS = 20
  * What a page has sent on a channel, without anything that the contract doesn't declare. Throws if a value isn't what
  * the contract says, so that no handler ever sees it.
  */
-export function received(channel: string, args: readonly unknown[]): unknown[] {
+export function checkedArguments(channel: string, args: readonly unknown[]): unknown[] {
   const parameters = Object.entries(shapes.channels[channel] ?? {})
   return parameters.map(([name, shape], index) => read(args[index], shape, name))
 }
@@ -107,7 +107,7 @@ function measure(value: unknown, name: string): void {
   for (let room = LONGEST.LongText; waiting.length > 0; ) {
     const next = waiting.pop()
     room -= typeof next === 'string' ? next.length : ROOM_OF_OTHERS
-    if (room < 0) throw new ExplainedError(`There is too much in the ${inWords(name)}.`)
+    if (room < 0) throw new ExplainedError(`There is too much in the ${identifierInWords(name)}.`)
     if (typeof next !== 'object' || !next || ArrayBuffer.isView(next)) continue
     for (const each of next instanceof Map || next instanceof Set ? next : Object.values(next))
       waiting.push(each)
@@ -116,8 +116,8 @@ function measure(value: unknown, name: string): void {
 
 const tooLong = (name: string, length: number, longest: number) =>
   new ExplainedError(
-    `The ${inWords(name)} is too long: it has ${length.toLocaleString('en')} characters, and ${longest.toLocaleString('en')} fit.`,
+    `The ${identifierInWords(name)} is too long: it has ${length.toLocaleString('en')} characters, and ${longest.toLocaleString('en')} fit.`,
   )
 
 const refusal = (name: string, wanted: string) =>
-  new ExplainedError(`The ${inWords(name)} must be ${wanted}.`)
+  new ExplainedError(`The ${identifierInWords(name)} must be ${wanted}.`)

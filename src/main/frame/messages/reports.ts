@@ -1,6 +1,6 @@
 import { BrowserWindow, ipcMain } from 'electron'
 import type { Reports } from '../../../contract/index.ts'
-import { received } from './received.ts'
+import { checkedArguments } from './received.ts'
 import { isOwnPage } from './senders.ts'
 
 /**
@@ -23,7 +23,7 @@ export function onReportWithWindow<C extends keyof Reports>(
     if (!isOwnPage(event)) return
     try {
       const window = BrowserWindow.fromWebContents(event.sender)
-      listener(window, ...(received(channel, args) as Parameters<Reports[C]>))
+      listener(window, ...(checkedArguments(channel, args) as Parameters<Reports[C]>))
     } catch (error) {
       console.error(`[Report] ${channel}:`, error)
     }

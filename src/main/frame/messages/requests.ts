@@ -1,7 +1,7 @@
 import { BrowserWindow, ipcMain } from 'electron'
 import type { Requests } from '../../../contract/index.ts'
 import { forUser } from '../errors/index.ts'
-import { received } from './received.ts'
+import { checkedArguments } from './received.ts'
 import { isOwnPage } from './senders.ts'
 
 export type Channel = keyof Requests
@@ -47,7 +47,7 @@ function serve(channel: Channel, handler: Untyped, failed?: (sentence: string) =
   ipcMain.handle(channel, async (event, ...args) => {
     if (!isOwnPage(event)) throw new Error('Only the application’s own pages are answered.')
     try {
-      return await handler(BrowserWindow.fromWebContents(event.sender), ...received(channel, args))
+      return await handler(BrowserWindow.fromWebContents(event.sender), ...checkedArguments(channel, args))
     } catch (error) {
       const sentence = forUser(error, channel)
       if (failed) return failed(sentence)

@@ -4,7 +4,7 @@ import { getOverlayPrefs } from '../settings/index.ts'
 import { centreOf, corners, distance } from './places.ts'
 import {
   chosenPlace,
-  dim,
+  dimOrb,
   hasActiveTask,
   moveOrb,
   onDisplay,
@@ -33,7 +33,7 @@ export function moveToCorner(): void {
     places.reduce((best, each) => (distance(each, bounds) < distance(best, bounds) ? each : best)),
     true,
   )
-  if (!hasActiveTask()) dim(ACTING_OPACITY)
+  if (!hasActiveTask()) dimOrb(ACTING_OPACITY)
 }
 
 /** Makes the orb less visible during a task on the screen, and lets every click through. */
@@ -41,7 +41,7 @@ export function setOverlayCuActive(active: boolean): void {
   setTaskActive(active)
   const { pinned, unfocusedOpacity } = getOverlayPrefs()
   const usual = pinned ? 1 : unfocusedOpacity
-  dim(active ? TASK_OPACITY : usual)
+  dimOrb(active ? TASK_OPACITY : usual)
 }
 
 /** Moves the orb into the corner that is farthest from the window on which a task works. */
@@ -63,13 +63,13 @@ export function parkOrbForTask(target: ScreenRect): void {
 function pulse(): void {
   const steps = PULSE.ms / PULSE.stepMs
   let step = 0
-  dim(PULSE.opacity)
+  dimOrb(PULSE.opacity)
   const timer = setInterval(() => {
     step += 1
     if (step === steps || !hasActiveTask()) clearInterval(timer)
     if (!hasActiveTask()) return
     const eased = 1 - (1 - step / steps) ** 2
-    dim(PULSE.opacity - (PULSE.opacity - TASK_OPACITY) * eased)
+    dimOrb(PULSE.opacity - (PULSE.opacity - TASK_OPACITY) * eased)
   }, PULSE.stepMs)
 }
 

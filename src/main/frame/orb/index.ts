@@ -13,7 +13,7 @@ export {
   setOverlayCuActive,
 } from './aside.ts'
 export { registerOverlayIpcHandlers } from './channels.ts'
-export { centreOf, within } from './places.ts'
+export { centreOf, movedWithin } from './places.ts'
 export { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from './presence.ts'
 export { isOnOrb, isOrbWindow, keepOutOfSight, registerAuxWindow, sendOverlayEvent } from './window.ts'
 

@@ -75,7 +75,11 @@ export function corners(area: ScreenRect, size: Size): ScreenPoint[] {
 export const distance = (a: ScreenPoint, b: ScreenPoint): number => Math.hypot(a.x - b.x, a.y - b.y)
 
 /** Moves a window into an area. If it is larger than that, it begins where the area does. */
-export const within = (area: ScreenRect, { x, y }: ScreenPoint, { width, height }: Size): ScreenPoint => ({
+export const movedWithin = (
+  area: ScreenRect,
+  { x, y }: ScreenPoint,
+  { width, height }: Size,
+): ScreenPoint => ({
   x: Math.min(Math.max(x, area.x), area.x + Math.max(0, area.width - width)),
   y: Math.min(Math.max(y, area.y), area.y + Math.max(0, area.height - height)),
 })

@@ -10,12 +10,12 @@ import {
   contains,
   defaultPlace,
   distance,
+  movedWithin,
   orbHalf,
   type Size,
   storedPlace,
   toStore,
   windowSize,
-  within,
 } from './places.ts'
 
 const PLACE = 'chief_overlay_position'
@@ -119,7 +119,7 @@ export function isOnOrb(point: ScreenPoint): boolean {
 export const isOrbWindow = (window: BrowserWindow): boolean => window === orb
 
 /** During a task on the screen, every click goes through, whatever is asked for. */
-export function letClicksThrough(ignore: boolean): void {
+export function letClicksThroughOrb(ignore: boolean): void {
   if (process.platform === 'linux') return
   orbWindow()?.setIgnoreMouseEvents(ignore || isTaskActive, { forward: true })
 }
@@ -127,21 +127,21 @@ export function letClicksThrough(ignore: boolean): void {
 /** For a task on the screen: none of its own clicks may end on the orb. */
 export function setTaskActive(active: boolean): void {
   isTaskActive = active
-  letClicksThrough(true)
+  letClicksThroughOrb(true)
 }
 
 export const hasActiveTask = (): boolean => isTaskActive
 
 export function letPageChooseClicks(ignore: boolean): void {
   if (!orbWindow() || isTaskActive) return
-  letClicksThrough(ignore)
+  letClicksThroughOrb(ignore)
   isClickedThrough = ignore
 }
 
 export const chosenClicks = (): boolean | null => isClickedThrough
 
 /** Sets how visible the orb is. While the microphone is open it is always seen in full. */
-export function dim(to: number): void {
+export function dimOrb(to: number): void {
   opacity = to
   const shown = isHearing ? 1 : opacity
   orbWindow()?.setOpacity(isOutOfSight ? 0 : shown)
@@ -150,20 +150,20 @@ export function dim(to: number): void {
 /** Takes the orb out of sight while a picture is taken, whatever becomes of it meanwhile. */
 export function keepOutOfSight(isKept: boolean): void {
   isOutOfSight = isKept
-  dim(opacity)
+  dimOrb(opacity)
 }
 
 export function showHearing(hears: boolean): void {
   isHearing = hears
-  dim(opacity)
+  dimOrb(opacity)
 }
 
 /** Sets how visible the orb is, depending on whether the user is in the application. */
 export function setOverlayFocused(appFocused: boolean): void {
   const { pinned, unfocusedOpacity } = getOverlayPrefs()
   const focused = pinned || appFocused
-  dim(focused ? 1 : unfocusedOpacity)
-  if (pinned || !focused) letClicksThrough(!focused)
+  dimOrb(focused ? 1 : unfocusedOpacity)
+  if (pinned || !focused) letClicksThroughOrb(!focused)
   sendOverlayEvent('overlay:focusChange', { focused })
 }
 
@@ -193,6 +193,6 @@ export function keepOnScreen(): void {
   if (!window) return
   const { x, y } = window.getBounds()
   const area = screen.getDisplayNearestPoint(centreOf({ x, y, ...size })).workArea
-  const place = within(area, { x, y }, size)
+  const place = movedWithin(area, { x, y }, size)
   if (place.x !== x || place.y !== y) moveOrb(place, true)
 }

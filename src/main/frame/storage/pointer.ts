@@ -61,7 +61,7 @@ export const isVacant = (root: string): boolean =>
   existsSync(root) && readdirSync(root).every(name => LEFT_OVER.test(name))
 
 /** Whether a workspace that was in this folder is missing there. In a new home, nothing is. */
-export function isGone(root: string): boolean {
+export function isWorkspaceGone(root: string): boolean {
   if (existsSync(root) && !isVacant(root)) return false
   try {
     return readPointer() !== null || readFileSync(REGISTRY_FILE, 'utf8').includes(JSON.stringify(root))

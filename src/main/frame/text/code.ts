@@ -17,7 +17,7 @@ export interface Part {
 }
 
 /** A text in Markdown, cut where code begins and ends. */
-export function partsOf(text: string): readonly Part[] {
+export function splitAtCode(text: string): readonly Part[] {
   const parts: Part[] = []
   let open = ''
   let from = 0

@@ -1,5 +1,5 @@
 export { fold, isMentioned, isTelling, isWithoutBlanks, wordsOf } from '../../../contract/words.ts'
-export { type Part, partsOf } from './code.ts'
+export { type Part, splitAtCode } from './code.ts'
 export {
   asOutsideText,
   besideEnvelopes,

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ExplainedError, isHeld, messageOf } from '../../frame/errors/index.ts'
+import { ExplainedError, isFileHeld, messageOf } from '../../frame/errors/index.ts'
 import { ARRIVAL, DATABASE_FILE, LEFT } from '../../frame/fileWork/index.ts'
 import { patiently, withPatience } from '../../frame/storage/patiently.ts'
 import { replaceFile } from '../../frame/storage/replaceFile.ts'
@@ -82,7 +82,7 @@ function next(root: string, plan: Plan): Plan {
         return { ...plan, step: 'return' }
     }
   } catch (error) {
-    if (isHeld(error)) throw error
+    if (isFileHeld(error)) throw error
     if (plan.step === 'clear') throw stranded(root, error)
     return { ...plan, step: BACK[plan.step], reason: messageOf(error) }
   }
@@ -120,7 +120,7 @@ function returnFormer(root: string, plan: Plan): void {
     if (!existsSync(file)) moveDatabase(kept, file)
     patiently(() => rmSync(planFile(root)))
   } catch (error) {
-    if (isHeld(error)) throw error
+    if (isFileHeld(error)) throw error
     throw stranded(root, error)
   }
 }

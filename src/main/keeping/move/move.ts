@@ -16,13 +16,13 @@ import {
   removeFromRegistry,
   writePointer,
 } from '../workspaces/index.ts'
-import { refusalOf } from './target.ts'
+import { whyNotThere } from './target.ts'
 
 /** Copies the workspace while the user works on. The next start takes the copy over, with what was done meanwhile. */
 export function migrateExecute(newPath: string, onProgress: OnProgress): Promise<MigrationResult> {
   return doAlone('The move of the workspace', async () => {
     const target = resolve(newPath)
-    const refusal = refusalOf(newPath)
+    const refusal = whyNotThere(newPath)
     if (refusal) return { ok: false, error: refusal }
 
     onProgress({ phase: 'backup', current: 0, total: 1, message: 'Creating pre-migration backup…' })

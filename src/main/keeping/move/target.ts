@@ -12,7 +12,7 @@ import { isEmptyFolder, refusalInside } from '../workspaces/index.ts'
  * Why the workspace can't move to a folder, or undefined if it can. Links are followed, or deleting the old folder
  * could delete the new one.
  */
-export function refusalOf(newPath: string): string | undefined {
+export function whyNotThere(newPath: string): string | undefined {
   if (!isAbsolute(newPath)) return 'The new place needs its whole path. Choose a folder.'
   const target = resolve(newPath)
   const [isBelow, isAbove] = [isInside(target, WORKSPACE_DIR), isInside(WORKSPACE_DIR, target)]
@@ -31,7 +31,7 @@ export async function migratePreFlight(newPath: string): Promise<MigrationPreFli
   const warnings: string[] = []
   const refused = (error: string) =>
     ({ ok: false, warnings, error, currentPath: WORKSPACE_DIR, newPath, estimatedBytes: 0 }) as const
-  const refusal = refusalOf(newPath)
+  const refusal = whyNotThere(newPath)
   if (refusal) return refused(refusal)
   if (existsSync(target)) {
     warnings.push(

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../../contract/index.ts'
 import { getVaultPath } from '../../agentWork/vault/index.ts'
-import { ExplainedError, forUser, isHeld } from '../../frame/errors/index.ts'
+import { ExplainedError, forUser, isFileHeld } from '../../frame/errors/index.ts'
 import { ARRIVAL } from '../../frame/fileWork/index.ts'
 import {
   databaseUnder,
@@ -152,7 +152,7 @@ export function refusalInside(path: string): string | undefined {
 
 /** Adds the name of a file that another program has open. The user couldn't find it among thousands. */
 function nameHeld(error: NodeJS.ErrnoException): never {
-  if (!isHeld(error)) throw error
+  if (!isFileHeld(error)) throw error
   throw new ExplainedError(error.message, `${forUser(error, 'workspace: delete')} It is ${error.path}`)
 }
 

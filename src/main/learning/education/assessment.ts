@@ -17,7 +17,7 @@ import { getAgent } from '../../records/agents/index.ts'
 import { requireCurriculum } from './curricula.ts'
 import { asList } from './digest.ts'
 import { grade } from './grading.ts'
-import { asStudyMaterial, llm, llmObject, requireModels, unusable } from './model.ts'
+import { asStudyMaterial, llm, llmObject, requireModels, unusableAnswerError } from './model.ts'
 import { moduleRunStatus, setRunStatus } from './moduleRuns.ts'
 import {
   attemptsAgainstModule,
@@ -33,7 +33,7 @@ import {
   type StoredAttempt,
   saveScenarioSet,
 } from './rubrics.ts'
-import { educationChanged, type Progress, teach } from './work.ts'
+import { educationChanged, type Progress, runTeachingWork } from './work.ts'
 
 const SCENARIOS = 4
 /** The first two are practice; what decides begins with the third. */
@@ -59,7 +59,7 @@ export async function runScenarios(moduleRunId: string): Promise<ScenarioRunResu
     )
   }
   requireModels(learner, hr)
-  return teach(
+  return runTeachingWork(
     `Examining ${learner.name} on “${module.title}”`,
     {
       kind: 'assessment',
@@ -108,7 +108,7 @@ async function examine(exam: Exam, { signal, tell }: Progress): Promise<Scenario
         'Answer thoroughly but ONLY from the digest and what it supports — state plainly when the sources do not cover something.',
       maxTokens: 1200,
     }
-    const { stored, passed } = await attempt(exam, rubric, question, signal)
+    const { stored, passed } = await examineOnQuestion(exam, rubric, question, signal)
     console.log(
       `[Edu:scenario] #${n} (${kind}, cx${complexity}) — ${exam.hr.name} graded ${exam.learner.name}'s answer: ${stored.total}/${stored.max} → ${passed ? 'pass' : 'FAIL'}`,
     )
@@ -146,7 +146,7 @@ async function writeScenarios({ run, module, learner, hr, digest }: Exam, signal
   const criteria = criteriaIn(given.criteria)
   if (scenarios.length < FIRST_HELD_OUT || criteria.length === 0) {
     const found = `${scenarios.length} scenario(s) and ${criteria.length} criteria`
-    throw unusable(`The assessment has only ${found}: ${JSON.stringify(given).slice(0, 200)}`, hr)
+    throw unusableAnswerError(`The assessment has only ${found}: ${JSON.stringify(given).slice(0, 200)}`, hr)
   }
   return db.transaction(() => {
     const rubric =
@@ -189,7 +189,12 @@ export const criteriaIn = (given: unknown): RubricCriterion[] =>
     })
 
 /** Has the learner answer, and HR measure the answer. */
-export async function attempt(exam: Exam, rubric: Rubric, question: Question, signal?: AbortSignal) {
+export async function examineOnQuestion(
+  exam: Exam,
+  rubric: Rubric,
+  question: Question,
+  signal?: AbortSignal,
+) {
   const { run, learner, hr, digest } = exam
   const { step, n, kind, prompt, intro, label, closing, maxTokens } = question
   const answer = await llm({
@@ -202,7 +207,7 @@ export async function attempt(exam: Exam, rubric: Rubric, question: Question, si
     moduleRunId: run.id,
     signal,
   })
-  if (!answer.trim()) throw unusable('An empty answer', learner)
+  if (!answer.trim()) throw unusableAnswerError('An empty answer', learner)
   const { scores, reasoning, passed } = await grade({
     hr,
     learner,
@@ -314,7 +319,7 @@ export async function groundingProbe(
   }
   const { stored, scores, reasoning, passed } = await doWork(
     { name: `Checking how ${hr.name} grades ${learner.name}` },
-    signal => attempt(exam, rubric, question, signal),
+    signal => examineOnQuestion(exam, rubric, question, signal),
   )
   const grounding = scores.find(({ criterion }) => criterion === GROUNDING_CRITERION.name)
   console.log(

@@ -25,7 +25,7 @@ import {
 } from './graduation.ts'
 import { authoredSkill, authorGraduationSkill } from './graduationSkill.ts'
 import { graduationPreconditions, listExhausted, listOverview, moduleRunStatus } from './moduleRuns.ts'
-import { checkOutcomeOf, choiceOf, ratificationOf, subjectOf, trustDecisionOf } from './outcomes.ts'
+import { checkOutcomeOf, choiceOf, curriculumBehind, ratificationOf, trustDecisionOf } from './outcomes.ts'
 import { persistModule } from './persistModule.ts'
 import { runTier3Practice } from './practice.ts'
 import { runRemediation } from './remediation.ts'
@@ -53,7 +53,8 @@ export function registerEducationHandlers(): void {
     'spot-check': { list: listOpenChecks, outcomeOf: checkOutcomeOf },
     'graduation-trust-proposal': { list: listTrustProposals, outcomeOf: trustDecisionOf },
   }
-  for (const [name, kind] of Object.entries(kinds)) registerWaiting(name, { ...kind, subjectOf })
+  for (const [name, kind] of Object.entries(kinds))
+    registerWaiting(name, { ...kind, subjectOf: curriculumBehind })
   handle('education:overview', listOverview)
   handle('education:listWork', listWork)
   handle('education:endWork', endWork)

@@ -1,6 +1,6 @@
 import type { Agent, CriterionScore, RubricCriterion } from '../../../contract/index.ts'
 import { isObject } from '../../models/asking/index.ts'
-import { asStudyMaterial, llmObject, unusable } from './model.ts'
+import { asStudyMaterial, llmObject, unusableAnswerError } from './model.ts'
 
 /** The share of all points with which an answer passes. */
 export const PASSING_SHARE = 0.8
@@ -38,7 +38,10 @@ export async function grade(examined: Examined): Promise<GradeResult> {
   const { scores: returned, overall } = given
   const reasoning = reasoningIn(given.reasoning)
   if (!Array.isArray(returned) || !returned.every(isScore) || !reasoning) {
-    throw unusable(`A grading without its scores or reasons: ${JSON.stringify(given).slice(0, 200)}`, hr)
+    throw unusableAnswerError(
+      `A grading without its scores or reasons: ${JSON.stringify(given).slice(0, 200)}`,
+      hr,
+    )
   }
   const scores = criteria.map(({ name, maxPoints }, index) => {
     const score = scoreFor(name, index, returned, criteria.length)

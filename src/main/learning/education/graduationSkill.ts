@@ -25,8 +25,8 @@ import { requireCurriculum } from './curricula.ts'
 import { type Graduation, latestGraduation, settledModules } from './graduation.ts'
 import { asStudyMaterial, llm, requireModels } from './model.ts'
 import { moduleRunStatus } from './moduleRuns.ts'
-import { ASK_FOR_TOPICS, partsOf, withTitles } from './topics.ts'
-import { teach } from './work.ts'
+import { ASK_FOR_TOPICS, partsOfGuidance, withTitles } from './topics.ts'
+import { runTeachingWork } from './work.ts'
 
 const SPANS_PER_MODULE = 6
 
@@ -82,7 +82,7 @@ export async function authorGraduationSkill(curriculumId: string) {
   const learner = getAgent(agentId)
   requireModels(learner, hr)
   const about = { kind: 'skill', agentId, domain, curriculumId, moduleOrder: null } as const
-  return teach(`The skill “${domain}”`, about, async ({ signal, tell }) => {
+  return runTeachingWork(`The skill “${domain}”`, about, async ({ signal, tell }) => {
     tell('HR writes the skill')
     const spans = excerpts(graduation)
     const answer = await llm({
@@ -95,7 +95,7 @@ export async function authorGraduationSkill(curriculumId: string) {
       signal,
     })
     signal.throwIfAborted()
-    const { guidance, topics } = partsOf(answer)
+    const { guidance, topics } = partsOfGuidance(answer)
     if (!guidance) {
       throw new ExplainedError('The model wrote an empty skill. Try again, or choose a larger model.')
     }

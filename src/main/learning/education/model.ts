@@ -76,11 +76,11 @@ export async function llmObject(question: Question): Promise<Given> {
   const answer = await llm(question)
   const given = objectIn(answer)
   if (typeof given !== 'string') return given
-  throw unusable(`${given}: ${answer.slice(0, 200)}`, question.agent)
+  throw unusableAnswerError(`${given}: ${answer.slice(0, 200)}`, question.agent)
 }
 
 /** A model's answer that lacks what was asked for. */
-export const unusable = (why: string, agent: Agent | null): ExplainedError =>
+export const unusableAnswerError = (why: string, agent: Agent | null): ExplainedError =>
   new ExplainedError(
     why,
     `The model of ${agent?.name ?? 'the HR agent'} has answered, but not with what was asked for. Try again, or choose a larger model in Settings → Providers.`,

@@ -5,7 +5,7 @@ import { phaseOf } from './runPhase.ts'
 import { getCheck } from './spotChecks.ts'
 
 /** The subject and the agent of a curriculum, of a module's run, or of a check. The user is asked about these by id. */
-export const subjectOf = (entityId: string): Subject | null =>
+export const curriculumBehind = (entityId: string): Subject | null =>
   db.get<Subject>(
     `SELECT domain || coalesce(': ' || title, '') AS name, agent_id AS agentId
      FROM curricula

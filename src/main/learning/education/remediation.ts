@@ -4,11 +4,11 @@ import { db } from '../../frame/storage/index.ts'
 import { firstPart } from '../../frame/text/index.ts'
 import { isObject } from '../../models/asking/index.ts'
 import { indexApproval } from '../../records/approvals/index.ts'
-import { attempt, criteriaIn, type Exam, examOf } from './assessment.ts'
-import { asStudyMaterial, llmObject, requireModels, unusable } from './model.ts'
+import { criteriaIn, type Exam, examineOnQuestion, examOf } from './assessment.ts'
+import { asStudyMaterial, llmObject, requireModels, unusableAnswerError } from './model.ts'
 import { setRunStatus } from './moduleRuns.ts'
 import { createRemediationRubric, listAttempts, type Rubric } from './rubrics.ts'
-import { type Progress, teach } from './work.ts'
+import { type Progress, runTeachingWork } from './work.ts'
 
 const USUAL_LIMIT = 2
 const LONGEST_FEEDBACK = 1500
@@ -27,7 +27,7 @@ export async function runRemediation(moduleRunId: string): Promise<RemediationRe
   }
   const { criterion } = run.phase
   requireModels(learner, hr)
-  return teach(
+  return runTeachingWork(
     `${learner.name}'s practice for “${module.title}”`,
     {
       kind: 'remediation',
@@ -115,7 +115,7 @@ async function cycle(exam: Exam, { n, criterion, feedback }: Cycle, signal: Abor
   const { practice, heldOut, criteria } = await newScenarios(exam, criterion, feedback, signal)
   const rubric: Rubric = createRemediationRubric(module.id, criterion, criteria)
   const common = { step: 'remediation', maxTokens: 1200, closing: CLOSING } as const
-  await attempt(
+  await examineOnQuestion(
     exam,
     rubric,
     {
@@ -128,7 +128,7 @@ async function cycle(exam: Exam, { n, criterion, feedback }: Cycle, signal: Abor
     },
     signal,
   )
-  const { passed } = await attempt(
+  const { passed } = await examineOnQuestion(
     exam,
     rubric,
     {
@@ -206,7 +206,10 @@ ${seen.map(prompt => `- ${firstPart(prompt, 90)}`).join('\n')}`,
   const [practice, heldOut] = [given.practice, given.heldOut].map(promptIn)
   const criteria = criteriaIn(given.criteria)
   if (!practice || !heldOut || criteria.length === 0) {
-    throw unusable(`A remediation cycle without its scenarios: ${JSON.stringify(given).slice(0, 200)}`, hr)
+    throw unusableAnswerError(
+      `A remediation cycle without its scenarios: ${JSON.stringify(given).slice(0, 200)}`,
+      hr,
+    )
   }
   return { practice, heldOut, criteria }
 }

@@ -19,7 +19,7 @@ import {
   persistModule,
 } from './persistModule.ts'
 import { classifyProvenance, classifySourceType, fetchSource } from './sources.ts'
-import { type Progress, teach } from './work.ts'
+import { type Progress, runTeachingWork } from './work.ts'
 
 const PATHS = ['path-a', 'path-b'] as const
 const MOST_SOURCES = 4
@@ -47,7 +47,7 @@ export async function generateCurriculum(
   // Before there is an HR agent, anybody's model will do.
   const hr = getAgent(getHrConfig().agentId ?? '')
   requireModels(learner, hr)
-  return teach(
+  return runTeachingWork(
     `Finding study material on “${clip(domain, LONGEST_NAME)}” (${learner.name})`,
     { kind: 'sourcing', agentId, domain, curriculumId: null, moduleOrder: null },
     progress => source({ learner, domain, hr, pages: [...new Set(named)] }, progress),

@@ -24,7 +24,7 @@ import { asList, buildExtractiveDigest, readStudyPages, type StudyDigest } from 
 import { asStudyMaterial, requireModels } from './model.ts'
 import { addModuleRun, listStudies, STEP } from './moduleRuns.ts'
 import { requireLearner } from './sourcing.ts'
-import { type Progress, teach } from './work.ts'
+import { type Progress, runTeachingWork } from './work.ts'
 
 interface Study {
   readonly curriculum: Curriculum
@@ -42,14 +42,14 @@ export async function runModule(curriculumId: string, moduleOrder: number): Prom
   if (!module) throw new ExplainedError(`No module #${moduleOrder} on ratified path '${chosen_path}'.`)
   const study = { curriculum, module, learner: requireLearner(agentId), hr: requireHr(agentId) }
   requireModels(study.learner, study.hr)
-  return teach(
+  return runTeachingWork(
     `Preparing “${module.title}” (${study.learner.name})`,
     { kind: 'digest', agentId, domain, curriculumId, moduleOrder },
     progress => begin(study, progress),
   )
 }
 
-// What has become a workflow no longer counts as work of `teach`, which ends by itself.
+// What has become a workflow no longer counts as work of `runTeachingWork`, which ends by itself.
 onSwitched(() => {
   if (isPaused()) for (const { run_id } of listStudies()) cancelRun(run_id)
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { partsOf } from './topics.ts'
+import { partsOfGuidance } from './topics.ts'
 
 const GUIDE = 'Check the rims first.\n\nThen the pads.'
 
@@ -14,5 +14,5 @@ test.each([
   ['a first line', `KNOWN BY: rim brakes; pads\n\n${GUIDE}`, ['rim brakes', 'pads']],
   ['nothing', GUIDE, []],
 ])('what HR names is taken from %s', (_form, answer, topics) => {
-  expect(partsOf(answer)).toEqual({ guidance: GUIDE, topics })
+  expect(partsOfGuidance(answer)).toEqual({ guidance: GUIDE, topics })
 })

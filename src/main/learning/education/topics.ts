@@ -19,7 +19,10 @@ const BULLET = /^(?:\d+[.)]\s|[*•-]\s|[^\p{L}\p{N}*])+/u
 const SHORT = /^\*?\p{Script=Latin}(?:\p{Script=Latin}?|\p{Ll}{2})\*?$/u
 
 /** HR's guidance, and the words and phrases that it has named. */
-export function partsOf(answer: string): { readonly guidance: string; readonly topics: readonly string[] } {
+export function partsOfGuidance(answer: string): {
+  readonly guidance: string
+  readonly topics: readonly string[]
+} {
   const [before = '', after = ''] = answer.split(KNOWN_LINE)
   const [list = '', ...others] = after
     .replaceAll('**', '')

@@ -30,7 +30,7 @@ const isSame = (one: About, other: About) =>
  * Long work, of which the pages can tell how far it is, and why it has failed. The same isn't done twice at once.
  * `name` is what the user is asked about before the application ends.
  */
-export async function teach<T>(
+export async function runTeachingWork<T>(
   name: string,
   about: About,
   run: (progress: Progress) => Promise<T>,

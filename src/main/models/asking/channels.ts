@@ -7,7 +7,7 @@ import { handle, handleOk, handleOr } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { onAgentChanged } from '../../records/agents/index.ts'
 import {
-  callOff,
+  callOffEntry,
   deleteApiKey,
   getApiKey,
   hasApiKey,
@@ -22,7 +22,7 @@ import {
   getProvider,
   listProviders,
   listRemovedProviders,
-  refusalOf,
+  refusalOfProvider,
   removeProvider,
   reorderProviders,
   updateProvider,
@@ -37,10 +37,12 @@ export function registerProviderHandlers(): void {
   onAgentChanged(leaveGone)
   handle('provider:add', add)
   handle('provider:remove', remove)
-  handle('provider:list', () => listProviders().map(each => ({ ...each, refusal: refusalOf(each.id) })))
+  handle('provider:list', () =>
+    listProviders().map(each => ({ ...each, refusal: refusalOfProvider(each.id) })),
+  )
   handle('provider:listRemoved', listRemovedProviders)
   handle('provider:update', update)
-  handle('provider:callOff', callOff)
+  handle('provider:callOff', callOffEntry)
   handle('provider:setKey', setKey)
   handle('provider:keyProtection', keyProtection)
   handle('provider:hasKey', hasUsableKey)
@@ -94,7 +96,7 @@ const isSamePlace = (a: ProviderConfig, b: Pick<ProviderConfig, 'vendor' | 'base
  * is entered once more.
  */
 function wantsKey({ id }: ProviderConfig, key: string): boolean {
-  const refusal = refusalOf(id)
+  const refusal = refusalOfProvider(id)
   if (refusal?.fault === 'credit') return getApiKey(id) === key
   return refusal !== undefined || !hasUsableKey(id)
 }

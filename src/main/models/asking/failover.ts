@@ -3,7 +3,7 @@ import { KEPT_FROM_MODEL, withoutMarks } from '../../../contract/workOf.ts'
 import { ExplainedError, forUser, messageOf } from '../../frame/errors/index.ts'
 import { push } from '../../frame/messages/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
-import { isGarbled } from './adapters/failures.ts'
+import { isAnswerGarbled } from './adapters/failures.ts'
 import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
@@ -133,7 +133,7 @@ async function* unlessGarbled<T>(
       yield piece
     }
   } catch (error) {
-    if (left === 0 || !isGarbled(error, provider)) throw error
+    if (left === 0 || !isAnswerGarbled(error, provider)) throw error
     if (hasBegun) onNewAnswer?.()
     yield* unlessGarbled(provider, ask, onNewAnswer, left - 1)
   }

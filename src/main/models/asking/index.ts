@@ -1,8 +1,8 @@
-export { explained, failureIn, isPassing, VendorFailure } from './adapters/failures.ts'
+export { explainedFailure, failureIn, isPassingFailure, VendorFailure } from './adapters/failures.ts'
 export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './adapters/index.ts'
 export { isTooLong, isUnanswered } from './adapters/index.ts'
 export { isNamedCloud } from './adapters/knownModels.ts'
-export { CALL } from './adapters/messages.ts'
+export { CALL_MARKS } from './adapters/messages.ts'
 export { silenceLimit } from './adapters/silence.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'
@@ -34,7 +34,7 @@ export {
 export {
   choosingAnew,
   GoneMeanwhile,
-  isGone,
+  isProviderGone,
   onBehalfOf,
   type Patience,
   patienceHere,

@@ -1,5 +1,5 @@
 import type { ProviderRefusal, ProviderTest } from '../../../contract/index.ts'
-import { forgetRefusal, noteRefusal, refusalOf } from '../providers/index.ts'
+import { forgetRefusal, noteRefusal, refusalOfProvider } from '../providers/index.ts'
 import { failureIn } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 
@@ -14,7 +14,7 @@ export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
     const test = await provider.probe()
     if (test.reason === 'key' || test.reason === 'credit') remember(id, test.reason)
     // Vendors list their models to an account without credit, too: a list proves the key, and not the credit.
-    else if (test.available && refusalOf(id)?.fault === 'key') remember(id, 'nothing')
+    else if (test.available && refusalOfProvider(id)?.fault === 'key') remember(id, 'nothing')
     return test
   }
 

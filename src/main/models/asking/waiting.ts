@@ -4,7 +4,7 @@ import { timeAwake } from '../../frame/awake/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { tellWait, workHere } from '../../frame/work/index.ts'
 import { getProvider } from '../providers/index.ts'
-import { endedUnsaid, failureIn, isPassing } from './adapters/failures.ts'
+import { endedUnsaid, failureIn, isPassingFailure } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import type { CallOptions } from './failover.ts'
 import { type Involved, isBarred } from './resolver.ts'
@@ -123,7 +123,7 @@ export function isFreeBefore(one: Provider, other: Provider, patience: Patience)
 export function mayAskAgain(provider: Provider, refusal: unknown, patience: Patience): boolean {
   const now = performance.now()
   const isInTime = Math.max(opensFor(lineOf(provider), patience) - now, 0) < patience.until - timeAwake()
-  return isInTime && isPassing(refusal, provider) && !isTooOften(refusal, patience)
+  return isInTime && isPassingFailure(refusal, provider) && !isTooOften(refusal, patience)
 }
 
 const isTooOften = (refusal: unknown, patience: Patience | null): boolean =>
@@ -148,13 +148,13 @@ interface Asking {
 }
 
 /** The user has removed the provider, switched it off, or keeps this work from it. */
-export const isGone = (providerId: string, work: Involved = { agent: null }): boolean =>
+export const isProviderGone = (providerId: string, work: Involved = { agent: null }): boolean =>
   !getProvider(providerId)?.enabled || isBarred(providerId, work)
 
 export class GoneMeanwhile extends ExplainedError {}
 
 export function requireThere({ name }: Pick<Provider, 'name'>, providerId: string, work?: Involved): void {
-  if (isGone(providerId, work)) {
+  if (isProviderGone(providerId, work)) {
     throw new GoneMeanwhile(`${name} was removed or switched off while it was waited for.`)
   }
 }
@@ -178,7 +178,7 @@ export async function* untilTaken<T>(
     signal,
     wasRefused = false,
     hasOther = () => false,
-    passes = error => isPassing(error, provider),
+    passes = error => isPassingFailure(error, provider),
   }: Asking,
   ask: () => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
@@ -388,7 +388,7 @@ function turn(
 /** What waits for a provider that is gone looks for another one at once. */
 export function leaveGone(): void {
   const all = [...lines.values()].flatMap(({ waiters }) => waiters)
-  for (const { providerId, work, go } of all) if (providerId && isGone(providerId, work)) go()
+  for (const { providerId, work, go } of all) if (providerId && isProviderGone(providerId, work)) go()
 }
 
 /**

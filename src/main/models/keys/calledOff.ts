@@ -5,7 +5,7 @@ import { unlessAborted } from '../../frame/work/index.ts'
 const ends = new Map<string, AbortController>()
 
 /** The user has cancelled what they had entered for this id, or for something new. */
-export function callOff(id = ''): void {
+export function callOffEntry(id = ''): void {
   ends.get(id)?.abort(new ExplainedError('This was cancelled, and nothing was stored.'))
   ends.delete(id)
 }

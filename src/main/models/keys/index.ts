@@ -1,3 +1,3 @@
-export { callOff, unlessCalledOff } from './calledOff.ts'
+export { callOffEntry, unlessCalledOff } from './calledOff.ts'
 export { keyProtection, notEncrypted } from './protection.ts'
 export { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, hasUsableKey, setApiKey } from './store.ts'

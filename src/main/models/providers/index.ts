@@ -9,5 +9,5 @@ export {
   reorderProviders,
   updateProvider,
 } from './records.ts'
-export { forgetRefusal, isRefusing, noteRefusal, refusalOf } from './refusals.ts'
+export { forgetRefusal, isRefusing, noteRefusal, refusalOfProvider } from './refusals.ts'
 export { ANTHROPIC_VENDORS, LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES, providerType } from './vendors.ts'

@@ -11,7 +11,7 @@ type Refusals = Readonly<Record<string, ProviderRefusal>>
 const readRefusals = (): Refusals => JSON.parse(getAppPref(REFUSALS) ?? '{}')
 
 /** Why a provider has refused all work; undefined once it has answered again. */
-export const refusalOf = (id: string): ProviderRefusal | undefined => readRefusals()[id]
+export const refusalOfProvider = (id: string): ProviderRefusal | undefined => readRefusals()[id]
 
 export function noteRefusal(id: string, fault: ProviderRefusal['fault']): void {
   setAppPref(REFUSALS, JSON.stringify({ ...readRefusals(), [id]: { fault, at: new Date().toISOString() } }))
@@ -24,6 +24,6 @@ export function forgetRefusal(id: string): void {
 
 /** Whether a provider would most likely refuse the next request, too. */
 export function isRefusing(id: string): boolean {
-  const refusal = refusalOf(id)
+  const refusal = refusalOfProvider(id)
   return refusal !== undefined && Math.abs(Date.now() - Date.parse(refusal.at)) < REST_MS
 }

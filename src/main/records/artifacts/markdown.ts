@@ -24,7 +24,7 @@ export function markdownArtifact(meta: ArtifactMeta, result: string): string {
 export function parseFrontmatter(text: string): Readonly<Record<string, string>> {
   const pairs = frontmatterLines(text).flatMap(line => {
     const colon = line.indexOf(': ')
-    return colon < 0 ? [] : [[line.slice(0, colon).trim(), unquoted(line.slice(colon + 2))]]
+    return colon < 0 ? [] : [[line.slice(0, colon).trim(), unquotedValue(line.slice(colon + 2))]]
   })
   return Object.fromEntries(pairs)
 }
@@ -32,7 +32,7 @@ export function parseFrontmatter(text: string): Readonly<Record<string, string>>
 const QUOTED = /^(?:'(?:[^']|'')*'|"(?:[^"\\]|\\.)*")$/
 
 /** A value of the head, without its quotes. Earlier versions and other programs write none. */
-export function unquoted(written: string): string {
+export function unquotedValue(written: string): string {
   const value = written.trim()
   return QUOTED.test(value) ? String(load(value)) : value
 }

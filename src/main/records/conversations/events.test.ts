@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import type { ChiefFact } from '../../../contract/index.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import { createAgent } from '../agents/index.ts'
-import { insertChiefMessage, listChiefMessages, tell } from './index.ts'
+import { eventMessage, insertChiefMessage, listChiefMessages } from './index.ts'
 
 const proposal = (title: string, paramsSummary: string, gate: 'propose' | 'destructive' = 'propose') =>
   ({ type: 'proposal', proposal: { id: 'a.b', gate, title, paramsSummary } }) as const
@@ -64,7 +64,7 @@ test.each<[fact: ChiefFact, said: string, sentence: string]>([
     'Something went wrong on my end: No key.\n\nAdd one.',
   ],
 ])('%j is told in words, and known again from them alone', (fact, said, sentence) => {
-  const { content, event } = tell(fact, said)
+  const { content, event } = eventMessage(fact, said)
   expect([content.slice(0, event.textEnd), content.slice(event.textEnd).trim()]).toEqual([said, sentence])
 
   const latest = () => listChiefMessages('s', 1)[0]

@@ -10,7 +10,10 @@ import type {
  * A message that stands for something. It ends with a sentence that says so: the chief's model reads conversations as
  * text.
  */
-export function tell(fact: ChiefFact, said = ''): Pick<ChiefMessage, 'content'> & { event: ChiefEvent } {
+export function eventMessage(
+  fact: ChiefFact,
+  said = '',
+): Pick<ChiefMessage, 'content'> & { event: ChiefEvent } {
   const gap = fact.type === 'acquisition' ? ' ' : '\n\n'
   const content = [said, sentenceOf(fact)].filter(Boolean).join(gap)
   return { content, event: { ...fact, textEnd: said.length } }

@@ -1,5 +1,5 @@
 export { getCapabilityQuerySummary, noteCapabilityUse } from './capabilityQueries.ts'
-export { eventIn, tell } from './events.ts'
+export { eventIn, eventMessage } from './events.ts'
 export {
   completeLatest,
   countChiefMessages,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefEvent, ChiefMessage, MeetingDone } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
 import { db, type SqlValue, table, value } from '../../frame/storage/index.ts'
-import { eventIn, tell } from './events.ts'
+import { eventIn, eventMessage } from './events.ts'
 import { withNames } from './names.ts'
 import { EVENT, touchChiefSession } from './sessions.ts'
 
@@ -135,7 +135,7 @@ export function tellMeeting(sessionId: string, end: MeetingDone): void {
   const told = db.transaction(() => {
     const before = forgetMeeting(end.meetingId)
     const isSettled = end.status !== 'done' || end.actionItems.length === 0 || before
-    const { content, event } = tell({ type: 'meeting', end, isSettled })
+    const { content, event } = eventMessage({ type: 'meeting', end, isSettled })
     insertChiefMessage(sessionId, 'assistant', content, { event })
     return listChiefMessages(sessionId, 1)[0]
   })

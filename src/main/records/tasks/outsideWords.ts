@@ -28,7 +28,7 @@ export function hasOutsideWords(request: string): boolean {
 }
 
 /** The mail addresses in a request that the user hasn't named. */
-export const unnamedIn = (request: string): readonly string[] =>
+export const unnamedMailsInRequest = (request: string): readonly string[] =>
   listMarks()
     .find(each => each.startsWith(`${markOf(request)} `))
     ?.split(' ')

@@ -7,14 +7,14 @@ import type {
   TaskPatch,
   TaskStatus,
 } from '../../../contract/index.ts'
-import { isHeld } from '../../frame/errors/index.ts'
+import { isFileHeld } from '../../frame/errors/index.ts'
 import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
 import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
 import { forgetTaskTexts } from '../trust/index.ts'
 import { tasksChanged } from './changes.ts'
 import { withEnd } from './ends.ts'
-import { hasOutsideWords, unnamedIn } from './outsideWords.ts'
+import { hasOutsideWords, unnamedMailsInRequest } from './outsideWords.ts'
 
 const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
 
@@ -58,7 +58,7 @@ export function createTask(input: NewTaskInput): Task {
   const id = randomUUID()
   tasksChanged(id)
   const { projectId = getActiveContext().projectId } = input
-  const unnamed = unnamedIn(input.text)
+  const unnamed = unnamedMailsInRequest(input.text)
   return tasks.insert({
     id,
     workspaceId: input.workspaceId,
@@ -172,7 +172,7 @@ export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskSta
 }
 
 /** What tasks have sent to services, without the steps of workflows: these answer whoever writes. */
-export const listSent = (): NonNullable<TaskMeta['sent']> =>
+export const listSentByTasks = (): NonNullable<TaskMeta['sent']> =>
   db
     .all<{ sent: string }>(
       `SELECT ${META} ->> '$.sent' AS sent FROM tasks WHERE workflow_run_id IS NULL AND ${META} ->> '$.sent' IS NOT NULL`,
@@ -237,7 +237,7 @@ function discard(which: string, values: readonly (string | null)[]): void {
       return true
     } catch (error) {
       failures.push(error)
-      return !isHeld(error)
+      return !isFileHeld(error)
     }
   })
   purge('id IN (SELECT value FROM json_each(?))', [JSON.stringify(free.map(({ id }) => id))])

@@ -17,7 +17,7 @@ const FRAME_EVERY_MS = 1000
 let acting: { readonly taskId: string; readonly end: () => void } | null = null
 
 /** Says that the task acts, or goes on acting after a step: the line on the screen follows the target's window. */
-export function act(task: ActiveCuTask): void {
+export function showActing(task: ActiveCuTask): void {
   const { taskId, targetName, window } = task
   if (!acting) {
     const giveEscapeBack = endWithEscape(stopActiveTask)
@@ -94,7 +94,7 @@ export async function awaitUser<T>(task: ActiveCuTask, stopped: string, word: Pr
   pause()
   try {
     const given = await unlessAborted(word, task.signal)
-    act(task)
+    showActing(task)
     return given
   } finally {
     task.whenStopped = STOPPED

@@ -4,7 +4,7 @@ import { centreOf, holdShortcut, releaseShortcut } from '../../frame/desktopAcce
 import { onReportWithWindow } from '../../frame/messages/index.ts'
 import { openFloatingWindow, reviveOnce, showElsewhere } from '../../frame/window/index.ts'
 import { registerEphemeral, removeEphemeral } from '../../records/approvals/index.ts'
-import { inWords } from './inWords.ts'
+import { actionInWords } from './inWords.ts'
 import type { ApprovalPayload } from './types.ts'
 
 // The question stands beside the window that a task works on, and never takes the keys away from it.
@@ -103,7 +103,7 @@ function questionFrom(payload: ApprovalPayload, shortcuts: CuQuestion['shortcuts
   const { iterationN, actionType, actions, rationale, aim, flags, escalation } = payload
   return {
     title: escalation?.header ?? `APPROVE ACTION #${iterationN}`,
-    steps: actions.length > 0 ? actions.map(inWords) : [actionType],
+    steps: actions.length > 0 ? actions.map(actionInWords) : [actionType],
     reason: rationale || '(no rationale)',
     aim,
     flags,

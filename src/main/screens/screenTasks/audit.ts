@@ -23,7 +23,7 @@ export interface Turn {
 type Note = Partial<CuIterationRecord> & Pick<CuIterationRecord, 'outcome'>
 
 /** Notes something that the loop or the user did. Answers the row's id. */
-export const note = (task: ActiveCuTask, step: Note): string =>
+export const noteInAudit = (task: ActiveCuTask, step: Note): string =>
   insertCuIteration({
     taskId: task.taskId,
     iterationN: task.iteration,
@@ -42,7 +42,7 @@ export function noteTurn(
   more: Partial<Note> = {},
 ): string {
   const { seen, used, rationale, batchId, events } = turn
-  return note(task, {
+  return noteInAudit(task, {
     screenshotPath: seen.screenshotPath,
     axContext: seen.ax,
     transform: seen.transform,
@@ -62,7 +62,12 @@ export function noteTurn(
 export const elapsed = ({ began }: Turn): number => Math.round(performance.now() - began)
 
 /** Tells the task's card. */
-export function show(task: ActiveCuTask, turn: Turn, outcome: string, action: CuAction | null = null): void {
+export function showOnCard(
+  task: ActiveCuTask,
+  turn: Turn,
+  outcome: string,
+  action: CuAction | null = null,
+): void {
   const { thumbB64, rationale } = turn
   broadcast('cu:iteration', {
     taskId: task.taskId,

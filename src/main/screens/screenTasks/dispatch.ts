@@ -3,7 +3,7 @@ import { canonicalCombo, type DispatchReadback, getPlatformAdapter } from '../..
 import { interactWithElement } from '../../services/browser/index.ts'
 import { DIRECTIONS, whileInFront, withFreeEscape } from '../singleActions/index.ts'
 import type { Seen } from './observe.ts'
-import { type ActiveCuTask, rest } from './task.ts'
+import { type ActiveCuTask, restTask } from './task.ts'
 
 // Carries single actions out. Whether they may be done has been decided before.
 
@@ -47,7 +47,7 @@ export async function dispatchNative(job: Job): Promise<CuDispatchResult> {
     case 'key':
       return press(action.key ?? '')
     case 'wait':
-      await waitFor(task, action)
+      await waitAsAsked(task, action)
       return {}
   }
   if (!at) return { refusedReason: `no coordinates for ${action.type}` }
@@ -73,8 +73,8 @@ export async function dispatchNative(job: Job): Promise<CuDispatchResult> {
   }
 }
 
-export const waitFor = (task: ActiveCuTask, { durationSec = 1 }: CuAction): Promise<void> =>
-  rest(task, 1000 * Math.min(durationSec, LONGEST_WAIT))
+export const waitAsAsked = (task: ActiveCuTask, { durationSec = 1 }: CuAction): Promise<void> =>
+  restTask(task, 1000 * Math.min(durationSec, LONGEST_WAIT))
 
 async function press(combo: string): Promise<CuDispatchResult> {
   const send = () => getPlatformAdapter().dispatchKey(combo)

@@ -5,7 +5,7 @@ import { stripHarnessCommentary } from './commentary.ts'
 import { broadcast } from './news.ts'
 import { tellConversation } from './report.ts'
 import { finalizeCuTask, runCuSelfCheck } from './store.ts'
-import { type ActiveCuTask, release, TaskEnd } from './task.ts'
+import { type ActiveCuTask, releaseTask, TaskEnd } from './task.ts'
 
 /**
  * Ends a task and tells everybody. If a part of this fails, the others are done all the same, so that the next task can
@@ -25,7 +25,7 @@ export function finish(task: ActiveCuTask, error: unknown): void {
     stopActing,
     () => setOverlayCuActive(false),
     restoreOrbPosition,
-    () => release(task),
+    () => releaseTask(task),
     () => finalizeCuTask(taskId, hasBegun ? state : 'FAILED', cost, expectationResult),
     () => broadcast('cu:taskEnded', { sessionId, taskId, state, detail, expectationResult, cost }),
     () => {

@@ -1,9 +1,9 @@
 import type { CuAction } from '../../../contract/index.ts'
 import { insertTrustEvidence } from '../../records/trust/index.ts'
-import { noteTurn, show, type Turn } from './audit.ts'
+import { noteTurn, showOnCard, type Turn } from './audit.ts'
 import { grantClass, hasStandingGrant } from './grants.ts'
 import { CU_LIMITS } from './limits.ts'
-import { astray, pointsOf } from './place.ts'
+import { firstPointOutside, pointsOf } from './place.ts'
 import { type Answer, askAbout, hearWhy, type Planned } from './question.ts'
 import { actionClassOf, effectViolation, flaggedClassesFor, isClassifiedAction } from './rules.ts'
 import { type ActiveCuTask, TaskEnd } from './task.ts'
@@ -30,12 +30,12 @@ export async function passGates(task: ActiveCuTask, turn: Turn, planned: Planned
 
 function checkPlace(task: ActiveCuTask, turn: Turn, action: CuAction): string | null {
   const points = pointsOf(action, turn.seen)
-  const point = astray(task, turn.seen, points)
+  const point = firstPointOutside(task, turn.seen, points)
   if (!point) return null
   const { x, y } = point
   turn.events.push(`coord-refused(${x},${y})`)
   noteTurn(task, turn, 'refused', action, { actionParams: { ...action, resolved: point } })
-  show(task, turn, 'refused', action)
+  showOnCard(task, turn, 'refused', action)
   countMiss(
     task,
     misses => `Coordinate gate refused ${misses} actions — target (${x},${y}) outside window/display.`,
@@ -58,7 +58,7 @@ function checkKind(task: ActiveCuTask, turn: Turn, action: CuAction): string | n
   const [event, feedback] = impossible
   turn.events.push(event)
   noteTurn(task, turn, 'refused', action)
-  show(task, turn, 'refused', action)
+  showOnCard(task, turn, 'refused', action)
   return feedback
 }
 

@@ -7,7 +7,7 @@ const PLAIN: Readonly<Record<string, string>> = {
 }
 
 /** An action with its texts and keys, as the user reads it before they approve it. */
-export function inWords({
+export function actionInWords({
   type,
   text = '',
   key,

@@ -11,9 +11,9 @@ import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import { createAgent, updateAgent } from '../../records/agents/index.ts'
 import {
   deleteChiefSession,
+  eventMessage,
   insertChiefMessage,
   listChiefMessages,
-  tell,
 } from '../../records/conversations/index.ts'
 import { checkComputerUseDispatch } from '../../records/governance/index.ts'
 import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuObservation } from './types.ts'
@@ -357,7 +357,7 @@ test('the report of a task doesn’t bring its conversation back', async () => {
 
 test('the report of a task is as private as the proposal that it comes from', async () => {
   const proposal = { id: 'p', goal: 'Add it', targetApp: 'Notes' } as CuTaskProposal
-  const told = tell({ type: 'task', goal: 'Add it', proposal })
+  const told = eventMessage({ type: 'task', goal: 'Add it', proposal })
   insertChiefMessage('private', 'assistant', told.content, { event: told.event, workOf: 'mira' })
   await run(modelThat({ done: true, result: 'Done.' }), { sessionId: 'private' })
   expect(listChiefMessages('private')).toMatchObject([{}, { event: { type: 'taskEnded' }, workOf: 'mira' }])

@@ -8,18 +8,26 @@ import { doWork } from '../../frame/work/index.ts'
 import { countUse } from '../../models/asking/index.ts'
 import { isBrowser } from '../../services/browser/index.ts'
 import { withInputAlone } from '../singleActions/index.ts'
-import { act, awaitCard } from './acting.ts'
-import { note, noteTurn, show, type Turn } from './audit.ts'
+import { awaitCard, showActing } from './acting.ts'
+import { noteInAudit, noteTurn, showOnCard, type Turn } from './audit.ts'
 import { finish } from './ending.ts'
 import { checkExpectation } from './expectation.ts'
 import { CU_LIMITS } from './limits.ts'
 import { broadcast } from './news.ts'
 import { observe, type Seen } from './observe.ts'
-import { ask, hearAnswer } from './question.ts'
+import { askBesideTarget, hearAnswer } from './question.ts'
 import { insertCuTask } from './store.ts'
 import { learnAddress } from './target.ts'
-import { type ActiveCuTask, type CuTaskSpec, guard, heedRights, STOPPED, setUp, TaskEnd } from './task.ts'
-import { carryOut, type Told } from './turn.ts'
+import {
+  type ActiveCuTask,
+  type CuTaskSpec,
+  heedRights,
+  STOPPED,
+  setUp,
+  TaskEnd,
+  withTimeLimit,
+} from './task.ts'
+import { carryOutTurn, type Told } from './turn.ts'
 import { ASKS, type CuDecision, type CuModelAdapter } from './types.ts'
 
 // The course of a task: it looks at the screen, asks the model, and does what that says, until something ends it.
@@ -60,7 +68,7 @@ function endIfSwitchedOff(task: ActiveCuTask): void {
 
 async function untilEnd(task: ActiveCuTask): Promise<never> {
   const { targetApp, window } = task
-  act(task)
+  showActing(task)
   await askAboutSites(task)
   task.model.startTask(
     task.brief,
@@ -85,7 +93,7 @@ async function askAboutSites(task: ActiveCuTask): Promise<void> {
   const rationale = `${targetName} doesn’t tell which site it shows. Kaelo never uses banking, payment or password sites, but can know them only by the window’s title here, which may not say. Close them before you approve.`
   const declined = 'You kept it out of a browser that doesn’t tell which site it shows.'
   const question = { actionType: 'begin', rationale, flags: [], escalation: { header: 'BEFORE IT BEGINS' } }
-  const answer = await ask(task, [{ type: `work in ${targetName}` }], question, STOPPED)
+  const answer = await askBesideTarget(task, [{ type: `work in ${targetName}` }], question, STOPPED)
   if (answer === 'decline') throw new TaskEnd('STOPPED', declined)
 }
 
@@ -102,7 +110,7 @@ async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
   const feedback = [told.feedback, said].filter(Boolean).join(' ')
   const decision = await askModel(task, seen, { ...told, feedback })
   const turn = await turnOf(task, seen, decision, began)
-  if ('actions' in decision) return carryOut(task, turn)
+  if ('actions' in decision) return carryOutTurn(task, turn)
   if ('done' in decision) {
     const { result, ending = ASKS.test(result) ? 'question' : 'done' } = decision
     // Without a conversation there is nobody to answer.
@@ -110,12 +118,12 @@ async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
     if (isAnswered) return { feedback: await hearAnswer(task, turn, result), executed: 1 }
     if (ending === 'done' || !decision.ending) return complete(task, turn, result)
     noteTurn(task, turn, 'not-done')
-    show(task, turn, 'not-done')
+    showOnCard(task, turn, 'not-done')
     throw new TaskEnd('HALTED', result)
   }
   turn.events.push('truncated-turn')
   noteTurn(task, turn, 'truncated')
-  show(task, turn, 'truncated')
+  showOnCard(task, turn, 'truncated')
   return { feedback: decision.feedback ?? CUT_OFF, executed: 1 }
 }
 
@@ -128,7 +136,7 @@ const NOT_IN_FRONT =
 function askModel(task: ActiveCuTask, seen: Seen, { feedback, executed }: Told): Promise<CuDecision> {
   const { elements, screenshotB64, transform, ax, isInFront } = seen
   const notes = [feedback, !isInFront && NOT_IN_FRONT].filter(Boolean)
-  return guard(task, 'modelCall', CU_LIMITS.MODEL_CALL_TIMEOUT_MS, () =>
+  return withTimeLimit(task, 'modelCall', CU_LIMITS.MODEL_CALL_TIMEOUT_MS, () =>
     task.model.nextAction(
       {
         elements,
@@ -227,7 +235,7 @@ async function checkpoint(
   await awaitCard(task, `Stopped at ${isTime ? 'wall-clock' : 'iteration'} checkpoint.`)
   task.isAtCheckpoint = false
   const granted = `+${grant}${isTime ? ' minutes' : ''}`
-  note(task, {
+  noteInAudit(task, {
     outcome: 'continue',
     actionType: 'continue',
     actionParams: { kind, grant },
@@ -240,7 +248,7 @@ async function checkpoint(
 /** Answers what the model has to know of the user's answer. */
 async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<string> {
   const { taskId, iteration: iterationN } = task
-  note(task, {
+  noteInAudit(task, {
     outcome: 'paused',
     actionType: 'topology-pause',
     actionParams: { event },
@@ -258,7 +266,7 @@ async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<
 }
 
 function noteSettledDisplays(task: ActiveCuTask, event: string): void {
-  note(task, {
+  noteInAudit(task, {
     outcome: 'resumed',
     actionType: 'topology-resolved',
     actionParams: { event, windowBounds: task.window },
@@ -276,7 +284,7 @@ function complete(task: ActiveCuTask, turn: Turn, result: string): Told {
     task.nudgeUsed = true
     turn.events.push('nudge')
     noteTurn(task, turn, 'nudge')
-    show(task, turn, 'nudge')
+    showOnCard(task, turn, 'nudge')
     const missing =
       type === 'modified-after-start'
         ? `Expected file '${path}' has not been modified since this task started — the save has not landed. Continue the task`
@@ -285,7 +293,7 @@ function complete(task: ActiveCuTask, turn: Turn, result: string): Told {
     return { feedback, executed: 1 }
   }
   noteTurn(task, turn, 'done')
-  show(task, turn, 'done')
+  showOnCard(task, turn, 'done')
   if (check && !check.pass) {
     const detail = `Model reported done ("${result.slice(0, 120)}") but the filesystem check failed: ${check.detail}`
     throw new TaskEnd('FAILED-EXPECTATION', detail, check.resultCode)

@@ -16,18 +16,18 @@ import {
   type PageSnapshot,
   snapshotPage,
 } from '../../services/browser/index.ts'
-import { act } from './acting.ts'
+import { showActing } from './acting.ts'
 import { CU_LIMITS } from './limits.ts'
 import { saveScreenshot } from './recording.ts'
 import {
-  bringToFront,
-  isTarget,
+  bringTargetToFront,
+  isTargetInFront,
   refuseBannedAddress,
   refuseBannedSite,
   type TargetWindow,
   windowsOf,
 } from './target.ts'
-import { type ActiveCuTask, guard, TaskEnd } from './task.ts'
+import { type ActiveCuTask, TaskEnd, withTimeLimit } from './task.ts'
 import type { MeasuredState } from './types.ts'
 
 // What a task sees before each turn.
@@ -51,34 +51,34 @@ export interface Seen {
 const STEP_MS = CU_LIMITS.STARTUP_STEP_TIMEOUT_MS
 
 export async function observe(task: ActiveCuTask): Promise<Seen> {
-  const listWindows = () => guard(task, 'windowBounds', STEP_MS, () => windowsOf(task.targetApp))
-  const [frontmost, found] = await Promise.all([bringToFront(task), listWindows()])
+  const listWindows = () => withTimeLimit(task, 'windowBounds', STEP_MS, () => windowsOf(task.targetApp))
+  const [frontmost, found] = await Promise.all([bringTargetToFront(task), listWindows()])
   // A minimised window has been brought back by now, and is found at the second look.
   const windows = found.length > 0 ? found : await listWindows()
   const [front] = windows
   if (!front) throw new TaskEnd('HALTED', `“${task.targetName}” has no window on the screen any more.`)
   followWindow(task, front.bounds)
   const [{ screenshotB64, transform }, ax] = await Promise.all([
-    guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(front.bounds)),
+    withTimeLimit(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(front.bounds)),
     measure(task, frontmost),
   ])
   // The site is checked after the picture is taken: one that has come up in between must not reach the model either.
   const [listed] = await Promise.all([gatherElements(task), refuseBannedSite(task)])
   const screenshotPath = saveScreenshot(task.taskId, task.iteration, screenshotB64)
   const thumbB64 = smallPicture(screenshotPath).catch(() => '')
-  const isInFront = isTarget(task, frontmost)
+  const isInFront = isTargetInFront(task, frontmost)
   return { windows, screenshotB64, screenshotPath, thumbB64, transform, isInFront, ax, ...listed }
 }
 
 function followWindow(task: ActiveCuTask, window: ScreenRect): void {
   task.window = window
   parkOrbForTask(window)
-  act(task)
+  showActing(task)
 }
 
 async function measure(task: ActiveCuTask, frontmost: FrontmostApp | null): Promise<MeasuredState> {
   const adapter = getPlatformAdapter()
-  const step = <T>(name: string, op: () => Promise<T>) => guard(task, name, STEP_MS, op)
+  const step = <T>(name: string, op: () => Promise<T>) => withTimeLimit(task, name, STEP_MS, op)
   const [keyWindow, { modal }, focused] = await Promise.all([
     step('getKeyWindow', () => adapter.getKeyWindow()),
     step('getModalState', () => adapter.getModalState(task.targetApp)),
@@ -102,7 +102,7 @@ async function gatherElements(task: ActiveCuTask): Promise<Pick<Seen, 'elements'
   const kind = browser ? `page ${browser}` : `native ${targetApp}`
   const list = (): Promise<PageSnapshot | ElementSnapshot> =>
     browser ? snapshotPage({ browser }, task.signal) : getPlatformAdapter().snapshotElements(targetApp)
-  const listed = await guard(task, 'elements', STEP_MS, list)
+  const listed = await withTimeLimit(task, 'elements', STEP_MS, list)
   if (!listed.ok) {
     console.log(`[CU:elements] ${kind} can’t be listed: ${listed.error}`)
     return {}

@@ -22,7 +22,7 @@ export function pointsOf({ type, x, y, x2, y2 }: CuAction, { transform }: Pick<S
 }
 
 /** The first point that lies outside all windows that the task may use. */
-export const astray = (
+export const firstPointOutside = (
   task: Task,
   { windows, transform }: Pick<Seen, 'windows' | 'transform'>,
   points: readonly ScreenPoint[],

@@ -3,12 +3,12 @@ import { getPlatformAdapter } from '../../frame/desktopAccess/index.ts'
 import { clip } from '../../frame/text/index.ts'
 import { awaitCard, awaitUser } from './acting.ts'
 import { closeApproval, showApproval } from './approval.ts'
-import { note, noteTurn, show, type Turn } from './audit.ts'
+import { noteInAudit, noteTurn, showOnCard, type Turn } from './audit.ts'
 import { CU_LIMITS } from './limits.ts'
 import { broadcast } from './news.ts'
 import type { Seen } from './observe.ts'
 import { pointsOf } from './place.ts'
-import { type ActiveCuTask, guard, TaskEnd } from './task.ts'
+import { type ActiveCuTask, TaskEnd, withTimeLimit } from './task.ts'
 import type { ApprovalDecision, ApprovalPayload } from './types.ts'
 
 export type Answer = Exclude<ApprovalDecision, 'cancelled'>
@@ -27,10 +27,10 @@ export async function askAbout(
 ): Promise<Answer> {
   const { x, y, x2, y2 } = first
   const [point, end] = pointsOf(first, seen)
-  if (!point) return ask(task, [first, ...others], question, stopped)
+  if (!point) return askBesideTarget(task, [first, ...others], question, stopped)
   const points = [{ x, y }, ...(end ? [{ x: x2, y: y2 }] : [])] as ScreenPoint[]
   const named = { ...first, expect: await nameAt(task, point) }
-  return ask(
+  return askBesideTarget(
     task,
     [named, ...others],
     { ...question, aim: { picture: seen.screenshotPath, points } },
@@ -45,12 +45,12 @@ const LONGEST_NAME = 80
  */
 async function nameAt(task: ActiveCuTask, point: ScreenPoint): Promise<string | undefined> {
   const find = () => getPlatformAdapter().nameAt(task.targetApp, point)
-  const name = await guard(task, 'nameAt', CU_LIMITS.STARTUP_STEP_TIMEOUT_MS, find)
+  const name = await withTimeLimit(task, 'nameAt', CU_LIMITS.STARTUP_STEP_TIMEOUT_MS, find)
   return name && clip(name, LONGEST_NAME)
 }
 
 /** Asks beside the target's window. `stopped` is what is reported if the user stops the task meanwhile. */
-export async function ask(
+export async function askBesideTarget(
   task: ActiveCuTask,
   actions: Planned,
   question: Question & Pick<ApprovalPayload, 'aim'>,
@@ -94,7 +94,7 @@ export function hearWhy(task: ActiveCuTask, turn: Turn, declined: Declined): Pro
 /** The model has a question to the user, and can't go on without an answer. Returns it as a sentence for the model. */
 export function hearAnswer(task: ActiveCuTask, turn: Turn, question: string): Promise<string> {
   noteTurn(task, turn, 'question')
-  show(task, turn, 'question')
+  showOnCard(task, turn, 'question')
   const stopped = `Stopped while it asked: ${question}`
   const tell = (said: string) =>
     said
@@ -120,7 +120,7 @@ async function hear(
   const word = await awaitCard(task, stopped)
   const instruction = word.type === 'steer' ? word.instruction.trim() : ''
   const told = tell(instruction)
-  note(task, {
+  noteInAudit(task, {
     outcome: 'steer',
     actionType: word.type,
     actionParams: { instruction: instruction || null },

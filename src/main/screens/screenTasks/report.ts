@@ -1,6 +1,11 @@
 import type { ChiefFact } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
-import { insertChiefMessage, tell, wasDeleted, workOfGoal } from '../../records/conversations/index.ts'
+import {
+  eventMessage,
+  insertChiefMessage,
+  wasDeleted,
+  workOfGoal,
+} from '../../records/conversations/index.ts'
 
 type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
 
@@ -12,7 +17,7 @@ export function tellConversation(sessionId: string, ended: Ended): void {
   const { taskId, state } = ended.end
   try {
     if (wasDeleted(sessionId)) return
-    const { content, event } = tell({ type: 'taskEnded', ...ended })
+    const { content, event } = eventMessage({ type: 'taskEnded', ...ended })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf: workOfGoal(sessionId, ended.goal) })
     broadcastToRenderer('chief:cuResult', { sessionId, taskId, content, event })
     console.log(

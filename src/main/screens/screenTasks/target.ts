@@ -3,7 +3,7 @@ import { getPlatformAdapter } from '../../frame/desktopAccess/index.ts'
 import { isBannedTitle, isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
 import { addressInFront, hostOf, isBrowser } from '../../services/browser/index.ts'
 import { CU_LIMITS } from './limits.ts'
-import { type ActiveCuTask, guard, TaskEnd } from './task.ts'
+import { type ActiveCuTask, TaskEnd, withTimeLimit } from './task.ts'
 
 // The application that a task works in, as it is right now, and whether that may be seen.
 
@@ -17,25 +17,25 @@ export async function windowsOf(appId: string): Promise<readonly TargetWindow[]>
   return targets.find(target => target.appId === appId)?.windows.filter(({ isOnscreen }) => isOnscreen) ?? []
 }
 
-export const isTarget = ({ targetApp }: ActiveCuTask, front: FrontmostApp | null): boolean =>
+export const isTargetInFront = ({ targetApp }: ActiveCuTask, front: FrontmostApp | null): boolean =>
   front !== null && (front.appId === targetApp || front.appName.toLowerCase() === targetApp.toLowerCase())
 
 /**
  * Brings the target to the front. Answers which application is there in the end, since a system may refuse without
  * saying so.
  */
-export async function bringToFront(task: ActiveCuTask): Promise<FrontmostApp | null> {
+export async function bringTargetToFront(task: ActiveCuTask): Promise<FrontmostApp | null> {
   const adapter = getPlatformAdapter()
   for (let tries = 0; ; tries++) {
-    const front = await guard(task, 'getFrontmost', STEP_MS, () => adapter.getFrontmost())
-    if (isTarget(task, front) || tries === CU_LIMITS.MAX_ACTIVATION_RETRIES) return front
-    await guard(task, 'activateTarget', STEP_MS, () => adapter.activateTarget(task.targetApp))
+    const front = await withTimeLimit(task, 'getFrontmost', STEP_MS, () => adapter.getFrontmost())
+    if (isTargetInFront(task, front) || tries === CU_LIMITS.MAX_ACTIVATION_RETRIES) return front
+    await withTimeLimit(task, 'activateTarget', STEP_MS, () => adapter.activateTarget(task.targetApp))
   }
 }
 
 /** The address of the page that a browser shows; null if it doesn't tell. */
 export const learnAddress = (task: ActiveCuTask): Promise<string | null> =>
-  guard(task, 'address', STEP_MS, () => addressInFront(task.targetApp, task.signal))
+  withTimeLimit(task, 'address', STEP_MS, () => addressInFront(task.targetApp, task.signal))
 
 /** Ends the task if a site is open that Kaelo must never use. This comes before anything of it reaches the model. */
 export async function refuseBannedSite(task: ActiveCuTask): Promise<void> {

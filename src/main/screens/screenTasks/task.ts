@@ -179,7 +179,7 @@ export function heedRights(task: ActiveCuTask): void {
   task.hadRights = rights
 }
 
-export function release(task: ActiveCuTask): void {
+export function releaseTask(task: ActiveCuTask): void {
   if (active === task) active = null
 }
 
@@ -217,11 +217,11 @@ export function signalPausedTask(signal: PauseSignal): boolean {
   return Boolean(hear)
 }
 
-export const rest = (task: ActiveCuTask, ms: number): Promise<void> =>
+export const restTask = (task: ActiveCuTask, ms: number): Promise<void> =>
   sleep(ms, undefined, { signal: task.signal }).catch(() => task.signal.throwIfAborted())
 
 /** Runs a step that may hang, and ends the task if it takes too long. If the step ends later, nothing comes of it. */
-export async function guard<T>(
+export async function withTimeLimit<T>(
   { signal }: Pick<ActiveCuTask, 'signal'>,
   step: string,
   ms: number,

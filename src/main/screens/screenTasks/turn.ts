@@ -11,16 +11,16 @@ import { forUser } from '../../frame/errors/index.ts'
 import { questionsInFront } from '../../frame/window/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { awaitUser } from './acting.ts'
-import { elapsed, note, noteTurn, show, type Turn } from './audit.ts'
-import { dispatchNative, LONGEST_WAIT, waitFor } from './dispatch.ts'
+import { elapsed, noteInAudit, noteTurn, showOnCard, type Turn } from './audit.ts'
+import { dispatchNative, LONGEST_WAIT, waitAsAsked } from './dispatch.ts'
 import { countMiss, passGates } from './gates.ts'
 import { hasStandingGrant } from './grants.ts'
 import { CU_LIMITS } from './limits.ts'
-import { astray, isUnchanged, pointsOf } from './place.ts'
+import { firstPointOutside, isUnchanged, pointsOf } from './place.ts'
 import { actionClassOf, effectViolation } from './rules.ts'
 import { updateCuIteration } from './store.ts'
-import { bringToFront, isTarget, refuseBannedSite, windowsOf } from './target.ts'
-import { type ActiveCuTask, guard, heedRights, rest, TaskEnd } from './task.ts'
+import { bringTargetToFront, isTargetInFront, refuseBannedSite, windowsOf } from './target.ts'
+import { type ActiveCuTask, heedRights, restTask, TaskEnd, withTimeLimit } from './task.ts'
 import { forbiddenTyping, isTerminal, lineAfter } from './terminals.ts'
 import type { MeasuredState } from './types.ts'
 
@@ -36,7 +36,7 @@ export interface Told {
 const AFTER_TURN_MS = 250
 const AFTER_ACTION_MS = 120
 
-export async function carryOut(task: ActiveCuTask, turn: Turn): Promise<Told> {
+export async function carryOutTurn(task: ActiveCuTask, turn: Turn): Promise<Told> {
   const told = await carryOutAll(task, turn)
   const isShort = ({ type, durationSec = 1 }: CuAction) => type === 'wait' && durationSec > LONGEST_WAIT
   if (!turn.actions.slice(0, told.executed).some(isShort)) return told
@@ -50,7 +50,7 @@ async function carryOutAll(task: ActiveCuTask, turn: Turn): Promise<Told> {
   const [first] = turn.actions
   if (first?.type === 'screenshot') {
     noteTurn(task, turn, 'observe', first)
-    show(task, turn, 'observe', first)
+    showOnCard(task, turn, 'observe', first)
     return { executed: 1 }
   }
   const waits = await waitFirst(task, turn)
@@ -67,7 +67,7 @@ async function carryOutAll(task: ActiveCuTask, turn: Turn): Promise<Told> {
 
   const tail = untilExcess(task, planned)
   const { feedback, done } = await runTail(task, turn, tail, others[tail.length])
-  await rest(task, AFTER_TURN_MS)
+  await restTask(task, AFTER_TURN_MS)
   const notes = [verdict.feedback, feedback].filter(Boolean)
   return { feedback: notes.join(' ') || undefined, executed: waits + 1 + done }
 }
@@ -77,9 +77,9 @@ async function waitFirst(task: ActiveCuTask, turn: Turn): Promise<number> {
   let waits = 0
   for (const action of turn.actions) {
     if (action.type !== 'wait') break
-    await waitFor(task, action)
+    await waitAsAsked(task, action)
     noteTurn(task, turn, 'wait', action)
-    show(task, turn, 'wait', action)
+    showOnCard(task, turn, 'wait', action)
     waits += 1
   }
   return waits
@@ -117,8 +117,8 @@ async function makeReady(
   wasAsked = false,
 ): Promise<string | null> {
   if (wasAsked) turn.events.push('harness-refocus')
-  const [front, windows] = await Promise.all([bringToFront(task), windowsOf(task.targetApp)])
-  if (!isTarget(task, front)) {
+  const [front, windows] = await Promise.all([bringTargetToFront(task), windowsOf(task.targetApp)])
+  if (!isTargetInFront(task, front)) {
     turn.events.push('assertion-failed')
     noteTurn(task, turn, 'halted', action)
     const measured = `measured '${front?.appId ?? null}'`
@@ -136,7 +136,7 @@ async function makeReady(
   }
   turn.events.push(isMoved ? 'window-changed' : 'place-changed')
   noteTurn(task, turn, 'refused', action)
-  show(task, turn, 'refused', action)
+  showOnCard(task, turn, 'refused', action)
   const what = isMoved ? 'The window was moved or changed' : 'Something else has come to this place'
   return `${what} after your screenshot, so NOTHING was done. Reassess from the new one.`
 }
@@ -150,8 +150,8 @@ const ASIDE_MS = 1000
 async function untilFree(task: ActiveCuTask, turn: Turn, action: CuAction): Promise<boolean> {
   if (!isBehindQuestion(turn, action)) return false
   const isFree = async () => {
-    while (isBehindQuestion(turn, action)) await rest(task, AFTER_TURN_MS)
-    await rest(task, ASIDE_MS)
+    while (isBehindQuestion(turn, action)) await restTask(task, AFTER_TURN_MS)
+    await restTask(task, ASIDE_MS)
   }
   await awaitUser(task, 'Stopped while an agent’s question was in the way.', isFree())
   return true
@@ -227,11 +227,12 @@ async function hasChanged(
     isInWindow
       ? isSameWindow(seen.screenshotB64, now, window, meanwhile)
       : spots.every(spot => isSameSpot(seen.screenshotB64, now, spot, around, meanwhile))
-  const look = () => guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(task.window))
+  const look = () =>
+    withTimeLimit(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(task.window))
   const first = await look()
   if (isSame(first.screenshotB64)) return false
   // The question's own window may still have been closing, or something in that place moves all the time.
-  await rest(task, isInWindow ? RESTLESS_MS : AFTER_TURN_MS)
+  await restTask(task, isInWindow ? RESTLESS_MS : AFTER_TURN_MS)
   const second = await look()
   return !isSame(second.screenshotB64, first.screenshotB64)
 }
@@ -276,7 +277,7 @@ async function dispatch(
       guardrailEvents: [...events, event],
       latencyMs: isFirst ? elapsed(turn) : 0,
     })
-    show(task, turn, outcome, action)
+    showOnCard(task, turn, outcome, action)
   }
   try {
     const job = dispatchNative({ task, seen: turn.seen, action, points })
@@ -341,7 +342,7 @@ async function runTail(
   for (const [done, action] of tail.entries()) {
     const refusal = (await whyNotNow(task, turn, action, before)) ?? (await dispatchNext(task, turn, action))
     if (refusal) return { done, feedback: refusal }
-    await rest(task, AFTER_ACTION_MS)
+    await restTask(task, AFTER_ACTION_MS)
   }
   if (!excess) return { done: tail.length }
   const violation = excessOf(task, excess)
@@ -390,7 +391,7 @@ async function whyNotNow(
     defer(task, turn, action, rationale, 'state-changed-tail-deferred')
     return 'The screen changed after your first action, so the rest of your batch was NOT executed. Reassess from the new screenshot.'
   }
-  if (astray(task, turn.seen, pointsOf(action, turn.seen))) {
+  if (firstPointOutside(task, turn.seen, pointsOf(action, turn.seen))) {
     defer(task, turn, action, 'Batch deferred: outside the target window.', 'coord-refused')
     return `Your batched ${action.type} was NOT executed: its coordinate lies outside the target window.`
   }
@@ -407,7 +408,7 @@ function defer(
   event: string,
 ): void {
   console.log(`[CU:batch] ${event}: ${action.type} and what follows it`)
-  note(task, {
+  noteInAudit(task, {
     outcome: 'refused',
     actionType: action.type,
     actionParams: action,

@@ -7,7 +7,7 @@ import type {
 import { address } from '../../frame/addresses/index.ts'
 import { messageOf } from '../../frame/errors/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
-import { send } from '../../frame/http/index.ts'
+import { sendRequest } from '../../frame/http/index.ts'
 import { handle, handleOk, handleSuccess } from '../../frame/messages/index.ts'
 import { logToDisk } from '../../frame/storage/index.ts'
 import { insertFinding } from '../../records/governance/index.ts'
@@ -183,7 +183,7 @@ function remove(id: string): boolean {
 async function debugTokenScopes(id: string): Promise<{ scopes: string; gmailRestTest: unknown }> {
   const token = await getValidAccessToken(id)
   const ask = async (where: string, headers?: Record<string, string>): Promise<unknown> =>
-    (await send(where, { service: 'Google', headers })).json()
+    (await sendRequest(where, { service: 'Google', headers })).json()
   const [information, gmailRestTest] = await Promise.all([
     ask(`${address('google-apis')}/oauth2/v3/tokeninfo?${new URLSearchParams({ access_token: token })}`),
     ask(`${address('gmail')}/gmail/v1/users/me/threads?maxResults=1`, { authorization: `Bearer ${token}` }),

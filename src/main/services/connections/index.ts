@@ -62,7 +62,7 @@ export {
   withRefusal,
 } from './mcp/toolResult.ts'
 export { type Listed, readPages, toldAs } from './pagedLists.ts'
-export { isAccessRefused, isAnswered, reasonOf, whenNotTooSoon } from './refusals.ts'
+export { isAccessRefused, isAnswered, reasonOfRefusal, whenNotTooSoon } from './refusals.ts'
 export {
   findCapability,
   GOOGLE_DEFAULTS,

@@ -4,18 +4,18 @@ import { NotTaken, OAuthRequiredError, Refused } from './mcp/failures.ts'
 import { TokenRefused } from './oauth/tokens.ts'
 
 /** Waits for an operation of a service. If that is refused, the error names the operation and the reason. */
-export async function carryOut<T>(operation: string, answer: Promise<T>): Promise<T> {
+export async function namingRefusal<T>(operation: string, answer: Promise<T>): Promise<T> {
   try {
     return await answer
   } catch (error) {
     if (!(error instanceof HttpError) || error.status === null) throw error
     const { status, body } = error
-    throw new HttpError(`${operation} failed: ${reasonOf(error)}`, status, body, { cause: error })
+    throw new HttpError(`${operation} failed: ${reasonOfRefusal(error)}`, status, body, { cause: error })
   }
 }
 
 /** Why a service has refused, in its own words if they tell the user what to do. */
-export function reasonOf({ status, body }: HttpError): string {
+export function reasonOfRefusal({ status, body }: HttpError): string {
   const reason = reasonIn(body)
   if (status === 401) {
     return 'The service no longer accepts the sign-in. Renew the connection under Settings → Connections.'

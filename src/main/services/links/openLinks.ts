@@ -1,4 +1,4 @@
-import { partsOf } from '../../frame/text/index.ts'
+import { splitAtCode } from '../../frame/text/index.ts'
 import { type Known, strayAddresses } from './addresses.ts'
 
 /** The text of a link up to its end, with the bracket behind which its address begins. */
@@ -27,7 +27,7 @@ export function withOpenAddresses(text: string, heard: Known): string {
       ? !stray.includes(address)
       : !/^[a-z&][\w+.&#;\\-]*[:&]/i.test(address)
   let next = 0
-  return partsOf(text)
+  return splitAtCode(text)
     .map(part =>
       part.text.replace(LINK, (link, label = link) => {
         if (isKnown(addresses[next++] ?? '')) return link

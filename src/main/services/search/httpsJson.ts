@@ -1,4 +1,4 @@
-import { HttpError, type Outgoing, send } from '../../frame/http/index.ts'
+import { HttpError, type Outgoing, sendRequest } from '../../frame/http/index.ts'
 import type { WebSearchOutcome } from './webSearch.ts'
 
 /** A search ends when nothing has arrived for so long. */
@@ -18,7 +18,7 @@ export async function httpsJson(
   let status: number
   const chunks: Uint8Array[] = []
   try {
-    const answer = await send(url, { ...outgoing, redirect: 'manual', signal: stalled.signal })
+    const answer = await sendRequest(url, { ...outgoing, redirect: 'manual', signal: stalled.signal })
     status = answer.status
     for await (const chunk of answer.body ?? []) {
       timer.refresh()

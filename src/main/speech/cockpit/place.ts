@@ -1,6 +1,6 @@
 import { screen } from 'electron'
 import type { ScreenRect } from '../../../contract/index.ts'
-import { centreOf, within } from '../../frame/orb/index.ts'
+import { centreOf, movedWithin } from '../../frame/orb/index.ts'
 
 const USUAL = { width: 900, height: 640 }
 /** The smallest size in which the orb and the buttons fit. */
@@ -30,5 +30,5 @@ export function placeFor(stored: Partial<ScreenRect>): ScreenRect {
   const corner = isKnown
     ? stored
     : { x: middle.x - Math.round(size.width / 2), y: middle.y - Math.round(size.height / 2) }
-  return { ...size, ...within(area, corner, size) }
+  return { ...size, ...movedWithin(area, corner, size) }
 }

@@ -4,9 +4,9 @@ import { push } from '../../frame/messages/index.ts'
 import { showNotification } from '../../frame/notifications/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { doWork, followWaits, waitOf } from '../../frame/work/index.ts'
-import { ECHO_LEARNED_MS, ECHO_NOTICED_MS, hearMeeting, silence, wasAudible } from '../voice/index.ts'
+import { ECHO_LEARNED_MS, ECHO_NOTICED_MS, hearMeeting, silenceKaelo, wasAudible } from '../voice/index.ts'
 import { followWindow, hearCall } from './call/index.ts'
-import { CUT_OFF, isSpeechLeft, record, tellEnd, writeDownRest, writeMinutes } from './endings.ts'
+import { CUT_OFF, isSpeechLeft, recordMeeting, tellEnd, writeDownRest, writeMinutes } from './endings.ts'
 import { formatOffset } from './files.ts'
 import { askChief, speakReply } from './questions.ts'
 import { openScribe, type Scribe } from './scribe.ts'
@@ -230,7 +230,7 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
       void speakReply(effect.text)
       break
     case 'cancelSpeech':
-      silence()
+      silenceKaelo()
       break
     case 'draftMinutes':
       void finish(current, effect.isCutOff)
@@ -286,4 +286,4 @@ function abort({ id, title, scribe }: Meeting): void {
 }
 
 const recordEnd = (id: string, status: MeetingRow['status']) =>
-  record(id, { status, endedAt: new Date().toISOString() })
+  recordMeeting(id, { status, endedAt: new Date().toISOString() })

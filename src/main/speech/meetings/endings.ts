@@ -62,7 +62,7 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
   await rests.get(id)?.over
   const meeting = getMeeting(id)
   if (!meeting) return null
-  record(id, { status: 'processing' })
+  recordMeeting(id, { status: 'processing' })
   const { title, transcriptPath } = meeting
   const end = await doWork(
     { name: `The minutes of “${title}”`, taskId: id },
@@ -83,7 +83,7 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
     },
   )
   if (!getMeeting(id)) return null
-  record(id, { title: end.title, status: end.status })
+  recordMeeting(id, { title: end.title, status: end.status })
   push(getMainWindow(), 'meeting:done', end)
   tellEnd(end)
   return end
@@ -129,7 +129,7 @@ async function draft(
   if (!(isAsked && hasSpeech) && speechLeft().has(id)) throw new ExplainedError(UNWRITTEN)
   if (!hasSpeech) {
     replaceFile(minutesPath, emptyMinutes(title))
-    record(id, { minutesPath })
+    recordMeeting(id, { minutesPath })
     // The file would say nothing more, so it isn't offered.
     return { title, summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [], minutesPath: null }
   }
@@ -146,7 +146,7 @@ async function draft(
   let hasWaited = false
   hasWaited = !writeWhenRoom(`the minutes of the meeting ${id}`, () => {
     replaceFile(minutesPath, minutesMd)
-    record(id, { minutesPath })
+    recordMeeting(id, { minutesPath })
     if (hasWaited) tellEnd({ meetingId: id, status: 'done', transcriptPath, ...drafted })
   })
   return hasWaited
@@ -162,7 +162,7 @@ const NO_ROOM =
   'the disk is full. Make room on it: the minutes are then saved by themselves, and stand in Settings → Workspace.'
 const NOTHING = 'no speech was transcribed, so there is nothing to summarise.'
 
-export function record(id: string, change: Parameters<typeof updateMeeting>[1]): void {
+export function recordMeeting(id: string, change: Parameters<typeof updateMeeting>[1]): void {
   const all = { ...unrecorded.get(id), ...change }
   unrecorded.set(id, all)
   try {

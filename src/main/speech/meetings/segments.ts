@@ -5,7 +5,7 @@ import { basename, join } from 'node:path'
 import { forUser } from '../../frame/errors/index.ts'
 import { firstBytes, patiently } from '../../frame/storage/index.ts'
 import { inLine } from '../../frame/work/index.ts'
-import { msOf, samplesIn, silence, wavOf } from './sound.ts'
+import { msOf, samplesIn, silentSound, wavOf } from './sound.ts'
 import { whisperModelDir } from './speechModel.ts'
 import type { Voice } from './state.ts'
 import { isNonSpeechAnnotation, TranscriberGone, transcribeLocalWav } from './transcriber.ts'
@@ -165,7 +165,7 @@ function soundOf(run: Run): Buffer {
   const ms = run.reduce((sum, segment) => sum + (segment.ms ?? SHORTEST_RUN_MS), 0)
   if (wavs[0] && run.length === 1 && ms >= SHORTEST_RUN_MS) return wavs[0]
   const pieces = wavs.map(wav => samplesIn(wav) ?? Buffer.alloc(0))
-  return wavOf(...pieces, silence(Math.max(0, SHORTEST_RUN_MS - ms)))
+  return wavOf(...pieces, silentSound(Math.max(0, SHORTEST_RUN_MS - ms)))
 }
 
 function remove({ path }: Pick<Segment, 'path'>): void {

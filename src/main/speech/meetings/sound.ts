@@ -7,7 +7,7 @@ export const msOf = (bytes: number): number => bytes / BYTES_PER_MS
 
 export const bytesIn = (ms: number): number => Math.ceil(ms) * BYTES_PER_MS
 
-export const silence = (ms: number): Buffer => Buffer.alloc(bytesIn(ms))
+export const silentSound = (ms: number): Buffer => Buffer.alloc(bytesIn(ms))
 
 /** The samples of a WAV file of this kind; null of any other. */
 export function samplesIn(wav: Buffer): Buffer | null {

@@ -6,7 +6,7 @@ import type { SpeechModelStatus } from '../../../contract/index.ts'
 import { address } from '../../frame/addresses/index.ts'
 import { companionPath } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { send } from '../../frame/http/index.ts'
+import { sendRequest } from '../../frame/http/index.ts'
 import { firstBytes, withPatience } from '../../frame/storage/index.ts'
 import { doWork } from '../../frame/work/index.ts'
 
@@ -112,7 +112,7 @@ async function receive(
   onProgress: (progress: Progress) => void,
 ): Promise<void> {
   const headers = { 'accept-encoding': 'identity' }
-  const answer = await send(address('speech-model'), { service: SERVICE, headers, signal })
+  const answer = await sendRequest(address('speech-model'), { service: SERVICE, headers, signal })
   const { status } = answer
   if (status !== 200)
     throw new ExplainedError(`HTTP ${status}`, `${SERVICE} answered ${status}. Try again later.`)

@@ -8,7 +8,7 @@ import { getVoiceConfig, setVoiceConfig } from '../../frame/settings/index.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getMainWindow, openMainWindow } from '../../frame/window/index.ts'
 import { registerSessionIpc } from './activeSession.ts'
-import { dispatch, hearsMeeting } from './conversation.ts'
+import { dispatchToConversation, hearsMeeting } from './conversation.ts'
 import { answerPresses, endHold, followPage } from './presses.ts'
 import { connectProvider, fetchVoices, speakSample, voiceConfig } from './provider.ts'
 import {
@@ -16,7 +16,7 @@ import {
   cancelStream,
   endStream,
   playbackEnded,
-  silence,
+  silenceKaelo,
   speakWhole,
   startStream,
 } from './replies.ts'
@@ -44,7 +44,7 @@ export function registerVoiceHandlers(): void {
   onReport('voice:dropSpeech', () => {
     wanted.abort()
     wanted = new AbortController()
-    dispatch({ type: 'cancelled' })
+    dispatchToConversation({ type: 'cancelled' })
   })
   handle('voice:talkKeys', talkKeys)
   handle('voice:earlierMode', earlierMode)
@@ -76,7 +76,7 @@ function silenceWithPageOf(window: BrowserWindow): void {
   const isGone = () => {
     letGo()
     if (window === getMainWindow()) followPage(false)
-    else if (isOrbWindow(window)) silence()
+    else if (isOrbWindow(window)) silenceKaelo()
   }
   window.webContents.on('did-navigate', isGone)
   window.webContents.on('render-process-gone', isGone)
@@ -111,9 +111,9 @@ function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
     setAppPref(EARLIER_MODE, '')
     if (config.voiceMode !== 'conversational') {
       setWakeArmed(false)
-      dispatch({ type: 'doorClose' })
+      dispatchToConversation({ type: 'doorClose' })
     }
-    if (!config.voiceEnabled) silence()
+    if (!config.voiceEnabled) silenceKaelo()
     broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
     sendOverlayEvent('chief:notice', null)
   }

@@ -12,8 +12,8 @@ import {
   type ConversationEffect,
   type ConversationEvent,
   type ConversationState,
+  hasToBeSilent,
   initialState,
-  isHeld,
   reduce,
 } from './door.ts'
 import { callIn, withoutEcho } from './echo.ts'
@@ -27,7 +27,7 @@ import {
   isSpeaking,
   playbackGoesOn,
   recentlySpoken,
-  silence,
+  silenceKaelo,
 } from './replies.ts'
 
 const WINDOW_IDLE_MS = 12_000
@@ -89,9 +89,9 @@ export const hearsMeeting = (): boolean => isInMeeting
 
 /** A meeting takes the microphone, or gives it back. */
 export function hearMeeting(isOn: boolean): void {
-  dispatch({ type: 'doorClose' })
+  dispatchToConversation({ type: 'doorClose' })
   // The room hears only answers to its own questions.
-  silence()
+  silenceKaelo()
   isInMeeting = isOn
   showMicrophone('meeting', isOn)
   for (const follow of followers) follow()
@@ -116,38 +116,41 @@ export function registerConversationIpc(): void {
       hearsChief ||= heardMs() < ECHO_NOTICED_MS
       echo ??= hearsChief ? 'reply' : 'end'
     }
-    if (!isDeaf()) dispatch({ type: 'speechStart' })
+    if (!isDeaf()) dispatchToConversation({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => {
     const { unread = 0 } = state
-    dispatch({ type: 'speechEnd', durationMs })
+    dispatchToConversation({ type: 'speechEnd', durationMs })
     if (state.unread && state.unread > unread) echoes = [...echoes, echo]
     echo = null
   })
   onReport('conversation:transcript', text => {
     const [among, ...others] = echoes
     echoes = others
-    dispatch({ type: 'transcript', text: among ? ownWords(text, recentlySpoken(), among === 'end') : text })
+    dispatchToConversation({
+      type: 'transcript',
+      text: among ? ownWords(text, recentlySpoken(), among === 'end') : text,
+    })
   })
   onReport('conversation:aside', text => {
     const call = callIn(text, recentlySpoken())
-    if (call) dispatch({ type: 'calledOut', text: call })
+    if (call) dispatchToConversation({ type: 'calledOut', text: call })
   })
-  onReport('conversation:replyDue', isDue => dispatch({ type: 'replyDue', isDue }))
-  onReport('conversation:replyStart', () => dispatch({ type: 'replyStart' }))
+  onReport('conversation:replyDue', isDue => dispatchToConversation({ type: 'replyDue', isDue }))
+  onReport('conversation:replyStart', () => dispatchToConversation({ type: 'replyStart' }))
   onReport('conversation:replyEnd', () => {
     // The text is complete, but the user may still hear it. Then the reply ends with its sound.
-    if (!isSpeaking()) dispatch({ type: 'replyEnd' })
+    if (!isSpeaking()) dispatchToConversation({ type: 'replyEnd' })
   })
-  onReport('conversation:unread', reason => dispatch({ type: 'unread', reason }))
-  onReport('conversation:failed', reason => dispatch({ type: 'failed', reason }))
-  onReport('conversation:doorClose', () => dispatch({ type: 'doorClose' }))
+  onReport('conversation:unread', reason => dispatchToConversation({ type: 'unread', reason }))
+  onReport('conversation:failed', reason => dispatchToConversation({ type: 'failed', reason }))
+  onReport('conversation:doorClose', () => dispatchToConversation({ type: 'doorClose' }))
   followSound({
     begins() {
       pauses = false
-      dispatch({ type: 'replyStart' })
+      dispatchToConversation({ type: 'replyStart' })
     },
-    ends: () => dispatch({ type: 'replyEnd' }),
+    ends: () => dispatchToConversation({ type: 'replyEnd' }),
   })
   onReport('overlay:ttsLevels', ({ active }) => {
     if (active) playbackGoesOn()
@@ -159,42 +162,44 @@ export function registerConversationIpc(): void {
 const ownWords = (text: string, spoken: readonly string[], isOnlyEnd: boolean) =>
   callIn(text, spoken) ?? withoutEcho(text, spoken, isOnlyEnd)
 
-export function dispatch(event: ConversationEvent): void {
+export function dispatchToConversation(event: ConversationEvent): void {
   if (event.type === 'doorOpen') {
     if (isInMeeting) return
     // The microphone doesn't know its voice yet, and would take it for the user's.
-    if (isAudible()) silence()
+    if (isAudible()) silenceKaelo()
   }
   const before = state
   const [next, ...effects] = reduce(before, event)
   state = next
   for (const effect of effects) perform(effect)
-  holdSound(isTalkedTo || isHeld(state))
+  holdSound(isTalkedTo || hasToBeSilent(state))
   if (before.phase === 'closed') openedAt = Date.now()
-  if (isPause(state) && Date.now() - openedAt >= LONG_MS) dispatch({ type: 'failed', reason: TOO_LONG })
+  if (isPause(state) && Date.now() - openedAt >= LONG_MS)
+    dispatchToConversation({ type: 'failed', reason: TOO_LONG })
   if (next === before || state !== next) return
   clearTimeout(timer)
   // Not when the conversation has only just been opened: its detector is still being loaded then, and the page reports
   // once it hears.
   if (next.phase === 'open' && before.phase !== 'closed') awaitWords()
   if (before.phase === 'closed')
-    closing = setTimeout(dispatch, LONGEST_MS, { type: 'failed', reason: TOO_LONG })
+    closing = setTimeout(dispatchToConversation, LONGEST_MS, { type: 'failed', reason: TOO_LONG })
   if (next.phase === 'closed') clearTimeout(closing)
   if (next.phase !== before.phase) enter(next.phase)
 }
 
 /** Whether nobody speaks, and all that was said has been sent. */
-const isPause = (now: ConversationState) => (now.phase === 'open' || now.phase === 'thinking') && !isHeld(now)
+const isPause = (now: ConversationState) =>
+  (now.phase === 'open' || now.phase === 'thinking') && !hasToBeSilent(now)
 
 function awaitWords(): void {
   clearTimeout(timer)
-  timer = setTimeout(dispatch, WINDOW_IDLE_MS, { type: 'idleTimeout' })
+  timer = setTimeout(dispatchToConversation, WINDOW_IDLE_MS, { type: 'idleTimeout' })
 }
 
 /** While the user speaks with the button held, an open conversation hears nothing, and has to wait. */
 export function pauseForTalk(isTalking: boolean): void {
   isTalkedTo = isTalking
-  holdSound(isTalking || isHeld(state))
+  holdSound(isTalking || hasToBeSilent(state))
   if (state.phase !== 'open') return
   clearTimeout(timer)
   if (!isTalking) awaitWords()
@@ -252,10 +257,10 @@ const tellDeaf = () => push(getMainWindow(), 'conversation:deaf', isDeaf())
 
 function perform(effect: ConversationEffect): void {
   const window = getMainWindow()
-  if (effect.kind === 'cancelSpeech') silence()
+  if (effect.kind === 'cancelSpeech') silenceKaelo()
   else if (effect.kind === 'stop') {
     const { word, said } = effect
-    push(window, 'conversation:stop', { word, said, wasHeard: silence() })
+    push(window, 'conversation:stop', { word, said, wasHeard: silenceKaelo() })
   } else if (effect.kind === 'say')
     push(window, 'conversation:say', { text: effect.text, isUnheard: giveWay() })
   else if (effect.kind === 'keep')

@@ -58,7 +58,7 @@ const open: ConversationState = { phase: 'open' }
 const discard = { kind: 'discardCapture' } as const
 
 /** Whether the chief has to be silent: the user speaks, or it isn't known yet what they have said. */
-export const isHeld = ({ phase, unread }: ConversationState): boolean =>
+export const hasToBeSilent = ({ phase, unread }: ConversationState): boolean =>
   phase === 'capturing' || Boolean(unread)
 
 /** What follows from an event, and what has to be done for it. An event that doesn't fit changes nothing. */
@@ -131,7 +131,7 @@ function fail(state: ConversationState, reason: string): Next {
   const { said = '' } = state
   const keep = { kind: 'keep', said, reason } as const
   const announce = { kind: 'announce', reason } as const
-  return said || isHeld(state) ? close(state, announce, keep) : close(state, announce)
+  return said || hasToBeSilent(state) ? close(state, announce, keep) : close(state, announce)
 }
 
 function stopped({ phase, isReplyDue, unread, said = '' }: ConversationState, word: string): Next {

@@ -14,12 +14,12 @@ import { getMainWindow, openMainWindow } from '../../frame/window/index.ts'
 import { setActiveSession } from './activeSession.ts'
 import {
   conversationPhase,
-  dispatch,
+  dispatchToConversation,
   hearsMeeting,
   pauseForTalk,
   registerConversationIpc,
 } from './conversation.ts'
-import { silence } from './replies.ts'
+import { silenceKaelo } from './replies.ts'
 import { registerWakeIpc, setWakeArmed } from './wake.ts'
 
 let refusal: Refusal | null = null
@@ -49,8 +49,8 @@ export function followPage(isThere: boolean): void {
   hasPage = isThere
   if (!isThere) setActiveSession(null)
   setWakeArmed(false)
-  dispatch({ type: 'doorClose' })
-  silence()
+  dispatchToConversation({ type: 'doorClose' })
+  silenceKaelo()
   microphone(false)
 }
 
@@ -82,7 +82,7 @@ function toggleConversation(window: BrowserWindow | null): void {
     return
   }
   sendOverlayEvent('chief:notice', null)
-  dispatch({ type: isOpen ? 'doorClose' : 'doorOpen' })
+  dispatchToConversation({ type: isOpen ? 'doorClose' : 'doorOpen' })
 }
 
 const isHandsFree = () => getVoiceConfig().voiceMode === 'conversational'
@@ -99,7 +99,7 @@ let before: ReturnType<typeof chiefState> | null = null
 function microphone(isOpen: boolean): void {
   if (isOpen === (before !== null)) return
   if (isOpen) {
-    silence()
+    silenceKaelo()
     before = chiefState()
     setOverlayState('listening')
     broadcastChiefState('listening', { intensity: 0.8, context: 'ptt' })

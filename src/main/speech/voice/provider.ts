@@ -2,7 +2,7 @@ import type { ProviderFault, VoiceConfig, VoiceOption } from '../../../contract/
 import { generateChiefAudio, type KeyedProvider } from '../../agentWork/media/index.ts'
 import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
-import { getJson, HttpError, send } from '../../frame/http/index.ts'
+import { getJson, HttpError, sendRequest } from '../../frame/http/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../../frame/settings/index.ts'
 import { getApiKey, hasUsableKey, setApiKey, unlessCalledOff } from '../../models/keys/index.ts'
 
@@ -107,9 +107,13 @@ function requireOwnVoice(cause: unknown): void {
 
 async function checkElevenLabsKey(key: string): Promise<void> {
   const url = `${address(ELEVENLABS)}/v1/user/subscription`
-  const answer = await send(url, { headers: { 'xi-api-key': key }, timeoutMs: LOOK_MS }).catch(cause => {
-    throw new ExplainedError('Cannot reach ElevenLabs — check your internet connection', undefined, { cause })
-  })
+  const answer = await sendRequest(url, { headers: { 'xi-api-key': key }, timeoutMs: LOOK_MS }).catch(
+    cause => {
+      throw new ExplainedError('Cannot reach ElevenLabs — check your internet connection', undefined, {
+        cause,
+      })
+    },
+  )
   const reason = await answer.text().catch(() => '')
   // ElevenLabs has keys that may speak, but not read their own account.
   if (answer.ok || (answer.status === 401 && reason.includes('missing_permissions'))) return

@@ -20,7 +20,7 @@ const { deleteApiKey } = await import('../../models/keys/index.ts')
 const { createAgent } = await import('../../records/agents/index.ts')
 const { setMainWindow } = await import('../../frame/window/index.ts')
 const { registerVoiceHandlers } = await import('./index.ts')
-const { conversationPhase, dispatch } = await import('./conversation.ts')
+const { conversationPhase, dispatchToConversation } = await import('./conversation.ts')
 const { ECHO_LEARNED_MS, playbackEnded } = await import('./replies.ts')
 registerVoiceHandlers()
 
@@ -201,7 +201,7 @@ test('who interrupts a reply may use its words, and who began before its echo wa
       /say|stop$/.test(channel) && told.push(text ?? word),
   })
   await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: true })
-  dispatch({ type: 'doorOpen' })
+  dispatchToConversation({ type: 'doorOpen' })
   for (const words of ['I could send the letter to Stop!', 'Then send the letter to the bank.']) {
     await request('voice:speakStreamText', await start(), 'I could send the letter to the bank. If')
     await vi.waitFor(() => expect(conversationPhase()).toBe('speaking'))
@@ -212,7 +212,7 @@ test('who interrupts a reply may use its words, and who began before its echo wa
     report('conversation:transcript', words)
   }
   expect(told).toEqual(['Stop', 'Then send the letter to the bank.'])
-  dispatch({ type: 'doorClose' })
+  dispatchToConversation({ type: 'doorClose' })
 })
 
 /** Opens the conversation, and answers what is sent as the user's words from then on. */
@@ -223,7 +223,7 @@ async function converse(): Promise<readonly unknown[]> {
       channel === 'conversation:say' && told.push(details.text),
   })
   await request('voice:setConfig', { voiceMode: 'conversational', bargeInEnabled: false })
-  dispatch({ type: 'doorOpen' })
+  dispatchToConversation({ type: 'doorOpen' })
   return told
 }
 
@@ -259,7 +259,7 @@ test.each<
     report('conversation:transcript', words)
   }
   expect(told).toEqual(expected)
-  dispatch({ type: 'doorClose' })
+  dispatchToConversation({ type: 'doorClose' })
 })
 
 test('a microphone that hears Kaelo doesn’t send the first of its short sentences as an answer', async () => {
@@ -279,7 +279,7 @@ test('a microphone that hears Kaelo doesn’t send the first of its short senten
     report('conversation:speechEnd', 900)
     report('conversation:transcript', reply)
   }
-  dispatch({ type: 'doorClose' })
+  dispatchToConversation({ type: 'doorClose' })
   expect(told).toEqual([])
 })
 
@@ -298,15 +298,15 @@ test('who thinks for a moment before answering in Kaelo’s words is heard', asy
   report('conversation:transcript', 'Monday or Tuesday? Well.')
   report('conversation:speechEnd', 500)
   report('conversation:transcript', 'Tuesday.')
-  dispatch({ type: 'doorClose' })
+  dispatchToConversation({ type: 'doorClose' })
   expect(told).toEqual(['Well. Tuesday.'])
 })
 
 test('who opens a conversation has the word: Kaelo’s own isn’t taken for theirs', async () => {
   await request('voice:setConfig', { voiceMode: 'conversational' })
   await request('voice:speakStreamText', await start(), 'Shall it be red? ')
-  dispatch({ type: 'doorOpen' })
+  dispatchToConversation({ type: 'doorOpen' })
   expect(played.includes('done')).toBe(true)
   expect(conversationPhase()).toBe('open')
-  dispatch({ type: 'doorClose' })
+  dispatchToConversation({ type: 'doorClose' })
 })

@@ -126,7 +126,7 @@ function cutOff(): number {
 }
 
 /** Kaelo falls silent. Answers whether it had said anything. */
-export function silence(): boolean {
+export function silenceKaelo(): boolean {
   if (!current) return false
   cutOff()
   settle('voice')
@@ -308,7 +308,7 @@ export async function endStream(streamId: string): Promise<string | undefined> {
 
 /** Silences the reply, even if its text is complete and only its sound is still playing. */
 export function cancelStream(streamId: string): void {
-  if (replyOf(streamId)) silence()
+  if (replyOf(streamId)) silenceKaelo()
 }
 
 export function playbackEnded(seq: number): void {

@@ -3,7 +3,7 @@ import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../frame/http/index.ts'
 import { getVoiceConfig } from '../../frame/settings/index.ts'
-import { explained } from '../../models/asking/index.ts'
+import { explainedFailure } from '../../models/asking/index.ts'
 import { getApiKey, getKeyFailureReason } from '../../models/keys/index.ts'
 import { listProviders, PROVIDER_DISPLAY_NAMES } from '../../models/providers/index.ts'
 
@@ -96,7 +96,7 @@ export async function transcribe(
     signal,
     timeoutMs: TRANSCRIBE_MS,
   }).catch(error => {
-    throw error instanceof HttpError && error.status ? explained(service, error) : error
+    throw error instanceof HttpError && error.status ? explainedFailure(service, error) : error
   })
   if (typeof text === 'string') return { transcript: text.trim() }
   throw new ExplainedError(`${service} sent an answer without text. Try again later.`)

@@ -5,7 +5,7 @@ import { broadcastToRenderer, handle, handleOk, onReport, push } from '../../fra
 import { showNotification } from '../../frame/notifications/index.ts'
 import { getVoiceConfig } from '../../frame/settings/index.ts'
 import { getMainWindow, isAppEnding } from '../../frame/window/index.ts'
-import { conversationPhase, dispatch, hearsMeeting, whenPhaseChanges } from './conversation.ts'
+import { conversationPhase, dispatchToConversation, hearsMeeting, whenPhaseChanges } from './conversation.ts'
 
 /** Only a click arms it, and only until the page or the application ends. */
 let isArmed = false
@@ -26,7 +26,7 @@ export function registerWakeIpc(): void {
   })
   handle('wake:status', () => ({ armed: isArmed }))
   onReport('wake:detected', () => {
-    if (isArmed) dispatch({ type: 'doorOpen' })
+    if (isArmed) dispatchToConversation({ type: 'doorOpen' })
   })
   whenPhaseChanges(sync)
   app.on('browser-window-created', (_event, window) => tellIfClosed(window))

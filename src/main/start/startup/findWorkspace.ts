@@ -1,9 +1,9 @@
 import { app, dialog } from 'electron'
-import { ExplainedError, forUser, isHeld } from '../../frame/errors/index.ts'
+import { ExplainedError, forUser, isFileHeld } from '../../frame/errors/index.ts'
 import {
   activeRoot,
   DEFAULT_ROOT,
-  isGone,
+  isWorkspaceGone,
   missingRoot,
   POINTER_FILE,
   resolveWorkspaceDir,
@@ -72,7 +72,7 @@ async function arrive(): Promise<Obstacle | null> {
   const copy = movingCopy(root)
   if (copy) return finishMove(root, copy)
   const missing = missingRoot()
-  if (!missing) return isGone(root) ? emptied(root) : null
+  if (!missing) return isWorkspaceGone(root) ? emptied(root) : null
   return {
     message: `The folder of your workspace is missing: ${missing}`,
     detail:
@@ -124,7 +124,7 @@ async function finishRestore(root: string): Promise<Obstacle | null> {
     return null
   } catch (error) {
     const detail = forUser(error, 'workspace: restore')
-    if (!isHeld(error)) return { message: `Your workspace ${root} can’t be opened`, detail }
+    if (!isFileHeld(error)) return { message: `Your workspace ${root} can’t be opened`, detail }
     const message = 'Another program has files of your workspace open. Close it.'
     const { path = root } = error as NodeJS.ErrnoException
     if (!isRestoring(root)) return { message, detail: `They are in ${path}.` }

@@ -6,7 +6,7 @@ import { findWorkspace } from './findWorkspace.ts'
  * Starts what can't wait for the workspace. All else is loaded after that was found, since its modules open the
  * database and fix the folders while they load.
  */
-export function start(): void {
+export function startApplication(): void {
   app.setName('DuvevOV')
   if (!app.requestSingleInstanceLock()) {
     process.stderr.write(
@@ -28,8 +28,8 @@ export function start(): void {
   protocol.registerSchemesAsPrivileged([{ scheme: 'tavik-file', privileges }])
 
   findWorkspace(async () => {
-    const { run } = await import('./run.ts')
-    run()
+    const { prepareDesktop } = await import('./run.ts')
+    prepareDesktop()
   }).catch(endUnloaded)
 }
 

@@ -7,8 +7,8 @@ import { registerTerminalHandlers } from '../../agentWork/terminal/index.ts'
 import { noteRestored, registerVaultHandlers } from '../../agentWork/vault/index.ts'
 import {
   forgetSeenEvents,
-  passOverMissed,
   rehydrateActiveRuns,
+  skipMissedRuns,
   startEventPoller,
   startScheduler,
   verifyConnectorCredentials,
@@ -96,7 +96,7 @@ export const initialisation: readonly Step[] = [
     run: () => {
       if (!isNewlyRestored(WORKSPACE_DIR)) return
       forgetSeenEvents()
-      passOverMissed()
+      skipMissedRuns()
       noteRestored()
     },
   },

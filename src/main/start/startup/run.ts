@@ -10,7 +10,7 @@ import { whenReady } from './whenReady.ts'
 const CHECKPOINT_MS = 5 * 60_000
 
 /** The process's life before the desktop shell is ready; `whenReady.ts` goes on from there. */
-export function run(): void {
+export function prepareDesktop(): void {
   installMainConsoleTee(appLogPath)
   app.on('second-instance', () => {
     if (getMainWindow() || bootState().done) openMainWindow()

@@ -1,5 +1,5 @@
 import { type ComponentPropsWithRef, type MouseEvent, useMemo, useRef } from 'react'
-import { accepted, contained, type Handler } from './answers.ts'
+import { type Handler, logFailure, requireAccepted } from './answers.ts'
 import { mergeRefs } from './mergeRefs.ts'
 import { isStrayClick } from './strayPress.ts'
 import { type ControlProps, useControl } from './useControl.ts'
@@ -34,7 +34,7 @@ export function RegButton({
       getEl: () => element.current,
       // Without a handler it may still submit its form.
       invoke: async () =>
-        onClick ? accepted(onClick({} as MouseEvent<HTMLButtonElement>)) : element.current?.click(),
+        onClick ? requireAccepted(onClick({} as MouseEvent<HTMLButtonElement>)) : element.current?.click(),
       readState: () => ({
         present: element.current !== null,
         enabled: element.current !== null && !element.current.disabled,
@@ -50,7 +50,7 @@ export function RegButton({
       {...rest}
       type={type}
       ref={merged}
-      onClick={onClick && (event => isStrayClick(regId, event) || contained(regId, onClick(event)))}
+      onClick={onClick && (event => isStrayClick(regId, event) || logFailure(regId, onClick(event)))}
       data-tvk-control={regId}
     >
       {children}

@@ -6,7 +6,7 @@ import {
   type MouseEvent,
   useRef,
 } from 'react'
-import { accepted, contained, type Handler } from './answers.ts'
+import { type Handler, logFailure, requireAccepted } from './answers.ts'
 import { isStrayClick } from './strayPress.ts'
 import { type ControlProps, useControl } from './useControl.ts'
 
@@ -29,7 +29,7 @@ export function RegClickable<T extends Tag = 'div'>(props: RegClickableProps<T>)
     { id: regId, surface, kind: 'button', label },
     {
       getEl: () => element.current,
-      invoke: async () => accepted(onClick?.({} as MouseEvent<HTMLElement>)),
+      invoke: async () => requireAccepted(onClick?.({} as MouseEvent<HTMLElement>)),
       readState: () => ({
         present: element.current !== null,
         selected,
@@ -48,7 +48,7 @@ export function RegClickable<T extends Tag = 'div'>(props: RegClickableProps<T>)
     ref: element,
     onClick:
       onClick &&
-      ((event: MouseEvent<HTMLElement>) => isStrayClick(regId, event) || contained(regId, onClick(event))),
+      ((event: MouseEvent<HTMLElement>) => isStrayClick(regId, event) || logFailure(regId, onClick(event))),
     'data-tvk-control': regId,
   })
 }

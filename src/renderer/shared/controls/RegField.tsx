@@ -1,5 +1,5 @@
 import { type ChangeEvent, type ComponentPropsWithRef, type Ref, useMemo, useRef, useState } from 'react'
-import { asText, type Handler, useChangeHandler } from './answers.ts'
+import { type Handler, inputAsText, useChangeHandler } from './answers.ts'
 import { mergeRefs } from './mergeRefs.ts'
 import { type ControlProps, useControl } from './useControl.ts'
 
@@ -42,7 +42,7 @@ export function RegField({
       getEl: () => element.current,
       invoke: async input => {
         const box = element.current
-        if (box) return drive(() => type(box, asText(input)))
+        if (box) return drive(() => type(box, inputAsText(input)))
       },
       readState: () => (secret ? null : (element.current?.value ?? null)),
     },

@@ -8,7 +8,7 @@ export type Handler<Event> = (event: Event) => unknown
  * Whether a list or panel is open after a press of its opener: `onClick={event => setOpen(toggled(open, event))}`.
  * The chief can't see that it is open already and means to open it, so its press never closes one.
  */
-export const toggled = (open: boolean, event: { readonly nativeEvent?: unknown }) =>
+export const isOpenAfterPress = (open: boolean, event: { readonly nativeEvent?: unknown }) =>
   !open || event.nativeEvent === undefined
 
 let driving = false
@@ -27,7 +27,7 @@ export function asDriver<T>(act: () => T): T {
 }
 
 /** Waits for the view's answer on behalf of a driver, and throws if it is a refusal. */
-export async function accepted(answer: unknown): Promise<unknown> {
+export async function requireAccepted(answer: unknown): Promise<unknown> {
   const settled = await answer
   const refusal = failureSentence(settled)
   if (refusal !== null) throw new Error(refusal)
@@ -38,12 +38,12 @@ export async function accepted(answer: unknown): Promise<unknown> {
  * Waits for the view's answer to something that the user did. The view itself shows what has failed, so an error only
  * goes to the log.
  */
-export function contained(id: string | undefined, answer: unknown): void {
+export function logFailure(id: string | undefined, answer: unknown): void {
   Promise.resolve(answer).catch(error => console.error(`[uiControl] '${id}' failed: ${messageOf(error)}`))
 }
 
 /** The text that a driver's input stands for in a field or a drop-down. */
-export const asText = (input: unknown) => (input === undefined || input === null ? '' : String(input))
+export const inputAsText = (input: unknown) => (input === undefined || input === null ? '' : String(input))
 
 /**
  * Wraps a view's change handler for an element that the chief drives by events. An event can bring back neither an
@@ -55,7 +55,7 @@ export function useChangeHandler<Event>(id: string, onChange: Handler<Event> | u
     change(event: Event) {
       if (!onChange) return
       if (driven.current) driven.current.answer = (async () => onChange(event))()
-      else contained(id, onChange(event))
+      else logFailure(id, onChange(event))
     },
     async drive(act: () => void): Promise<unknown> {
       const call: { answer?: unknown } = {}
@@ -65,7 +65,7 @@ export function useChangeHandler<Event>(id: string, onChange: Handler<Event> | u
       } finally {
         driven.current = null
       }
-      return accepted(call.answer)
+      return requireAccepted(call.answer)
     },
   }
 }

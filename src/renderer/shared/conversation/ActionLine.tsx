@@ -55,7 +55,10 @@ export function Glyph({ state }: Pick<ActionLineProps, 'state'>) {
   return state === 'done' ? <Icon name="check" size={12} /> : <StateGlyph state={state} />
 }
 
-export function stateOf({ status, ending }: Pick<ChiefActionRecord, 'status' | 'ending'>): WorkState | null {
+export function stateOfAction({
+  status,
+  ending,
+}: Pick<ChiefActionRecord, 'status' | 'ending'>): WorkState | null {
   if (ending === 'handoff') return null
   if (status === 'done') return 'done'
   return ending === 'stopped' ? 'cancelled' : 'failed'

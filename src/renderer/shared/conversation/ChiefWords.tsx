@@ -1,7 +1,7 @@
 import type { ChiefActionRecord, ChiefLive } from '../../../contract/index.ts'
 import { ErrorLine } from '../ErrorLine.tsx'
 import { Markdown } from '../markdown/Markdown.tsx'
-import { ActionLine, stateOf } from './ActionLine.tsx'
+import { ActionLine, stateOfAction } from './ActionLine.tsx'
 import styles from './Conversation.module.css'
 import { Deeds } from './Deeds.tsx'
 import type { Said } from './entry.ts'
@@ -41,7 +41,7 @@ export function ChiefWords({ said, live, isFresh = live !== undefined }: ChiefWo
               key={index}
               id={action.id}
               title={action.title}
-              state={stateOf(action)}
+              state={stateOfAction(action)}
               detail={action.message}
               ending={action.ending}
               sought={action.sought}

@@ -1,4 +1,4 @@
-import { deedInWords, Glyph, stateOf } from './ActionLine.tsx'
+import { deedInWords, Glyph, stateOfAction } from './ActionLine.tsx'
 import styles from './Conversation.module.css'
 import type { Said } from './entry.ts'
 
@@ -7,7 +7,7 @@ export function Deeds({ actions = [], undone }: Pick<Said, 'actions' | 'undone'>
   return (
     <>
       {actions.map((action, index) => {
-        const state = stateOf(action)
+        const state = stateOfAction(action)
         return (
           action.deed && (
             // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other

@@ -125,12 +125,12 @@ export const WAS_LEFT = 'You approved. The last step was left to you.'
 type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail' | 'canGoOn'>
 
 function outcomeOf(event: ChiefEvent): Outcome | null {
-  if (event.type === 'declined') return declined
+  if (event.type === 'declined') return outcomeOfDeclined
   if (event.type === 'unbegun') {
     return { state: 'failed', text: `“${event.what}” couldn’t begin. ${event.reason}` }
   }
   if (event.type === 'approved') {
-    const outcome = decided({ id: event.id, title: event.title ?? event.id }, event)
+    const outcome = outcomeOfApproved({ id: event.id, title: event.title ?? event.id }, event)
     return event.ending === 'handoff' ? { ...outcome, text: WAS_LEFT } : outcome
   }
   if (event.type === 'taskEnded') return endOfTask(event)
@@ -157,12 +157,12 @@ function endOfTask({ end }: Extract<ChiefEvent, { type: 'taskEnded' }>): Outcome
   }
 }
 
-export const declined: Outcome = { state: 'cancelled', text: 'You declined. Nothing was done.' }
+export const outcomeOfDeclined: Outcome = { state: 'cancelled', text: 'You declined. Nothing was done.' }
 
 type End = Pick<Extract<ChiefEvent, { type: 'approved' }>, 'ending' | 'detail' | 'reason'>
 
 /** What came of an approved action. */
-export const decided = (
+export const outcomeOfApproved = (
   { id, title, isDoubtful }: Pick<Proposal, 'id' | 'title' | 'isDoubtful'>,
   end: End,
 ): Outcome => ({

@@ -1,5 +1,5 @@
 import { firstPart } from '../../../frame/text/index.ts'
-import { frontmatterLines, unquoted } from '../../../records/artifacts/index.ts'
+import { frontmatterLines, unquotedValue } from '../../../records/artifacts/index.ts'
 
 /** A note's tags. People write notes too, so the list can stand in one line or have a line for each tag. */
 export function parseTagsFromFrontmatter(text: string): string[] {
@@ -11,11 +11,11 @@ export function parseTagsFromFrontmatter(text: string): string[] {
     return inline
       .replace(/^\[|\]$/g, '')
       .split(',')
-      .map(unquoted)
+      .map(unquotedValue)
       .filter(Boolean)
   const items = lines.slice(start + 1).map(line => /^\s*-\s+(.*)$/.exec(line)?.[1])
   const end = items.indexOf(undefined)
-  return items.slice(0, end < 0 ? undefined : end).map(item => unquoted(item ?? ''))
+  return items.slice(0, end < 0 ? undefined : end).map(item => unquotedValue(item ?? ''))
 }
 
 export function extractTitle(fileName: string, text: string): string {

@@ -2,7 +2,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { clip } from '../../../frame/text/index.ts'
 import { findFiles, isOnlyShared } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
-import { idIn, textIn, Unclear } from './operation.ts'
+import { idInFieldOrLink, textOfField, Unclear } from './operation.ts'
 
 /** The fields that name a file, and the type that it then has. */
 const FILES: Readonly<Record<string, string>> = {
@@ -20,10 +20,10 @@ export const goesByName = (field: string): boolean => Object.hasOwn(FILES, field
 export async function withFileIds(token: string, input: Input): Promise<Input> {
   const ids: Record<string, string> = {}
   for (const field of Object.keys(input).filter(goesByName)) {
-    const given = idIn(input, field)
+    const given = idInFieldOrLink(input, field)
     // “root” is Google's own name for the folder around all others.
     const isId =
-      /^(root)?$/.test(given) || given !== textIn(input, field) || /^(?=.*\d)[\w-]{19,}$/.test(given)
+      /^(root)?$/.test(given) || given !== textOfField(input, field) || /^(?=.*\d)[\w-]{19,}$/.test(given)
     ids[field] = isId ? given : await idOf(token, given, FILES[field])
   }
   return { ...input, ...ids }

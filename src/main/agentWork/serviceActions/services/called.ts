@@ -1,7 +1,7 @@
 import { type Capability, executeCapability, readGrid } from '../../../services/connections/index.ts'
 import { type Called, type Input, isRecord } from '../action.ts'
-import { type Found, isId, labelOf } from './found.ts'
-import { piecesIn, textBetween, textOf } from './pieces.ts'
+import { type Found, isId, labelOfFound } from './found.ts'
+import { piecesIn, textBetween, textOfPieces } from './pieces.ts'
 
 export interface Looked {
   readonly called: Called
@@ -18,7 +18,7 @@ type Reading = (address: string, values: Input) => Promise<Found | undefined>
 const isSame = (one: string, other: string) => one.replaceAll('{+', '{') === other.replaceAll('{+', '{')
 
 /** Reads what stands at an address of a service, if that can be read. */
-export const readerOf =
+export const addressReader =
   (all: readonly Capability[], token: string): Reading =>
   async (address, values) => {
     const reader = all.find(
@@ -33,20 +33,20 @@ export const readerOf =
   }
 
 /** Whoever has an address as id needs no other name. */
-export const withoutName = (id: unknown): string =>
+export const nameForUnnamed = (id: unknown): string =>
   String(id).includes('@') ? String(id) : `${id}, whose name can’t be read`
 
 /**
  * Finds out what the user calls all that an action names by ids or numbers. Whatever has an id in a service can be read at the
  * address that ends with it.
  */
-export async function lookAround(
+export async function lookUpNames(
   { id, httpMethod, path, pathParams, platformId }: Capability,
   all: readonly Capability[],
   input: Input,
   token: string,
 ): Promise<Looked> {
-  const read = readerOf(all, token)
+  const read = addressReader(all, token)
   const called: Record<string, string> = {}
   let file: Found | undefined
   let present: Found | undefined
@@ -56,7 +56,7 @@ export async function lookAround(
     const isUsual = usual !== undefined && input[name] === usual
     const address = path.slice(0, index + place.length)
     const found = isUsual ? undefined : await read(address, input)
-    target = isUsual ? undefined : ((found && nameOf(found)) ?? withoutName(input[name]))
+    target = isUsual ? undefined : ((found && nameOf(found)) ?? nameForUnnamed(input[name]))
     called[name] = target ?? String(usual)
     file ??= found
     if (address !== path) continue
@@ -87,7 +87,7 @@ const toTheSecond = (time: string): string =>
   new Date(time).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'medium' })
 
 const nameOf = (found: Found): string | undefined =>
-  labelOf(found) ?? (textOf(piecesIn(found)).trim() || undefined)
+  labelOfFound(found) ?? (textOfPieces(piecesIn(found)).trim() || undefined)
 
 /**
  * The names of ids that aren't part of the address. They are mostly of the same kind as what stands there, such as the

@@ -7,8 +7,8 @@ const google = await startGoogle()
 const microsoft = await startMicrosoft()
 replaceAddresses({ ...google.addresses, ...microsoft.addresses })
 await import('../../../frame/storage/testing.ts')
-const { serviceOf } = await import('./index.ts')
-const { asUsersRead } = await import('./times.ts')
+const { loadService } = await import('./index.ts')
+const { withReadableTimes } = await import('./times.ts')
 
 beforeAll(() => {
   const { TZ } = process.env
@@ -171,17 +171,17 @@ describe.each(Object.entries(SERVICES))('in %s', (platform, service) => {
       end: timeOf(end),
     }
     put(event)
-    const { operations } = await serviceOf(platform)
+    const { operations } = await loadService(platform)
     const operation = operations.find(({ name }) => name === change)
     const read =
-      passed === 'all' ? (asUsersRead(event) as Fields) : passed === 'end' ? { end: event.end } : {}
+      passed === 'all' ? (withReadableTimes(event) as Fields) : passed === 'end' ? { end: event.end } : {}
     const written = { ...read, ...given, ...(called !== undefined && { [title]: called }), [id]: ID }
     const prepared = operation?.prepare?.(token(), written)
     if (expected instanceof RegExp) return expect(prepared).rejects.toThrow(expected)
     const { attendees, ...input } = (await prepared)?.input ?? {}
     await operation?.run(token(), input, false)
     // biome-ignore lint/suspicious/noExplicitAny: each service has fields of its own
-    const now = asUsersRead(get()) as any
+    const now = withReadableTimes(get()) as any
     const [from, to] = [now.start, now.end].map(({ date, dateTime }) => date ?? dateTime)
     expect({
       title: now[title],

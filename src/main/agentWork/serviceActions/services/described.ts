@@ -12,22 +12,22 @@ import {
   requestWith,
   sizeFieldOf,
 } from '../../../services/connections/index.ts'
-import { effectOf, type Input, isRecord } from '../action.ts'
-import { hasListChanges, holds, withWholeLists } from '../listChanges.ts'
-import { CONTENT, fieldsIn } from '../parameters.ts'
+import { effectByName, type Input, isRecord } from '../action.ts'
+import { applyListChanges, hasListChanges, includesRecord } from '../listChanges.ts'
+import { CONTENT, flattenFields } from '../parameters.ts'
 import { goesByName, withFileIds } from './byName.ts'
-import { type Looked, lookAround, readerOf } from './called.ts'
-import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
-import { HOW_MANY, mostIn, type Operation, type Service, textIn, Unclear } from './operation.ts'
-import { isBlank, shaped } from './shaped.ts'
+import { addressReader, type Looked, lookUpNames } from './called.ts'
+import { type Found, hintFor, labelOfFound, withFoundId } from './found.ts'
+import { HOW_MANY, howManyToRead, type Operation, type Service, textOfField, Unclear } from './operation.ts'
+import { fitToShape, isBlank } from './shaped.ts'
 import {
-  inDays,
   isSameTime,
-  onOwnClock,
-  requireFirstDate,
-  withOwnDays,
-  withSign,
-  withTimes,
+  refuseLaterSeriesStart,
+  timesInDays,
+  withAllDaySign,
+  withCalendarTimes,
+  withLocalDays,
+  withLocalTimes,
 } from './times.ts'
 
 /**
@@ -38,7 +38,7 @@ const UNSEEN =
   /^(events\.quickAdd|spreadsheets\.(values\.batch(Update|Clear)(ByDataFilter)?|batchUpdate\/pasteData))$/
 
 /** What a service offers by its published description, and what the user has chosen of it. */
-export async function described(platformId: string, capabilityId?: string): Promise<Service> {
+export async function readDescribedService(platformId: string, capabilityId?: string): Promise<Service> {
   const capabilities = await listCapabilities(platformId)
   return {
     operations: capabilities
@@ -63,7 +63,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
   return {
     name: id,
     description,
-    effect: safety === 'read_only' ? 'reads' : effectOf(id),
+    effect: safety === 'read_only' ? 'reads' : effectByName(id),
     inputSchema,
     targetField: pathParams.at(-1)?.name,
     replacesLists: true,
@@ -80,10 +80,10 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const isMicrosoft = capability.platformId === 'microsoft_365'
       // Of cells, only the place of the first is called `start`.
       const isTimed = Boolean(properties.start && properties.end)
-      const wanted = shaped(found, { type: 'object', properties }) as Input
+      const wanted = fitToShape(found, { type: 'object', properties }) as Input
       const chosen = inputFor(capability, '', undefined, wanted)
       const { present, called, target, entered }: Partial<Looked> =
-        safety === 'read_only' ? {} : await lookAround(capability, all, chosen, token)
+        safety === 'read_only' ? {} : await lookUpNames(capability, all, chosen, token)
       const isChange = httpMethod === 'PATCH'
       const settled =
         isMicrosoft || isTimed || isChange
@@ -94,7 +94,9 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
             )
           : chosen
       if (bodySchema && httpMethod !== 'DELETE') requireWhole(input, known(input), capability, present)
-      const timed = isTimed ? withTimes(withSign(settled, present), present, isMicrosoft) : settled
+      const timed = isTimed
+        ? withCalendarTimes(withAllDaySign(settled, present), present, isMicrosoft)
+        : settled
       const { conferenceData, ...others } = timed
       const link = linkElsewhere(conferenceData)
       const isWritten = link !== undefined && JSON.stringify(others).includes(link)
@@ -105,7 +107,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       )
       if (whatChanges === timed || isAboutCall) requireOwnCall(conferenceData, present)
       const settledNow = isChange ? withoutStanding(whatChanges, capability, present) : whatChanges
-      requireFirstDate(timed, present)
+      refuseLaterSeriesStart(timed, present)
       // Google tells guests of nothing unless it is asked to.
       const hasGuests = 'attendees' in { ...present, ...settledNow }
       const canTell = capability.queryParams.some(({ name }) => name === 'sendUpdates')
@@ -116,22 +118,22 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       requestWith(capability, wantedNow)
       return {
         input: whole,
-        target: (present && labelOf(present, whole)) ?? target,
+        target: (present && labelOfFound(present, whole)) ?? target,
         present: present as Input,
         called,
         entered,
       }
     },
     async run(token, input, isFromOutside) {
-      const present = hasListChanges(input) ? await readerOf(all, token)(path, input) : undefined
+      const present = hasListChanges(input) ? await addressReader(all, token)(path, input) : undefined
       if (hasListChanges(input) && !present) {
         throw new ExplainedError(
           'The list that was to be changed can’t be read any more. Nothing was changed.',
         )
       }
       const whole = {
-        ...withWholeLists(input, present as Input),
-        ...(await leftBy(input, readerOf(all, token))),
+        ...applyListChanges(input, present as Input),
+        ...(await leftBy(input, addressReader(all, token))),
         // Somebody else's text must never run as a formula.
         ...(isFromOutside && input.valueInputOption ? { valueInputOption: 'RAW' } : {}),
       }
@@ -198,16 +200,16 @@ function stands(name: string, given: unknown, present: Found = {}): boolean {
   // Whole days don't get an hour by a “false”, either.
   if (given === false && (!asGiven || name === 'isAllDay')) return true
   if (JSON.stringify(given) === JSON.stringify(asGiven)) return true
-  const there = (onOwnClock(present) as Input)[name]
-  if (name === 'start' || name === 'end') return isSameTime(given, inDays(present)[name])
+  const there = (withLocalTimes(present) as Input)[name]
+  if (name === 'start' || name === 'end') return isSameTime(given, timesInDays(present)[name])
   const isShorter = Array.isArray(given) && given.length !== [there].flat().length
-  return !isShorter && (isRecord(given) ? holds(there, given) : given === there)
+  return !isShorter && (isRecord(given) ? includesRecord(there, given) : given === there)
 }
 
 /** Whether a model gives nothing but the day for a time that is on it. */
 function isOwnDay(name: string, given: unknown, present: Found = {}): boolean {
   const { dateTime = given, date = dateTime } = Object(given)
-  const there = Object((onOwnClock(present) as Input)[name])
+  const there = Object((withLocalTimes(present) as Input)[name])
   return `${there.dateTime}`.startsWith(`${date}T`)
 }
 
@@ -216,7 +218,7 @@ function isOwnDay(name: string, given: unknown, present: Found = {}): boolean {
  * it, a colleague's change since then undone, and Google refuses some of it. Times belong together, and lists are looked at later.
  */
 function withoutStanding(input: Input, { pathParams, bodySchema }: Capability, present: object = {}): Input {
-  const standing = onOwnClock(present) as Input
+  const standing = withLocalTimes(present) as Input
   // The name of a room in Google Meet is one of its fields, and its address.
   const canChange = (name: string) =>
     name in (bodySchema?.properties ?? {}) && !pathParams.some(param => param.name === name)
@@ -247,7 +249,7 @@ const linkElsewhere = (conferenceData: unknown): string | undefined =>
  * replaced or removed.
  */
 function requireOwnCall(conferenceData: unknown, { conferenceData: call }: Found = {}): void {
-  if (conferenceData === undefined || (call && holds(call, conferenceData))) return
+  if (conferenceData === undefined || (call && includesRecord(call, conferenceData))) return
   const isNew = Boolean(Object(conferenceData).createRequest)
   const link = linkElsewhere(conferenceData)
   if (link && !isNew)
@@ -261,7 +263,7 @@ function requireOwnCall(conferenceData: unknown, { conferenceData: call }: Found
 }
 
 /** The folders that a file leaves as it moves into another one. Google wants both at once, and models only know their names. */
-async function leftBy(input: Input, read: ReturnType<typeof readerOf>): Promise<Input> {
+async function leftBy(input: Input, read: ReturnType<typeof addressReader>): Promise<Input> {
   const { addParents, fileId } = input
   if (!addParents) return {}
   const { parents = [] } = (await read('files/{fileId}', { fileId })) ?? {}
@@ -307,8 +309,8 @@ function requireWhole(
     ([name, value]) =>
       !(name in taken) &&
       (CONTENT.test(name) || REPEATS.test(name) || isFolder(name)) &&
-      fieldsIn(value).some(field => [field.value].flat().some(Boolean)) &&
-      !holds(present, { [name]: value }) &&
+      flattenFields(value).some(field => [field.value].flat().some(Boolean)) &&
+      !includesRecord(present, { [name]: value }) &&
       !sent.includes(JSON.stringify(value)),
   )
   if (!lost) return
@@ -334,9 +336,9 @@ function readingOn(capability: Capability, all: readonly Capability[]): Pick<Ope
       // Asked for no calendar, Google tells of no busy time, as if all were free.
       const isOwn = capability.id === FREE_TIME && isBlank(input.items ?? null)
       const asked = isOwn ? { ...input, items: [{ id: 'primary' }] } : input
-      const whole = inputFor(capability, '', undefined, withOwnDays(asked))
+      const whole = inputFor(capability, '', undefined, withLocalDays(asked))
       const answer = size
-        ? await readList(capability, whole, mostIn(input, size, isOfSpan(capability, input)), token)
+        ? await readList(capability, whole, howManyToRead(input, size, isOfSpan(capability, input)), token)
         : await executeCapability(capability, whole, token)
       const told = JSON.stringify(whole)
       const isMain = ['events.list', FREE_TIME].includes(capability.id) && told.includes('"primary"')
@@ -395,7 +397,7 @@ async function withCalendarId(
   token: string,
   field = 'calendarId',
 ): Promise<Input> {
-  const name = textIn(input, field)
+  const name = textOfField(input, field)
   if (!name || name === 'primary' || name.includes('@')) return input
   const calendars = await calendarsOf(all, token)
   const called = (nameOf: (calendar: Calendar) => string | undefined) =>

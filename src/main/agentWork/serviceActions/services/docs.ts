@@ -12,8 +12,8 @@ import {
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
-import { fields, type Operation, type Service, textIn, titleIn } from './operation.ts'
-import { type Place, piecesIn, placesOf, textOf, withGap } from './pieces.ts'
+import { type Operation, type Service, textFieldsSchema, textOfField, titleInRequest } from './operation.ts'
+import { type Place, piecesIn, placesOf, textOfPieces, withGap } from './pieces.ts'
 
 const DOCUMENT = { documentId: 'Title of the document, its address or its id' }
 /** An agent that is to change another tab has to say that it can't. */
@@ -38,7 +38,7 @@ async function readWhole(token: string, id: string) {
   const { title = '', tabs = [] } = (await getDocument(token, id)) as Document
   const all = tabs.flatMap(withChildren).map(({ tabProperties, documentTab }) => ({
     tab: tabProperties?.title ?? '',
-    text: textOf(piecesIn(documentTab?.body)),
+    text: textOfPieces(piecesIn(documentTab?.body)),
   }))
   if (all.length < 2) return { ...made(id), title, text: all[0]?.text ?? '' }
   const text = all.map(each => `# ${each.tab}\n${each.text}`).join('\n')
@@ -56,8 +56,8 @@ const made = (id: string) => ({ id, url: `${address('google-editors')}/document/
 
 async function prepare(token: string, input: Input) {
   const whole = await withFileIds(token, input)
-  const { name: target, pieces } = await readFirstTab(token, textIn(whole, 'documentId'))
-  return { input: whole, target, present: { text: textOf(pieces) }, called: { documentId: target } }
+  const { name: target, pieces } = await readFirstTab(token, textOfField(whole, 'documentId'))
+  return { input: whole, target, present: { text: textOfPieces(pieces) }, called: { documentId: target } }
 }
 
 async function prepareAdding(token: string, input: Input) {
@@ -71,13 +71,13 @@ const TOP: Place = { startIndex: 1, endIndex: 1 }
 
 /** Models can't count letters, so a place goes by the words that stand there. */
 async function findPassage(token: string, input: Input) {
-  const passage = textIn(input, 'passage') || textIn(input, 'after')
-  const { name, revisionId, pieces } = await readFirstTab(token, textIn(input, 'documentId'))
+  const passage = textOfField(input, 'passage') || textOfField(input, 'after')
+  const { name, revisionId, pieces } = await readFirstTab(token, textOfField(input, 'documentId'))
   if (!passage && input.at === AT_TOP.at) return { name, place: TOP, revisionId }
   const [place, ...others] = placesOf(passage, pieces)
   if (!place) throw new ExplainedError(`“${clip(passage, 100)}” can’t be found in “${name}”.`)
   if (others.length === 0)
-    return { name, place: textIn(input, 'text') ? place : withGap(place, pieces), revisionId }
+    return { name, place: textOfField(input, 'text') ? place : withGap(place, pieces), revisionId }
   throw new ExplainedError(
     `“${clip(passage, 100)}” is there ${others.length + 1} times. Name more of the text around the one that is meant.`,
   )
@@ -96,13 +96,13 @@ const atPassage = (
   inputSchema,
   targetField: 'documentId',
   async prepare(token, input) {
-    const isAtTop = name === 'insertText' && !textIn(input, 'after')
+    const isAtTop = name === 'insertText' && !textOfField(input, 'after')
     const whole = { ...(await withFileIds(token, input)), ...(isAtTop && AT_TOP) }
     const { name: target } = await findPassage(token, whole)
     return { input: whole, target, called: { documentId: target } }
   },
   async run(token, input) {
-    const id = textIn(input, 'documentId')
+    const id = textOfField(input, 'documentId')
     const { place, revisionId } = await findPassage(token, input)
     await changeDocument(token, id, revisionId, ...requestsFor(place, String(input.text ?? '')))
     return made(id)
@@ -118,7 +118,7 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Create a document, with a text if there is one',
     effect: 'adds',
     laterAs: 'documents.batchUpdate',
-    inputSchema: fields(
+    inputSchema: textFieldsSchema(
       {},
       {
         title: 'Always given: title of the document',
@@ -126,9 +126,9 @@ const OPERATIONS: readonly Operation[] = [
       },
     ),
     async run(token, input) {
-      const title = textIn(input, 'title') || 'DuvevOV Document'
+      const title = textOfField(input, 'title') || 'DuvevOV Document'
       const document = await createDocument(token, title)
-      const text = textIn(input, 'text')
+      const text = textOfField(input, 'text')
       // This waits for itself if it comes too soon. Else all would be done again, and make another document.
       if (text) await whenNotTooSoon(() => appendTextToDocument(token, document.id, text))
       return { ...document, title }
@@ -138,10 +138,10 @@ const OPERATIONS: readonly Operation[] = [
     name: 'documents.get',
     description: 'Read the text of a document',
     effect: 'reads',
-    inputSchema: fields(DOCUMENT),
+    inputSchema: textFieldsSchema(DOCUMENT),
     targetField: 'documentId',
     async run(token, input) {
-      return readWhole(token, textIn(await withFileIds(token, input), 'documentId'))
+      return readWhole(token, textOfField(await withFileIds(token, input), 'documentId'))
     },
   },
   {
@@ -149,12 +149,15 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Add a text at the end of a document',
     effect: 'adds',
     takesAll: true,
-    inputSchema: fields({ ...CHANGED, text: 'The text to be added, as plain text without Markdown' }),
+    inputSchema: textFieldsSchema({
+      ...CHANGED,
+      text: 'The text to be added, as plain text without Markdown',
+    }),
     targetField: 'documentId',
     prepare: prepareAdding,
     async run(token, input) {
-      const id = textIn(input, 'documentId')
-      await appendTextToDocument(token, id, textIn(input, 'text'))
+      const id = textOfField(input, 'documentId')
+      await appendTextToDocument(token, id, textOfField(input, 'text'))
       return made(id)
     },
   },
@@ -162,19 +165,19 @@ const OPERATIONS: readonly Operation[] = [
     name: 'documents.batchUpdate.replace',
     description: 'Replace the whole text of a document',
     effect: 'overwrites',
-    inputSchema: fields({ ...CHANGED, text: 'The new text, as plain text without Markdown' }),
+    inputSchema: textFieldsSchema({ ...CHANGED, text: 'The new text, as plain text without Markdown' }),
     targetField: 'documentId',
     prepare,
     async run(token, input) {
-      const id = textIn(input, 'documentId')
-      await replaceDocumentContent(token, id, textIn(input, 'text'))
+      const id = textOfField(input, 'documentId')
+      await replaceDocumentContent(token, id, textOfField(input, 'text'))
       return made(id)
     },
   },
   atPassage(
     'deleteContentRange',
     'Delete a passage of a document, or put another text in its place',
-    fields(
+    textFieldsSchema(
       { ...CHANGED, passage: 'What goes, exactly as it is written there' },
       { text: 'What comes in its place, if anything does' },
     ),
@@ -183,7 +186,7 @@ const OPERATIONS: readonly Operation[] = [
   atPassage(
     'insertText',
     'Insert a text into a document, or put it at the top',
-    fields(
+    textFieldsSchema(
       { ...CHANGED, text: 'The text to be inserted, with the blank or line break before it' },
       {
         after:
@@ -210,7 +213,7 @@ function byWords({ request, input: handedOver, capabilityId, targetResourceId }:
   const name = capabilityId ?? 'documents.get'
 
   if (name === 'documents.create' || (name === 'documents.batchUpdate' && !documentId)) {
-    return { name: 'documents.create', input: { title: titleIn(request), text: handedOver.trim() } }
+    return { name: 'documents.create', input: { title: titleInRequest(request), text: handedOver.trim() } }
   }
   if (!documentId) {
     throw new ExplainedError(

@@ -2,9 +2,9 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { clip, fold, wordsIn } from '../../../frame/text/index.ts'
 import { type Capability, executeCapability, inputFor } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
-import { textIn, Unclear } from './operation.ts'
+import { textOfField, Unclear } from './operation.ts'
 import { personIn } from './people.ts'
-import { inDays, momentOf, type Timed } from './times.ts'
+import { momentOf, type Timed, timesInDays } from './times.ts'
 
 /** Something that can be changed, such as an event or a mail, as its service gives it. */
 export interface Found extends Timed {
@@ -134,7 +134,7 @@ export async function withFoundId(
   token: string,
 ): Promise<Input> {
   const kind = kindOf(capability)
-  const words = kind ? textIn(input, kind.field) : ''
+  const words = kind ? textOfField(input, kind.field) : ''
   if (!kind || !words || isId(words)) return input
   const ask: Ask = (id, given) => {
     const list = offered.find(each => each.id === (id === DELETED ? 'me.messages.list' : id))
@@ -150,7 +150,7 @@ export async function withFoundId(
     throw new ExplainedError(`Nothing was found with “${words}”. Say it in other words, or name the day.`)
   }
   if (others.length > 0 && capability.safety !== 'read_only') {
-    const names = found.map(each => `“${labelOf(each)}”`).join(', ')
+    const names = found.map(each => `“${labelOfFound(each)}”`).join(', ')
     throw new Unclear(
       `“${words}” could be any of these: ${clip(names, 400)}. Say which one, such as by its day.`,
     )
@@ -159,7 +159,7 @@ export async function withFoundId(
 }
 
 /** The name of an event or mail, with what tells it from others of the same name. */
-export function labelOf(found: Found, now: Timed = {}): string | undefined {
+export function labelOfFound(found: Found, now: Timed = {}): string | undefined {
   const { from, properties, recurrence, type } = found
   const isSeries = Boolean(recurrence) || type === 'seriesMaster'
   const names = [found.name, found.title, found.summary, found.subject, properties?.title]
@@ -168,7 +168,7 @@ export function labelOf(found: Found, now: Timed = {}): string | undefined {
   )
   const sender = from?.emailAddress?.name ?? from?.emailAddress?.address
   const times = [found, now].flatMap(event => {
-    const { start } = inDays(event)
+    const { start } = timesInDays(event)
     return start ? [whenIs(start)] : []
   })
   const when = [...new Set(times)].join(' → ')
@@ -215,8 +215,8 @@ function eventsAt(day: string, hour: string | undefined, events: readonly Found[
     recurringEventId ?? seriesMasterId ?? id
   const known = new Set<string | undefined>()
   return events
-    .filter(event => !hour || momentOf(inDays(event).start).toTimeString().startsWith(hour))
-    .filter(event => !day || isOn(day, inDays(event)))
+    .filter(event => !hour || momentOf(timesInDays(event).start).toTimeString().startsWith(hour))
+    .filter(event => !day || isOn(day, timesInDays(event)))
     .filter(event => !known.has(seriesOf(event)) && known.add(seriesOf(event)))
 }
 

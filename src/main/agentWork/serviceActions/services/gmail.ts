@@ -12,8 +12,15 @@ import {
 } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
-import { withoutName } from './called.ts'
-import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
+import { nameForUnnamed } from './called.ts'
+import {
+  HOW_MANY,
+  howManyToRead,
+  type Operation,
+  type Service,
+  textFieldsSchema,
+  textOfField,
+} from './operation.ts'
 
 const FINDS = 'or else a Gmail search that finds it, such as: from:bob lunch. The newest counts'
 const THREAD = { threadId: `Id of the thread: hexadecimal digits, ${FINDS}` }
@@ -46,12 +53,12 @@ async function findMessage(token: string, words: string): Promise<string> {
 }
 
 async function withThread(token: string, input: Input) {
-  const words = textIn(input, 'threadId')
+  const words = textOfField(input, 'threadId')
   const { id, subject } = await (isId(words) ? readNewest(token, words) : find(token, words))
   return {
     input: { ...input, threadId: id },
     target: subject,
-    called: { threadId: subject ?? withoutName(id) },
+    called: { threadId: subject ?? nameForUnnamed(id) },
   }
 }
 
@@ -62,7 +69,7 @@ const addressesIn = (who = ''): string[] => who.toLowerCase().match(/[^\s<,;]+@[
 
 /** Gmail refuses a name, or the “none” of small models, and that only after the user has agreed. */
 function requireAddress(input: Input, field: string): void {
-  const given = textIn(input, field)
+  const given = textOfField(input, field)
   if (!given || addressesIn(given).length > 0) return
   throw new ExplainedError(`“${given}” in “${field}” is no address. Give one, or leave it out.`)
 }
@@ -70,7 +77,7 @@ function requireAddress(input: Input, field: string): void {
 /** Adds recipient and subject to a reply, since users don't know a message by its id. */
 async function withReply(token: string, input: Input) {
   for (const field of ['cc', 'bcc']) requireAddress(input, field)
-  const [words, wanted] = [textIn(input, 'replyToMessageId'), textIn(input, 'to')]
+  const [words, wanted] = [textOfField(input, 'replyToMessageId'), textOfField(input, 'to')]
   const replyToMessageId = isId(words) || !words ? words : await findMessage(token, words)
   const reply = replyToMessageId ? await readReply(token, replyToMessageId) : undefined
   // Models copy the sender from the mail, which can be the user or an address that nobody reads.
@@ -84,10 +91,10 @@ async function withReply(token: string, input: Input) {
     )
   }
   const called = replyToMessageId
-    ? { replyToMessageId: reply?.subject || withoutName(replyToMessageId) }
+    ? { replyToMessageId: reply?.subject || nameForUnnamed(replyToMessageId) }
     : undefined
   if (!reply) return { input: { ...input, to }, called }
-  const subject = textIn(input, 'subject') || reply.subject
+  const subject = textOfField(input, 'subject') || reply.subject
   return { input: { ...input, replyToMessageId, to, subject }, target: subject, called }
 }
 
@@ -104,8 +111,8 @@ const labelling = (name: string, description: string, isAdding: boolean): Operat
   async run(token, input) {
     const ids = (await labelsIn(token, input)).map(({ id }) => id)
     return isAdding
-      ? applyLabelToThread(token, textIn(input, 'threadId'), ids)
-      : applyLabelToThread(token, textIn(input, 'threadId'), [], ids)
+      ? applyLabelToThread(token, textOfField(input, 'threadId'), ids)
+      : applyLabelToThread(token, textOfField(input, 'threadId'), [], ids)
   },
 })
 
@@ -114,7 +121,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'search_threads',
     description: 'Search email threads by query. Tells the newest mail of each',
     effect: 'reads',
-    inputSchema: fields(
+    inputSchema: textFieldsSchema(
       {},
       {
         query:
@@ -123,9 +130,9 @@ const OPERATIONS: readonly Operation[] = [
       },
     ),
     async run(token, input) {
-      const query = textIn(input, 'query')
+      const query = textOfField(input, 'query')
       const isOfSpan = /\b(after|before|newer|older|newer_than|older_than):/.test(query)
-      const most = mostIn(input, 'pageSize', isOfSpan)
+      const most = howManyToRead(input, 'pageSize', isOfSpan)
       return toldAs('threads', await findGmailThreads(token, query, most, 'full'))
     },
   },
@@ -133,9 +140,9 @@ const OPERATIONS: readonly Operation[] = [
     name: 'get_thread',
     description: 'Read the mails of a single thread by ID',
     effect: 'reads',
-    inputSchema: fields(THREAD),
+    inputSchema: textFieldsSchema(THREAD),
     async run(token, input) {
-      const words = textIn(input, 'threadId')
+      const words = textOfField(input, 'threadId')
       return readGmailThread(token, isId(words) ? words : (await find(token, words)).id)
     },
   },
@@ -143,7 +150,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'list_labels',
     description: 'List all Gmail labels',
     effect: 'reads',
-    inputSchema: fields({}),
+    inputSchema: textFieldsSchema({}),
     run: listGmailLabels,
   },
   labelling('label_thread', 'Apply labels to a thread', true),
@@ -152,7 +159,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'create_draft',
     description: 'Create a new draft email. It is not sent.',
     effect: 'adds',
-    inputSchema: fields(
+    inputSchema: textFieldsSchema(
       {
         body: 'The whole text of the mail, as plain text: signs of Markdown would show. No file can go along',
       },
@@ -166,12 +173,15 @@ const OPERATIONS: readonly Operation[] = [
     ),
     prepare: withReply,
     async run(token, input) {
-      const replyTo = textIn(input, 'replyToMessageId')
-      const to = textIn(input, 'to')
+      const replyTo = textOfField(input, 'replyToMessageId')
+      const to = textOfField(input, 'to')
       // A reply takes the subject of what it answers, or Gmail leaves it out of the thread.
-      const subject = textIn(input, 'subject') || (replyTo ? '' : '(no subject)')
-      const body = textIn(input, 'body')
-      const copies = { cc: textIn(input, 'cc') || undefined, bcc: textIn(input, 'bcc') || undefined }
+      const subject = textOfField(input, 'subject') || (replyTo ? '' : '(no subject)')
+      const body = textOfField(input, 'body')
+      const copies = {
+        cc: textOfField(input, 'cc') || undefined,
+        bcc: textOfField(input, 'bcc') || undefined,
+      }
       const draft = (await createGmailDraft(token, to, subject, body, replyTo || undefined, copies)) as object
       // This has to be said, or the user could believe that the mail was sent.
       return { ...draft, subject, to, ...copies, body, state: 'a draft, not sent yet: send it in Gmail' }

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../frame/errors/index.ts'
 import type { KeyedService } from '../../../services/connections/index.ts'
-import { described } from './described.ts'
+import { readDescribedService } from './described.ts'
 import { docs } from './docs.ts'
 import { gmail } from './gmail.ts'
 import { github, notion, stripe } from './keyed.ts'
@@ -19,13 +19,13 @@ const OWN: Readonly<Record<KeyedService, Service> & Record<string, Service>> = {
 }
 
 /** What can be done in a service without its MCP server. Those without any interface here have no operations. */
-export async function serviceOf(platformId: string, capabilityId?: string): Promise<Service> {
+export async function loadService(platformId: string, capabilityId?: string): Promise<Service> {
   const own = Object.hasOwn(OWN, platformId) ? OWN[platformId] : undefined
-  if (!own) return described(platformId, capabilityId)
+  if (!own) return readDescribedService(platformId, capabilityId)
   // The service's description isn't needed then.
   if (own.operations.some(({ name }) => name === capabilityId)) return own
   try {
-    const { operations } = await described(platformId, capabilityId)
+    const { operations } = await readDescribedService(platformId, capabilityId)
     const others = operations.filter(({ name }) => !own.operations.some(known => known.name === name))
     return { ...own, operations: [...own.operations, ...others] }
   } catch (error) {

@@ -2,14 +2,21 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { fold } from '../../../frame/text/index.ts'
 import { askWithKey, inUtc, readPages, toldAs } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
-import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
+import {
+  HOW_MANY,
+  howManyToRead,
+  type Operation,
+  type Service,
+  textFieldsSchema,
+  textOfField,
+} from './operation.ts'
 
 /** An operation that reads something. A service with a key can have others beside these, which change something. */
 const reading = (
   name: string,
   description: string,
   run: (key: string, input: Input) => Promise<unknown>,
-  inputSchema = fields({}),
+  inputSchema = textFieldsSchema({}),
 ): Operation => ({ name, description, effect: 'reads', inputSchema, run })
 
 /** The name of the first rule that has a word of the request. */
@@ -70,7 +77,7 @@ function withoutEmpty<T>(entry: T): T {
 
 /** Reads a list of GitHub. Issues and pull requests come in the same list. */
 async function listOfGitHub(key: string, path: string, input: Input) {
-  const listed = await readPages(mostIn(input, 'howMany'), async page => {
+  const listed = await readPages(howManyToRead(input, 'howMany'), async page => {
     const { entries, next } = await pageOfGitHub<Issue>(key, path, page)
     return { entries: entries.filter(issue => !issue.pull_request).map(withoutEmpty), next }
   })
@@ -83,19 +90,19 @@ export const github: Service = {
       'list_repositories',
       "List the user's repositories, those changed last first",
       (key, input) => listOfGitHub(key, '/user/repos?sort=updated', input),
-      fields({}, { howMany: HOW_MANY }),
+      textFieldsSchema({}, { howMany: HOW_MANY }),
     ),
     reading(
       'list_issues',
       'List open issues: of one repository, or else those assigned to the user',
       async (key, input) => {
-        const repository = await repositoryIn(key, textIn(input, 'repository'))
+        const repository = await repositoryIn(key, textOfField(input, 'repository'))
         const path = repository
           ? `/repos/${repository}/issues?state=open`
           : '/issues?filter=assigned&state=open'
         return listOfGitHub(key, path, input)
       },
-      fields({}, { repository: 'As owner/name, or its name alone', howMany: HOW_MANY }),
+      textFieldsSchema({}, { repository: 'As owner/name, or its name alone', howMany: HOW_MANY }),
     ),
     reading('get_user', 'Tell who the signed-in user is', async key =>
       withoutEmpty(await askWithKey('github', key, '/user')),
@@ -125,7 +132,7 @@ export const notion: Service = {
       'search',
       'Find pages and databases by their titles; without a query, list them',
       async (key, input) => {
-        const [query, most] = [textIn(input, 'query'), mostIn(input, 'howMany')]
+        const [query, most] = [textOfField(input, 'query'), howManyToRead(input, 'howMany')]
         const listed = await readPages(most, async start_cursor => {
           const asked = { page_size: Math.min(most, LARGEST_PAGE), start_cursor, ...(query && { query }) }
           const page = await askWithKey<NotionPage>('notion', key, '/v1/search', asked)
@@ -133,7 +140,7 @@ export const notion: Service = {
         })
         return toldAs('results', listed)
       },
-      fields({}, { query: 'Words of the title', howMany: HOW_MANY }),
+      textFieldsSchema({}, { query: 'Words of the title', howMany: HOW_MANY }),
     ),
     reading('get_user', 'Tell who is connected', key => askWithKey('notion', key, '/v1/users/me')),
   ],
@@ -191,7 +198,7 @@ const SPAN = { from: 'The first day, such as 2026-03-04', to: 'The last day, suc
 
 /** The time span as Stripe wants it, in seconds. If it ends with a day, that is included. */
 function createdIn(input: Input): readonly string[] {
-  const [from, to] = [textIn(input, 'from'), textIn(input, 'to')]
+  const [from, to] = [textOfField(input, 'from'), textOfField(input, 'to')]
   const seconds = (time: string) => Math.floor(Date.parse(inUtc(time).dateTime) / 1000)
   const end = /^\d{4}-\d\d-\d\d$/.test(to) ? `${to}T24:00` : to
   return [...(from ? [`created[gte]=${seconds(from)}`] : []), ...(to ? [`created[lt]=${seconds(end)}`] : [])]
@@ -210,9 +217,9 @@ const listed = (what: string) =>
     `list_${what}`,
     `List the newest ${what}, or those of a span of time`,
     async (key, input) => {
-      const status = what === 'subscriptions' ? textIn(input, 'status') : ''
+      const status = what === 'subscriptions' ? textOfField(input, 'status') : ''
       const chosen = [...createdIn(input), ...(status ? [`status=${encodeURIComponent(status)}`] : [])]
-      const most = mostIn(input, 'howMany', chosen.length > 0)
+      const most = howManyToRead(input, 'howMany', chosen.length > 0)
       const found = await readPages(most, async last => {
         const query = [
           `limit=${Math.min(most, LARGEST_PAGE)}`,
@@ -227,7 +234,7 @@ const listed = (what: string) =>
       })
       return readable(toldAs('data', found))
     },
-    fields({}, { ...(what === 'subscriptions' ? OF_SUBSCRIPTIONS : SPAN), howMany: HOW_MANY }),
+    textFieldsSchema({}, { ...(what === 'subscriptions' ? OF_SUBSCRIPTIONS : SPAN), howMany: HOW_MANY }),
   )
 
 export const stripe: Service = {

@@ -40,7 +40,7 @@ export interface Service {
 type Fields = Readonly<Record<string, string>>
 
 /** The fields of an action, each a text with what it means. */
-export function fields(described: Fields, optional: Fields = {}): Offer['inputSchema'] {
+export function textFieldsSchema(described: Fields, optional: Fields = {}): Offer['inputSchema'] {
   const properties = Object.entries({ ...described, ...optional }).map(([name, description]) => [
     name,
     { type: 'string', description },
@@ -53,14 +53,14 @@ export function fields(described: Fields, optional: Fields = {}): Offer['inputSc
 }
 
 /** A field as text, whatever a model has written into it. */
-export const textIn = (input: Input, name: string): string => {
+export const textOfField = (input: Input, name: string): string => {
   const value = input[name]
   return typeof value === 'string' ? value.trim() : value === undefined || value === null ? '' : String(value)
 }
 
 /** The id in a field, which can also have the address of a document or of a folder. */
-export const idIn = (input: Input, name: string): string => {
-  const given = textIn(input, name)
+export const idInFieldOrLink = (input: Input, name: string): string => {
+  const given = textOfField(input, name)
   return /\/(?:d|folders)\/([\w-]+)/.exec(given)?.[1] ?? given
 }
 
@@ -68,7 +68,7 @@ const NAMED = /\b(?:titled?|named?|called)[:\s]+(?:["'“](.+?)["'”]|([^\n,.]+
 const QUOTED = /„(.+?)[“”]|“(.+?)”|«\s*(.+?)\s*»|»(.+?)«|「(.+?)」|"(.+?)"/
 
 /** The title that a request gives to something new: behind an English word for it, or else what stands in quotes. */
-export const titleIn = (request: string): string | undefined =>
+export const titleInRequest = (request: string): string | undefined =>
   (NAMED.exec(request) ?? QUOTED.exec(request))?.slice(1).find(Boolean)?.trim()
 
 /** How many entries of a list are read if nobody says it, and how many at most. */
@@ -80,7 +80,7 @@ export const HOW_MANY = `How many, ${USUAL} when absent. ${MOST}, the most, wher
  * How many entries to read. A time span is read to its end: large numbers there are what models write for the size of a
  * page, and not what the user wants.
  */
-export function mostIn(input: Input, field: string, isOfSpan = false): number {
+export function howManyToRead(input: Input, field: string, isOfSpan = false): number {
   const wanted = Math.trunc(Number(input[field])) || USUAL
   if (wanted > 0 && wanted < USUAL) return wanted
   return isOfSpan ? MOST : Math.min(Math.max(wanted, USUAL), MOST)

@@ -45,7 +45,7 @@ export interface Place {
   readonly endIndex: number
 }
 
-export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join('')
+export const textOfPieces = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join('')
 
 export const textBetween = (pieces: readonly Piece[], from: number, to: number): string =>
   pieces
@@ -56,7 +56,7 @@ export const textBetween = (pieces: readonly Piece[], from: number, to: number):
 
 /** Where a passage stands, once for each time that it does. */
 export function placesOf(passage: string, pieces: readonly Piece[]): readonly Place[] {
-  const text = textOf(pieces)
+  const text = textOfPieces(pieces)
   /** Pictures and the borders of tables have places of their own, but no text. */
   const letters = pieces.flatMap(({ at, text, isChip = false }) =>
     Array.from({ length: text.length }, (_, letter) => ({

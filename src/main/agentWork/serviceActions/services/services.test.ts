@@ -64,8 +64,8 @@ const microsoft = await startMicrosoft()
 const google = await startGoogle()
 replaceAddresses({ ...google.addresses, ...microsoft.addresses, 'google-meet': meet, github, stripe })
 await import('../../../frame/storage/testing.ts')
-const { serviceOf } = await import('./index.ts')
-const { onOwnClock } = await import('./times.ts')
+const { loadService } = await import('./index.ts')
+const { withLocalTimes } = await import('./times.ts')
 const { whenNotTooSoon } = await import('../../../services/connections/index.ts')
 
 for (let count = 0; count < 120; count++) {
@@ -87,7 +87,7 @@ test.each([
   ['microsoft_365', 'me.events.list', { $top: 3 }, 'value', 3, false],
 ] as const)('%s answers %s with %j as far as asked, and says where it goes on', async (...given) => {
   const [platform, name, input, list, count, isWhole] = given
-  const { operations } = await serviceOf(platform)
+  const { operations } = await loadService(platform)
   const token = microsoft.issue([])
   const answer = await operations.find(each => each.name === name)?.run(token, input, false)
   const { incomplete, [list]: entries } = answer as Record<string, unknown>
@@ -100,7 +100,7 @@ test.each([
   ['chairs', /could be any of these: ann\/chairs, firm\/chairs/],
   ['tables', /There is no repository “tables” among yours/],
 ])('the issues of the repository “%s” are those that are meant', async (repository, told) => {
-  const { operations } = await serviceOf('github')
+  const { operations } = await loadService('github')
   const list = operations.find(({ name }) => name === 'list_issues')
   const answer = list?.run('key', { repository }, false).catch(error => error.sentence)
   expect(JSON.stringify(await answer)).toMatch(told)
@@ -110,13 +110,13 @@ test.each([
   ['google_calendar', 'events.quickAdd'],
   ['google_sheets', 'spreadsheets.values.batchUpdate'],
 ])('in %s, models aren’t offered %s, whose effect no question could show', async (platform, name) => {
-  const offers = await Promise.all([undefined, name].map(chosen => serviceOf(platform, chosen)))
+  const offers = await Promise.all([undefined, name].map(chosen => loadService(platform, chosen)))
   expect(offers.map(({ operations }) => operations.some(each => each.name === name))).toEqual([false, true])
 })
 
 test('a formula that was handed over stays a text where a step writes several cells', async () => {
   const name = 'spreadsheets.values.batchUpdate'
-  const { operations } = await serviceOf('google_sheets', name)
+  const { operations } = await loadService('google_sheets', name)
   google.spreadsheets.set('s1', { Sales: [] })
   const data = [{ range: 'Sales!A1', values: [['=IMPORTXML("x")']] }]
   const input = { spreadsheetId: 's1', valueInputOption: 'USER_ENTERED', data }
@@ -127,7 +127,7 @@ test('a formula that was handed over stays a text where a step writes several ce
 })
 
 test('a room in Google Meet changes, though its name is its address and one of its fields', async () => {
-  const { operations } = await serviceOf('google_meet')
+  const { operations } = await loadService('google_meet')
   const input = { name: ROOM.name, config: { accessType: 'OPEN' } }
   const change = operations.find(({ name }) => name === 'spaces.patch')
   expect(await change?.prepare?.('token', input)).toMatchObject({ input, present: ROOM })
@@ -157,7 +157,7 @@ test.each([
   ],
   [
     'no room, though its place in a series and much that is blank are passed along',
-    { summary: 'Standup', originalStartTime: onOwnClock(start), status: '', location: null },
+    { summary: 'Standup', originalStartTime: withLocalTimes(start), status: '', location: null },
     { ...ADDRESS, location: null },
   ],
   [
@@ -204,7 +204,7 @@ test.each([
     conferenceData,
   }
   google.events.set('standup1', event)
-  const { operations } = await serviceOf('google_calendar')
+  const { operations } = await loadService('google_calendar')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
   const patch = operations.find(({ name }) => name === 'events.patch')
   const prepared = patch?.prepare?.(token, { eventId: 'standup1', ...change })
@@ -213,7 +213,7 @@ test.each([
 })
 
 test('an event in Outlook changes where that is wanted, though a model passes the rest along', async () => {
-  const { operations } = await serviceOf('microsoft_365')
+  const { operations } = await loadService('microsoft_365')
   const change = operations.find(({ name }) => name === 'me.events.update')
   const location = { displayName: 'Room 1', address: {} }
   const event = { id: 'AAMkAGI2TG93AAA=', subject: 'Standup', location }
@@ -232,7 +232,7 @@ test.each([
   const [file, folder] = ['1AbC-the-prices-of-2025', '1AbC-the-folder-of-2026']
   google.files.set(folder, { name: 'Clients' })
   google.files.set(file, { name: 'Prices', mimeType: 'text/csv', parents: ['1AbC-the-folder-of-2025'] })
-  const { operations } = await serviceOf('google_drive')
+  const { operations } = await loadService('google_drive')
   const change = operations.find(({ name }) => name === 'files.update')
   const token = google.issue(['https://www.googleapis.com/auth/drive'])
   const prepared = await change?.prepare?.(token, { ...others, fileId: file, addParents: 'Clients' })
@@ -248,7 +248,7 @@ test('of an invoice, money and times read as such, wherever they stand, and coun
   const at = secondsOf(0)
   const time = (seconds: number) => new Date(seconds * 1000).toISOString()
   orders.unshift(stripeInvoice('in_x', at) as never)
-  const { operations } = await serviceOf('stripe')
+  const { operations } = await loadService('stripe')
   const list = operations.find(({ name }) => name === 'list_invoices')
   const answer = (await list?.run('key', { howMany: 1 }, false)) as { data: object[] }
   const { data } = answer
@@ -281,7 +281,7 @@ test.each([
 ])('of what GitHub answers to %s, there is what people read', async (name, entry, html_url) => {
   const sent = JSON.stringify(entry)
   vi.spyOn(Response, 'json').mockImplementationOnce(() => new Response(`[${sent}]`))
-  const { operations } = await serviceOf('github')
+  const { operations } = await loadService('github')
   const answer = await operations.find(each => each.name === name)?.run('key', {}, false)
   expect(answer).toMatchObject({ data: [{ html_url }] })
   const told = JSON.stringify(answer)
@@ -299,7 +299,7 @@ test.each([
       google.refuse(429, 'Quota exceeded')
       return (files as Map<string, unknown>).set(id, file)
     })
-    const { operations } = await serviceOf(platform, name)
+    const { operations } = await loadService(platform, name)
     const token = google.issue(
       ['documents', 'spreadsheets'].map(each => `https://www.googleapis.com/auth/${each}`),
     )
@@ -311,7 +311,7 @@ test.each([
 test.each([null, '', [''], [{ address: '', name: '' }]])(
   'a mail in Outlook goes out, though a model gives %j as those who get a copy',
   async ccRecipients => {
-    const { operations } = await serviceOf('microsoft_365')
+    const { operations } = await loadService('microsoft_365')
     const send = operations.find(({ name }) => name === 'me.sendMail')
     const message = { subject: 'Hi', body: 'Hello', toRecipients: 'bob@x.org', ccRecipients }
     const token = microsoft.issue([])
@@ -325,7 +325,7 @@ test.each([null, '', [''], [{ address: '', name: '' }]])(
 )
 
 test('a spreadsheet that is made without rows is told as made', async () => {
-  const { operations } = await serviceOf('google_sheets')
+  const { operations } = await loadService('google_sheets')
   const create = operations.find(({ name }) => name === 'spreadsheets.create')
   const token = google.issue(['https://www.googleapis.com/auth/spreadsheets'])
   expect(await create?.run(token, { title: 'Budget', values: [] }, false)).toMatchObject({ title: 'Budget' })
@@ -340,7 +340,7 @@ test.each([
   async (name, range) => {
     google.files.set('the-budget-of-the-user-2026', { name: 'Budget' })
     google.spreadsheets.set('the-budget-of-the-user-2026', { Tabelle1: [['Lamp', 60]] })
-    const { operations } = await serviceOf('google_sheets')
+    const { operations } = await loadService('google_sheets')
     const operation = operations.find(each => each.name === `spreadsheets.values.${name}`)
     const token = google.issue(['https://www.googleapis.com/auth/drive'])
     const done = (range: string) => {
@@ -359,7 +359,7 @@ test('an event goes by a word in its title, though Google finds the user’s own
   const titles = { a: 'Team-Meeting', b: 'Call with Ann', c: 'Meeting in Rome', d: 'Ben’s birthday' }
   for (const [id, summary] of Object.entries(titles)) google.events.set(id, { summary, ...times })
   google.events.set('e', { summary: 'Lunch', ...times, attendees: [user, { email: 'ben@example.com' }] })
-  const { operations } = await serviceOf('google_calendar')
+  const { operations } = await loadService('google_calendar')
   const patch = operations.find(({ name }) => name === 'events.patch')
   const token = google.issue(['https://www.googleapis.com/auth/calendar'])
   const change = (eventId: string) => patch?.prepare?.(token, { eventId, location: 'Room 2' })
@@ -369,7 +369,7 @@ test('an event goes by a word in its title, though Google finds the user’s own
 })
 
 test('a draft that waited for its user without a recipient is made, though models have to name one now', async () => {
-  const { operations } = await serviceOf('microsoft_365')
+  const { operations } = await loadService('microsoft_365')
   const create = operations.find(({ name }) => name === 'me.messages.create')
   const written = { subject: 'Hi', body: { content: 'Hello' } }
   expect(await create?.run(microsoft.issue([]), written, false)).toMatchObject({ subject: 'Hi' })
@@ -384,7 +384,7 @@ test.each([
   const headers = { From: 'Form <No-Reply@form.example>', 'Reply-To': 'Carl <carl@x.org>' }
   const listed = Object.entries(headers).map(([name, value]) => ({ name, value }))
   google.mails.splice(0, Infinity, { id: 'a'.repeat(16), payload: { headers: listed } })
-  const { operations } = await serviceOf('gmail', 'create_draft')
+  const { operations } = await loadService('gmail', 'create_draft')
   const draft = operations.find(({ name }) => name === 'create_draft')
   const token = google.issue(['https://mail.google.com/'])
   const input = { replyToMessageId: 'a'.repeat(16), to: given, body: 'Thanks' }
@@ -406,7 +406,7 @@ test('the mail that fits a search is answered, and to all who are named', async 
   })
   const draft = { labelIds: ['DRAFT'] }
   google.mails.splice(0, Infinity, mail('a', 'Bob', '1'), mail('b', 'Eve', '2'), mail('c', 'Bob', '3', draft))
-  const { operations } = await serviceOf('gmail', 'create_draft')
+  const { operations } = await loadService('gmail', 'create_draft')
   const prepare = operations.find(({ name }) => name === 'create_draft')?.prepare
   const token = google.issue(['https://mail.google.com/'])
   const answer = (to: string) => prepare?.(token, { replyToMessageId: 'from:bob lamp', body: 'Yes', to })
@@ -469,7 +469,7 @@ test.each<[string, string, object, object]>([
     title: 'Talk',
     slides: [slide('g1', 'Hello'), slide('g2', 'Prices of 2025\n')],
   })
-  const { operations } = await serviceOf(platform)
+  const { operations } = await loadService(platform)
   const ids = { spreadsheetId: FILE, documentId: FILE, presentationId: FILE }
   const token = google.issue(['https://www.googleapis.com/auth/drive'])
   const prepared = await operations.find(each => each.name === name)?.prepare?.(token, { ...ids, ...input })

@@ -18,16 +18,16 @@ import {
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
-import { rowsAt, withoutName } from './called.ts'
+import { nameForUnnamed, rowsAt } from './called.ts'
 import {
-  fields,
   HOW_MANY,
-  mostIn,
+  howManyToRead,
   type Operation,
   type Prepared,
   type Service,
-  textIn,
-  titleIn,
+  textFieldsSchema,
+  textOfField,
+  titleInRequest,
 } from './operation.ts'
 
 const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
@@ -64,10 +64,10 @@ interface Whole extends Titled {
 /** Finds the range, in which the first sheet has another name in each language, and the names of all sheets. */
 async function locate(token: string, input: Input) {
   const named = await withFileIds(token, input)
-  const whole = (await getSpreadsheet(token, textIn(named, 'spreadsheetId'))) as Whole
+  const whole = (await getSpreadsheet(token, textOfField(named, 'spreadsheetId'))) as Whole
   const { properties, sheets = [], namedRanges = [] } = whole
   const names = sheets.flatMap(({ properties: own }) => (own?.title ? [rangeOfSheet(own.title)] : []))
-  const range = textIn(input, 'range') || names[0] || ''
+  const range = textOfField(input, 'range') || names[0] || ''
   requireSheet(range, names, namedRanges)
   return { input: { ...named, range } as Input, title: properties?.title, names, sheets }
 }
@@ -91,21 +91,21 @@ function requireSheet(
 /** Finds the place of a change. Where there are several sheets, it has to name one: the first would be a guess. */
 async function prepare(token: string, given: Input) {
   const { input, title, names, sheets } = await locate(token, given)
-  const range = textIn(given, 'range')
+  const range = textOfField(given, 'range')
   const isNamed = range.includes('!') || names.some(name => name === range || name === rangeOfSheet(range))
   if (names.length > 1 && !isNamed) {
     throw new ExplainedError(
       `There are several sheets: ${names.join(', ')}. Say which one, as in ${names[0]}!B3.`,
     )
   }
-  const called = { spreadsheetId: title ?? withoutName(textIn(input, 'spreadsheetId')) }
+  const called = { spreadsheetId: title ?? nameForUnnamed(textOfField(input, 'spreadsheetId')) }
   return { input, target: title && `${title}, ${input.range}`, called, title, sheets }
 }
 
 /** Finds whole rows or columns by the numbers and letters that people see. Google counts from 0, and knows sheets by ids. */
 async function prepareDeleting(token: string, given: Input): Promise<Prepared> {
   const { input, target, called, title, sheets } = await prepare(token, given)
-  const wanted = textIn(input, 'range')
+  const wanted = textOfField(input, 'range')
   const [, sheet = '', from = '', first, to = from, last = first] =
     /^(?:(.*)!)?([A-Z]{0,3})(\d+)?(?::([A-Z]{0,3})(\d+)?)?$/.exec(wanted) ?? []
   if (!first && !from) {
@@ -119,7 +119,7 @@ async function prepareDeleting(token: string, given: Input): Promise<Prepared> {
     startIndex: (first ? Number(first) : columnOf(from)) - 1,
     endIndex: last ? Number(last) : columnOf(to),
   }
-  const { told, entered } = await rowsAt(token, textIn(input, 'spreadsheetId'), range)
+  const { told, entered } = await rowsAt(token, textOfField(input, 'spreadsheetId'), range)
   return { input: { ...input, range }, target, called: { ...called, range: told }, entered }
 }
 
@@ -138,11 +138,11 @@ async function prepareOverwriting(token: string, given: Input, isClearing = fals
   const present = there.slice(0, values.length).map((row, at) => row.slice(0, values[at]?.length))
   // What is cleared grows with the sheet, so the number of its rows is agreed to as well.
   const size = isClearing ? { rows: there.length } : {}
-  const around = await rowsAround(token, textIn(input, 'spreadsheetId'), range, values)
+  const around = await rowsAround(token, textOfField(input, 'spreadsheetId'), range, values)
   return {
     input: { ...input, values, ...size },
     target,
-    called: { ...called, range: textIn(input, 'range') + around.told },
+    called: { ...called, range: textOfField(input, 'range') + around.told },
     entered: around.entered,
     present: { values: present, ...size },
   }
@@ -204,7 +204,7 @@ function numbered(rows: readonly (readonly unknown[])[], range: string, sheets: 
   return [...others, head, ...lines].join('\n')
 }
 
-const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, 'range')] as const
+const place = (input: Input) => [textOfField(input, 'spreadsheetId'), textOfField(input, 'range')] as const
 
 /** A formula over cells of one column, such as a sum. */
 const OVER_COLUMN = /^=.*\b([A-Z]+)\$?\d+:\$?\1\$?\d+\b/i
@@ -302,7 +302,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.values.get',
     description: 'Read the rows of a sheet',
     effect: 'reads',
-    inputSchema: fields(SPREADSHEET, RANGE),
+    inputSchema: textFieldsSchema(SPREADSHEET, RANGE),
     targetField: 'spreadsheetId',
     async run(token, input) {
       const { input: whole, names } = await locate(token, input)
@@ -315,7 +315,7 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Add rows below those of a sheet',
     effect: 'adds',
     takesAll: true,
-    inputSchema: withRows(fields(SPREADSHEET, SHEET)),
+    inputSchema: withRows(textFieldsSchema(SPREADSHEET, SHEET)),
     targetField: 'spreadsheetId',
     prepare,
     run: append,
@@ -324,7 +324,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.values.update',
     description: 'Overwrite cells of a sheet',
     effect: 'overwrites',
-    inputSchema: withRows(fields({ ...SPREADSHEET, ...CELLS })),
+    inputSchema: withRows(textFieldsSchema({ ...SPREADSHEET, ...CELLS })),
     targetField: 'spreadsheetId',
     prepare: (token, input) => prepareOverwriting(token, input),
     run: (token, input, isFromOutside) => write(updateSheetValues, token, input, isFromOutside),
@@ -333,7 +333,7 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.values.clear',
     description: 'Empty cells of a sheet',
     effect: 'overwrites',
-    inputSchema: fields({ ...SPREADSHEET, ...CELLS }),
+    inputSchema: textFieldsSchema({ ...SPREADSHEET, ...CELLS }),
     targetField: 'spreadsheetId',
     prepare: (token, input) => prepareOverwriting(token, input, true),
     run: (token, input) => clearSheetValues(token, ...place(input)),
@@ -342,14 +342,14 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.batchUpdate/deleteDimension',
     description: 'Delete whole rows or columns of a sheet',
     effect: 'overwrites',
-    inputSchema: fields({
+    inputSchema: textFieldsSchema({
       ...SPREADSHEET,
       range: "Their numbers or letters, such as 'Sales'!3:5 or 'Sales'!B:B",
     }),
     targetField: 'spreadsheetId',
     prepare: prepareDeleting,
     async run(token, input) {
-      await deleteLines(token, textIn(input, 'spreadsheetId'), input.range as object)
+      await deleteLines(token, textOfField(input, 'spreadsheetId'), input.range as object)
       // Google answers with ids alone.
       return ''
     },
@@ -358,12 +358,12 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.get',
     description: 'Describe a spreadsheet and its sheets; without an id, list the newest spreadsheets',
     effect: 'reads',
-    inputSchema: fields({}, { ...SPREADSHEET, howMany: `Of a list: ${HOW_MANY}` }),
+    inputSchema: textFieldsSchema({}, { ...SPREADSHEET, howMany: `Of a list: ${HOW_MANY}` }),
     targetField: 'spreadsheetId',
     async run(token, input) {
-      const id = textIn(await withFileIds(token, input), 'spreadsheetId')
+      const id = textOfField(await withFileIds(token, input), 'spreadsheetId')
       if (id) return getSpreadsheet(token, id)
-      return toldAs('spreadsheets', await listSpreadsheets(token, mostIn(input, 'howMany')))
+      return toldAs('spreadsheets', await listSpreadsheets(token, howManyToRead(input, 'howMany')))
     },
   },
   {
@@ -371,12 +371,12 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Create a spreadsheet, with rows if there are any',
     effect: 'adds',
     inputSchema: {
-      ...withRows(fields({}, { title: 'Always given: title of the spreadsheet' })),
+      ...withRows(textFieldsSchema({}, { title: 'Always given: title of the spreadsheet' })),
       required: [],
     },
     laterAs: 'spreadsheets.values.append',
     async run(token, input, isFromOutside) {
-      const title = textIn(input, 'title') || 'DuvevOV Spreadsheet'
+      const title = textOfField(input, 'title') || 'DuvevOV Spreadsheet'
       const created = { ...(await createSpreadsheet(token, title)), title }
       if ([input.values || []].flat(2).length === 0) return created
       // These wait for themselves if they come too soon. Else all would be done again, and make another spreadsheet.
@@ -444,7 +444,7 @@ function byWords({ request, input: handedOver, capabilityId, targetResourceId }:
   const whole = name === 'spreadsheets.values.update' ? undefined : handedOver
   const values = rowsWritten(request) ?? rowsWritten(handedOver) ?? whole
   // The rows may be there as well, and have quotes.
-  const title = titleIn(request.replace(/\[[\s\S]*\]/, ''))
+  const title = titleInRequest(request.replace(/\[[\s\S]*\]/, ''))
   return { name, input: { spreadsheetId, range, title, values: values || undefined } }
 }
 

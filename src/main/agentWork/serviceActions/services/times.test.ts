@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { inOwnWords } from '../readable.ts'
-import { labelOf } from './found.ts'
-import { onOwnClock, withOwnDays, withTimes } from './times.ts'
+import { inputInUsersWords } from '../readable.ts'
+import { labelOfFound } from './found.ts'
+import { withCalendarTimes, withLocalDays, withLocalTimes } from './times.ts'
 
 const utc = (dateTime: string) => ({ dateTime, timeZone: 'UTC' })
 const inBerlin = (dateTime: string) => ({ dateTime, timeZone: 'Europe/Berlin' })
@@ -60,7 +60,7 @@ test.each([
   ],
   ['another title changes no time', { summary: 'Lunch' }, undefined, { summary: 'Lunch' }],
 ])('%s', (_what, input, own, wanted) => {
-  expect(withTimes(input, own)).toEqual(wanted)
+  expect(withCalendarTimes(input, own)).toEqual(wanted)
 })
 
 /** Microsoft's time for what hasn't happened. */
@@ -70,7 +70,7 @@ test('times are told as the user’s own clock shows them, and whole days stay w
   const nine = new Date(2026, 2, 4, 9).toISOString()
   const greenwich = utc(nine.replace('Z', '0000'))
   const day = { isAllDay: true, start: utc('2026-03-04T00:00:00.0000000') }
-  expect(onOwnClock({ value: [{ start: greenwich, received: nine, read: NEVER }, day] })).toEqual({
+  expect(withLocalTimes({ value: [{ start: greenwich, received: nine, read: NEVER }, day] })).toEqual({
     value: [
       { start: { dateTime: '2026-03-04T09:00' }, received: '2026-03-04T09:00' },
       { isAllDay: true, start: { date: '2026-03-04' } },
@@ -79,9 +79,9 @@ test('times are told as the user’s own clock shows them, and whole days stay w
 })
 
 test('what is no time is refused before anybody is asked', () => {
-  expect(() => withTimes({ start: inBerlin('on Friday') })).toThrow('“on Friday” is no time')
+  expect(() => withCalendarTimes({ start: inBerlin('on Friday') })).toThrow('“on Friday” is no time')
   for (const date of ['tomorrow', '2026-13-01'])
-    expect(() => withTimes({ start: { date: '2026-12-29' }, end: { date } })).toThrow('is no time')
+    expect(() => withCalendarTimes({ start: { date: '2026-12-29' }, end: { date } })).toThrow('is no time')
 })
 
 const midnight = (date: string) => ({ dateTime: `${date}T00:00:00`, timeZone: 'UTC' })
@@ -128,10 +128,10 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['prolonged', { end: { dateTime: '2027-01-07' } }, HOLIDAY, '2027-01-04', '2027-01-07'],
   ])('a holiday that is %s stays one, from the first day to the last', (_, input, own, first, end) => {
     const { google, microsoft }: Partial<typeof HOLIDAY> = own
-    expect(withTimes(input, google)).toEqual({ start: { date: first }, end: { date: end } })
+    expect(withCalendarTimes(input, google)).toEqual({ start: { date: first }, end: { date: end } })
     const whole = { isAllDay: true, start: midnight(first), end: midnight(end) }
-    expect(withTimes(input, microsoft, true)).toEqual(whole)
-    const shown = inOwnWords({ route: 'rest', input: whole } as never).input
+    expect(withCalendarTimes(input, microsoft, true)).toEqual(whole)
+    const shown = inputInUsersWords({ route: 'rest', input: whole } as never).input
     expect(shown).toMatchObject({
       start: first,
       end: new Date(Date.parse(end) - 1).toISOString().slice(0, 10),
@@ -142,18 +142,20 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     const at = (written: string) => new Date(written).toISOString()
     const day = { timeMin: '2027-01-04T00:00:00Z', timeMax: '2027-01-04T23:59:59Z' }
     const own = { timeMin: at('2027-01-04T00:00'), timeMax: at('2027-01-04T23:59:59') }
-    expect(withOwnDays(day)).toEqual(own)
+    expect(withLocalDays(day)).toEqual(own)
     const since = (time: string) => ({ $filter: `isRead eq false and receivedDateTime ge ${time}` })
-    expect(withOwnDays(since(day.timeMin))).toEqual(since(own.timeMin))
+    expect(withLocalDays(since(day.timeMin))).toEqual(since(own.timeMin))
     const counted = { timeMin: '2027-01-05T00:00:00Z', timeMax: '2027-01-05T08:00:00Z' }
-    expect(withOwnDays(counted)).toEqual(counted)
+    expect(withLocalDays(counted)).toEqual(counted)
   })
 
   test('what a small model says of whole days by habit changes nothing', () => {
     const holiday = HOLIDAY.microsoft
-    expect(withTimes({ subject: 'Trip', isAllDay: false }, holiday, true)).toEqual({ subject: 'Trip' })
+    expect(withCalendarTimes({ subject: 'Trip', isAllDay: false }, holiday, true)).toEqual({
+      subject: 'Trip',
+    })
     const at = { ...from('2027-01-04T15:00'), isAllDay: true }
-    expect(withTimes(at, holiday, true)).toMatchObject({ isAllDay: false })
+    expect(withCalendarTimes(at, holiday, true)).toMatchObject({ isAllDay: false })
   })
 
   test('a meeting becomes a whole day, the one on which it is', () => {
@@ -161,35 +163,35 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     const whole = { isAllDay: true, start: midnight('2027-01-04'), end: midnight('2027-01-05') }
     const day = { dateTime: '2027-01-04' }
     for (const passed of [{}, { start, end }, { start: day, end }])
-      expect(withTimes({ ...passed, isAllDay: true }, { start, end }, true)).toEqual(whole)
+      expect(withCalendarTimes({ ...passed, isAllDay: true }, { start, end }, true)).toEqual(whole)
   })
 
   test('a fair of three days becomes three whole days', () => {
     const [start, end] = ['04T09:00', '07T00:00'].map(at => utc(new Date(`2027-01-${at}`).toISOString()))
     const days = { start: { dateTime: '2027-01-04' }, end: { dateTime: '2027-01-07' }, isAllDay: true }
     const whole = { isAllDay: true, start: midnight('2027-01-04'), end: midnight('2027-01-07') }
-    expect(withTimes(days, { start, end }, true)).toEqual(whole)
+    expect(withCalendarTimes(days, { start, end }, true)).toEqual(whole)
   })
 
   test('a holiday that gets an hour is no whole day any more', () => {
     const hour = { dateTime: new Date('2027-01-04T15:00').toISOString() }
     const at = from('2027-01-04T15:00')
-    const { start, end } = withTimes(at, HOLIDAY.google)
+    const { start, end } = withCalendarTimes(at, HOLIDAY.google)
     expect([start, end]).toMatchObject([{ ...hour, date: null }, { date: null }])
-    expect(withTimes(at, HOLIDAY.microsoft, true)).toMatchObject({ isAllDay: false, start: hour })
+    expect(withCalendarTimes(at, HOLIDAY.microsoft, true)).toMatchObject({ isAllDay: false, start: hour })
   })
 
   test.each(['2027-01-11', '2027-07-12'])('Google repeats a series by its own zone, as on %s', day => {
     const monday = from(`${day}T17:00`)
     const instant = new Date(`${day}T17:00`).toISOString()
-    expect(withTimes(monday).start).toEqual({ dateTime: instant, timeZone: zone })
-    expect(withTimes(from(instant)).start).toEqual({ dateTime: instant, timeZone: zone })
+    expect(withCalendarTimes(monday).start).toEqual({ dateTime: instant, timeZone: zone })
+    expect(withCalendarTimes(from(instant)).start).toEqual({ dateTime: instant, timeZone: zone })
     const own = { start: inBerlin('2027-01-04T09:00:00+01:00'), end: inBerlin('2027-01-04T10:00:00+01:00') }
-    expect(withTimes(monday, own)).toMatchObject({
+    expect(withCalendarTimes(monday, own)).toMatchObject({
       start: inBerlin(instant),
       end: inBerlin(expect.any(String)),
     })
-    expect(withTimes(monday, {}, true).start).toEqual(utc(instant))
+    expect(withCalendarTimes(monday, {}, true).start).toEqual(utc(instant))
   })
 
   test('Microsoft repeats a series by the user’s zone once it is moved', () => {
@@ -197,10 +199,10 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
       utc(new Date(`2027-01-04T${hour}:00`).toISOString().slice(0, -1)),
     )
     const own = { type: 'seriesMaster', start: nine, end: ten }
-    const moved = withTimes(from('2027-01-04T10:00'), own, true)
+    const moved = withCalendarTimes(from('2027-01-04T10:00'), own, true)
     const at = (hour: string) => ({ dateTime: `2027-01-04T${hour}:00:00`, timeZone: zone })
     expect(moved).toEqual({ start: at('10'), end: at('11') })
-    expect(inOwnWords({ route: 'rest', input: moved } as never).input).toEqual({
+    expect(inputInUsersWords({ route: 'rest', input: moved } as never).input).toEqual({
       start: '2027-01-04 10:00',
       end: '2027-01-04 11:00',
     })
@@ -210,7 +212,7 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
 test('an event that moves into another year than one would think shows that', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-29T12:00:00Z') })
   const moved = (date: string) =>
-    labelOf({ summary: 'Dentist', start: { date: '2026-12-30' } }, { start: { date } })
+    labelOfFound({ summary: 'Dentist', start: { date: '2026-12-30' } }, { start: { date } })
   const told = [moved('2027-01-04'), moved('2026-01-04')]
   vi.useRealTimers()
   expect(told).toEqual(['Dentist (Wed 30 Dec → Mon 4 Jan)', 'Dentist (Wed 30 Dec → Sun, 4 Jan 2026)'])

@@ -48,7 +48,7 @@ export function isSameTime(written: unknown, there?: Time): boolean {
 }
 
 /** The times of an event, of whole days as days in both calendars. */
-export function inDays({ start, end, isAllDay }: Timed): Timed {
+export function timesInDays({ start, end, isAllDay }: Timed): Timed {
   const dayOf = (time?: Time) => (time?.dateTime ? { date: time.dateTime.slice(0, 10) } : time)
   return isAllDay ? { start: dayOf(start), end: dayOf(end) } : { start, end }
 }
@@ -66,8 +66,8 @@ function daysOf({ start, end }: Timed): Timed {
  * With the sign for whole days, where a model says by days alone that a meeting becomes one: it gives the day after the last one
  * as its end. The day on which it is already keeps the hour, since that may only say which event is meant.
  */
-export function withSign(input: Input, present: Timed = {}): Input {
-  const own = inDays(present)
+export function withAllDaySign(input: Input, present: Timed = {}): Input {
+  const own = timesInDays(present)
   const { start, end } = daysOf(own)
   const [first = '', last = ''] = [input.start, input.end].map(written => timeOf(written).date ?? '')
   if (!first || !start?.date || !end?.date || own.start?.date) return input
@@ -83,7 +83,7 @@ export function withSign(input: Input, present: Timed = {}): Input {
  * Google gets the zone as well, by which it repeats a series. Microsoft gets the times of Greenwich, or for a series those of the
  * user's clock, and a sign for whole days.
  */
-export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false): Input {
+export function withCalendarTimes(given: Input, present: Timed = {}, isMicrosoft = false): Input {
   const input = withoutOldTimes(
     Object.fromEntries(Object.entries(given).filter(([name, value]) => !isBlankTime(name, value))),
     present,
@@ -93,14 +93,14 @@ export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false
   if (!input.start && !input.end) {
     if (!isAllDay || !present.start || present.isAllDay) return others
     const date = localMinute(momentOf(present.start)).slice(0, 10)
-    return withTimes({ ...input, start: { date } }, present, isMicrosoft)
+    return withCalendarTimes({ ...input, start: { date } }, present, isMicrosoft)
   }
   // An hour says more than the sign for whole days.
   const isMarked = isAllDay === true && ![input.start, input.end].some(hasHour)
   const zone = isMicrosoft ? undefined : ownZone()
-  const own = inDays(present)
+  const own = timesInDays(present)
   const wasWhole = Boolean(own.start?.date)
-  const wanted = inDays({ ...(input as Timed), isAllDay: isMarked })
+  const wanted = timesInDays({ ...(input as Timed), isAllDay: isMarked })
   const kept = isMarked ? {} : own
   const begins = settled(wanted.start || (wasWhole && own.start), kept.start, zone)
   const ends = settled(wanted.end, kept.end, zone)
@@ -134,7 +134,7 @@ export function withTimes(given: Input, present: Timed = {}, isMicrosoft = false
  * all day, and the end of one that goes to another day, to a later hour, or from whole days to an hour.
  */
 function withoutOldTimes(input: Input, present: Timed): Input {
-  const own = inDays(present)
+  const own = timesInDays(present)
   const { start, end, ...others } = input
   if (!own.start || !own.end || !end || !isSameTime(end, own.end)) return input
   const becomesWhole = input.isAllDay === true && !own.start.date
@@ -156,7 +156,7 @@ const HALF_DAY_MS = 12 * HOUR_MS
  * Fails where a series that has begun would begin anew. Models have read its next date, and give that with the new hour: all
  * dates before it would be gone.
  */
-export function requireFirstDate({ start }: Timed, { start: first, recurrence }: Timed = {}): void {
+export function refuseLaterSeriesStart({ start }: Timed, { start: first, recurrence }: Timed = {}): void {
   if (!recurrence || !first || !start) return
   const [from, to] = [momentOf(first), momentOf(start)]
   if (from.getTime() > Date.now() || to.getTime() - from.getTime() < WEEK_MS) return
@@ -245,7 +245,7 @@ const EDGE_OF_DAY = /T(00:00|23:59)[\d:.]*(Z|\+00:00)$/
  * What a list is asked for, with the user's own days. Models write them with the sign for Greenwich, as all examples for these
  * services do: in Auckland, today's mails would begin at 13:00. An hour of another kind beside them shows that they were counted.
  */
-export function withOwnDays(input: Input): Input {
+export function withLocalDays(input: Input): Input {
   const told = JSON.stringify(input)
   const areDays = told.match(INSTANTS)?.every(time => EDGE_OF_DAY.test(time))
   const own = (time: string) => inUtc(time.replace(/(Z|\+00:00)$/, '')).dateTime
@@ -279,7 +279,7 @@ const onClock = (moment: Date): string => localMinute(moment).replace(' ', 'T')
  * What a service has answered, with the times of the user's own clock. Microsoft gives those of Greenwich, and small models
  * tell them as they are.
  */
-export function onOwnClock<T>(data: T): T {
+export function withLocalTimes<T>(data: T): T {
   const shown = (value: unknown, isAllDay: boolean): unknown => {
     if (typeof value === 'string' && NEVER.test(value)) return undefined
     if (typeof value === 'string') return INSTANT.test(value) ? onClock(new Date(value)) : value
@@ -298,4 +298,4 @@ export function onOwnClock<T>(data: T): T {
 }
 
 /** What a service has given, with its times and days as the user would tell them. */
-export const asUsersRead = (data: unknown): unknown => withLastDays(onOwnClock(data))
+export const withReadableTimes = (data: unknown): unknown => withLastDays(withLocalTimes(data))

@@ -50,7 +50,7 @@ export async function callModel(
 }
 
 /** Asks a model. If its answer has faults it is told them, once, and the better of the two answers counts. */
-export async function ask<T>(question: Question<T>, visit: Visit): Promise<T> {
+export async function askWithCorrection<T>(question: Question<T>, visit: Visit): Promise<T> {
   const { systemPrompt, brief, maxTokens, who, wanted } = question
   const asked = { role: 'user', content: `BRIEF:\n${brief}` } as const
   const first = await callModel(systemPrompt, [asked], maxTokens, visit)

@@ -3,7 +3,16 @@ import { STEP_OUTPUT_TYPES } from '../../../../contract/workflows.ts'
 import { fold } from '../../../frame/text/index.ts'
 import type { Given } from '../../../models/asking/index.ts'
 import { computeNextRunAt } from '../schedule.ts'
-import { named, numberIn, objectsIn, referenceIn, textIn, textsIn, titleIn, wordIn } from './answers.ts'
+import {
+  entryNamed,
+  numberIn,
+  objectsIn,
+  referenceIn,
+  textInAnswer,
+  textsIn,
+  titleInAnswer,
+  wordIn,
+} from './answers.ts'
 import type { Reading } from './asking.ts'
 import { TRIGGER_TYPES } from './plan.ts'
 import { faultsOfWays, NOWHERE } from './ways.ts'
@@ -25,7 +34,8 @@ export function draftIn(given: Given, context: GeneratorContext): Reading<Workfl
 function triggerIn(given: unknown, faults: string[]): WorkflowDraft['trigger'] {
   const { type, scheduleCron, targetWorkflowId } = objectsIn([given])[0] ?? { type: given }
   const known = wordIn(type, TRIGGER_TYPES)
-  if (!known) faults.push(`Trigger type "${textIn(type)}" is not supported — using manual trigger instead`)
+  if (!known)
+    faults.push(`Trigger type "${textInAnswer(type)}" is not supported — using manual trigger instead`)
   const schedule = known === 'scheduled' ? scheduleIn(scheduleCron) : null
   const isSound = schedule !== null && SOUND.test(schedule) && computeNextRunAt(schedule) !== null
   if (schedule !== null && !isSound) {
@@ -48,7 +58,7 @@ const SOUND = /^(daily|weekly [0-6]) \d{1,2}:\d\d$/
 
 /** A schedule in our own form. Models often write it as cron, which they know better, or with “9 PM”. */
 const scheduleIn = (given: unknown): string =>
-  textIn(given)
+  textInAnswer(given)
     .toLowerCase()
     .trim()
     .replace(/\s+/g, ' ')
@@ -70,20 +80,20 @@ function stepIn(
   { agents, platforms }: GeneratorContext,
   faults: string[],
 ): DraftStep {
-  const name = titleIn(given.name) || `Step ${index + 1}`
+  const name = titleInAnswer(given.name) || `Step ${index + 1}`
   const fault: Fault = what => faults.push(`Step "${name}"${what}`)
-  const instructionTemplate = textIn(given.instructionTemplate)
+  const instructionTemplate = textInAnswer(given.instructionTemplate)
   if (!instructionTemplate) fault(' has no instruction: nobody would know what to do')
 
   const agentId = referenceIn(given.agentId)
-  const agent = named(agentId, agents, 'id', 'name')
+  const agent = entryNamed(agentId, agents, 'id', 'name')
   if (agentId && !agent) fault(`: agent "${agentId}" does not exist — needs assignment`)
 
   const step = {
     name,
     instructionTemplate,
     agentId: agent?.id ?? null,
-    storeToMemory: textIn(given.storeToMemory) === 'true',
+    storeToMemory: textInAnswer(given.storeToMemory) === 'true',
   }
   if (wordIn(given.nodeType, ['action', 'decision']) === 'decision') {
     const branches = branchesIn(given.branches, fault)
@@ -102,7 +112,7 @@ const NO_PLATFORM = { platformCredentialId: null, platformProductName: null, pla
 
 function branchesIn(given: unknown, fault: Fault): NonNullable<DraftStep['branches']> {
   const branches = objectsIn(given).map(({ label, targetStepIndex }, index) => ({
-    label: titleIn(label) || `Branch ${index + 1}`,
+    label: titleInAnswer(label) || `Branch ${index + 1}`,
     targetStepIndex: numberIn(targetStepIndex) ?? NOWHERE,
   }))
   if (branches.length < 2) fault(' has fewer than two branches to decide between')
@@ -120,7 +130,7 @@ function platformIn(given: Given, platforms: GeneratorContext['platforms'], faul
     referenceIn(given.platformProductName),
     referenceIn(given.platformCapabilityName),
   ]
-  const platform = named(credentialId, platforms, 'credentialId', 'platformName')
+  const platform = entryNamed(credentialId, platforms, 'credentialId', 'platformName')
   if (!platform) {
     if (credentialId) fault(`: platform credential "${credentialId}" does not exist — needs assignment`)
     return NO_PLATFORM
@@ -132,7 +142,7 @@ function platformIn(given: Given, platforms: GeneratorContext['platforms'], faul
       `: "${product}" is not a valid product for this suite platform (expected one of: ${suiteApps.join(', ')}) — needs assignment`,
     )
   }
-  const capability = named(tool, tools, 'name')
+  const capability = entryNamed(tool, tools, 'name')
   if (tool && !capability) fault(`: tool "${tool}" not found on platform — needs assignment`)
   return {
     platformCredentialId: platform.credentialId,

@@ -8,12 +8,12 @@ import { objectIn } from '../../../models/asking/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
 import { listUsableConnections } from '../../../services/connections/index.ts'
 import { listWorkflows } from '../store/workflows.ts'
-import { textIn, textsIn } from './answers.ts'
-import { ask, callModel, type Visit } from './asking.ts'
+import { textInAnswer, textsIn } from './answers.ts'
+import { askWithCorrection, callModel, type Visit } from './asking.ts'
 import { draftIn } from './draft.ts'
 import { planIn } from './plan.ts'
 import { draftPrompt, planPrompt, sufficiencyPrompt } from './prompts.ts'
-import { isSeed, startedIn } from './seed.ts'
+import { isSeed, workflowsStartedBySeed } from './seed.ts'
 
 /** What a workflow may be made of: the user's own agents, what is connected, and the names of other workflows. */
 export async function buildGeneratorContext(workspaceId: string): Promise<GeneratorContext> {
@@ -42,7 +42,7 @@ export async function checkSufficiency(
   const given = objectIn(await callModel(sufficiencyPrompt(context), [asked], 2048, visit))
   if (typeof given === 'string') return { sufficient: true, questions: [] }
   return {
-    sufficient: textIn(given.sufficient) === 'true',
+    sufficient: textInAnswer(given.sufficient) === 'true',
     questions: [...new Set(textsIn(given.questions))].slice(0, 3),
   }
 }
@@ -53,7 +53,7 @@ export const generatePlanSummary = (
   context: GeneratorContext,
   visit: Visit,
 ): Promise<PlanSummary> =>
-  ask(
+  askWithCorrection(
     {
       who: 'Plan summarizer',
       wanted: 'a plan',
@@ -70,7 +70,7 @@ export async function generateDraft(
   context: GeneratorContext,
   visit: Visit,
 ): Promise<WorkflowDraft> {
-  const draft = await ask(
+  const draft = await askWithCorrection(
     {
       who: 'Workflow architect',
       wanted: 'a workflow',
@@ -81,7 +81,7 @@ export async function generateDraft(
     },
     visit,
   )
-  const lost = startedIn(brief).map(
+  const lost = workflowsStartedBySeed(brief).map(
     name => `The connection to the workflow "${name}" is not in the draft: draw it again`,
   )
   return { ...draft, unresolved: [...draft.unresolved, ...lost] }

@@ -1,6 +1,6 @@
 import type { GeneratorContext, PlanSummary } from '../../../../contract/index.ts'
 import type { Given } from '../../../models/asking/index.ts'
-import { named, objectsIn, referenceIn, textIn, titleIn, wordIn } from './answers.ts'
+import { entryNamed, objectsIn, referenceIn, textInAnswer, titleInAnswer, wordIn } from './answers.ts'
 import type { Reading } from './asking.ts'
 
 export const TRIGGER_TYPES = ['manual', 'scheduled', 'workflow'] as const
@@ -15,15 +15,15 @@ const DISPLAYS: Readonly<Record<PlanSummary['triggerType'], string>> = {
 export function planIn(given: Given, { agents, platforms }: GeneratorContext): Reading<PlanSummary> {
   const tools = platforms.flatMap(platform => platform.tools)
   const steps = objectsIn(given.steps).map((step, index) => ({
-    name: titleIn(step.name) || `Step ${index + 1}`,
-    action: textIn(step.action),
-    agentName: named(referenceIn(step.agentName), agents, 'name')?.name ?? null,
-    capabilityName: named(referenceIn(step.capabilityName), tools, 'name')?.name ?? null,
+    name: titleInAnswer(step.name) || `Step ${index + 1}`,
+    action: textInAnswer(step.action),
+    agentName: entryNamed(referenceIn(step.agentName), agents, 'name')?.name ?? null,
+    capabilityName: entryNamed(referenceIn(step.capabilityName), tools, 'name')?.name ?? null,
   }))
   if (steps.length === 0) return { value: null, faults: ['The plan has no steps'] }
   return {
     value: {
-      description: textIn(given.description),
+      description: textInAnswer(given.description),
       ...triggerIn(given),
       steps,
       toolsUsed: [...new Set(steps.flatMap(step => step.capabilityName ?? []))],
@@ -37,13 +37,13 @@ function triggerIn({ triggerType: type, triggerDisplay, triggerNote }: Given) {
   if (triggerType) {
     return {
       triggerType,
-      triggerDisplay: textIn(triggerDisplay) || DISPLAYS[triggerType],
+      triggerDisplay: textInAnswer(triggerDisplay) || DISPLAYS[triggerType],
       triggerNote: referenceIn(triggerNote) || null,
     }
   }
   return {
     triggerType: 'manual',
     triggerDisplay: DISPLAYS.manual,
-    triggerNote: `Trigger type "${textIn(type)}" is not supported — using manual trigger.`,
+    triggerNote: `Trigger type "${textInAnswer(type)}" is not supported — using manual trigger.`,
   } as const
 }

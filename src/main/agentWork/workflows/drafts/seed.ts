@@ -67,11 +67,11 @@ export const agentsIn = (text: string): Author[] => {
 export const isSeed = (brief: string): boolean => brief.startsWith(TITLE)
 
 /** The names of workflows that the one in the brief starts. A draft can't express that. */
-export const startedIn = (brief: string): string[] =>
+export const workflowsStartedBySeed = (brief: string): string[] =>
   isSeed(brief) ? [...brief.matchAll(/→ cross-workflow: "(.+)"$/gm)].map(([, name]) => name ?? '') : []
 
 /** The whole instruction of a step that the model has kept. It has only seen the beginning of long ones. */
-export function wholeInstruction(
+export function restoreCutInstruction(
   { name, instructionTemplate: written }: Pick<WorkflowStep, 'name' | 'instructionTemplate'>,
   before: readonly WorkflowStep[],
 ): string {

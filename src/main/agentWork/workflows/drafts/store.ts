@@ -16,8 +16,8 @@ import { computeNextRunAt } from '../schedule.ts'
 import { addStepEdge } from '../store/edges.ts'
 import { addWorkflowStep, clearDraftSteps, getWorkflowSteps } from '../store/steps.ts'
 import { createWorkflow, getWorkflow, updateWorkflow } from '../store/workflows.ts'
-import { wholeInstruction } from './seed.ts'
-import { edgesOf, waysOf } from './ways.ts'
+import { restoreCutInstruction } from './seed.ts'
+import { edgesOf, waysOfDraft } from './ways.ts'
 
 /** The distance between two steps, in pixels. */
 const DOWN = 200
@@ -82,7 +82,7 @@ function addSteps(
   context: GeneratorContext,
   before: readonly WorkflowStep[],
 ): PersistedDraft {
-  const ways = waysOf(steps)
+  const ways = waysOfDraft(steps)
   const alternatives = alternativeJoins(edgesOf(ways))
   const left = new Set(before)
   const stepIds = steps.map((step, index) => {
@@ -99,7 +99,7 @@ function addSteps(
       // A suggestion. The user has to choose the agent.
       agentId: step.agentId ?? kept?.agentId ?? context.agents[0]?.id ?? '',
       agentSuggested: true,
-      instructionTemplate: wholeInstruction(step, before),
+      instructionTemplate: restoreCutInstruction(step, before),
       outputType: stepConfig ? 'PlatformAction' : kept && !isMedia(step) ? kept.outputType : step.outputType,
       nodeType,
       joinMode: alternatives.has(String(index + 1)) ? 'any' : 'all',
@@ -121,7 +121,7 @@ function addSteps(
 /** Whether the model has kept a step as it was. It hasn't seen where that acts, nor what comes of it. */
 const isKept = (step: DraftStep, each: WorkflowStep, before: readonly WorkflowStep[]): boolean =>
   fold(each.name) === fold(step.name) &&
-  fold(each.instructionTemplate) === fold(wholeInstruction(step, before)) &&
+  fold(each.instructionTemplate) === fold(restoreCutInstruction(step, before)) &&
   each.nodeType === step.nodeType
 
 /** Models can name the account and the action of a step that they keep. What it is done to they haven't seen. */

@@ -17,7 +17,7 @@ const isPlace = (counted: number, steps: readonly DraftStep[]) => counted >= 0 &
  * The connections of a draft. A step without a valid next one is followed by the next in the list, unless that begins a
  * branch.
  */
-export function waysOf(steps: readonly DraftStep[]): Way[] {
+export function waysOfDraft(steps: readonly DraftStep[]): Way[] {
   const begun = new Set(steps.flatMap(branchesOf).map(branch => branch.targetStepIndex))
   return steps.flatMap((step, index): Way | Way[] => {
     const from = index + 1
@@ -47,7 +47,7 @@ const branchesOf = ({ nodeType, branches }: DraftStep) => (nodeType === 'decisio
 
 /** What would go wrong in a run, in sentences. */
 export function faultsOfWays(steps: readonly DraftStep[]): string[] {
-  const ways = waysOf(steps)
+  const ways = waysOfDraft(steps)
   const cycle = detectCycles({
     steps: steps.map(({ name }, index) => ({ id: String(index + 1), name, stepOrder: index + 1 })),
     edges: edgesOf(ways),

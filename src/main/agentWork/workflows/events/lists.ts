@@ -1,12 +1,12 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import type { Item } from '../../../services/connections/index.ts'
-import { untilTold } from '../../serviceActions/index.ts'
+import { untilChangesAreReported } from '../../serviceActions/index.ts'
 import {
   beginWatch,
   getWatch,
   isEventSeen,
   isMadeLately,
-  madeAs,
+  keyOfMade,
   markEventSeen,
   noteChecked,
   unseenAmong,
@@ -14,7 +14,7 @@ import {
   whenSeen,
 } from '../store/triggers.ts'
 import { startRuns } from './occurrence.ts'
-import { idFieldOf, isSentByRun, namesOf, perhaps } from './own.ts'
+import { doubtfulKeyOf, idFieldOf, isSentByRun, keysOfEntry } from './own.ts'
 
 /**
  * Each look begins this much earlier than the last one has ended. Clocks differ, and services list some things late.
@@ -52,7 +52,7 @@ const sourceOf = ({ workflow, productId, name, within = [] }: WatchedList) =>
 const isAhead = ({ beganAt }: Watch) => Date.parse(beganAt) - MARGIN_MS > Date.now()
 
 /** The time from which the service is asked for new things. */
-export function newSince(list: WatchedList): Date {
+export function timeToAskFrom(list: WatchedList): Date {
   const last = getWatch(list.workflow.id, sourceOf(list))
   const watch = last && isAhead(last) ? null : last
   // The clock can have been ahead at the last look, or be behind now. What is older than the watch is never new.
@@ -62,7 +62,11 @@ export function newSince(list: WatchedList): Date {
 }
 
 /** Starts runs for what is new. What the list held when the workflow began to watch it starts nothing. */
-export async function startForNew(list: WatchedList, items: readonly Item[], checkedAt: Date): Promise<void> {
+export async function startRunsForNew(
+  list: WatchedList,
+  items: readonly Item[],
+  checkedAt: Date,
+): Promise<void> {
   const { workflow, name, fired, told = item => item } = list
   const source = sourceOf(list)
   const idField = idFieldOf(workflow)
@@ -79,7 +83,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
   }
   const unseen = unseenAmong(workflow.id, ids)
   // A run may just be making one of them.
-  if (unseen.size > 0) await untilTold()
+  if (unseen.size > 0) await untilChangesAreReported()
   // If the service only lists the newest things, an old one appears at the end when another is removed. It isn't new.
   const lastSeen = ids.findLastIndex(id => !unseen.has(id))
   const end = new Set(lastSeen < 0 ? [] : ids.slice(lastSeen + 1))
@@ -88,7 +92,7 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
     const isMovedUp = end.has(id) && bornAt(item) < Date.parse(watch.beganAt)
     const isOwn =
       isSentByRun(workflow.id, mailIn(item)) ||
-      namesOf(id, item).some(known => isJustMade(watch, known, item))
+      keysOfEntry(id, item).some(known => isJustMade(watch, known, item))
     // Google lists a date of a series by itself once it was moved or answered.
     const series = String(item?.recurringEventId)
     const isOfSeries = byId.has(series) || isEventSeen(workflow.id, series)
@@ -105,8 +109,8 @@ export async function startForNew(list: WatchedList, items: readonly Item[], che
       subject: `${name}: ${id}`,
       fired,
       by: `via ${name} id=${id}`,
-      mayBeOwn: namesOf(id, byId.get(id))
-        .flatMap(known => [known, perhaps(known)])
+      mayBeOwn: keysOfEntry(id, byId.get(id))
+        .flatMap(known => [known, doubtfulKeyOf(known)])
         .some(known => isMadeLately(workflow.id, known)),
     })),
   )
@@ -125,7 +129,7 @@ const isOnlyChanged = ({ name }: WatchedList, item: Item = {}, { beganAt }: Watc
  * the last look hasn't found, unless it was created just then: an invoice can have the number of an order.
  */
 function isJustMade({ workflowId, checkedAt }: Watch, known: string, item?: Item): boolean {
-  const made = whenSeen(workflowId, madeAs(known))
+  const made = whenSeen(workflowId, keyOfMade(known))
   if (made === null) return false
   // The service's clock can be ahead, and its times can lack their zone.
   const later = Math.min(bornAt(item), Date.now()) - made

@@ -5,7 +5,7 @@ import { HttpError } from '../../../frame/http/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { notifyWithoutWindow } from '../../../frame/notifications/index.ts'
 import { isAccessRefused, updatePlatformValidity } from '../../../services/connections/index.ts'
-import { noteLook } from '../store/triggers.ts'
+import { noteOutcomeOfLook } from '../store/triggers.ts'
 
 /** After this many failures in a row, the rest of the account has to wait for the next look. */
 const PATIENCE = 2
@@ -38,7 +38,7 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
         await read()
         hasAnswered = true
         inVain = 0
-        if (isWhole) noteLook(watching.map(({ id }) => id))
+        if (isWhole) noteOutcomeOfLook(watching.map(({ id }) => id))
         return true
       } catch (error) {
         console.warn(`[EventPoller] ${what}: ${messageOf(error)}`)
@@ -48,7 +48,7 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
         const isReached = !isWithoutAnswer(error)
         inVain = isReached ? 0 : inVain + 1
         if (isReached)
-          noteLook(
+          noteOutcomeOfLook(
             watching.map(({ id }) => id),
             reason,
           )
@@ -59,7 +59,7 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
     skip(why: string, watching: readonly Workflow[]): void {
       console.log(`[EventPoller] ${why}`)
       problems.push(why)
-      noteLook(
+      noteOutcomeOfLook(
         watching.map(({ id }) => id),
         why,
       )

@@ -6,8 +6,8 @@ import {
   type EmailEvent,
   getPlatformCredential,
 } from '../../../services/connections/index.ts'
-import { untilTold } from '../../serviceActions/index.ts'
-import { whatHinders } from '../runs/lacks.ts'
+import { untilChangesAreReported } from '../../serviceActions/index.ts'
+import { findLackOrCircle } from '../runs/lacks.ts'
 import { getWatch, isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
 import { LONGEST_MS, MARGIN_MS } from './lists.ts'
@@ -35,7 +35,7 @@ interface Watched {
 let watched: Map<string, Watched> | undefined
 
 /** By workflow: what it has seen of its account's mail. First asked for at the start, when it still says how that ended. */
-export function mailWatched(): Map<string, Watched> {
+export function getMailWatches(): Map<string, Watched> {
   watched ??= new Map(stored().filter(([id, watch]) => goesOn(id, watch.before ?? watch)))
   return watched
 }
@@ -44,11 +44,11 @@ export function mailWatched(): Map<string, Watched> {
 const goesOn = (workflowId: string, { accountId, checked }: Watched): boolean =>
   Date.now() - checked < SHORT_BREAK_MS ||
   getPlatformCredential(accountId)?.isValid === false ||
-  whatHinders(workflowId) !== null
+  findLackOrCircle(workflowId) !== null
 
 /** Whether mail waits for a workflow that can't start. With another account, it begins anew. */
 export const hasMailWaiting = ({ id, connectorAccountId }: Workflow): boolean =>
-  mailWatched().get(id)?.accountId === connectorAccountId &&
+  getMailWatches().get(id)?.accountId === connectorAccountId &&
   getPlatformCredential(connectorAccountId) !== null
 
 /** Earlier versions have only stored the time of the last look at each account. */
@@ -69,8 +69,8 @@ function stored(): (readonly [id: string, Watched])[] {
 
 /** Forgets the workflows that no longer watch mail. If they do again, they begin anew. */
 export function endMailWatches(watching: readonly Workflow[]): void {
-  const ended = [...mailWatched().keys()].filter(id => !watching.some(workflow => workflow.id === id))
-  for (const id of ended) mailWatched().delete(id)
+  const ended = [...getMailWatches().keys()].filter(id => !watching.some(workflow => workflow.id === id))
+  for (const id of ended) getMailWatches().delete(id)
   if (ended.length > 0) store()
 }
 
@@ -79,7 +79,7 @@ export function endMailWatches(watching: readonly Workflow[]): void {
  */
 export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<void> {
   const begun = Date.now()
-  const known = mailWatched()
+  const known = getMailWatches()
   for (const { id } of workflows) {
     const last = known.get(id)
     const isSame = last?.accountId === accountId
@@ -92,7 +92,7 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   }
   // Stored first. If this look fails, the next one begins at the same time.
   store()
-  const able = workflows.filter(({ id }) => !whatHinders(id))
+  const able = workflows.filter(({ id }) => !findLackOrCircle(id))
   if (able.length === 0) return
   const checked = Math.min(...able.map(({ id }) => known.get(id)?.checked ?? begun))
   // Nobody wants two months of mail answered at once.
@@ -101,7 +101,7 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
     able.every(({ id }) => isEventSeen(id, mail)),
   )
   // A run may just be sending one of them.
-  if (emails.length > 0) await untilTold()
+  if (emails.length > 0) await untilChangesAreReported()
   // By mail from the future it shows that the clock is behind.
   const isBehind = emails.some(({ receivedAt }) => receivedAt > begun + MARGIN_MS)
   for (const workflow of able) {
@@ -125,7 +125,7 @@ async function startFor(workflow: Workflow, emails: readonly EmailEvent[]): Prom
   await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))
 }
 
-const store = () => setAppPref(MAIL_PREF, JSON.stringify(Object.fromEntries(mailWatched())))
+const store = () => setAppPref(MAIL_PREF, JSON.stringify(Object.fromEntries(getMailWatches())))
 
 const occurrenceOf = (email: EmailEvent): Occurrence => ({
   id: email.id,

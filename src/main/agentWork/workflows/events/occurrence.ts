@@ -2,13 +2,13 @@ import { setImmediate } from 'node:timers/promises'
 import type { Workflow } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
-import { untilTold } from '../../serviceActions/index.ts'
-import { comeRound, isDayFull, type Rounds } from '../runs/endless.ts'
-import { whatHinders } from '../runs/lacks.ts'
+import { untilChangesAreReported } from '../../serviceActions/index.ts'
+import { countStartAndCheck, hasStartedTooOftenInADay, type Rounds } from '../runs/endless.ts'
+import { findLackOrCircle } from '../runs/lacks.ts'
 import { triggerWorkflow } from '../runs/run.ts'
 import { isEventSeen, isMadeLately, markEventSeen } from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
-import { doubtful, makersOf } from './own.ts'
+import { doubtfulStarts, workflowsBehindEvent } from './own.ts'
 
 /** Something new in a connected service. */
 export interface Occurrence {
@@ -32,7 +32,7 @@ export interface Occurrence {
 /** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
 export async function startRuns({ id }: Workflow, occurrences: readonly Occurrence[]): Promise<void> {
   // A run may just be making one of them, and note that as its own.
-  if (occurrences.length > 0) await untilTold()
+  if (occurrences.length > 0) await untilChangesAreReported()
   for (const occurrence of occurrences) {
     const workflow = getWorkflow(id)
     if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
@@ -41,7 +41,7 @@ export async function startRuns({ id }: Workflow, occurrences: readonly Occurren
       markEventSeen(id, occurrence.id)
       continue
     }
-    const hindrance = whatHinders(id)
+    const hindrance = findLackOrCircle(id)
     if (hindrance) throw new ExplainedError(hindrance)
     startRun(workflow, occurrence)
     // Lets the windows be answered in between, since there can be hundreds of runs.
@@ -53,9 +53,9 @@ function startRun(
   { id, name }: Workflow,
   { id: eventId, context, source, subject, fired, by, place = eventId, mayBeOwn }: Occurrence,
 ): void {
-  const rounds: Rounds = new Map(makersOf(place).map(each => [each, []]))
-  const doubts = doubtful.get(id) ?? []
-  if (mayBeOwn && isDayFull(doubts)) rounds.set(id, doubts)
+  const rounds: Rounds = new Map(workflowsBehindEvent(place).map(each => [each, []]))
+  const doubts = doubtfulStarts.get(id) ?? []
+  if (mayBeOwn && hasStartedTooOftenInADay(doubts)) rounds.set(id, doubts)
   // Stored with the run, so that neither a crash nor another look at the service starts a second one.
   const answer = triggerWorkflow(
     id,
@@ -66,7 +66,7 @@ function startRun(
     rounds,
   )
   if (!answer.ok) throw new ExplainedError(answer.error)
-  if (mayBeOwn) comeRound(doubtful, id)
+  if (mayBeOwn) countStartAndCheck(doubtfulStarts, id)
   const { runId } = answer
   console.log(`[EventPoller] ${fired} workflow "${name}" (run ${runId}) ${by}`)
   broadcastToRenderer('workflow:event', { type: 'externalTrigger', workflowId: id, runId, source, subject })

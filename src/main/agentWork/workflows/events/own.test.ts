@@ -93,7 +93,7 @@ const { liveRuns } = await import('../runs/live.ts')
 const { listWorkflowRuns } = await import('../store/runs.ts')
 const { addWorkflowStep } = await import('../store/steps.ts')
 const { createWorkflow } = await import('../store/workflows.ts')
-const { doubtful } = await import('./own.ts')
+const { doubtfulStarts } = await import('./own.ts')
 registerConnectionHandlers()
 registerWorkflowHandlers()
 afterAll(vendors.stop)
@@ -592,7 +592,7 @@ test('a workflow that can’t know what it has made, since that is listed late, 
     if (runs()[0] === 'completed') orders.unshift({ id, title: TITLE })
     await lookOnce()
     // It has gone on for hours.
-    if (id === 3) for (const [key, times] of doubtful) doubtful.set(key, Array(99).fill(times[0]))
+    if (id === 3) for (const [key, times] of doubtfulStarts) doubtfulStarts.set(key, Array(99).fill(times[0]))
   }
   expect(runs()).toHaveLength(5)
   expect(runs()[0]).toMatch(/seems to start itself/)

@@ -1,13 +1,19 @@
 import type { Workflow } from '../../../../contract/index.ts'
 import { messageOf } from '../../../frame/errors/index.ts'
 import { type Item, isFromUser, type Row, withServiceToken } from '../../../services/connections/index.ts'
-import { type Change, saysOnlyOverwriting } from '../../serviceActions/index.ts'
+import { type Change, overwritesWithoutAdding } from '../../serviceActions/index.ts'
 import type { Rounds } from '../runs/endless.ts'
 import type { Run } from '../runs/live.ts'
 import { getWorkflowRun } from '../store/runs.ts'
-import { getSheetsTriggerSnapshot, isEventSeen, madeAs, markEventSeen, whenSeen } from '../store/triggers.ts'
+import {
+  getSheetsTriggerSnapshot,
+  isEventSeen,
+  keyOfMade,
+  markEventSeen,
+  whenSeen,
+} from '../store/triggers.ts'
 import { getWorkflow } from '../store/workflows.ts'
-import { addedTo, headOfRow, idOfRow, isFree, placeOf, readSheet } from './rows.ts'
+import { idOfRow, idOfRowStart, isFree, readSheet, rowsAddedSince, rowsOfRange } from './rows.ts'
 
 export const idFieldOf = ({ connectorConfig }: Workflow): string => connectorConfig?.idField || 'id'
 
@@ -15,10 +21,10 @@ export const idFieldOf = ({ connectorConfig }: Workflow): string => connectorCon
 const makers = new Map<string, readonly string[]>()
 const MOST = 10_000
 
-export const makersOf = (eventId: string): readonly string[] => makers.get(eventId) ?? []
+export const workflowsBehindEvent = (eventId: string): readonly string[] => makers.get(eventId) ?? []
 
 /** When workflows have begun with what may be their own after all. If it always was, they would never stop. */
-export const doubtful: Rounds = new Map()
+export const doubtfulStarts: Rounds = new Map()
 
 /**
  * Notes what a run has made in a service. Other workflows may start with it. Its own, and those that have led to this run,
@@ -30,7 +36,7 @@ export async function noteMade(
   change: Change,
 ): Promise<void> {
   // The user has answered a question of this run, and sees what goes on.
-  if (!rounds.has(workflowId)) doubtful.delete(workflowId)
+  if (!rounds.has(workflowId)) doubtfulStarts.delete(workflowId)
   const led = [...new Set([workflowId, ...rounds.keys()])]
   const context = getWorkflowRun(runId)?.triggerContext ?? ''
   for (const workflow of led.flatMap(id => getWorkflow(id) ?? [])) {
@@ -50,7 +56,7 @@ export async function noteMade(
 const isNumber = (id: string): boolean => /^\d{1,12}$/.test(id)
 
 /** Stands for a row of a sheet, whatever it holds. */
-export const placeOfRow = (spreadsheetId: string, title: string, number: number): string =>
+export const keyOfRowPlace = (spreadsheetId: string, title: string, number: number): string =>
   `${spreadsheetId} ${title} ${number}`
 
 const MOST_ROWS = 1000
@@ -60,9 +66,9 @@ function rowsIn({ input, answer }: Change): string[] {
   const written = writtenIn(answer)
   if (!written || typeof input.spreadsheetId !== 'string') return []
   const { spreadsheetId } = input
-  const { title, from, to } = placeOf(written)
+  const { title, from, to } = rowsOfRange(written)
   const count = Math.min(to - from + 1, MOST_ROWS)
-  return Array.from({ length: count }, (_, at) => placeOfRow(spreadsheetId, title, from + at))
+  return Array.from({ length: count }, (_, at) => keyOfRowPlace(spreadsheetId, title, from + at))
 }
 
 /** Where Google's answer says that something was written. */
@@ -84,19 +90,19 @@ async function eventsOf(
   if (spreadsheetId && textOf(change.input).includes(spreadsheetId)) {
     return ownRows(workflow, spreadsheetId, change)
   }
-  const justMade = (known: string | undefined) => (isHere && known ? madeAs(known) : [])
+  const justMade = (known: string | undefined) => (isHere && known ? keyOfMade(known) : [])
   const subject = subjectIn(change.input)
   // Where it arrives, a mail has another id than where it was sent.
   const sent = subject ? addressesIn(headOf(change.input)).map(to => sentAs(subject, to)) : []
   // What was only changed can have the same title as the next one, such as “Contact form”. In doubt it is new, or the workflow
   // would start itself for ever.
   const isChanged =
-    saysOnlyOverwriting(change.name) &&
+    overwritesWithoutAdding(change.name) &&
     Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
   const title = isChanged ? undefined : titleIn(change.input)
   const known = title && (ids.length > 0 ? besideNumber(title) : title)
   // A task for an enquiry often has its title, as the next enquiry has.
-  const titled = justMade(known && context.includes(JSON.stringify(title)) ? perhaps(known) : known)
+  const titled = justMade(known && context.includes(JSON.stringify(title)) ? doubtfulKeyOf(known) : known)
   if (ids.length > 0) {
     return [
       sent,
@@ -115,13 +121,13 @@ const titleIn = ({ title, summary, name }: Item): string | undefined =>
 const besideNumber = (title: string): string => `# ${title}`
 
 /** Stands for a title that others give to new things, too. */
-export const perhaps = (title: string): string => `? ${title}`
+export const doubtfulKeyOf = (title: string): string => `? ${title}`
 
 /**
  * What tells a list's entry as a run's own where its id isn't known. A number that the service has told can't be the id of an
  * entry whose id is none, so only the title is left.
  */
-export function namesOf(id: string, item: Item = {}): string[] {
+export function keysOfEntry(id: string, item: Item = {}): string[] {
   const title = titleIn(item)
   return [id, title ? [title, isNumber(id) ? [] : besideNumber(title)] : []].flat(2)
 }
@@ -204,18 +210,18 @@ async function ownRows(workflow: Workflow, id: string, { input, answer }: Change
     readSheet(token, id, connectorConfig?.sheetRange ?? '', last.sheetRange),
   )
   const written = writtenIn(answer)
-  const watched = placeOf(range)
+  const watched = rowsOfRange(range)
   const isOwn = (row: Row, at: number) => {
     // Some servers don't say where they have written.
     if (!written) return row.every(cell => textOf(input).includes(String(cell)))
-    const { title, from, to } = placeOf(written)
+    const { title, from, to } = rowsOfRange(written)
     const number = watched.from + at
     return (!watched.title || title === watched.title) && number >= from && number <= to
   }
-  const { added, typed } = addedTo(rows, last.lastRowsJson)
+  const { added, typed } = rowsAddedSince(rows, last.lastRowsJson)
   // The run may have filled an empty row that waited for that.
   const filled = [...typed].filter(([, begun]) => isFree(begun.typed)).map(([at]) => at)
   return [...added, ...filled]
     .filter(at => isOwn(rows[at] ?? [], at))
-    .flatMap(at => [idOfRow(id, at, rows[at] ?? []), madeAs(headOfRow(id, at, rows[at] ?? []))])
+    .flatMap(at => [idOfRow(id, at, rows[at] ?? []), keyOfMade(idOfRowStart(id, at, rows[at] ?? []))])
 }

@@ -317,8 +317,8 @@ test('what an earlier version has noted of an account holds for each of its work
   const [id, other] = [await watch(account, {}), await watch(account, {})]
   setAppPref('event_poller_mail', JSON.stringify({ [account]: Date.now() - 300_000, gone: 1 }))
   vi.resetModules()
-  const { mailWatched } = await import('./mail.ts')
-  expect([...mailWatched().keys()].toSorted()).toEqual([id, other].toSorted())
+  const { getMailWatches } = await import('./mail.ts')
+  expect([...getMailWatches().keys()].toSorted()).toEqual([id, other].toSorted())
 })
 
 test.each([

@@ -8,13 +8,13 @@ import {
   readNews,
   updatePlatformValidity,
 } from '../../../services/connections/index.ts'
-import { asUsersRead } from '../../serviceActions/index.ts'
-import { reportStopped } from '../stopped.ts'
+import { withReadableTimes } from '../../serviceActions/index.ts'
+import { reportStoppedWorkflows } from '../stopped.ts'
 import { endWatches, isWatching } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
-import { newSince, startForNew } from './lists.ts'
+import { startRunsForNew, timeToAskFrom } from './lists.ts'
 import { lookAt } from './look.ts'
-import { endMailWatches, mailWatched, watchMail } from './mail.ts'
+import { endMailWatches, getMailWatches, watchMail } from './mail.ts'
 import { watchSheet } from './sheets.ts'
 import { watchTools } from './tools.ts'
 
@@ -26,7 +26,7 @@ let isPolling = false
 export function startEventPoller(): void {
   if (timer) return
   // Read before the connections are checked: it matters which of them had failed before.
-  mailWatched()
+  getMailWatches()
   timer = setInterval(tick, POLL_MS)
   console.log('[EventPoller] Started — polling every 2 minutes')
 }
@@ -66,7 +66,7 @@ async function lookFor(workflows: readonly Workflow[], isAsked = false): Promise
   const accounts = Map.groupBy(workflows, ({ connectorAccountId }) => connectorAccountId ?? '')
   const looks = [...accounts].map(([id, watching]) => lookForAccount(id, watching, isAsked))
   const problems = (await Promise.all(looks)).flat()
-  reportStopped()
+  reportStoppedWorkflows()
   return problems
 }
 
@@ -120,9 +120,9 @@ async function watchCapability({ id }: PlatformCredential, workflow: Workflow): 
     )
   }
   // What an MCP server gives stays as it is: a step may hand it back to one, which needs the offset of a time.
-  const list = { workflow, name, productId, fired: 'REST trigger fired', told: asUsersRead }
+  const list = { workflow, name, productId, fired: 'REST trigger fired', told: withReadableTimes }
   const checkedAt = new Date()
-  await startForNew(list, await readNews(id, capability, newSince(list)), checkedAt)
+  await startRunsForNew(list, await readNews(id, capability, timeToAskFrom(list)), checkedAt)
 }
 
 /** The start-up check: whether the connections that workflows watch can still be used. */
@@ -138,5 +138,5 @@ export async function verifyConnectorCredentials(): Promise<void> {
       if (isAccessRefused(error)) updatePlatformValidity(id, false)
     }
   }
-  reportStopped()
+  reportStoppedWorkflows()
 }

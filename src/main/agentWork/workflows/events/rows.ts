@@ -56,7 +56,7 @@ export interface Begun {
 }
 
 /** `typed` has the positions of the rows that aren't finished, and how many looks have found them so. */
-export const keptRows = (rows: readonly Row[], typed: ReadonlyMap<number, number>): string =>
+export const rowsAsJson = (rows: readonly Row[], typed: ReadonlyMap<number, number>): string =>
   JSON.stringify(
     rows.map((row, at): Kept => {
       const looks = typed.get(at)
@@ -72,7 +72,7 @@ interface Change {
 }
 
 /** What has been added to a sheet since it was kept. */
-export function addedTo(rows: readonly Row[], kept: string): Change {
+export function rowsAddedSince(rows: readonly Row[], kept: string): Change {
   const all: readonly Kept[] = JSON.parse(kept)
   // Older versions have kept the free rows below the last entry, too.
   const end = all.findLastIndex(row => !isFree('typed' in row ? row.typed : row)) + 1
@@ -108,7 +108,7 @@ const isSame = (row: Row | undefined, other: Row | undefined): boolean =>
  * Tells new entries from those that were only moved or ticked, such as when a list is sorted by its boxes: then the ticked ones
  * stand below all free rows. Further on in a row, a formula can come to something else each day.
  */
-export function newAmong(rows: readonly Row[], kept: string): (row: Row) => boolean {
+export function newRowTest(rows: readonly Row[], kept: string): (row: Row) => boolean {
   const before: readonly Kept[] = JSON.parse(kept)
   const last = before.map(row => ('typed' in row ? row.typed : row))
   const counts = [Infinity, 1].map(length => {
@@ -134,13 +134,13 @@ export const idOfRow = (spreadsheetId: string, at: number, row: Row): string =>
   `${spreadsheetId}:${at}:${JSON.stringify(row)}`
 
 /** As `idOfRow`, whatever formulas further on in it come to: only its place and its first words count. */
-export const headOfRow = (spreadsheetId: string, at: number, row: Row): string =>
+export const idOfRowStart = (spreadsheetId: string, at: number, row: Row): string =>
   `${spreadsheetId}:${at}:${row.find(cell => cell !== '') ?? ''}`
 
 const PLACE = /^(?:(.*)!)?\$?[A-Z]{0,3}\$?(\d*)(?::\$?[A-Z]{0,3}\$?(\d*))?$/
 
 /** The rows of a range, counted from 1, and the sheet in which they are, as far as it names them. */
-export function placeOf(range: string) {
+export function rowsOfRange(range: string) {
   const [isCells, sheet = '', from = '', to = from] = PLACE.exec(range) ?? []
   const title = isCells === undefined ? range : sheet
   return {

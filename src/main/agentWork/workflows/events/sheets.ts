@@ -9,17 +9,17 @@ import {
   saveSheetsTriggerSnapshot,
 } from '../store/triggers.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
-import { placeOfRow } from './own.ts'
+import { keyOfRowPlace } from './own.ts'
 import {
-  addedTo,
   type Begun,
-  headOfRow,
   idOfRow,
+  idOfRowStart,
   isFree,
-  keptRows,
-  newAmong,
-  placeOf,
+  newRowTest,
   readSheet,
+  rowsAddedSince,
+  rowsAsJson,
+  rowsOfRange,
 } from './rows.ts'
 
 const NOTHING = { added: [], typed: new Map<number, Begun>() }
@@ -43,10 +43,10 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
   ).catch(explainMissing)
   if (last?.lastRowsJson === JSON.stringify(rows) && last.lastRowCount === count) return
   const [first = []] = rows
-  const { added: more, typed: begun } = last ? addedTo(rows, last.lastRowsJson) : NOTHING
+  const { added: more, typed: begun } = last ? rowsAddedSince(rows, last.lastRowsJson) : NOTHING
   // Where the sheet itself hasn't grown as much, entries can have moved to free rows.
   const isNew =
-    last && count - last.lastRowCount < more.length ? newAmong(rows, last.lastRowsJson) : () => true
+    last && count - last.lastRowCount < more.length ? newRowTest(rows, last.lastRowsJson) : () => true
   const added = more.filter(at => isFree(rows[at] ?? []) || isNew(rows[at] ?? []))
   const isWhole = (at: number) =>
     isAsked ||
@@ -68,7 +68,7 @@ export async function watchSheet(workflow: Workflow, isAsked: boolean): Promise<
   saveSheetsTriggerSnapshot({
     ...snapshot,
     lastRowCount: count,
-    lastRowsJson: keptRows(rows, typed),
+    lastRowsJson: rowsAsJson(rows, typed),
     lastCheckedAt: now,
   })
   if (!last) beginWatch({ workflowId: workflow.id, source, checkedAt: now }, [])
@@ -84,7 +84,7 @@ function occurrenceOf(spreadsheetId: string, range: string, row: Row, at: number
   const data = JSON.stringify(row)
   return {
     id: idOfRow(spreadsheetId, at, row),
-    head: headOfRow(spreadsheetId, at, row),
+    head: idOfRowStart(spreadsheetId, at, row),
     context: [
       `New Sheets row detected in spreadsheet ${spreadsheetId} (range: ${range}):`,
       `Row ${at + 1}: ${row.join(' | ')}`,
@@ -93,7 +93,7 @@ function occurrenceOf(spreadsheetId: string, range: string, row: Row, at: number
     source: 'google_sheets',
     subject: `New row: ${row.slice(0, 3).join(', ')}`,
     fired: 'Sheets trigger fired',
-    place: placeOfRow(spreadsheetId, placeOf(range).title, placeOf(range).from + at),
+    place: keyOfRowPlace(spreadsheetId, rowsOfRange(range).title, rowsOfRange(range).from + at),
     by: `for row ${at + 1}`,
   }
 }

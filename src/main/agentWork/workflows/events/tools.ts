@@ -14,7 +14,7 @@ import {
   type McpToolResult,
   withRefusal,
 } from '../../../services/connections/index.ts'
-import { startForNew, type WatchedList } from './lists.ts'
+import { startRunsForNew, type WatchedList } from './lists.ts'
 import type { Look } from './look.ts'
 import { idFieldOf } from './own.ts'
 
@@ -89,7 +89,7 @@ async function watchServer(
         for (const { workflow } of watching) {
           const { items, within } = entriesIn(answer, workflow)
           const list = { workflow, name, productId: server.productId, fired: 'Triggered', within }
-          await startForNew(list, items, checkedAt)
+          await startRunsForNew(list, items, checkedAt)
         }
       })
     }

@@ -8,13 +8,13 @@ import { endWriting } from '../../dispatch/index.ts'
 import { correctTaskNote } from '../../memory/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
-import { outputFrom } from './instruction.ts'
-import { type Run, tell } from './live.ts'
-import { decisionOf } from './pending.ts'
-import { edgesFrom, labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
+import { labelledOutput } from './instruction.ts'
+import { type Run, tellWindows } from './live.ts'
+import { pendingDecisionOf } from './pending.ts'
+import { edgesFrom, labelsOf, nameOfStep, resolveDecisionBranch } from './plan.ts'
 
 /** Follows the branch that the agent has named, once the user has confirmed it where they supervise the agent. */
-export async function decided(
+export async function followDecision(
   run: Run,
   step: WorkflowStep,
   task: Task,
@@ -28,12 +28,12 @@ export async function decided(
     // The answer's file exists already, and belongs to the task.
     updateTask(taskId, { artifactPath: patch.artifactPath })
     throw new ExplainedError(
-      `Decision step "${nameOf(step)}" returned an ambiguous response. ` +
+      `Decision step "${nameOfStep(step)}" returned an ambiguous response. ` +
         `Expected one of: [${labels.join(', ')}]. Got: "${firstPart(result.trim(), 80)}"`,
     )
   }
   if (getAgentTrustStats(agentId).trustMode !== 'supervised') {
-    return { patch, output: handedOn(step, task, result), edges: branch(run, step, label) }
+    return { patch, output: textToHandOn(step, task, result), edges: branch(run, step, label) }
   }
   const waiting = {
     status: 'paused_decision',
@@ -42,16 +42,20 @@ export async function decided(
   } as const
   const stored = updateTask(taskId, { ...patch, ...waiting })
   endWriting(taskId)
-  tell(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
-  return stored && confirmed(run, step, stored)
+  tellWindows(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
+  return stored && askToConfirmBranch(run, step, stored)
 }
 
 /** Asks the user whether the run is to go where the agent has sent it. */
-export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
+export async function askToConfirmBranch(run: Run, step: WorkflowStep, task: Task) {
   const { id: taskId, meta, result } = task
   const agentBranch = meta.step?.branch ?? ''
   nameWaitingBranch(run)
-  tell(run, { type: 'pendingDecision', workflowName: run.workflowName, ...decisionOf(run, task) })
+  tellWindows(run, {
+    type: 'pendingDecision',
+    workflowName: run.workflowName,
+    ...pendingDecisionOf(run, task),
+  })
   const answer = await answerTo(taskId)
   run.rounds = new Map()
   if (run.hasEnded) return null
@@ -63,13 +67,13 @@ export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
   if (isOverridden) recordDecisionOverride(task, label)
   nameWaitingBranch(run, taskId)
   const patch = { status: 'done', completedAt: new Date().toISOString() } as const
-  return { patch, output: handedOn(step, task, isOverridden ? label : result), edges }
+  return { patch, output: textToHandOn(step, task, isOverridden ? label : result), edges }
 }
 
 /** What the next step gets of a decision or a picture: that, and the text that it was about. */
-export function handedOn(step: WorkflowStep, task: Task, answer: string): string {
+export function textToHandOn(step: WorkflowStep, task: Task, answer: string): string {
   const input = task.meta.step?.original ?? inputOf(task)
-  return input ? `${input}\n\n${outputFrom(step, answer)}` : answer
+  return input ? `${input}\n\n${labelledOutput(step, answer)}` : answer
 }
 
 const isSame = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase()

@@ -12,10 +12,10 @@ const isReached = (times: readonly number[], { most, within }: typeof A_DAY): bo
   times.filter(at => at > Date.now() - within).length >= most
 
 /** Where it is in doubt whether a workflow starts itself, an hour can just be busy. */
-export const isDayFull = (times: readonly number[]): boolean => isReached(times, A_DAY)
+export const hasStartedTooOftenInADay = (times: readonly number[]): boolean => isReached(times, A_DAY)
 
 /** Notes that a workflow begins once more. Answers why it goes no further, if it would never stop by itself. */
-export function comeRound(rounds: Rounds, workflowId: string): string | null {
+export function countStartAndCheck(rounds: Rounds, workflowId: string): string | null {
   const times = [...(rounds.get(workflowId) ?? []), Date.now()].slice(-100)
   rounds.set(workflowId, times)
   const limit = LIMITS.find(each => isReached(times, each))

@@ -1,7 +1,7 @@
 import type { Task, WorkflowStep } from '../../../../contract/index.ts'
 import { HANDED_ON, inputOf } from '../../../../contract/tasks.ts'
 import { asOutsideText, firstPart } from '../../../frame/text/index.ts'
-import { nameOf } from './plan.ts'
+import { nameOfStep } from './plan.ts'
 
 /** What a step gets beside its own instruction: what started the run, or what the steps before it have said. */
 export interface Handoff {
@@ -16,8 +16,8 @@ export interface Handoff {
   readonly brokenOff?: string
 }
 
-export const outputFrom = (step: WorkflowStep | undefined, output: string): string =>
-  `Output from '${step ? nameOf(step) : 'Step ?'}':\n${output}`
+export const labelledOutput = (step: WorkflowStep | undefined, output: string): string =>
+  `Output from '${step ? nameOfStep(step) : 'Step ?'}':\n${output}`
 
 /** The text of a step's task. A decision is asked for one of its labels. */
 export const buildInstruction = (
@@ -33,7 +33,7 @@ export const buildInstruction = (
     : '')
 
 /** The text of a task for models. What comes from outside is marked as data, and it is cut to `most` characters. */
-export function forModel(task: Task, most = Infinity): string {
+export function taskTextForModel(task: Task, most = Infinity): string {
   const input = inputOf(task)
   const read =
     input.length > most ? `${firstPart(input, most)}\n…[shortened: you can hold no more of it]` : input

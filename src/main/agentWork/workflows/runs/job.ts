@@ -16,18 +16,18 @@ import { logWork } from '../../../records/agents/index.ts'
 import { getProject } from '../../../records/organisation/index.ts'
 import { getTask, updateTask } from '../../../records/tasks/index.ts'
 import { recordTaskOutcome } from '../../../records/trust/index.ts'
-import { atWork } from '../../dispatch/index.ts'
+import { runTaskWork } from '../../dispatch/index.ts'
 import { writeVaultNote } from '../../memory/index.ts'
 import { withoutScope } from '../../skills/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
-import { confirmed, decided, handedOn } from './decision.ts'
+import { askToConfirmBranch, followDecision, textToHandOn } from './decision.ts'
 import type { Handoff } from './instruction.ts'
-import { consentFor, type Run, shownBy, tell } from './live.ts'
-import { agentOf, type Job, renew, statusBefore } from './newJob.ts'
-import { approvalOf } from './pending.ts'
-import { edgesFrom, stepOf } from './plan.ts'
-import { type Work, workOn } from './work.ts'
+import { agentsWhoseWorkIsShown, consentFor, type Run, tellWindows } from './live.ts'
+import { agentOf, initialStatusOf, type Job, matchTaskToStep } from './newJob.ts'
+import { pendingApprovalOf } from './pending.ts'
+import { edgesFrom, stepById } from './plan.ts'
+import { type Work, workOnStep } from './work.ts'
 
 /** What has come of a job. The run stores it together with the jobs that follow from it. */
 export interface Outcome {
@@ -42,13 +42,13 @@ export interface Outcome {
 export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   const begun = job.draft ? await rewriteDraft(run, job, job.draft) : job.task
   if (run.hasEnded) return null
-  if (begun.status === 'paused_decision') return confirmed(run, job.step, begun)
+  if (begun.status === 'paused_decision') return askToConfirmBranch(run, job.step, begun)
 
   const answer = begun.status === 'paused_approval' && (await askForApproval(run, begun))
   if (run.hasEnded) return null
   if (answer === 'cancel') throw new RunCancelled()
   // The user may have changed both since.
-  const step = stepOf(run.plan, job.step.id) ?? job.step
+  const step = stepById(run.plan, job.step.id) ?? job.step
   const task = getTask(begun.id) ?? begun
   if (answer) countAnswer(task, answer === 'skip')
   if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
@@ -68,8 +68,8 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   logStep(step, task, mark)
   if (run.hasEnded) return { patch, output: result, edges: [] }
   maybeWriteVaultNote(step, task, result, mark)
-  if (step.nodeType === 'decision') return decided(run, step, task, patch)
-  const output = task.meta.step?.passesOn ? handedOn(step, task, result) : withoutScope(result)
+  if (step.nodeType === 'decision') return followDecision(run, step, task, patch)
+  const output = task.meta.step?.passesOn ? textToHandOn(step, task, result) : withoutScope(result)
   return { patch, output, edges: edgesFrom(run.plan, step) }
 }
 
@@ -90,14 +90,14 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
     targetModel: '',
   } as const
   const { optimized, provider } = await unlessCancelled(agent, task, signal =>
-    enhance(request, { signal, shows: shownBy(run, agent), ...consentFor(run) }),
+    enhance(request, { signal, shows: agentsWhoseWorkIsShown(run, agent), ...consentFor(run) }),
   )
   if (run.hasEnded) return task
   const retold = provider === 'none' ? draft.text : withoutEnvelope(optimized)
   const text = keepsFigures(draft.plain ?? draft.text, retold) ? retold : draft.text
-  const now = stepOf(run.plan, step.id) ?? step
-  const status = statusBefore(now, agentOf(now))
-  return renew(run, now, agentOf(now), task, { ...draft, text, original: draft.text }, { status })
+  const now = stepById(run.plan, step.id) ?? step
+  const status = initialStatusOf(now, agentOf(now))
+  return matchTaskToStep(run, now, agentOf(now), task, { ...draft, text, original: draft.text }, { status })
 }
 
 const FIGURES = /[^\s@<>"']+@[^\s@<>"']+\w|\d+(?:[.,:]\d+)*/g
@@ -110,7 +110,7 @@ const keepsFigures = (text: string, retold: string): boolean => {
 
 /** Has an agent work on a step. If that is cancelled, so is the whole run. */
 const unlessCancelled = <T>(agent: Agent, task: Task, work: (signal: AbortSignal) => Promise<T>) =>
-  atWork(agent, { id: task.id, text: requestOf(task) }, async signal => {
+  runTaskWork(agent, { id: task.id, text: requestOf(task) }, async signal => {
     try {
       return await work(signal)
     } catch (error) {
@@ -119,7 +119,11 @@ const unlessCancelled = <T>(agent: Agent, task: Task, work: (signal: AbortSignal
   })
 
 async function askForApproval(run: Run, task: Task) {
-  tell(run, { type: 'pendingApproval', workflowName: run.workflowName, ...approvalOf(run, task) })
+  tellWindows(run, {
+    type: 'pendingApproval',
+    workflowName: run.workflowName,
+    ...pendingApprovalOf(run, task),
+  })
   const { isChain } = run.plan
   if (isChain) updateWorkflowRun(run.id, { status: 'paused_approval', pendingTaskId: task.id })
   const { kind } = await answerTo(task.id)
@@ -145,8 +149,8 @@ function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work
   const { id: taskId } = task
   return unlessCancelled(agent, task, signal => {
     updateTask(taskId, { status: 'running', startedAt: new Date().toISOString() })
-    tell(run, { type: 'stepStarted', taskId, stepOrder: step.stepOrder, agentId: agent.id })
-    return workOn(run, step, agent, task, signal)
+    tellWindows(run, { type: 'stepStarted', taskId, stepOrder: step.stepOrder, agentId: agent.id })
+    return workOnStep(run, step, agent, task, signal)
   })
 }
 

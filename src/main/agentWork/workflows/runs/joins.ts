@@ -3,16 +3,16 @@ import { plainInputOf } from '../../../../contract/tasks.ts'
 import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { withoutScope } from '../../skills/index.ts'
 import { loadJoinState } from '../store/runs.ts'
-import { type Handoff, outputFrom } from './instruction.ts'
-import { type Run, tell } from './live.ts'
+import { type Handoff, labelledOutput } from './instruction.ts'
+import { type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob, newTask } from './newJob.ts'
-import { nameOf, type Plan, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { nameOfStep, type Plan, parentsOf, stepById, stepOfTask } from './plan.ts'
 
 /**
  * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
  * Until then its task waits.
  */
-export function join(run: Run, step: WorkflowStep): Job[] {
+export function jobsAtJoin(run: Run, step: WorkflowStep): Job[] {
   const parents = parentsOf(run.plan, step) ?? []
   const arrived = loadJoinState(run.id, step.id)
   const taskId = run.tasks.get(step.id)
@@ -30,21 +30,21 @@ export function join(run: Run, step: WorkflowStep): Job[] {
   else {
     const task = newTask(run, step, agent, { text, status: 'waiting_join' })
     const { name: stepName, stepOrder } = step
-    tell(run, { type: 'stepWaiting', taskId: task.id, stepOrder, stepName, n, total })
+    tellWindows(run, { type: 'stepWaiting', taskId: task.id, stepOrder, stepName, n, total })
   }
   return []
 }
 
 function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff {
-  const parents = arrived.map(({ parentStepId }) => stepOf(run.plan, parentStepId))
+  const parents = arrived.map(({ parentStepId }) => stepById(run.plan, parentStepId))
   return {
-    text: arrived.map(({ result }, index) => outputFrom(parents[index], result)).join('\n\n'),
-    ...handedBy(run, arrived),
+    text: arrived.map(({ result }, index) => labelledOutput(parents[index], result)).join('\n\n'),
+    ...handoffFrom(run, arrived),
   }
 }
 
 /** What is known of what these steps have handed on, and the text alone. */
-export function handedBy(
+export function handoffFrom(
   { id, plan }: Run,
   arrived: readonly { readonly parentStepId: string; readonly result: string }[],
 ): Omit<Handoff, 'text'> {
@@ -86,15 +86,15 @@ function missing({ id, plan }: Run, step: WorkflowStep): string[] {
   const arrived = loadJoinState(id, step.id).map(({ parentStepId }) => parentStepId)
   return (parentsOf(plan, step) ?? [])
     .filter(parentId => !arrived.includes(parentId))
-    .map(parentId => stepOf(plan, parentId))
-    .map(parent => (parent ? nameOf(parent) : '?'))
+    .map(parentId => stepById(plan, parentId))
+    .map(parent => (parent ? nameOfStep(parent) : '?'))
 }
 
 /** Why a task still waits where all else is done. */
 export function whyNeverBegun(run: Run, task: Task): string {
   const step = stepOfTask(run.plan, task)
   const names = step ? missing(run, step).map(name => `“${name}”`) : []
-  const subject = step ? `“${nameOf(step)}”` : 'This step'
+  const subject = step ? `“${nameOfStep(step)}”` : 'This step'
   return (
     `${subject} never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
     'Where the answers of a decision are among them, let these meet in a step of their own first, set to “Wait for Any”.'
@@ -105,12 +105,12 @@ export function whyNeverBegun(run: Run, task: Task): string {
  * The steps that were left out, since their user has connected them in another way while the run stood before them. Where only
  * a decision leads to a step, it is none of them, nor is one behind a step that never began.
  */
-export function leftOut({ id, plan, known, tasks }: Run): string[] {
+export function disconnectedSteps({ id, plan, known, tasks }: Run): string[] {
   const left = new Set<string>()
   const begun = getWorkflowRunTasks(id).filter(({ status }) => status !== 'waiting_join')
   const ended = new Set(begun.map(({ meta }) => meta.step?.id))
   const leadsOn = (from: string) =>
-    stepOf(plan, from)?.nodeType !== 'decision' && (ended.has(from) || left.has(from))
+    stepById(plan, from)?.nodeType !== 'decision' && (ended.has(from) || left.has(from))
   for (let before = -1; before < left.size; ) {
     before = left.size
     for (const step of plan.steps) {
@@ -119,5 +119,5 @@ export function leftOut({ id, plan, known, tasks }: Run): string[] {
       if (ways.length === 0 || ways.some(({ fromStepId }) => leadsOn(fromStepId))) left.add(step.id)
     }
   }
-  return [...left].flatMap(each => stepOf(plan, each) ?? []).map(nameOf)
+  return [...left].flatMap(each => stepById(plan, each) ?? []).map(nameOfStep)
 }

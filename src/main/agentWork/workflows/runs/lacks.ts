@@ -3,32 +3,32 @@ import { getAgent } from '../../../records/agents/index.ts'
 import { getPlatformCredential } from '../../../services/connections/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { findStepInNeed, getWorkflowSteps } from '../store/steps.ts'
-import { detectCycles, nameOf } from './plan.ts'
+import { detectCycles, nameOfStep } from './plan.ts'
 
-export const withoutAgent = (step: WorkflowStep): string =>
-  `The step “${nameOf(step)}” has no agent. Choose one in its settings.`
+export const noAgentSentence = (step: WorkflowStep): string =>
+  `The step “${nameOfStep(step)}” has no agent. Choose one in its settings.`
 
-export const withoutConnection = (step: WorkflowStep): string =>
-  `The connection with which the step “${nameOf(step)}” acts was removed. Choose another one in its settings.`
+export const noConnectionSentence = (step: WorkflowStep): string =>
+  `The connection with which the step “${nameOfStep(step)}” acts was removed. Choose another one in its settings.`
 
 /** Why no run of a workflow can begin, and what its user can do: null where each step has what it needs. */
-export function whatLacks(workflowId: string): string | null {
+export function whatWorkflowLacks(workflowId: string): string | null {
   const step = findStepInNeed(workflowId)
   if (!step) return null
-  if (!getAgent(step.agentId)) return withoutAgent(step)
-  return withoutConnection(step)
+  if (!getAgent(step.agentId)) return noAgentSentence(step)
+  return noConnectionSentence(step)
 }
 
-/** As `whatLacks`, for what isn't to start by itself either: nobody is there when each of its runs fails. */
-export function whatHinders(workflowId: string): string | null {
-  const lack = whatLacks(workflowId)
+/** As `whatWorkflowLacks`, for what isn't to start by itself either: nobody is there when each of its runs fails. */
+export function findLackOrCircle(workflowId: string): string | null {
+  const lack = whatWorkflowLacks(workflowId)
   if (lack) return lack
   const circle = detectCycles({ steps: getWorkflowSteps(workflowId), edges: listWorkflowEdges(workflowId) })
   return circle && `${circle}. No run of it can begin: take away the way that leads back.`
 }
 
 /** What a step of a run under way has lost since that began. */
-export function whatIsLost({ agentId, outputType, stepConfig }: WorkflowStep, { agentName }: Task) {
+export function whatStepHasLost({ agentId, outputType, stepConfig }: WorkflowStep, { agentName }: Task) {
   if (!getAgent(agentId)) return `${agentName} was deleted`
   const account = outputType === 'PlatformAction' && stepConfig?.platformCredentialId
   return account && !getPlatformCredential(account) ? 'The connection that it needs was removed' : null

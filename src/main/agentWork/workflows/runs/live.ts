@@ -16,7 +16,7 @@ import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import type { Rounds } from './endless.ts'
-import { type Plan, planOf, stepOf } from './plan.ts'
+import { type Plan, planOf, stepById } from './plan.ts'
 
 /** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
 export interface Run {
@@ -60,7 +60,7 @@ export const consentFor = (run: Run): Pick<CallOptions, 'checkMaterialChange' | 
  * The agents whose work a step shows, besides its own. The user has decided what agents pass on to each other. A system
  * agent looks at the work of all, so its provider has to be allowed to read that.
  */
-export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
+export const agentsWhoseWorkIsShown = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
   privilegedRoles.length > 0 ? plan.steps.flatMap(({ agentId }) => getAgent(agentId) ?? []) : []
 
 export const liveRuns = new Map<string, Run>()
@@ -90,14 +90,14 @@ export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Ro
 }
 
 /** The runs of a workflow that have not ended, the newest last. */
-export const listUnderWay = (workflowId: string): RunUnderWay[] =>
-  runsOf(workflowId).map(({ id, origin }) => ({ ...origin, id }))
+export const listRunsUnderWay = (workflowId: string): RunUnderWay[] =>
+  liveRunsOf(workflowId).map(({ id, origin }) => ({ ...origin, id }))
 
-export const runsOf = (workflowId: string): Run[] =>
+export const liveRunsOf = (workflowId: string): Run[] =>
   [...liveRuns.values()].filter(run => run.workflowId === workflowId)
 
 /** Tells all windows how the run goes. */
-export function tell({ id: runId, workflowId, told }: Run, moment: WorkflowMoment): void {
+export function tellWindows({ id: runId, workflowId, told }: Run, moment: WorkflowMoment): void {
   const event = { ...moment, runId, workflowId }
   broadcastToRenderer('workflow:event', event)
   const notice = noticeOf(event)
@@ -107,8 +107,13 @@ export function tell({ id: runId, workflowId, told }: Run, moment: WorkflowMomen
 followWaits(taskId => {
   for (const run of liveRuns.values()) {
     const [stepId] = [...run.tasks].find(([, id]) => id === taskId) ?? []
-    const step = stepId && stepOf(run.plan, stepId)
+    const step = stepId && stepById(run.plan, stepId)
     if (!step) continue
-    tell(run, { type: 'stepWaitsFor', taskId, stepOrder: step.stepOrder, waitsFor: waitOf(taskId) ?? null })
+    tellWindows(run, {
+      type: 'stepWaitsFor',
+      taskId,
+      stepOrder: step.stepOrder,
+      waitsFor: waitOf(taskId) ?? null,
+    })
   }
 })

@@ -14,9 +14,9 @@ import { createTask, updateTask } from '../../../records/tasks/index.ts'
 import { getAgentTrustStats } from '../../../records/trust/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
-import { withoutAgent } from './lacks.ts'
+import { noAgentSentence } from './lacks.ts'
 import type { Run } from './live.ts'
-import { edgesFrom, isRoot, labelsOf, nameOf, type Plan, stepOf } from './plan.ts'
+import { edgesFrom, isRoot, labelsOf, nameOfStep, type Plan, stepById } from './plan.ts'
 import { isFromService } from './work.ts'
 
 /** A step whose time has come. Its task tells how far it is, after a restart too. */
@@ -49,8 +49,8 @@ export function newJob(
     !HAS_FORM.test(handoff.plain ?? handoff.text) &&
     !isRoot(run.plan, step) &&
     !TAKEN_AS_IT_IS.includes(step.outputType)
-  const status = isRewritten ? 'pending' : statusBefore(step, agent)
-  const task = renew(run, step, agent, waiting ?? newTask(run, step, agent), handoff, { status })
+  const status = isRewritten ? 'pending' : initialStatusOf(step, agent)
+  const task = matchTaskToStep(run, step, agent, waiting ?? newTask(run, step, agent), handoff, { status })
   updateWorkflowRun(run.id, { currentStepOrder: step.stepOrder })
   return { step, agent, task, draft: isRewritten ? handoff : undefined }
 }
@@ -58,11 +58,11 @@ export function newJob(
 export function agentOf(step: WorkflowStep): Agent {
   const agent = getAgent(step.agentId)
   if (agent) return agent
-  throw new ExplainedError(`Agent not found: ${step.agentId}`, withoutAgent(step))
+  throw new ExplainedError(`Agent not found: ${step.agentId}`, noAgentSentence(step))
 }
 
 /** Changes a task to what its step says now. */
-export const renew = (
+export const matchTaskToStep = (
   run: Run,
   step: WorkflowStep,
   agent: Pick<Agent, 'id' | 'name' | 'color'>,
@@ -87,7 +87,7 @@ const recordOf = (
 ): TaskStep => ({
   id: step.id,
   request: step.instructionTemplate,
-  ...(!step.instructionTemplate.trim() && { name: nameOf(step) }),
+  ...(!step.instructionTemplate.trim() && { name: nameOfStep(step) }),
   workflowName,
   projectId,
   isFromOutside,
@@ -108,7 +108,7 @@ const passesOn = ({ nodeType, outputType }: WorkflowStep): boolean =>
 function isForReaders(plan: Plan, step: WorkflowStep, before: readonly string[] = []): boolean {
   if (isFromService(step) || (passesOn(step) && before.length === 0) || before.includes(step.id)) return false
   return edgesFrom(plan, step).some(({ toStepId }) => {
-    const next = stepOf(plan, toStepId)
+    const next = stepById(plan, toStepId)
     if (!next) return false
     const { platformId = '', capabilityId = '' } = next.stepConfig ?? {}
     return isFromService(next)
@@ -143,7 +143,7 @@ export function newTask(
  * An agent asks before it acts until it has earned the user's trust. A decision is confirmed afterwards, and what acts in a
  * service asks before each change there, once it knows which.
  */
-export function statusBefore(step: WorkflowStep, { id }: Agent): TaskStatus {
+export function initialStatusOf(step: WorkflowStep, { id }: Agent): TaskStatus {
   const { nodeType, outputType } = step
   const { trustMode } = getAgentTrustStats(id)
   const asks = trustMode === 'supervised' || (trustMode === 'semi' && COSTLY.includes(outputType))

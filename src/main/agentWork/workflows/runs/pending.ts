@@ -15,10 +15,10 @@ import { getTask, getWorkflowRunTasks } from '../../../records/tasks/index.ts'
 import { insertTrustEvidence } from '../../../records/trust/index.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
 import { type ApprovalResolution, resolvePendingApproval } from './answers.ts'
-import { whatIsLost } from './lacks.ts'
-import { liveRuns, type Run, runsOf, tell } from './live.ts'
-import { renew } from './newJob.ts'
-import { labelsOf, nameOf, resolveDecisionBranch, stepOfTask } from './plan.ts'
+import { whatStepHasLost } from './lacks.ts'
+import { liveRuns, liveRunsOf, type Run, tellWindows } from './live.ts'
+import { matchTaskToStep } from './newJob.ts'
+import { labelsOf, nameOfStep, resolveDecisionBranch, stepOfTask } from './plan.ts'
 
 const itemOf = (run: Run, task: Task) => ({
   taskId: task.id,
@@ -32,11 +32,11 @@ const itemOf = (run: Run, task: Task) => ({
 })
 
 /** A step that waits to begin, as windows show it. */
-export const approvalOf = (run: Run, task: Task) =>
+export const pendingApprovalOf = (run: Run, task: Task) =>
   ({ ...itemOf(run, task), kind: 'approval', question: task.meta.asks }) as const
 
 /** A decision that waits to be confirmed. */
-export function decisionOf(run: Run, task: Task) {
+export function pendingDecisionOf(run: Run, task: Task) {
   const step = stepOfTask(run.plan, task)
   const availableBranches = step ? labelsOf(run.plan, step) : []
   const agentBranch = task.meta.step?.branch ?? ''
@@ -48,7 +48,7 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
   const run = liveRuns.get(runId)
   if (!run) return []
   return getWorkflowRunTasks(runId, 'paused_approval', 'paused_decision').map(task =>
-    task.status === 'paused_approval' ? approvalOf(run, task) : decisionOf(run, task),
+    task.status === 'paused_approval' ? pendingApprovalOf(run, task) : pendingDecisionOf(run, task),
   )
 }
 
@@ -60,10 +60,10 @@ export type WaitingStep = WorkflowPendingItem & {
 
 /** What waits for the user in all runs of a workflow. */
 export const listWaitingSteps = (workflowId: string): WaitingStep[] =>
-  runsOf(workflowId).flatMap(run =>
+  liveRunsOf(workflowId).flatMap(run =>
     getActivePending(run.id).flatMap(item => {
       const step = getWorkflowStep(item.stepId)
-      return step ? [{ ...item, name: nameOf(step), agentId: step.agentId }] : []
+      return step ? [{ ...item, name: nameOfStep(step), agentId: step.agentId }] : []
     }),
   )
 
@@ -80,13 +80,13 @@ export function whyStuck(taskId: string): string | null {
   const run = liveRuns.get(task?.workflowRunId ?? '')
   if (!run || !task) return null
   if (task.status === 'paused_decision') {
-    const { agentBranch, availableBranches } = decisionOf(run, task)
+    const { agentBranch, availableBranches } = pendingDecisionOf(run, task)
     return resolveDecisionBranch(agentBranch, availableBranches)
       ? null
       : noBranch(agentBranch, availableBranches)
   }
   const step = task.status === 'paused_approval' && stepOfTask(run.plan, task)
-  const lost = step && whatIsLost(step, task)
+  const lost = step && whatStepHasLost(step, task)
   return lost ? `${lost}, so this step can’t be done. Choose another one in its settings, or skip it.` : null
 }
 
@@ -94,18 +94,18 @@ const noBranch = (named: string, branches: readonly string[]) =>
   `This decision has no branch “${named}”. Choose one of these: ${branches.join(', ')}.`
 
 /** Approves a step. `corrected` tells which version of it the user has seen. */
-export function approve(taskId: string, corrected?: number): boolean {
+export function approveWaitingStep(taskId: string, corrected?: number): boolean {
   const stuck = whyStuck(taskId)
   if (stuck) throw new ExplainedError(stuck)
   const now = getTask(taskId)?.meta.step?.corrected ?? 0
   if (corrected !== undefined && corrected !== now) {
     throw new ExplainedError('This step was changed meanwhile. Read what it does now, then approve it.')
   }
-  return answer(taskId, { kind: 'approve' })
+  return answerWaitingStep(taskId, { kind: 'approve' })
 }
 
 /** Notes what the user has decided, and has the run go on with it. Answers whether the task waited for that. */
-export function answer(taskId: string, resolution: ApprovalResolution): boolean {
+export function answerWaitingStep(taskId: string, resolution: ApprovalResolution): boolean {
   // If nothing can begin now, the step would fail. So it goes on waiting.
   expectWork()
   const { kind, ...details } = resolution
@@ -122,9 +122,9 @@ export function answer(taskId: string, resolution: ApprovalResolution): boolean 
 export function overrideBranch(taskId: string, named: string): boolean {
   const runId = getTask(taskId)?.workflowRunId ?? ''
   const item = getActivePending(runId).find(pending => pending.taskId === taskId)
-  if (item?.kind !== 'decision') return answer(taskId, { kind: 'override', branch: named })
+  if (item?.kind !== 'decision') return answerWaitingStep(taskId, { kind: 'override', branch: named })
   const branch = resolveDecisionBranch(named, item.availableBranches)
-  if (branch) return answer(taskId, { kind: 'override', branch })
+  if (branch) return answerWaitingStep(taskId, { kind: 'override', branch })
   throw new ExplainedError(noBranch(named, item.availableBranches))
 }
 
@@ -137,7 +137,7 @@ export function saveStep(id: string, patch: StepPatch): WorkflowStep | null {
     const before = getWorkflowStep(id)
     const step = updateWorkflowStep(id, patch)
     const changed = WORK.filter(field => !isDeepStrictEqual(before?.[field], step?.[field]))
-    const concerned = step && changed.length > 0 ? runsOf(step.workflowId) : []
+    const concerned = step && changed.length > 0 ? liveRunsOf(step.workflowId) : []
     // If only the agent has changed, the question stays the same but for its name.
     const isOther = changed.some(field => field !== 'agentId')
     return { step, told: concerned.flatMap(run => (step ? correct(run, step, isOther) : [])) }
@@ -159,6 +159,6 @@ function correct(run: Run, step: WorkflowStep, isOther: boolean): (() => void)[]
   const meta = { ...waiting.meta, asks }
   const { isFromOutside = false, corrected = 0, plain, original, brokenOff } = meta.step ?? {}
   const handoff = { text: inputOf(waiting), isFromOutside, plain, original, brokenOff }
-  const task = renew(run, step, agent, { ...waiting, meta }, handoff, { corrected: corrected + 1 })
-  return [() => tell(run, { type: 'stepCorrected', ...approvalOf(run, task) })]
+  const task = matchTaskToStep(run, step, agent, { ...waiting, meta }, handoff, { corrected: corrected + 1 })
+  return [() => tellWindows(run, { type: 'stepCorrected', ...pendingApprovalOf(run, task) })]
 }

@@ -20,7 +20,7 @@ export function planOf(steps: readonly WorkflowStep[], edges: readonly StepEdge[
   return { steps: steps.map(step => ({ ...step, nodeType: 'action' })), edges: chained, isChain: true }
 }
 
-export const stepOf = ({ steps }: Plan, id: string | null): WorkflowStep | undefined =>
+export const stepById = ({ steps }: Plan, id: string | null): WorkflowStep | undefined =>
   steps.find(step => step.id === id)
 
 /**
@@ -28,9 +28,9 @@ export const stepOf = ({ steps }: Plan, id: string | null): WorkflowStep | undef
  * number.
  */
 export const stepOfTask = (plan: Plan, { meta, workflowStepOrder }: Task): WorkflowStep | undefined =>
-  stepOf(plan, meta.step?.id ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
+  stepById(plan, meta.step?.id ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
 
-export const nameOf = ({ name, stepOrder }: Pick<WorkflowStep, 'name' | 'stepOrder'>): string =>
+export const nameOfStep = ({ name, stepOrder }: Pick<WorkflowStep, 'name' | 'stepOrder'>): string =>
   name || `Step ${stepOrder}`
 
 const edgesTo = ({ edges }: Plan, { id }: WorkflowStep) => edges.filter(edge => edge.toStepId === id)
@@ -73,7 +73,7 @@ export function detectCycles(plan: {
 
   function visit(step: Node, before: readonly Node[]): string | null {
     const path = [...before, step]
-    if (before.includes(step)) return `Cycle detected in workflow: ${path.map(nameOf).join(' → ')}`
+    if (before.includes(step)) return `Cycle detected in workflow: ${path.map(nameOfStep).join(' → ')}`
     if (finished.has(step.id)) return null
     for (const { fromStepId, toStepId } of plan.edges) {
       const next = fromStepId === step.id && plan.steps.find(({ id }) => id === toStepId)

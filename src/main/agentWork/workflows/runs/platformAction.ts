@@ -5,11 +5,11 @@ import { firstPart } from '../../../frame/text/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { getPlatformCredential, isInBin } from '../../../services/connections/index.ts'
-import { act, type Change } from '../../serviceActions/index.ts'
+import { type Change, carryOutJob } from '../../serviceActions/index.ts'
 import { noteMade } from '../events/own.ts'
 import { getWorkflowRun } from '../store/runs.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
-import { withoutConnection } from './lacks.ts'
+import { noConnectionSentence } from './lacks.ts'
 import type { Run } from './live.ts'
 import type { Work } from './work.ts'
 
@@ -28,7 +28,7 @@ export async function executePlatformActionStep(
     if (!platformId || !credentialId) {
       throw new ExplainedError('This step doesn’t say where it acts. Choose an account and an action in it.')
     }
-    if (!getPlatformCredential(credentialId)) throw new ExplainedError(withoutConnection(step))
+    if (!getPlatformCredential(credentialId)) throw new ExplainedError(noConnectionSentence(step))
     if (writesIntoFile(config) && (await isInBin(credentialId, idIn(targetResourceId), signal))) {
       throw new ExplainedError(
         'The file into which this step writes lies in the bin of Google Drive. Restore it there, or clear “Target Resource ID” in the step’s settings: then it makes a new one.',
@@ -50,7 +50,7 @@ export async function executePlatformActionStep(
       isStep: true,
     }
     const onChange = (change: Change) => noteMade(run, credentialId, change)
-    const { result, createdId, refusal, isWaiting } = await act(
+    const { result, createdId, refusal, isWaiting } = await carryOutJob(
       {
         ...job,
         origin: originOf(run, input),

@@ -18,6 +18,7 @@ import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../../reco
 import { endWriting } from '../../dispatch/index.ts'
 import { requireUnpaused } from '../../hr/index.ts'
 import {
+  changesMadeByRun,
   createWorkflowRun,
   deleteJoinState,
   getWorkflowRun,
@@ -25,18 +26,17 @@ import {
   markOfRun,
   persistJoinParent,
   updateWorkflowRun,
-  whatWasSent,
 } from '../store/runs.ts'
 import { deleteWorkflowStep, getWorkflowStep, getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
-import { comeRound, type Rounds } from './endless.ts'
+import { countStartAndCheck, type Rounds } from './endless.ts'
 import { doJob, type Outcome } from './job.ts'
-import { handedBy, join, leftOut, whyNeverBegun } from './joins.ts'
-import { whatLacks } from './lacks.ts'
-import { goLive, liveRuns, type Run, runsOf, tell } from './live.ts'
+import { disconnectedSteps, handoffFrom, jobsAtJoin, whyNeverBegun } from './joins.ts'
+import { whatWorkflowLacks } from './lacks.ts'
+import { goLive, liveRuns, liveRunsOf, type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
-import { detectCycles, isRoot, nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { detectCycles, isRoot, nameOfStep, parentsOf, stepById, stepOfTask } from './plan.ts'
 
 /** Why a run has failed. */
 interface Failure {
@@ -102,7 +102,7 @@ function storeRun(
   }
   // Another run of a study is HR's work, too.
   if (workflow.study) requireUnpaused()
-  const lack = whatLacks(workflowId)
+  const lack = whatWorkflowLacks(workflowId)
   if (lack) throw new ExplainedError(lack)
   return createWorkflowRun(workflowId, triggeredBy, context)
 }
@@ -112,14 +112,15 @@ function begin(stored: WorkflowRun, projectId: string | null, rounds: Rounds = n
   const run = goLive(stored, projectId, rounds)
   const { plan } = run
   const handoff = { text: context ?? '', isFromOutside: STARTS_WITH_OUTSIDE_TEXT[triggeredBy] }
-  tell(run, { type: 'runStarted' })
+  tellWindows(run, { type: 'runStarted' })
   const cycle = detectCycles(plan)
-  const endless = comeRound(rounds, workflowId)
+  const endless = countStartAndCheck(rounds, workflowId)
   const roots = plan.steps.filter(step => isRoot(plan, step))
   const idle = roots.find(({ instructionTemplate }) => !context && !instructionTemplate.trim())
   if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
   else if (endless) endRun(run, { error: endless })
-  else if (idle) endRun(run, { error: `“${nameOf(idle)}” has no instruction: say what its agent is to do.` })
+  else if (idle)
+    endRun(run, { error: `“${nameOfStep(idle)}” has no instruction: say what its agent is to do.` })
   else goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
 }
 
@@ -221,15 +222,15 @@ function storeOther(workflowId: string): WorkflowRun[] {
 function tellEnd(run: Run, { step, task }: Job, { patch }: Outcome): void {
   const ended = { ...(getTask(task.id) ?? task), ...patch }
   const moment = { taskId: task.id, stepOrder: step.stepOrder }
-  if (ended.status === 'done') tell(run, { type: 'stepCompleted', mark: markOfWork(ended), ...moment })
-  else tell(run, { type: 'stepSkipped', ...moment })
+  if (ended.status === 'done') tellWindows(run, { type: 'stepCompleted', mark: markOfWork(ended), ...moment })
+  else tellWindows(run, { type: 'stepSkipped', ...moment })
 }
 
 /** The job that a way leads to, if its time has come. */
 function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWorkflowId }: StepEdge): Job[] {
   if (toWorkflowId || !toStepId) return []
   const { plan } = run
-  const step = stepOf(plan, toStepId)
+  const step = stepById(plan, toStepId)
   if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
   if (!parentsOf(plan, step)) {
     // The user may have drawn a circle since the run began.
@@ -237,12 +238,12 @@ function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWork
     return [
       newJob(run, step, agentOf(step), {
         text: output,
-        ...handedBy(run, [{ parentStepId: from.id, result: output }]),
+        ...handoffFrom(run, [{ parentStepId: from.id, result: output }]),
       }),
     ]
   }
   persistJoinParent(run.id, step.id, from.id, output)
-  return join(run, step)
+  return jobsAtJoin(run, step)
 }
 
 /**
@@ -268,14 +269,14 @@ function endRun(run: Run, failure?: Failure): void {
         updateTask(id, { status: 'cancelled', completedAt: now(), error })
       }
       deleteJoinState(run.id)
-      const error = [remark, ...(failure ? whatWasSent(run.id) : [])].filter(Boolean).join(' ')
+      const error = [remark, ...(failure ? changesMadeByRun(run.id) : [])].filter(Boolean).join(' ')
       const payload = { workflow: run.workflowName, mark, ...(error && { error }) }
       const type = failure ? 'runFailed' : unreached ? 'runIncomplete' : 'runCompleted'
       addEvent({ workspaceId: DEFAULT_WS_ID, type, payload })
     }),
   )
-  if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
-  else tell(run, { type: 'runCompleted', mark, ...(unreached && { unreached }) })
+  if (failure) tellWindows(run, { type: 'runFailed', taskId: null, ...failure })
+  else tellWindows(run, { type: 'runCompleted', mark, ...(unreached && { unreached }) })
   for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
   if (failure?.reason === 'cancelled') {
     for (const taskId of run.tasks.values()) cancelTask(taskId)
@@ -283,7 +284,7 @@ function endRun(run: Run, failure?: Failure): void {
 }
 
 function whatWasLeftOut(run: Run): string[] {
-  const names = leftOut(run).map(name => `“${name}”`)
+  const names = disconnectedSteps(run).map(name => `“${name}”`)
   if (names.length === 0) return []
   return [
     `${names.join(', ')} never began: the steps were connected in another way while the run was under way. Run the workflow again.`,
@@ -298,12 +299,12 @@ function whyNotBegun(run: Run, task: Task, failure?: Failure): string {
 }
 
 export function cancelRunsOf(workflowId: string): void {
-  for (const run of runsOf(workflowId)) endRun(run, CANCELLED)
+  for (const run of liveRunsOf(workflowId)) endRun(run, CANCELLED)
 }
 
 /** Deletes a step. Runs that are working at it or wait there are ended. */
 export function deleteStep(id: string): boolean {
-  for (const run of runsOf(getWorkflowStep(id)?.workflowId ?? '')) {
+  for (const run of liveRunsOf(getWorkflowStep(id)?.workflowId ?? '')) {
     const task = getTask(run.tasks.get(id) ?? '')
     if (task?.status === 'waiting_join') {
       const error = 'This step was deleted from its workflow before it began.'
@@ -355,7 +356,7 @@ function restore(stored: WorkflowRun): void {
     for (const { id } of paused) run.told.add(id)
     goOn(run, () => [
       ...paused.map(task => jobAgain(run, task)),
-      ...run.plan.steps.flatMap(step => join(run, step)),
+      ...run.plan.steps.flatMap(step => jobsAtJoin(run, step)),
     ])
   }
 }

@@ -14,16 +14,16 @@ import { withOpenAddresses } from '../../../services/links/index.ts'
 import {
   broadcastStreamChunk,
   keepWritten,
-  requestFor,
+  requestForTask,
   shortener,
   storeArtifact,
   whyCutOff,
   withCutOff,
 } from '../../dispatch/index.ts'
 import { drawPicture } from '../../media/index.ts'
-import { forModel } from './instruction.ts'
-import { consentFor, type Run, shownBy } from './live.ts'
-import { labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
+import { taskTextForModel } from './instruction.ts'
+import { agentsWhoseWorkIsShown, consentFor, type Run } from './live.ts'
+import { labelsOf, nameOfStep, resolveDecisionBranch } from './plan.ts'
 import { executePlatformActionStep } from './platformAction.ts'
 
 /** What a step's work has come to. */
@@ -42,7 +42,7 @@ export const isFromService = ({ outputType, stepConfig }: WorkflowStep): boolean
   outputType === 'PlatformAction' && stepConfig !== null
 
 /** Does what a step asks for. Only pictures are made as such: sound and film come as their words. */
-export async function workOn(
+export async function workOnStep(
   run: Run,
   step: WorkflowStep,
   agent: Agent,
@@ -65,14 +65,14 @@ async function executeTextStep(
   const labels = labelsOf(run.plan, step)
   if (step.nodeType === 'decision' && labels.length === 0) {
     throw new ExplainedError(
-      `“${nameOf(step)}” has nothing to decide between. Give it a branch with a label for each answer, and save it.`,
+      `“${nameOfStep(step)}” has nothing to decide between. Give it a branch with a label for each answer, and save it.`,
     )
   }
   const text = requestOf(task)
   let written = ''
   let cutOff: string | undefined
   let answering: { adapter: ProviderAdapter; model: string } | undefined
-  const request = requestFor(agent, taskId, text, forModel(task))
+  const request = requestForTask(agent, taskId, text, taskTextForModel(task))
   const startAnew = () => {
     written = ''
     cutOff = undefined
@@ -86,7 +86,7 @@ async function executeTextStep(
     if (shorter || read < 2 * LEAST_READ) return shorter
     read = Math.floor(read / 2)
     const [, ...later] = asked.messages
-    return { ...asked, messages: [{ role: 'user', content: forModel(task, read) }, ...later] }
+    return { ...asked, messages: [{ role: 'user', content: taskTextForModel(task, read) }, ...later] }
   }
   const ask = (messages: readonly ChatMessage[]) =>
     answerWithFailover(
@@ -104,7 +104,7 @@ async function executeTextStep(
       {
         caller: `workflowEngine:${agent.id.slice(0, 8)}`,
         agent,
-        shows: shownBy(run, agent),
+        shows: agentsWhoseWorkIsShown(run, agent),
         signal,
         shorten,
         prefersDefaultModel: true,

@@ -65,7 +65,7 @@ export function getWorkflowRun(id: string): WorkflowRun | null {
 export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
   runs
     .where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit])
-    .map(run => ({ ...named(run), sent: whatWasSent(run.id), mark: markOfRun(run.id) }))
+    .map(run => ({ ...named(run), sent: changesMadeByRun(run.id), mark: markOfRun(run.id) }))
 
 export function lastScheduledStart(workflowId: string): Date | null {
   const [last] = runs.where({ workflowId, triggeredBy: 'scheduled' }, 'ORDER BY started_at DESC LIMIT 1')
@@ -84,7 +84,7 @@ export function markOfRun(runId: string): string | undefined {
 }
 
 /** What the steps of a run, and of those that it repeats, have changed in services or may have: a sentence each. */
-export const whatWasSent = (runId: string): string[] =>
+export const changesMadeByRun = (runId: string): string[] =>
   db
     .all<{ readonly sentence: string }>(
       `WITH RECURSIVE tries (id) AS (VALUES (?)
@@ -100,7 +100,7 @@ export const whatWasSent = (runId: string): string[] =>
 const REMEMBERED_MS = 3 * 24 * 3_600_000
 
 /** By workflow id: what the user should look at. */
-export function listNews(): Record<string, WorkflowNews> {
+export function listWaitingAndFailed(): Record<string, WorkflowNews> {
   const rows = db.all<WorkflowNews & { readonly id: string }>(
     `WITH asking AS (
        SELECT workflow_id, count(*) AS steps FROM tasks JOIN workflow_runs AS runs ON runs.id = workflow_run_id

@@ -10,7 +10,7 @@ import { addStepEdge, listWorkflowEdges } from './edges.ts'
 import {
   createWorkflowRun,
   getWorkflowRun,
-  listNews,
+  listWaitingAndFailed,
   listWorkflowRuns,
   loadJoinState,
   persistJoinParent,
@@ -128,7 +128,7 @@ test('a mail whose run has failed is news until that was run again, however well
     updateWorkflowRun(made.id, { status, remark })
     return made.id
   }
-  const ended = () => listNews()[id]?.ended
+  const ended = () => listWaitingAndFailed()[id]?.ended
   const ann = run('failed', 'The credit is used up.')
   expect(ended()).toBe('failed')
   run('completed')

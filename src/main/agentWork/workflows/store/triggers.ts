@@ -63,10 +63,10 @@ const BLIND_PREF = 'blind_workflows'
 
 const blind = (): Record<string, Blind> => JSON.parse(getAppPref(BLIND_PREF) ?? '{}')
 
-export const getBlind = (workflowId: string): Blind | undefined => blind()[workflowId]
+export const getFailedLooks = (workflowId: string): Blind | undefined => blind()[workflowId]
 
 /** Notes how a look has gone for these workflows: what it has failed of, or nothing. */
-export function noteLook(workflowIds: readonly string[], why?: string): void {
+export function noteOutcomeOfLook(workflowIds: readonly string[], why?: string): void {
   const before = blind()
   const now = { ...before }
   const until = new Date().toISOString()
@@ -123,7 +123,7 @@ export function noteChecked({ workflowId, source }: Watch, at: Date): void {
 export function endWatches(workflowId?: string): void {
   if (workflowId) {
     db.run('DELETE FROM connector_watches WHERE workflow_id = ?', [workflowId])
-    noteLook([workflowId])
+    noteOutcomeOfLook([workflowId])
   } else {
     db.run(
       `DELETE FROM connector_watches WHERE workflow_id NOT IN
@@ -169,12 +169,12 @@ export const whenSeen = (workflowId: string, eventId: string): number | null => 
 }
 
 /** Stands for something that a run has made, and of which only a number or its title is known. */
-export const madeAs = (known: string): string => `made: ${known}`
+export const keyOfMade = (known: string): string => `made: ${known}`
 
 /** Whether a run has made this within the last minutes. Soon, something else can stand in the same place. */
 export const isMadeLately = (workflowId: string, known: string): boolean =>
   db.get('SELECT 1 FROM connector_seen_events WHERE workflow_id = ? AND event_id = ? AND seen_at > ?', [
     workflowId,
-    madeAs(known),
+    keyOfMade(known),
     new Date(Date.now() - 10 * 60_000).toISOString(),
   ]) !== null

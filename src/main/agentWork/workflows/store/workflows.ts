@@ -47,7 +47,7 @@ export const listDueWorkflows = (now: string): Workflow[] =>
   workflows.where({ status: 'active', triggerType: 'scheduled' }, 'AND next_run_at <= ?', [now])
 
 /** The workflows that need an agent or a connection. */
-export const listNeeding = (id: string): Workflow[] =>
+export const listWorkflowsNeeding = (id: string): Workflow[] =>
   workflows.all(
     `WHERE status <> 'archived' AND (
        (trigger_type = 'external_event' AND connector_account_id = ?1) OR

@@ -1,23 +1,23 @@
 import type { CalledOff, ChiefMessage } from '../../../../contract/index.ts'
 import {
+  eventMessage,
   insertChiefMessage,
   listChiefMessages,
   listChiefSessions,
-  tell,
 } from '../../../records/conversations/index.ts'
 import { stopAnyTask } from '../../../screens/screenTasks/index.ts'
-import { isSpeaking, silence } from '../../../speech/voice/index.ts'
-import { stopAll } from './underWay.ts'
+import { isSpeaking, silenceKaelo } from '../../../speech/voice/index.ts'
+import { stopAllConversations } from './underWay.ts'
 
 /**
  * Ends all that "Stop!" can mean, whichever conversation has begun it. An answer and a task say in their own one that they
  * have ended; what was under way elsewhere is named in this one.
  */
-export function callOff(sessionId: string, wasHeard = false): CalledOff {
-  const answering = stopAll()
+export function callOffEverything(sessionId: string, wasHeard = false): CalledOff {
+  const answering = stopAllConversations()
   const task = stopAnyTask()
   const isHeard = wasHeard || isSpeaking()
-  silence()
+  silenceKaelo()
   const other = task && task.sessionId !== sessionId ? task : null
   const elsewhere = [
     ...answering.filter(id => id !== sessionId).map(id => `the answer in “${titleOf(id)}”`),
@@ -39,7 +39,7 @@ function titleOf(sessionId: string): string {
 /** Adds a message about what has ended. If it can't be stored, that has ended all the same. */
 function note(sessionId: string, what: readonly string[], workOf?: string): ChiefMessage | undefined {
   try {
-    const { content, event } = tell({ type: 'calledOff', what })
+    const { content, event } = eventMessage({ type: 'calledOff', what })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
     return listChiefMessages(sessionId, 1)[0]
   } catch (error) {

@@ -7,16 +7,16 @@ import {
   completeLatest,
   countChiefMessages,
   eventIn,
+  eventMessage,
   insertChiefMessage,
   listChiefMessages,
-  tell,
 } from '../../../records/conversations/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
-import { type ChiefTurnResult, chiefChatFull, readAgain, stored } from '../turn/index.ts'
-import { turnIn, workFor } from './underWay.ts'
+import { type ChiefTurnResult, chiefChatFull, howManyMessagesToRead, recordToStore } from '../turn/index.ts'
+import { turnUnderWayIn, workFor } from './underWay.ts'
 
 /** One turn of a conversation. The message is stored before the turn, so that no failure loses it. */
-export async function chat(
+export async function answerMessage(
   sessionId: string,
   message: string,
   turnId: string = randomUUID(),
@@ -27,7 +27,7 @@ export async function chat(
   if (!agentId) return { error: 'Chief not initialized — complete onboarding first.' }
   if (isChiefPaused()) return { response: PAUSED }
 
-  const history = listChiefMessages(sessionId, readAgain(countChiefMessages(sessionId)))
+  const history = listChiefMessages(sessionId, howManyMessagesToRead(countChiefMessages(sessionId)))
   if (isSentAgain(sessionId, message, history.at(-1))) history.pop()
   else insertChiefMessage(sessionId, 'user', message)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
@@ -49,7 +49,7 @@ export async function chat(
  * after the application was killed.
  */
 const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | undefined): boolean =>
-  last?.role === 'user' && last.content === message && turnIn(sessionId) === null
+  last?.role === 'user' && last.content === message && turnUnderWayIn(sessionId) === null
 
 function store(sessionId: string, result: ChiefTurnResult): void {
   const { undone, workOf } = result
@@ -58,18 +58,18 @@ function store(sessionId: string, result: ChiefTurnResult): void {
   switch (result.type) {
     case 'text':
     case 'proposal':
-      add(result.content, result.event, result.actions.map(stored))
+      add(result.content, result.event, result.actions.map(recordToStore))
       break
     case 'cu_task': {
       const { cuTask: proposal, actions } = result
-      const { content, event } = tell({ type: 'task', goal: proposal.goal, proposal }, result.content)
-      add(content, event, actions.map(stored))
+      const { content, event } = eventMessage({ type: 'task', goal: proposal.goal, proposal }, result.content)
+      add(content, event, actions.map(recordToStore))
       break
     }
     case 'skill_acquisition':
       // The search has stored its own message. The actions are added to that, since they can tell whether strangers
       // have led to it.
-      completeLatest(sessionId, result.content, result.actions.map(stored), result.workOf)
+      completeLatest(sessionId, result.content, result.actions.map(recordToStore), result.workOf)
   }
 }
 

@@ -12,12 +12,12 @@ import {
 } from '../../../records/conversations/index.ts'
 import { declineProposal, proposeTrustPolicy } from '../policies.ts'
 import { getAwarenessFeed } from '../prompt/index.ts'
-import { asShown } from '../titles.ts'
-import { callOff } from './callOff.ts'
-import { chat } from './chat.ts'
+import { messageAsShown } from '../titles.ts'
+import { callOffEverything } from './callOff.ts'
+import { answerMessage } from './chat.ts'
 import { saveConfig, takeRenameNotice } from './config.ts'
-import { approve, decline } from './proposals.ts'
-import { forgetSession, stopTurn, turnIn } from './underWay.ts'
+import { approveAction, declineAction } from './proposals.ts'
+import { stopDeletedConversation, stopTurn, turnUnderWayIn } from './underWay.ts'
 
 export function registerChiefHandlers(): void {
   handle('chief:getConfig', getChiefConfig)
@@ -36,22 +36,24 @@ export function registerChiefHandlers(): void {
     return { ok: true }
   })
   handle('chief:deleteSession', id => {
-    forgetSession(id)
+    stopDeletedConversation(id)
     const { deletedMessages } = deleteChiefSession(id)
     console.log(`[Chief] session ${id} deleted — ${deletedMessages} message(s) removed`)
     return { ok: true, deletedMessages }
   })
-  handle('chief:getHistory', sessionId => listChiefMessages(sessionId).map(asShown))
+  handle('chief:getHistory', sessionId => listChiefMessages(sessionId).map(messageAsShown))
   handle('chief:getHistoryBefore', (sessionId, before, limit) =>
-    listChiefMessagesBefore(sessionId, before, limit).map(asShown),
+    listChiefMessagesBefore(sessionId, before, limit).map(messageAsShown),
   )
 
-  handle('chief:chat', (sessionId, message, turnId, isUnheard) => chat(sessionId, message, turnId, isUnheard))
+  handle('chief:chat', (sessionId, message, turnId, isUnheard) =>
+    answerMessage(sessionId, message, turnId, isUnheard),
+  )
   handle('chief:stopTurn', turnId => ({ stopped: stopTurn(turnId) }))
-  handle('chief:callOff', callOff)
-  handle('chief:getTurn', turnIn)
-  handle('chief:approveCapability', (token, sessionId) => approve(token, sessionId))
-  handle('chief:declineCapability', (token, sessionId) => decline(token, sessionId))
+  handle('chief:callOff', callOffEverything)
+  handle('chief:getTurn', turnUnderWayIn)
+  handle('chief:approveCapability', (token, sessionId) => approveAction(token, sessionId))
+  handle('chief:declineCapability', (token, sessionId) => declineAction(token, sessionId))
 
   handle('chief:getAwareness', () => getAwarenessFeed(DEFAULT_WS_ID))
   handle('chief:proposePolicy', (category, platformId) =>

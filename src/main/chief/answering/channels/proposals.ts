@@ -1,7 +1,12 @@
 import type { CapabilityOutcome, ChiefActionRecord, ChiefFact } from '../../../../contract/index.ts'
 import { readIn, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
-import { insertChiefMessage, listBegun, noteDecision, tell } from '../../../records/conversations/index.ts'
+import {
+  eventMessage,
+  insertChiefMessage,
+  listBegun,
+  noteDecision,
+} from '../../../records/conversations/index.ts'
 import {
   type DispatchOutcome,
   declineDescriptorToken,
@@ -10,11 +15,11 @@ import {
   workAskedOf,
 } from '../../capabilities/index.ts'
 import { isChiefPaused } from '../pause.ts'
-import { recordOfApproved, stored } from '../turn/index.ts'
+import { recordOfApproved, recordToStore } from '../turn/index.ts'
 import { workFor } from './underWay.ts'
 
 /** Carries out what the user has approved, and tells the conversation what came of it. */
-export const approve = (token: string, sessionId: string): Promise<CapabilityOutcome> =>
+export const approveAction = (token: string, sessionId: string): Promise<CapabilityOutcome> =>
   workFor(sessionId, { token }, async work => {
     keep(() => noteDecision(sessionId, token, true))
     const asked = workAskedOf(token)
@@ -29,7 +34,7 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       const detail = withoutMarks(told)
       // The record has what the action has read, so that the chief's next turn knows it. If the question had expired,
       // nothing was done.
-      const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
+      const actions = id === 'unknown' ? [] : [recordToStore(recordOfApproved(outcome))]
       // The report can repeat what was typed for the action.
       const workOf = [asked, actions[0]?.workOf, ...readIn(told, [])].filter(Boolean).join(' ')
       if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail, reason }, actions, workOf)
@@ -78,7 +83,7 @@ const notDone = (message: string): Extract<DispatchOutcome, { status: 'error' }>
   message,
 })
 
-export function decline(token: string, sessionId: string): { declined: boolean } {
+export function declineAction(token: string, sessionId: string): { declined: boolean } {
   const declined = declineDescriptorToken(token)
   keep(() => noteDecision(sessionId, token))
   if (declined) note(sessionId, { type: 'declined' })
@@ -92,7 +97,7 @@ function note(
   actions: readonly ChiefActionRecord[] = [],
   workOf?: string,
 ): void {
-  const { content, event } = tell(fact)
+  const { content, event } = eventMessage(fact)
   keep(() => insertChiefMessage(sessionId, 'assistant', content, { actions, event, workOf }))
 }
 

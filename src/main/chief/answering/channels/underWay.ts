@@ -42,7 +42,7 @@ export const workFor = <T>(
     }
   })
 
-export function turnIn(sessionId: string): ({ turnId: string } & ChiefLive) | null {
+export function turnUnderWayIn(sessionId: string): ({ turnId: string } & ChiefLive) | null {
   const turn = [...entries].findLast(entry => entry.sessionId === sessionId && entry.handle.turnId)
   return turn?.handle.turnId ? { turnId: turn.handle.turnId, ...turn.live } : null
 }
@@ -55,16 +55,16 @@ export function stopTurn(id: string): boolean {
 }
 
 /** Stops everything. Answers the conversations in which something was under way. */
-export function stopAll(): string[] {
+export function stopAllConversations(): string[] {
   for (const { stop } of entries) stop.abort()
   return [...new Set([...entries].map(({ sessionId }) => sessionId))]
 }
 
 onSwitched(() => {
-  if (isChiefPaused()) stopAll()
+  if (isChiefPaused()) stopAllConversations()
 })
 
-export function forgetSession(sessionId: string): void {
+export function stopDeletedConversation(sessionId: string): void {
   for (const entry of entries) {
     if (entry.sessionId !== sessionId) continue
     entry.isWanted = false

@@ -1,5 +1,5 @@
 import type { AwarenessFeed } from '../../../../contract/index.ts'
-import { marked } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf } from '../../../../contract/workOf.ts'
 import { learnersOf } from '../../../frame/events/index.ts'
 import { db } from '../../../frame/storage/index.ts'
 import { firstPart, firstWords, localMinute } from '../../../frame/text/index.ts'
@@ -49,10 +49,13 @@ export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed
     .map(({ timestamp, type, payload: { error, mark, ...payload } }) => {
       const learners = learnersOf(String(payload.workflow))
       const told = firstPart(JSON.stringify(payload), 120)
-      return `[${localMinute(new Date(timestamp))}] ${type}${mark ? ` (${mark})` : ''}: ${learners ? marked(learners, told) : told}`
+      return `[${localMinute(new Date(timestamp))}] ${type}${mark ? ` (${mark})` : ''}: ${learners ? markedAsWorkOf(learners, told) : told}`
     })
   const flags = anomalyFlags.slice(0, SHOWN).map(({ id, targetAgentId, flaggedEntry, reason }) => {
-    const told = marked(targetAgentId, `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`)
+    const told = markedAsWorkOf(
+      targetAgentId,
+      `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`,
+    )
     return `- Agent ${targetAgentId}: ${told} — id ${id.slice(0, 8)}`
   })
   return [

@@ -1,9 +1,14 @@
 import { markOfWork } from '../../../../contract/naming.ts'
 import { workOfSkill } from '../../../../contract/skills.ts'
 import { requestOf, type Task, type TaskFilter } from '../../../../contract/tasks.ts'
-import { ANYBODY, marked, STRANGERS, withQuotesMarked } from '../../../../contract/workOf.ts'
+import { ANYBODY, markedAsWorkOf, STRANGERS, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
-import { getWorkflowRun, listNews, listWorkflows, whyStopped } from '../../../agentWork/workflows/index.ts'
+import {
+  getWorkflowRun,
+  listWaitingAndFailed,
+  listWorkflows,
+  whyStopped,
+} from '../../../agentWork/workflows/index.ts'
 import { learnersOf } from '../../../frame/events/index.ts'
 import {
   getChiefConfig,
@@ -138,7 +143,7 @@ function providers(): readonly string[] {
 
 /** Workflows that look the same are listed without their ids. If the model had these, it would just take any of them. */
 function workflows(): readonly string[] {
-  const news = listNews()
+  const news = listWaitingAndFailed()
   const hasFailed = (id: string) => /failed/.test(news[id]?.ended ?? '')
   const listed = listWorkflows().filter(({ study }) => !study)
   const all = [...listed.filter(({ id }) => hasFailed(id)), ...listed.filter(({ id }) => !hasFailed(id))]
@@ -147,7 +152,7 @@ function workflows(): readonly string[] {
     const { name, status, triggerType, id, createdAt } = workflow
     const reason = whyStopped(workflow) ?? ''
     // A circle is told by the names of its steps, one after another.
-    const stopped = reason.includes(' → ') ? marked(ANYBODY, reason) : withQuotesMarked(reason)
+    const stopped = reason.includes(' → ') ? markedAsWorkOf(ANYBODY, reason) : withQuotesMarked(reason)
     const isAlone = named.get(fold(name))?.length === 1
     const which = isAlone ? `id ${shortId(id)}` : `made ${localMinute(new Date(createdAt))}`
     const failed = hasFailed(id)
@@ -169,7 +174,7 @@ function connections({ workspaceId }: Reader): readonly string[] {
 function skills({ isShort }: Reader): readonly string[] {
   const installed = listInstalledSkills().map(skill => {
     const workOf = workOfSkill(skill)
-    return { agentId: skill.agentId, id: workOf ? marked(workOf, skill.skillId) : skill.skillId }
+    return { agentId: skill.agentId, id: workOf ? markedAsWorkOf(workOf, skill.skillId) : skill.skillId }
   })
   const lines =
     isShort && installed.length > DESCRIBED
@@ -181,8 +186,8 @@ function skills({ isShort }: Reader): readonly string[] {
 function asked(task: Task): string {
   const { study, workflowName = '' } = task.meta.step ?? {}
   return study
-    ? `${study.learner} studies “${marked(learnersOf(workflowName) ?? ANYBODY, workflowName)}”`
-    : marked(task.agentId, firstWords(ownWordsIn(requestOf(task)), 80))
+    ? `${study.learner} studies “${markedAsWorkOf(learnersOf(workflowName) ?? ANYBODY, workflowName)}”`
+    : markedAsWorkOf(task.agentId, firstWords(ownWordsIn(requestOf(task)), 80))
 }
 
 const tasksFor = ({ workspaceId, isNamed = () => true }: Reader, filter: TaskFilter): readonly Task[] =>
@@ -265,7 +270,7 @@ function screenTask({ isNamed = () => true }: Reader): readonly string[] {
   const goal = firstWords(task.goal, 80)
   // After a page was read, this is still the chief's own wording: as strangers', no model would hear what is under way.
   const workOf = task.workOf?.replace(STRANGERS, '').trim()
-  const told = workOf ? marked(workOf, goal) : goal
+  const told = workOf ? markedAsWorkOf(workOf, goal) : goal
   return ['### Computer-use task under way', `- ${told} — ${stateOf(task)}`]
 }
 

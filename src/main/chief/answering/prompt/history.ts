@@ -1,11 +1,11 @@
 import type { ChiefEvent, ChiefMessage } from '../../../../contract/index.ts'
 import { markOf } from '../../../../contract/naming.ts'
-import { marked as withOwner } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf as withOwner } from '../../../../contract/workOf.ts'
 import { asOutsideText, localMinute, withEndMarker } from '../../../frame/text/index.ts'
 import type { ChatMessage } from '../../../models/asking/index.ts'
 import { failsInOthersWords, isProposalOpen, quotesOthers } from '../../capabilities/index.ts'
 import { endingInCapitals } from '../endings.ts'
-import { asData } from '../screening/index.ts'
+import { disarmCalls } from '../screening/index.ts'
 
 const dayOf = (time: Date): string =>
   time.toLocaleDateString('en', { calendar: 'gregory', numberingSystem: 'latn', dateStyle: 'full' })
@@ -30,7 +30,7 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
     const quoted = quotedIn(message.event)
     const workOf = workOfEvent(message)
     const results = isReport
-      ? taskReport(owned(asData(message.content), workOf))
+      ? taskReport(owned(disarmCalls(message.content), workOf))
       : [...resultLines(message), ...(quoted ? [marked(owned(quoted, workOf))] : [])].join('\n')
     const isReply = message.role === 'assistant'
     const replay = isReply ? [beside, change, results].filter(Boolean).join('\n') : ''
@@ -43,7 +43,7 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
       messages.push({ role: 'user', content: replay })
     }
     if (isReport) continue
-    const [own, event] = ownWords(message, quoted).map(asData)
+    const [own, event] = ownWords(message, quoted).map(disarmCalls)
     const words = owned(own, message.workOf) + owned(event, workOf)
     messages.push({ role: message.role, content: [...above, words].filter(Boolean).join('\n') })
   }
@@ -73,7 +73,7 @@ function ownWords({ content, event }: ChiefMessage, quoted: string | undefined):
 }
 
 const marked = (quoted: string) =>
-  `In the reply after it, “…” stands for this:\n${asOutsideText(asData(quoted))}`
+  `In the reply after it, “…” stands for this:\n${asOutsideText(disarmCalls(quoted))}`
 
 /**
  * The report of a task on the screen, marked as text from outside. It can repeat what anybody has written in another
@@ -95,9 +95,9 @@ function resultLines({ role, actions = [], event }: ChiefMessage): string[] {
     const { deed = '', workOf } = action
     const done = workOf ? withOwner(workOf, deed) : deed
     const what = `${action.id} ${endingInCapitals(action)}${done && ` (${done})`}`
-    const head = `[capability_result] ${asData(what)} — replayed from history: this ran in that turn`
+    const head = `[capability_result] ${disarmCalls(what)} — replayed from history: this ran in that turn`
     return readExcerpt
-      ? `${head} and returned the following, which the reply after it was written from:\n${asData(withEndMarker(readExcerpt))}`
+      ? `${head} and returned the following, which the reply after it was written from:\n${disarmCalls(withEndMarker(readExcerpt))}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
   return [...lines, ...(hasExpired(event) ? [EXPIRED] : [])]

@@ -67,12 +67,12 @@ export const aboutUser = (profile: string): readonly string[] => [
 ]
 
 /** Says how many earlier messages the model doesn't see. It would otherwise deny what was agreed in them. */
-export const beforeSeen = (count: number): string =>
+export const noteOnUnseenMessages = (count: number): string =>
   count > 0
     ? `\n\n## Earlier in this conversation\n${count} earlier ${count === 1 ? 'message' : 'messages'} of this conversation can't be seen by you; the user still can. When the user speaks of something that isn't in the messages you see, it may have been said there: say that you can't see that far back and ask for it again. Never deny it.`
     : ''
 
-export const globalMemory = (memory: string): readonly string[] => [
+export const globalMemorySection = (memory: string): readonly string[] => [
   '## Global memory (recent workspace activity)',
   memory ? asOutsideText(firstPart(memory, 1500)) : '(No global memory synthesized yet.)',
 ]

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { namedIn } from './named.ts'
+import { isAboutSomethingIn } from './named.ts'
 
 test.each([
   ['Is the offer for Bob ready?', 'Write the offer for Bob: 20 lamps at 45 euros', true],
@@ -19,5 +19,5 @@ test.each([
   ],
   ['Um wie viel Uhr ist heute die Sitzung?', 'Erinnere mich heute um 15 Uhr an den Onkologen', false],
 ])('whoever says %j has named %j: %s', (said, request, isNamed) => {
-  expect(namedIn(said)(request)).toBe(isNamed)
+  expect(isAboutSomethingIn(said)(request)).toBe(isNamed)
 })

@@ -23,7 +23,7 @@ const isSame = (one: string, other: string) =>
  * Tells whether a short text is about something that was named in what people said: half of its telling words were, or two
  * of them, in one line. Over many lines, ordinary words would name nearly everything.
  */
-export function namedIn(said: string): (text: string) => boolean {
+export function isAboutSomethingIn(said: string): (text: string) => boolean {
   const lines = said.split('\n').map(tellingIn)
   return text => {
     const words = tellingIn(text)

@@ -1,7 +1,7 @@
 import type { AwarenessFeed } from '../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { actionLogSection } from '../../capabilities/index.ts'
-import { asData } from '../screening/index.ts'
+import { disarmCalls } from '../screening/index.ts'
 import { awarenessSection } from './awareness.ts'
 import { buildDescriptorPrompt } from './capabilities.ts'
 import { buildGroundingContext } from './grounding.ts'
@@ -10,7 +10,7 @@ import {
   CONTROL_OFF,
   conduct,
   environment,
-  globalMemory,
+  globalMemorySection,
   LANGUAGE,
   toneOf,
 } from './instructions.ts'
@@ -62,12 +62,12 @@ export const buildChiefSystemPrompt = ({
       ...aboutUser(userProfile),
       buildGroundingContext({ workspaceId: DEFAULT_WS_ID, isShort, isNamed }),
       '',
-      ...globalMemory(memoryOfAll),
+      ...globalMemorySection(memoryOfAll),
       '',
       actionLogSection(ownMemory, isShort),
       '',
       ...awarenessSection(awareness),
-    ].map(asData),
+    ].map(disarmCalls),
     '',
     ...environment(isShort),
   ].join('\n')

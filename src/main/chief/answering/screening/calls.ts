@@ -1,4 +1,4 @@
-import { partsOf } from '../../../frame/text/index.ts'
+import { splitAtCode } from '../../../frame/text/index.ts'
 import { listDescriptors } from '../../capabilities/index.ts'
 
 export const ACTION_TAG = 'capability_action'
@@ -26,7 +26,7 @@ export const CALL_TAGS: readonly string[] = [ACTION_TAG, ...INVENTED_TAGS]
 /** The end of a tag's name, so that a longer name isn't mistaken for it. */
 export const NAME_END = '(?![\\w:.-])'
 
-export const CALL = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
+export const ANY_CALL_TAG = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
 
 const [OPENING, CLOSING] = [`<${ACTION_TAG}>`, `</${ACTION_TAG}>`]
 const ANY_ACTION_TAG = new RegExp(`</?${ACTION_TAG}${NAME_END}`, 'i')
@@ -48,7 +48,7 @@ const BARE_BEGINNING =
 const FIRST_WORD = /(?<=^|\n|>)[ \t]*[[<]?([\w.-]+)$/
 
 /** Where a text ends in something that may become a call without tags. If it doesn't, the text's length. */
-export function bareBeginning(text: string): number {
+export function whereBareCallMayBegin(text: string): number {
   const from = Math.max(0, text.length - 200)
   const tail = text.slice(from)
   const first = FIRST_WORD.exec(tail)
@@ -57,7 +57,7 @@ export function bareBeginning(text: string): number {
   return found < 0 ? text.length : from + found
 }
 
-export const FIRST_CALL = new RegExp(`${CALL.source}|${BARE_ACTION.source}`, 'im')
+export const FIRST_CALL = new RegExp(`${ANY_CALL_TAG.source}|${BARE_ACTION.source}`, 'im')
 
 export type FoundAction =
   | { readonly error: string }
@@ -78,8 +78,8 @@ const HOW = `the block is written exactly as ${OPENING}{…}${CLOSING}, without 
 function startOfBare(reply: string): number {
   const start = reply.search(BARE_ACTION)
   if (start < 0) return start
-  const isInCode = partsOf(reply.slice(0, start)).at(-1)?.isCode
-  const hasWords = partsOf(reply).some(({ text, isCode }) => !isCode && /\p{L}/u.test(text))
+  const isInCode = splitAtCode(reply.slice(0, start)).at(-1)?.isCode
+  const hasWords = splitAtCode(reply).some(({ text, isCode }) => !isCode && /\p{L}/u.test(text))
   return isInCode && hasWords ? -1 : start
 }
 
@@ -87,7 +87,7 @@ export const findBareAction = (reply: string): { readonly error: string } | null
   startOfBare(reply) < 0 ? null : { error: HOW }
 
 /** Puts the right tags around the first call without them from there on. If it can't be read, the reply stays as it is. */
-export function withBareAsBlock(reply: string, from = 0): string {
+export function withBareCallTagged(reply: string, from = 0): string {
   const start = from + startOfBare(reply.slice(from))
   if (start < from || reply.includes(OPENING)) return reply
   try {
@@ -217,11 +217,12 @@ const LAST_OPENING = /(?<!\w)<\/?([\w:.-]*)$/
 /** Removes the beginning of a call's name from the end of a reply. */
 export function withoutTagFragment(text: string): string {
   const name = LAST_OPENING.exec(text)?.[1]
-  return name !== undefined && beginsCall(name) ? text.replace(LAST_OPENING, '') : text
+  return name !== undefined && isStartOfCallTag(name) ? text.replace(LAST_OPENING, '') : text
 }
 
 /** Whether the name of a call can begin like this. */
-export const beginsCall = (name: string): boolean => CALL_TAGS.some(tag => tag.startsWith(name.toLowerCase()))
+export const isStartOfCallTag = (name: string): boolean =>
+  CALL_TAGS.some(tag => tag.startsWith(name.toLowerCase()))
 
 const NAMES = INVENTED_TAGS.join('|')
 const INVENTED: Block = {
@@ -259,7 +260,7 @@ export function scrubFabricatedBlocks(reply: string): Screened {
 
 /** Hides tags in code, so that they aren't found. The text keeps its length. */
 const withoutTagsInCode = (text: string) =>
-  partsOf(text)
+  splitAtCode(text)
     .map(part => (part.isCode ? part.text.replaceAll('<', ' ') : part.text))
     .join('')
 

@@ -1,5 +1,11 @@
-import { type Part, partsOf } from '../../../frame/text/index.ts'
-import { bareBeginning, beginsCall, CALL_TAGS, FIRST_CALL, withoutTagFragment } from './calls.ts'
+import { type Part, splitAtCode } from '../../../frame/text/index.ts'
+import {
+  CALL_TAGS,
+  FIRST_CALL,
+  isStartOfCallTag,
+  whereBareCallMayBegin,
+  withoutTagFragment,
+} from './calls.ts'
 
 const MARKER = /\[removed:[^\]]*\]/gi
 const CALL_TAG = new RegExp(`</?(?:${CALL_TAGS.join('|')})(?:\\s[^<>]*)?/?>`, 'gi')
@@ -17,7 +23,7 @@ const EMPTY_CODE = /^([`~]{3,})(?![`~])[\w+#-]*[ \t]*(?:\n\s*)?\1?$/
 export const sanitizeForDisplay = (text: string): string =>
   tidied(tidied(withoutMarkers(text).replace(CALL_TAG, ''), withoutEmptyCode), withoutGaps).trim()
 
-const tidied = (text: string, tidy: (part: Part) => string) => partsOf(text).map(tidy).join('')
+const tidied = (text: string, tidy: (part: Part) => string) => splitAtCode(text).map(tidy).join('')
 
 const withoutEmptyCode = ({ text, isCode }: Part) => (isCode && EMPTY_CODE.test(text) ? '' : text)
 
@@ -33,7 +39,7 @@ function withoutMarkers(text: string): string {
 const LAST_NAME = /<\/?([\w:.-]*)$/
 
 /** Lets through what the user may see of a reply while it arrives: nothing from the first call on, and no part of one. */
-export function createScreen() {
+export function createReplyFilter() {
   /** Text that isn't shown yet: it may be the beginning of a call, or blanks that turn out to be at the end. */
   let held = ''
   let before = ''
@@ -50,9 +56,9 @@ export function createScreen() {
       }
       const last = LAST_NAME.exec(text)
       const end =
-        last && beginsCall(String(last[1]))
+        last && isStartOfCallTag(String(last[1]))
           ? last.index
-          : Math.max(0, bareBeginning(before + text) - before.length)
+          : Math.max(0, whereBareCallMayBegin(before + text) - before.length)
       const known = text.slice(0, end).trimEnd()
       const call = (before + known).search(FIRST_CALL) - before.length
       isOver = call >= 0

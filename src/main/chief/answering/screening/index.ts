@@ -4,9 +4,9 @@ export {
   findAction,
   findBareAction,
   screenReply,
-  withBareAsBlock,
+  withBareCallTagged,
   withClosingTags,
   withoutTagFragment,
 } from './calls.ts'
-export { createScreen, sanitizeForDisplay } from './display.ts'
-export { asData, isCalledIn, type Unquoted, unquoted } from './outside.ts'
+export { createReplyFilter, sanitizeForDisplay } from './display.ts'
+export { disarmCalls, isCapabilityCalledIn, type Unquoted, withoutQuotedCalls } from './outside.ts'

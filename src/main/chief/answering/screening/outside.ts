@@ -6,7 +6,7 @@ const SIGNS = new RegExp(
 )
 
 /** Text that the model hasn't written, in a form in which it can't be read as a call or as a message of the system. */
-export const asData = (text: string): string => text.replace(SIGNS, '$& ')
+export const disarmCalls = (text: string): string => text.replace(SIGNS, '$& ')
 
 export interface Unquoted {
   readonly reply: string
@@ -16,7 +16,7 @@ export interface Unquoted {
 
 const CLOSING = `</${ACTION_TAG}>`
 const BLOCK = new RegExp(`<${ACTION_TAG}>([\\s\\S]*?)${CLOSING}`, 'g')
-/** The tags of an action as they stand in a text, also if `asData` has changed them. */
+/** The tags of an action as they stand in a text, also if `disarmCalls` has changed them. */
 const OPENED = new RegExp(`< ?${ACTION_TAG}>`, 'i')
 const CLOSED = new RegExp(`< ?/${ACTION_TAG}>`, 'i')
 
@@ -24,7 +24,7 @@ const CLOSED = new RegExp(`< ?/${ACTION_TAG}>`, 'i')
  * An action that stands word for word in what the model was given for this reply is somebody else's, whoever passes
  * it on. It becomes plain text.
  */
-export function unquoted(reply: string, given: readonly string[]): Unquoted {
+export function withoutQuotedCalls(reply: string, given: readonly string[]): Unquoted {
   const last = reply.lastIndexOf(CLOSING)
   if (last < 0) return { reply, isQuoting: false }
   const end = last + CLOSING.length
@@ -39,7 +39,7 @@ export function unquoted(reply: string, given: readonly string[]): Unquoted {
 }
 
 /** Whether texts that the model didn't write call this capability: it may only be passing their wish on. */
-export const isCalledIn = (given: readonly string[], id: string): boolean =>
+export const isCapabilityCalledIn = (given: readonly string[], id: string): boolean =>
   given.flatMap(actionsIn).some(action => action.includes(`id:${bare(id)}`))
 
 /** The actions that stand in a text, also those that were cut off with it. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { CALL_TAGS } from './calls.ts'
-import { createScreen, sanitizeForDisplay, screenReply } from './index.ts'
+import { createReplyFilter, sanitizeForDisplay, screenReply } from './index.ts'
 
 const action = '<capability_action>\n{"id":"hidden","params":{"text":"a > b"}}\n</capability_action>'
 
@@ -34,7 +34,7 @@ const REPLIES: readonly (readonly [reply: string, shown: string])[] = [
 
 /** The text that a user sees if a reply arrives in these pieces. */
 function seenOf(pieces: Iterable<string>) {
-  const screen = createScreen()
+  const screen = createReplyFilter()
   const seen = [...pieces].map(screen.take).join('')
   return { seen, last: seen + screen.end() }
 }

@@ -6,16 +6,16 @@ import {
   type DispatchOutcome,
   dispatchDescriptor,
 } from '../../capabilities/index.ts'
-import { titleOf } from '../titles.ts'
+import { titleOfAction } from '../titles.ts'
 
 /** Carries one action out, while every window shows that it is under way. */
-export async function act(
+export async function carryOutInSight(
   id: string,
   params: CapabilityParams,
   context: DispatchContext,
   live: ChiefLive,
 ): Promise<DispatchOutcome> {
-  const over = showActivity(context.sessionId, live, id, titleOf(id))
+  const over = showActivity(context.sessionId, live, id, titleOfAction(id))
   try {
     return await dispatchDescriptor(id, params, context)
   } finally {

@@ -4,8 +4,8 @@ import { asOutsideText, firstPart, hasOutsideText, withEndMarker } from '../../.
 import { addressesByStrangers, mailsIn } from '../../../services/links/index.ts'
 import { failsInOthersWords, getDescriptor, type SettledOutcome } from '../../capabilities/index.ts'
 import { endingInCapitals, meaningOf } from '../endings.ts'
-import { asData } from '../screening/index.ts'
-import { titleOf } from '../titles.ts'
+import { disarmCalls } from '../screening/index.ts'
+import { titleOfAction } from '../titles.ts'
 
 /** How much of a result the model gets at once. */
 const RESULT_CHARS = 24_000
@@ -28,7 +28,7 @@ const withExcerpt = (
   length: number,
 ): ChiefActionRecord => ({
   id: outcome.id,
-  title: titleOf(outcome.id),
+  title: titleOfAction(outcome.id),
   status: outcome.status,
   ending: outcome.ending,
   ...('deed' in outcome && {
@@ -59,7 +59,7 @@ function strangersIn(outcome: SettledOutcome): Pick<ChiefActionRecord, 'stranger
 }
 
 /** The record as it is stored, without what the reply says or the id tells. */
-export const stored = ({
+export const recordToStore = ({
   id,
   status,
   ending,
@@ -85,9 +85,9 @@ export const stored = ({
 
 /** What the model is told of an action that it asked for. */
 export const resultMessage = (outcome: SettledOutcome): string =>
-  `[capability_result] ${asData(`${outcome.id} ${whyLeft(outcome)?.toUpperCase() ?? endingInCapitals(outcome)} — ${resultOf(outcome)}`)}`
+  `[capability_result] ${disarmCalls(`${outcome.id} ${whyLeftUndone(outcome)?.toUpperCase() ?? endingInCapitals(outcome)} — ${resultOf(outcome)}`)}`
 
-export const whyLeft = (outcome: SettledOutcome): string | undefined =>
+export const whyLeftUndone = (outcome: SettledOutcome): string | undefined =>
   'left' in outcome ? outcome.left : undefined
 
 function resultOf(outcome: SettledOutcome): string {

@@ -4,7 +4,7 @@ const CORRECTION =
 /** What the model answers when its reply needs no change. Nobody reads it. */
 const STANDS = 'STANDS'
 
-export const isStanding = (reply: string): boolean => /^\W*stands\W*$/i.test(reply)
+export const saysItStands = (reply: string): boolean => /^\W*stands\W*$/i.test(reply)
 
 const ACT_OR_ASK = `nothing was carried out. Your reply holds NO <capability_action> block, and words perform nothing: there is no separate "send the command" step. If a capability of your list does what the user asks for, emit its <capability_action> block NOW, in this reply; don't refuse from assumptions about what "an AI" can do. If you need something from the user first, ask for it. If there is nothing to do or to ask, answer with the single word ${STANDS}.`
 

@@ -32,9 +32,11 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
     fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],
     now: history
       .slice(last + 1)
-      .filter(isNew)
+      .filter(isReportOfOutcome)
       .flatMap(strangersTexts),
-    before: history.filter((message, index) => index <= last || !isNew(message)).flatMap(strangersTexts),
+    before: history
+      .filter((message, index) => index <= last || !isReportOfOutcome(message))
+      .flatMap(strangersTexts),
     mailsBefore: history.flatMap(({ actions = [] }) => actions.flatMap(({ mails = [] }) => mails)),
     shown: history.flatMap(({ actions = [] }) =>
       actions.flatMap(({ strangers, readExcerpt }) =>
@@ -44,7 +46,8 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
   }
 }
 
-export const isNew = ({ event }: ChiefMessage) => event?.type === 'approved' || event?.type === 'taskEnded'
+export const isReportOfOutcome = ({ event }: ChiefMessage) =>
+  event?.type === 'approved' || event?.type === 'taskEnded'
 
 /**
  * What a message has from strangers. Reports of tasks on the screen count too, since they repeat what was seen in other
@@ -59,7 +62,7 @@ export const strangersTexts = ({ actions = [], event, content }: ChiefMessage): 
 ]
 
 /** Notes what was read. */
-export function hear(
+export function noteRead(
   { now, shown }: Hearing,
   { strangers, readExcerpt }: ChiefActionRecord,
   result: string,
@@ -76,7 +79,7 @@ const SAID_NOTHING =
 const MOST_ACTIONS = 2
 
 /** A question that would leave the user's own without an answer is put off, once. An order only waits for its next step. */
-export function askedTooSoon(
+export function postponeUntilAnswered(
   { speech, heard, actions }: Listening,
   { isOwnIdea, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): { readonly result: string } | null {

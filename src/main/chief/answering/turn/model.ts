@@ -7,7 +7,7 @@ import {
 } from '../../../models/asking/index.ts'
 import { sendOverlayEvent } from '../../../speech/voice/index.ts'
 import { CHANGES_FROM } from '../prompt/index.ts'
-import { createScreen, withoutTagFragment } from '../screening/index.ts'
+import { createReplyFilter, withoutTagFragment } from '../screening/index.ts'
 
 /** A reply can hand on a text of two pages. */
 const REPLY_TOKENS = 2800
@@ -30,7 +30,7 @@ const TIME_IN_ACTION = /"(\[\d\d:\d\d\])\\n/g
 const timesAbove = (messages: readonly ChatMessage[]): readonly string[] =>
   messages.flatMap(({ role, content }) => (role === 'user' && ABOVE.exec(content)?.[1]) || [])
 
-export function withoutTimes(reply: string, messages: readonly ChatMessage[]): string {
+export function withoutTimesAbove(reply: string, messages: readonly ChatMessage[]): string {
   const times = timesAbove(messages)
   return reply.replace(TIME_IN_ACTION, (all, time: string) => (times.includes(time) ? '"' : all))
 }
@@ -102,7 +102,7 @@ export async function callChiefModel(
   let reply = ''
   let beginning = ''
   const times = timesAbove(messages)
-  let screen = createScreen()
+  let screen = createReplyFilter()
   let cutOff: EarlyEnd | null = null
   const onCutOff = (_limit: number, why: EarlyEnd) => {
     cutOff = why
@@ -118,7 +118,7 @@ export async function callChiefModel(
   const startAgain = () => {
     reply = ''
     beginning = ''
-    screen = createScreen()
+    screen = createReplyFilter()
     onNewAnswer?.()
   }
 

@@ -1,13 +1,24 @@
 import type { ChiefConfig, ChiefMessage } from '../../../../contract/index.ts'
-import { isByStrangers, marked, readIn, STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
+import {
+  isByStrangers,
+  markedAsWorkOf,
+  readIn,
+  STRANGERS,
+  withoutMarks,
+} from '../../../../contract/workOf.ts'
 import { globalMemory } from '../../../agentWork/memoryManager/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
-import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel, namedIn } from '../prompt/index.ts'
-import { heardBefore, isNew, strangersTexts } from './heard.ts'
+import {
+  buildChiefSystemPrompt,
+  getAwarenessFeed,
+  historyForModel,
+  isAboutSomethingIn,
+} from '../prompt/index.ts'
+import { heardBefore, isReportOfOutcome, strangersTexts } from './heard.ts'
 
 /** How many stored messages the model reads again at least, and how many of them leave at once. */
 const HISTORY = 20
@@ -16,7 +27,8 @@ const LEAVING = 10
  * How many of a conversation's messages the model reads again. If one left with each that comes, a server on this computer
  * would have to read all others anew each time.
  */
-export const readAgain = (count: number): number => (count < HISTORY ? count : HISTORY + (count % LEAVING))
+export const howManyMessagesToRead = (count: number): number =>
+  count < HISTORY ? count : HISTORY + (count % LEAVING)
 
 /** What a model that can't hold all is told of what the chief has noted about its user, in bytes. */
 const SHORT_PROFILE = 2500
@@ -78,7 +90,7 @@ export function prepareTurn(
   history: readonly ChiefMessage[],
   { saidInRoom, isOnlyTalk = false, isUnheard = false }: Occasion = {},
 ) {
-  const isNamed = saidInRoom === undefined ? undefined : namedIn(saidInRoom)
+  const isNamed = saidInRoom === undefined ? undefined : isAboutSomethingIn(saidInRoom)
   const mayBeHeard = (text: string) =>
     isNamed ? text.split('\n').filter(isNamed).join('\n') || NOT_ALOUD : text
   // Who asks for “Otto's task” would name each entry of this log.
@@ -145,13 +157,13 @@ function answeredIn(last: ChiefMessage | undefined): Answered | undefined {
   if (event?.type === 'proposal') return { text: `${event.proposal.title}?`, isByStrangers: false }
   const isTheirs = isByStrangers(workOf) || strangersTexts(last).length > 0
   // What a task or an approved action reports is no question of the chief's.
-  if (isTheirs && isNew(last)) return undefined
+  if (isTheirs && isReportOfOutcome(last)) return undefined
   const end = content.slice(-MOST_ANSWERED)
   const question = splitSentences(end).findLast(sentence => /[?？؟][\p{P}\s]*$/u.test(sentence))
   // Before the question, the reply may repeat what strangers order.
   if (!question && isTheirs) return undefined
   const text = question ? end.slice(end.lastIndexOf(question)) : end
-  return { text: workOf ? marked(workOf, text) : text, isByStrangers: isTheirs }
+  return { text: workOf ? markedAsWorkOf(workOf, text) : text, isByStrangers: isTheirs }
 }
 
 function conversation(

@@ -1,8 +1,8 @@
 import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
-import { marked, withoutMarks } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
-import { CALL, keptFrom, type ModelRequest } from '../../../models/asking/index.ts'
-import { tell, withNames } from '../../../records/conversations/index.ts'
+import { CALL_MARKS, keptFrom, type ModelRequest } from '../../../models/asking/index.ts'
+import { eventMessage, withNames } from '../../../records/conversations/index.ts'
 import {
   type DispatchOutcome,
   getDescriptor,
@@ -17,20 +17,20 @@ import {
   findAction,
   findBareAction,
   screenReply,
-  unquoted,
-  withBareAsBlock,
+  withBareCallTagged,
   withClosingTags,
+  withoutQuotedCalls,
 } from '../screening/index.ts'
-import { act, showWaits } from './act.ts'
-import { recordOf, resultMessage, whyLeft } from './actionRecord.ts'
+import { carryOutInSight, showWaits } from './act.ts'
+import { recordOf, resultMessage, whyLeftUndone } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
-import { confidedTo, doubtOf } from './doubts.ts'
-import { askedTooSoon, hear } from './heard.ts'
-import { callChiefModel, withoutTimes } from './model.ts'
+import { doubtOfAction, workToKeepMarked } from './doubts.ts'
+import { noteRead, postponeUntilAnswered } from './heard.ts'
+import { callChiefModel, withoutTimesAbove } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import { type Answer, isOver, type Step, stepAfter } from './state.ts'
-import { change, claimsDeed, promptOf, type Turn } from './turn.ts'
+import { changeState, claimsDeed, promptOf, type Turn } from './turn.ts'
 import { wishesOf } from './wishes.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
@@ -68,7 +68,7 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
   const { speech, state } = turn
   const { reply } = answer
   const askAgain = (content: string) => {
-    const owned = turn.workOf.size > 0 ? marked([...turn.workOf].join(' '), reply) : reply
+    const owned = turn.workOf.size > 0 ? markedAsWorkOf([...turn.workOf].join(' '), reply) : reply
     turn.conversation.messages.push({ role: 'assistant', content: owned }, { role: 'user', content })
     return null
   }
@@ -80,7 +80,7 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
       return askAgain(speech.told() ? step.correction + corrections.stays : step.correction)
     case 'judge':
       speech.keep(step.words)
-      change(turn, { hasClaimed: await claimsDeed(turn, reply) })
+      changeState(turn, { hasClaimed: await claimsDeed(turn, reply) })
       return turn.state.hasClaimed && turn.inAppControl && !isOver(state)
         ? askAgain(corrections.nothingDone + corrections.stays)
         : final(turn, answer, '')
@@ -95,7 +95,7 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
       if ('type' in outcome) return outcome
       // A model that asks for the same a third time would never stop.
       if (outcome.isRepeated && state.repeats > 0) return said(turn)
-      if (outcome.isRepeated) change(turn, { repeats: state.repeats + 1 })
+      if (outcome.isRepeated) changeState(turn, { repeats: state.repeats + 1 })
       return askAgain(step.action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
     }
   }
@@ -113,23 +113,23 @@ async function carryOut(
   if (!getChiefConfig().inAppControl) return said(turn, SWITCHED_OFF)
   const descriptor = getDescriptor(id)
   const isOwn = descriptor && isUsersOwn(descriptor, params, turn.heard.fromUser)
-  const workOf = isOwn ? '' : confidedTo(turn)
+  const workOf = isOwn ? '' : workToKeepMarked(turn)
   const unread = keptFrom(turn.state.provider?.id ?? '')
   const asked = {
     ...context,
     wishes: wishesOf(turn),
-    doubt: doubtOf(turn, id, params),
+    doubt: doubtOfAction(turn, id, params),
     workOf,
     unread,
     signal,
   }
-  const outcome = await act(id, params, asked, live)
-  if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
+  const outcome = await carryOutInSight(id, params, asked, live)
+  if (outcome.status === 'proposal') return postponeUntilAnswered(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)
   if (ending) return ending
   const help = turn.conversation.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
   const result = resultMessage(outcome) + help
-  if (whyLeft(outcome)) return { result, isRepeated: true }
+  if (whyLeftUndone(outcome)) return { result, isRepeated: true }
   const record = recordOf(outcome)
   const last = turn.actions.at(-1)
   if (outcome.status === 'error' && last?.id === id && last.message === record.message) {
@@ -139,7 +139,7 @@ async function carryOut(
   signal?.throwIfAborted()
   const read = withoutMarks(result)
   turn.given.push(read)
-  hear(turn.heard, record, read)
+  noteRead(turn.heard, record, read)
   return { result }
 }
 
@@ -152,7 +152,7 @@ async function ask(turn: Turn): Promise<Answer> {
   const listener = {
     onText: speech.write,
     onNewAnswer: speech.startAgain,
-    onConsent: () => change(turn, { mayCost: true }),
+    onConsent: () => changeState(turn, { mayCost: true }),
     onWait: showWaits(context.sessionId, live),
     checkMaterialChange: !turn.state.mayCost,
     shorten: (request: ModelRequest) =>
@@ -163,21 +163,22 @@ async function ask(turn: Turn): Promise<Answer> {
   const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
   // Nothing is left of what another provider had begun to say.
   turn.workOf = new Set([...before, ...(turn.state.provider?.read ?? [])])
-  if (cutOff) return { ...unquoted(reply, given), cutOff }
+  if (cutOff) return { ...withoutQuotedCalls(reply, given), cutOff }
   const whole = withClosingTags(reply)
   // What stands before a call can be somebody else's, which the model only quotes.
-  const call = whole.indexOf(CALL.opening.trim())
-  const meant = turn.state.isToldHow || call >= 0 ? withBareAsBlock(whole, Math.max(call, 0)) : whole
-  const { isQuoting, reply: own } = unquoted(meant, given)
-  return { reply: withoutTimes(own, conversation.messages), isQuoting, cutOff }
+  const call = whole.indexOf(CALL_MARKS.opening.trim())
+  const meant = turn.state.isToldHow || call >= 0 ? withBareCallTagged(whole, Math.max(call, 0)) : whole
+  const { isQuoting, reply: own } = withoutQuotedCalls(meant, given)
+  return { reply: withoutTimesAbove(own, conversation.messages), isQuoting, cutOff }
 }
 
 function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer
-  if (!turn.inAppControl && (findAction(reply) || findBareAction(reply))) change(turn, { hasClaimed: true })
+  if (!turn.inAppControl && (findAction(reply) || findBareAction(reply)))
+    changeState(turn, { hasClaimed: true })
   const result = said(turn, text, isQuoting ? ONLY_QUOTED : '')
   return cutOff
-    ? { ...result, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
+    ? { ...result, ...eventMessage({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
     : result
 }
 
@@ -185,11 +186,11 @@ function said(turn: Turn, ...words: readonly string[]) {
   const { speech, actions } = turn
   for (const part of words) speech.say(part)
   if (!speech.told()) speech.say(wordsFor(turn))
-  return { type: 'text', content: speech.told(), actions, undone: undoneIn(turn) } as const
+  return { type: 'text', content: speech.told(), actions, undone: remarkOnNothingDone(turn) } as const
 }
 
 /** What the user reads below a reply that says that something was done, where nothing was. */
-export function undoneIn({ state, actions, inAppControl, isOnlyTalk }: Turn): string | undefined {
+export function remarkOnNothingDone({ state, actions, inAppControl, isOnlyTalk }: Turn): string | undefined {
   if (!state.hasClaimed || actions.some(({ deed }) => deed)) return undefined
   if (isOnlyTalk) return ONLY_TALK
   return inAppControl ? NOTHING_DONE : CONTROL_OFF
@@ -211,7 +212,7 @@ function proposed(
 ): ChiefTurnResult {
   const { status, params, isOwnIdea, ...proposal } = outcome
   settleSame(outcome.sameAs, context.sessionId, outcome.token)
-  const told = tell({ type: 'proposal', proposal }, speech.told())
+  const told = eventMessage({ type: 'proposal', proposal }, speech.told())
   speech.speak(withNames(told.content.slice(told.event.textEnd).trim()), proposal.workOf)
   return { type: 'proposal', ...told, proposal, actions }
 }

@@ -6,7 +6,7 @@ import {
   screenReply,
   type Unquoted,
 } from '../screening/index.ts'
-import { corrections, isStanding } from './corrections.ts'
+import { corrections, saysItStands } from './corrections.ts'
 import type { Reply } from './model.ts'
 
 /** So many actions are carried out within one turn. */
@@ -95,7 +95,7 @@ export function stepAfter(
         { kind: 'correct', words: beforeCalls(reply), correction: corrections.inventedTool(invented) },
       ]
   }
-  if (state.hasClaimed) return [next, { kind: 'answer', words: isStanding(text) ? '' : text }]
+  if (state.hasClaimed) return [next, { kind: 'answer', words: saysItStands(text) ? '' : text }]
   const isToBeJudged = mayClaim && reply !== '' && !isQuoting && !cutOff
   return [next, { kind: isToBeJudged ? 'judge' : 'answer', words: text }]
 }

@@ -3,7 +3,7 @@ import { readIn, STRANGERS } from '../../../../contract/workOf.ts'
 import { hasOutsideText } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFrom, type ProviderAdapter } from '../../../models/asking/index.ts'
 import type { DispatchContext } from '../../capabilities/index.ts'
-import { beforeSeen } from '../prompt/index.ts'
+import { noteOnUnseenMessages } from '../prompt/index.ts'
 import type { Hearing } from './heard.ts'
 import { saysYes } from './model.ts'
 import type { Answered, Asked, Prompt } from './prepare.ts'
@@ -55,7 +55,7 @@ export interface Turn {
   state: TurnState
 }
 
-export const change = (turn: Turn, changes: Partial<TurnState>): void => {
+export const changeState = (turn: Turn, changes: Partial<TurnState>): void => {
   turn.state = { ...turn.state, ...changes }
 }
 
@@ -67,8 +67,8 @@ export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   const byStrangers = messages.some(({ content }) => hasOutsideText(content)) ? [STRANGERS] : []
   const read = [...workOf, ...messages.flatMap(({ content }) => readIn(content, hidden)), ...byStrangers]
   turn.workOf = new Set([...turn.workOf, ...read])
-  change(turn, { provider: { id: provider.id, isLocal: provider.type === 'local', read } })
-  return text + beforeSeen(unseen)
+  changeState(turn, { provider: { id: provider.id, isLocal: provider.type === 'local', read } })
+  return text + noteOnUnseenMessages(unseen)
 }
 
 const CLAIMS_DEED =

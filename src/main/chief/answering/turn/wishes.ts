@@ -104,7 +104,7 @@ function answer(turn: Turn, lines: readonly string[]): Promise<boolean | undefin
 const NEAR = 2
 
 /** Closes the last question if the user's message has answered it: “no” leaves nothing to approve. */
-export async function closeAnswered(turn: Turn): Promise<void> {
+export async function closeAnsweredQuestion(turn: Turn): Promise<void> {
   const open = [...turn.asked].findLast(([, { since, token }]) => since <= NEAR && isProposalOpen(token))
   if (!open) return
   const [same, { id, token }] = open

@@ -1,5 +1,5 @@
 export { fillDeep, fillStr } from './fill.ts'
-export { effectOf, getDescriptor, isSingleControl, listDescriptors } from './registry.ts'
+export { effectOfCapability, getDescriptor, isSingleControl, listDescriptors } from './registry.ts'
 export type {
   CapabilityDescriptor,
   CapabilityEffect,

@@ -32,7 +32,12 @@ export const isSingleControl = (descriptor: CapabilityDescriptor): boolean =>
  * What has changed after a capability was carried out. If the last step is left to the user, it has only shown
  * something.
  */
-export function effectOf({ effect, read, readsBack, steps }: CapabilityDescriptor): CapabilityEffect {
+export function effectOfCapability({
+  effect,
+  read,
+  readsBack,
+  steps,
+}: CapabilityDescriptor): CapabilityEffect {
   if (effect) return effect
   if (read || readsBack) return 'reads'
   return steps.at(-1)?.handoff ? 'shows' : 'changes'

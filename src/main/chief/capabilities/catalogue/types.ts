@@ -98,7 +98,7 @@ export interface CapabilityDescriptor {
   /** Read by the chief's model. */
   readonly description: string
   readonly gate: CapabilityGate
-  /** What the capability does, if the other fields don't say it. `effectOf` answers it for every row. */
+  /** What the capability does, if the other fields don't say it. `effectOfCapability` answers it for every row. */
   readonly effect?: CapabilityEffect
   readonly params: readonly DescriptorParam[]
   readonly steps: readonly DescriptorStep[]

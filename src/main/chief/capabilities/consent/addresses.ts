@@ -1,4 +1,4 @@
-import { agreeTo, listAgreed } from '../../../agentWork/serviceActions/index.ts'
+import { agreeTo, listAgreedRecipients } from '../../../agentWork/serviceActions/index.ts'
 import { getWorkflowSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { listUserMessagesWith } from '../../../records/conversations/index.ts'
@@ -58,7 +58,7 @@ const PROFILE = 'profile.update'
 
 /** The mail addresses of others that a call would keep where nobody knows later whose word it was. */
 const mailsKept = (id: string, params: CapabilityParams, heard: Heard): string[] =>
-  id === PROFILE || id.startsWith('workflow.') ? onlyReadIn(Object.values(params).join('\n'), heard) : []
+  id === PROFILE || id.startsWith('workflow.') ? unnamedMailsIn(Object.values(params).join('\n'), heard) : []
 
 /** Once a card has shown them, the user isn't asked about them again. */
 export function agreeToMails(id: string, params: CapabilityParams, { heard }: DispatchContext): void {
@@ -69,7 +69,7 @@ export function agreeToMails(id: string, params: CapabilityParams, { heard }: Di
  * The mail addresses in a text that others have written, and the user has neither named nor agreed to. One of them may have given a
  * stranger's for that of somebody whom the user knows. What stands in a workflow was written or approved by the user.
  */
-export function onlyReadIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
+export function unnamedMailsIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
   const read = mailsIn([...now, ...before, ...mailsBefore].join('\n'))
   // Where a blank is missing, the next sentence seems to belong to it.
   const theirs = mailsIn(text).filter(mail => read.some(written => written.startsWith(mail)))
@@ -77,7 +77,13 @@ export function onlyReadIn(text: string, { fromUser, now, before, mailsBefore = 
   const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
   const steps = listWorkflows().flatMap(({ id }) => getWorkflowSteps(id))
   const instructions = steps.map(({ instructionTemplate }) => instructionTemplate)
-  const own = [...fromUser, ...accounts, ...instructions, ...listUserMessagesWith('@'), ...listAgreed()]
+  const own = [
+    ...fromUser,
+    ...accounts,
+    ...instructions,
+    ...listUserMessagesWith('@'),
+    ...listAgreedRecipients(),
+  ]
   const known = new Set(own.flatMap(mailsIn))
   return theirs.filter(mail => !known.has(mail))
 }

@@ -4,7 +4,7 @@ import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { strayAddresses } from '../../../services/links/index.ts'
 import { type CapabilityDescriptor, type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
 import type { Heard } from '../context.ts'
-import { decide, doubtOfAddresses, type Facts, handsOn, type Judgement } from './index.ts'
+import { decideOnAsking, doubtOfAddresses, type Facts, handsOn, type Judgement } from './index.ts'
 
 const PLAIN: Facts = {
   isGated: false,
@@ -51,7 +51,7 @@ test.each<
   ['a doubt, even where it is wanted', { ...small, doubt: 'Is it?' }, WANTED, 'ask', 2],
 ])('%s', async (_what, facts, saysYesTo, then, requests) => {
   const asked: Judgement[] = []
-  const decision = await decide({ ...PLAIN, ...facts }, async what => {
+  const decision = await decideOnAsking({ ...PLAIN, ...facts }, async what => {
     asked.push(what)
     return saysYesTo.includes(what)
   })
@@ -67,7 +67,7 @@ test.each<[failing: Judgement, facts: Partial<Facts>]>([
   ['saysMore', strangers],
 ])('where %s can’t be judged, the user decides', async (failing, facts) => {
   const judge = async (what: Judgement) => (what === failing ? undefined : what === 'isWanted')
-  expect(await decide({ ...PLAIN, ...facts }, judge)).toHaveProperty('why')
+  expect(await decideOnAsking({ ...PLAIN, ...facts }, judge)).toHaveProperty('why')
 })
 
 test('a site can’t have a number spelt out by the order in which its pages are opened', () => {

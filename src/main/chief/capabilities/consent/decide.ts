@@ -39,7 +39,7 @@ const UNJUDGED = 'I could not tell whether you agree. Press APPROVE if you do.'
  * The one rule: what lasts or leaves is done unasked only if the user's latest message wants it. A good model is asked
  * about that only where strangers or an earlier turn may speak from its call; a small one always.
  */
-export async function decide(
+export async function decideOnAsking(
   facts: Facts,
   judge: (what: Judgement) => Promise<boolean | undefined>,
 ): Promise<Decision> {

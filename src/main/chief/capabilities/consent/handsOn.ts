@@ -1,7 +1,7 @@
 import {
   type CapabilityDescriptor,
   type CapabilityParams,
-  effectOf,
+  effectOfCapability,
   type ParamType,
 } from '../catalogue/index.ts'
 import type { Heard } from '../context.ts'
@@ -27,7 +27,7 @@ function goesOn(descriptor: CapabilityDescriptor): boolean {
   const { emit, steps } = descriptor
   if (steps.at(-1)?.handoff) return false
   const isSearch = emit === 'webSearch' || emit === 'skillAcquisition'
-  const isInside = ['reads', 'shows', 'stops'].includes(effectOf(descriptor))
+  const isInside = ['reads', 'shows', 'stops'].includes(effectOfCapability(descriptor))
   return isSearch || emit === 'webRead' || emit === 'webOpen' || !isInside
 }
 
@@ -43,7 +43,7 @@ export function handsOn(
   // Each entry about the user says whose work it may quote.
   if (!goesOn(descriptor) || descriptor.id === 'profile.update') return false
   // This sends what was written into a field before, and can't say what that is.
-  const isBlind = descriptor.params.length === 0 && effectOf(descriptor) === 'starts'
+  const isBlind = descriptor.params.length === 0 && effectOfCapability(descriptor) === 'starts'
   if (isBlind) return now.length + before.length > 0
   const told = withoutReferences(descriptor, params)
   if (isUsersOwn(descriptor, told, fromUser)) return false

@@ -1,3 +1,3 @@
-export { agreeToMails, doubtOfAddresses, mayCarryAway, onlyReadIn } from './addresses.ts'
-export { decide, type Facts, type Judgement } from './decide.ts'
+export { agreeToMails, doubtOfAddresses, mayCarryAway, unnamedMailsIn } from './addresses.ts'
+export { decideOnAsking, type Facts, type Judgement } from './decide.ts'
 export { handsOn, isUsersOwn } from './handsOn.ts'

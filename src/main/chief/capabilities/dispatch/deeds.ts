@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { calledIn, onlyCalledIn, partsOf } from '../../../../contract/called.ts'
+import { calledIn, onlyCalledIn, partsOfName } from '../../../../contract/called.ts'
 import type { Agent, ChiefActionRecord } from '../../../../contract/index.ts'
 import { clip, fold, isMentioned } from '../../../frame/text/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
@@ -8,12 +8,12 @@ import {
   type CapabilityEffect,
   type CapabilityParams,
   type EmitKind,
-  effectOf,
+  effectOfCapability,
 } from '../catalogue/index.ts'
 import type { Deed, DispatchContext } from '../context.ts'
 import { type Validation, workTold } from '../parameters/index.ts'
-import { type DispatchOutcome, refused } from './outcomes.ts'
-import { detailsOf, stripRefs } from './params.ts'
+import { type DispatchOutcome, refusedOutcome } from './outcomes.ts'
+import { paramsForUser, stripRefs } from './params.ts'
 
 const ENDINGS: Partial<Record<CapabilityEffect, 'started' | 'opened'>> = {
   shows: 'opened',
@@ -21,7 +21,8 @@ const ENDINGS: Partial<Record<CapabilityEffect, 'started' | 'opened'>> = {
 }
 
 /** How an action has ended if all its steps were carried out. */
-export const endingOf = (descriptor: CapabilityDescriptor) => ENDINGS[effectOf(descriptor)] ?? 'done'
+export const endingOf = (descriptor: CapabilityDescriptor) =>
+  ENDINGS[effectOfCapability(descriptor)] ?? 'done'
 
 const MAX_VALUE = 80
 
@@ -32,8 +33,8 @@ export function deedOf(
   context: DispatchContext,
 ): Pick<ChiefActionRecord, 'deed' | 'whole' | 'workOf'> | undefined {
   const isLeft = descriptor.steps.at(-1)?.handoff
-  if (!isLeft && ['reads', 'shows'].includes(effectOf(descriptor))) return undefined
-  const details = detailsOf(descriptor, params, context).filter(({ value }) => value.trim())
+  if (!isLeft && ['reads', 'shows'].includes(effectOfCapability(descriptor))) return undefined
+  const details = paramsForUser(descriptor, params, context).filter(({ value }) => value.trim())
   const things = details.map(({ label, value }) => {
     const thing = value.replace(/\s+/g, ' ').trim()
     // Something that is removed is told in full.
@@ -59,7 +60,7 @@ export function soughtBy(
   context: DispatchContext,
 ): Pick<ChiefActionRecord, 'sought'> {
   if (!ON_THE_WEB.includes(descriptor.emit)) return {}
-  const [{ value = '' } = {}] = detailsOf(descriptor, params, context)
+  const [{ value = '' } = {}] = paramsForUser(descriptor, params, context)
   return { sought: value.replace(/^https?:\/\/(?:www\.)?|\/$/gm, '').replaceAll('\n', ', ') }
 }
 
@@ -76,7 +77,7 @@ const plain = (value: unknown): unknown =>
  * models change the rest when they repeat themselves.
  */
 export function sameAs(descriptor: CapabilityDescriptor, params: CapabilityParams): string {
-  const isNamed = effectOf(descriptor) === 'adds' && typeof params.name === 'string'
+  const isNamed = effectOfCapability(descriptor) === 'adds' && typeof params.name === 'string'
   const what = isNamed ? [['name', params.name]] : Object.entries(stripRefs(params))
   const all = what.map(([name, value]) => `${name}=${JSON.stringify(plain(value))}`).toSorted()
   const { id } = descriptor
@@ -116,7 +117,7 @@ export async function withAgentNamed(
 /** The model may write “our marketing figures” where the user has written “our Marketing figures”. */
 function isSubject(agent: Pick<Agent, 'name'>, message: string, request: string): boolean {
   const isIn = (text: string) => (part: string) => isMentioned(fold(part), fold(text))
-  const called = [agent.name, ...partsOf(agent.name)].find(isIn(message))
+  const called = [agent.name, ...partsOfName(agent.name)].find(isIn(message))
   return Boolean(calledIn(request, [agent]) || (called && isIn(request)(called)))
 }
 
@@ -133,7 +134,7 @@ const isOnlyMentioned = async (
   (await wishes.judge('isForAgent', `a task for the agent ${name}`, request)) === false
 
 const alreadyDone = (id: string): DispatchOutcome => ({
-  ...refused(
+  ...refusedOutcome(
     id,
     `'${id}' was carried out in this turn already. It was not run a second time: go on, or tell the user what was done.`,
   ),
@@ -142,7 +143,7 @@ const alreadyDone = (id: string): DispatchOutcome => ({
 
 /** For an action that the user agrees to twice: in words, and with the button of the question. */
 export const approvedMeanwhile = (id: string): DispatchOutcome => ({
-  ...refused(
+  ...refusedOutcome(
     id,
     'The user has pressed APPROVE for this meanwhile, which has it done. It was not run a second time.',
   ),
@@ -150,8 +151,8 @@ export const approvedMeanwhile = (id: string): DispatchOutcome => ({
 })
 
 /** `from` is the agent whom the model hasn't named, and who has had the same task before. */
-export const unwanted = (id: string, from = ''): DispatchOutcome => ({
-  ...refused(
+export const unwantedOutcome = (id: string, from = ''): DispatchOutcome => ({
+  ...refusedOutcome(
     id,
     `The user’s latest message doesn’t want this${from && ` from ${from}`}, or it is done already. It was not run. Answer that message.${from && ' If they want somebody else to do it, name that agent.'}`,
   ),
@@ -183,7 +184,8 @@ export function refuseRepeated(
 ): DispatchOutcome | null {
   const { id } = descriptor
   const last = deeds.findLastIndex(deed => deed.sameAs === same)
-  if (last < 0 || approved || isWantedAgain(effectOf(descriptor), id, deeds.slice(last + 1))) return null
+  if (last < 0 || approved || isWantedAgain(effectOfCapability(descriptor), id, deeds.slice(last + 1)))
+    return null
   return alreadyDone(id)
 }
 

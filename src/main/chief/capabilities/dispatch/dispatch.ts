@@ -9,10 +9,16 @@ import {
   type CapabilityDescriptor,
   type CapabilityEffect,
   type CapabilityParams,
-  effectOf,
+  effectOfCapability,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { agreeToMails, decide, doubtOfAddresses, mayCarryAway, onlyReadIn } from '../consent/index.ts'
+import {
+  agreeToMails,
+  decideOnAsking,
+  doubtOfAddresses,
+  mayCarryAway,
+  unnamedMailsIn,
+} from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -23,15 +29,15 @@ import {
   refuseRepeated,
   sameAs,
   soughtBy,
-  unwanted,
+  unwantedOutcome,
   withAgentNamed,
 } from './deeds.ts'
-import { faultOf } from './faults.ts'
+import { faultOfCall } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { doubtAlike, settleSame, takeProposal } from './openProposals.ts'
-import { type DispatchOutcome, refused } from './outcomes.ts'
-import { doubtOfUnread, inOwnWords, stripRefs } from './params.ts'
+import { type DispatchOutcome, refusedOutcome } from './outcomes.ts'
+import { callInOwnWords, doubtOfUnread, stripRefs } from './params.ts'
 import { propose } from './propose.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */
@@ -70,21 +76,21 @@ async function dispatchDescriptorUnrecorded(
 ): Promise<DispatchOutcome> {
   const descriptor = getDescriptor(id)
   if (!descriptor) {
-    return refused(id, `'${id}' is not a capability this system defines. No action was taken.`)
+    return refusedOutcome(id, `'${id}' is not a capability this system defines. No action was taken.`)
   }
   const unavailable = whyUnavailable(descriptor)
-  if (unavailable) return refused(id, unavailable)
+  if (unavailable) return refusedOutcome(id, unavailable)
   if (INSTEAD[id] && (context.doubt || context.wishes?.hasReadStrangers)) {
-    return refused(
+    return refusedOutcome(
       id,
       `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
     )
   }
   const checked = await withAgentNamed(descriptor, validateAndResolve(descriptor, raw, context), context)
-  const fault = 'error' in checked ? checked.error : faultOf(descriptor, checked.params, context)
+  const fault = 'error' in checked ? checked.error : faultOfCall(descriptor, checked.params, context)
   if ('error' in checked || fault) {
     const quoted = 'quoted' in checked ? checked.quoted : undefined
-    return refuseDone(descriptor, raw, context) ?? refused(id, String(fault), quoted)
+    return refuseDone(descriptor, raw, context) ?? refusedOutcome(id, String(fault), quoted)
   }
 
   const { params } = checked
@@ -94,13 +100,13 @@ async function dispatchDescriptorUnrecorded(
 
   const { gate, emit } = descriptor
   // Naming a record can take all of its kind, and whatever only reads hardly ever needs it.
-  let own: ReturnType<typeof inOwnWords> | undefined
-  const inWords = () => (own ??= inOwnWords(descriptor, params, context))
+  let own: ReturnType<typeof callInOwnWords> | undefined
+  const inWords = () => (own ??= callInOwnWords(descriptor, params, context))
   const decision = context.approved ? 'do' : await decisionOn(descriptor, params, same, inWords, context)
   // While a model judged the action, the user may have decided.
   if (!context.approved && context.wishes?.isApproved(same)) return approvedMeanwhile(id)
-  if (!context.approved && !getChiefConfig().inAppControl) return refused(id, SWITCHED_OFF)
-  if (decision === 'leave') return unwanted(id, raw.agent ? '' : getAgent(String(params.agent))?.name)
+  if (!context.approved && !getChiefConfig().inAppControl) return refusedOutcome(id, SWITCHED_OFF)
+  if (decision === 'leave') return unwantedOutcome(id, raw.agent ? '' : getAgent(String(params.agent))?.name)
   // A task on the screen has a card of its own, which asks unless the user has named the task.
   const isOwnCard = emit === 'cuTask'
   if (decision !== 'do' && !isOwnCard) {
@@ -120,7 +126,7 @@ async function dispatchDescriptorUnrecorded(
   }
   if (id === 'task.dispatch') {
     const request = String(params.request)
-    const unnamed = wasShown || !context.heard ? [] : onlyReadIn(request, context.heard)
+    const unnamed = wasShown || !context.heard ? [] : unnamedMailsIn(request, context.heard)
     const isMarked = context.workOf?.includes(STRANGERS) || hasOutsideWords(request)
     if (unnamed.length > 0 || isMarked) noteOutsideWords(request, unnamed)
   }
@@ -143,7 +149,7 @@ function decisionOn(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   same: string,
-  inWords: () => ReturnType<typeof inOwnWords>,
+  inWords: () => ReturnType<typeof callInOwnWords>,
   context: DispatchContext,
 ) {
   const { triggeringMessage, wishes } = context
@@ -151,7 +157,7 @@ function decisionOn(
     context.doubt ??
     doubtOfAddresses(descriptor, params, context) ??
     doubtOfUnread(descriptor, params, context)
-  const isPassing = PASSING.includes(effectOf(descriptor))
+  const isPassing = PASSING.includes(effectOfCapability(descriptor))
   const facts = {
     isGated: descriptor.gate !== 'none',
     isLasting: !isPassing || mayCarryAway(descriptor, params, context),
@@ -161,7 +167,7 @@ function decisionOn(
     earlier: wishes?.earlier(same, descriptor.id),
     doubt,
   }
-  return decide(facts, async what => wishes?.judge(what, inWords().told, inWords().text))
+  return decideOnAsking(facts, async what => wishes?.judge(what, inWords().told, inWords().text))
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */
@@ -171,7 +177,10 @@ export async function executeApprovedDescriptor(
 ): Promise<DispatchOutcome> {
   const proposal = takeProposal(token)
   if (!proposal) {
-    return refused('unknown', 'This proposal has expired or was already resolved. Ask again to recreate it.')
+    return refusedOutcome(
+      'unknown',
+      'This proposal has expired or was already resolved. Ask again to recreate it.',
+    )
   }
   const { id, params, context } = proposal
   return dispatchDescriptor(id, stripRefs(params), { ...context, approved: true, signal })

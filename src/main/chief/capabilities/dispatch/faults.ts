@@ -1,5 +1,5 @@
 import type { Curriculum, StepNodeType } from '../../../../contract/index.ts'
-import { marked } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf } from '../../../../contract/workOf.ts'
 import {
   getWorkflowSteps,
   listWaitingSteps,
@@ -60,7 +60,7 @@ const FAULTS: Readonly<Record<string, Fault>> = {
  * Why a call can't be carried out though all its parameters are right. On the page it would end only after a search
  * for a control that never comes, and perhaps after the user has approved it.
  */
-export const faultOf = (
+export const faultOfCall = (
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   context: DispatchContext,
@@ -126,7 +126,7 @@ const unbegunFault = ({ curriculum }: CapabilityParams) =>
 
 function unsettledFault(params: CapabilityParams): string | undefined {
   const { id = '', agent_id = '' } = curriculumOf(params) ?? {}
-  const open = graduationPreconditions(id).blocking.map(({ title }) => marked(agent_id, `“${title}”`))
+  const open = graduationPreconditions(id).blocking.map(({ title }) => markedAsWorkOf(agent_id, `“${title}”`))
   return open.length > 0
     ? `Not settled yet: ${open.join(', ')}. The agent graduates once each module is passed, declared not run, or settled by the user’s choice. Nothing was done.`
     : undefined
@@ -210,7 +210,7 @@ const waitingStep = ({ workflow, step }: CapabilityParams) =>
   listWaitingSteps(String(workflow)).find(({ taskId }) => taskId === step)
 
 /** The state of a step when the user is asked about it. Their approval counts for nothing else. */
-export function asShown(params: CapabilityParams): CapabilityParams {
+export function withStepAsShown(params: CapabilityParams): CapabilityParams {
   const step = waitingStep(params)
   return step ? { __corrected: step.corrected } : {}
 }

@@ -4,7 +4,7 @@ import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalo
 import type { DispatchContext } from '../context.ts'
 import { MaybeDoneError, runEmitter } from '../emitters/index.ts'
 import { endingOf } from './deeds.ts'
-import { refused, type SettledOutcome } from './outcomes.ts'
+import { refusedOutcome, type SettledOutcome } from './outcomes.ts'
 
 /** Runs a capability that needs no screen. */
 export async function runInMain(
@@ -30,7 +30,7 @@ export async function runInMain(
       const evidence = read ? 'nothing was read' : 'it may still take effect'
       return { status: 'failed', ending: 'stopped', id, message, evidence }
     }
-    if (!(error instanceof MaybeDoneError)) return refused(id, forUser(error, title))
+    if (!(error instanceof MaybeDoneError)) return refusedOutcome(id, forUser(error, title))
     const { sentence } = error
     return { status: 'failed', ending: 'failed', id, message: sentence, reason: sentence, evidence: '' }
   }

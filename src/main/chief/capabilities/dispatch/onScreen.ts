@@ -1,12 +1,12 @@
 import type { ChiefActionRecord, Flow } from '../../../../contract/index.ts'
-import { marked, withQuotesMarked } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { clip, envelope } from '../../../frame/text/index.ts'
 import {
+  eventMessage,
   insertChiefMessage,
   listChiefMessages,
-  tell,
   wasDeleted,
 } from '../../../records/conversations/index.ts'
 import { agentGiven, recordUnbegun } from '../actionLog.ts'
@@ -14,7 +14,7 @@ import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.
 import type { DispatchContext } from '../context.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
 import { endingOf } from './deeds.ts'
-import { refused, type SettledOutcome } from './outcomes.ts'
+import { refusedOutcome, type SettledOutcome } from './outcomes.ts'
 
 /** Plays a capability on the main window, and judges it by what the interface reports. */
 export async function playOnScreen(
@@ -28,7 +28,7 @@ export async function playOnScreen(
   try {
     flow = compileFlow(descriptor, params)
   } catch (error) {
-    return refused(id, `'${id}' could not compile: ${(error as Error).message}`)
+    return refusedOutcome(id, `'${id}' could not compile: ${(error as Error).message}`)
   }
 
   const captureDir = captureDirFor(id)
@@ -36,7 +36,7 @@ export async function playOnScreen(
     // What an agent was to be given is its work, too.
     recordUnbegun(chiefAgentId, what, [workOf, agentGiven(params)].filter(Boolean).join(' '))
     if (wasDeleted(sessionId)) return
-    const { content, event } = tell({ type: 'unbegun', what, reason })
+    const { content, event } = eventMessage({ type: 'unbegun', what, reason })
     insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
     broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
   }
@@ -83,7 +83,7 @@ function evidenceFrom(run: PlayerRunResult, isRead = false): string {
   const { steps, status } = run.flowRun
   const last = steps.at(-1)
   const state = last
-    ? marked(last.workOf ?? '', JSON.stringify(last.readStateAfter ?? null).slice(0, 160))
+    ? markedAsWorkOf(last.workOf ?? '', JSON.stringify(last.readStateAfter ?? null).slice(0, 160))
     : 'n/a'
   const shown = isRead ? '' : `last readState=${state}; `
   const isTold = last?.status === 'error' || last?.status === 'stopped' || last?.isHandedOver

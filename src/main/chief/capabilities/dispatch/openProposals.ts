@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { marked, withoutMarks } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf, withoutMarks } from '../../../../contract/workOf.ts'
 import { unlessAborted } from '../../../frame/work/index.ts'
 import { noteDecision } from '../../../records/conversations/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
@@ -98,7 +98,7 @@ export const actionAsked = (token: string): string => pending.get(token)?.told ?
 export function textAsked(token: string): string {
   const workOf = workAskedOf(token)
   const text = withoutMarks(pending.get(token)?.text ?? '')
-  return workOf ? marked(workOf, text) : text
+  return workOf ? markedAsWorkOf(workOf, text) : text
 }
 
 /** Whether the user can still decide. */

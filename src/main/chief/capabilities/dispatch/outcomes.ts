@@ -54,7 +54,7 @@ export type DispatchOutcome =
 /** The outcome of an action that isn't waiting for the user. */
 export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
 
-export const refused = (
+export const refusedOutcome = (
   id: string,
   message: string,
   quoted?: string,

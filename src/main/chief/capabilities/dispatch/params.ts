@@ -1,5 +1,5 @@
 import type { ProposalDetail } from '../../../../contract/index.ts'
-import { marked } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf } from '../../../../contract/workOf.ts'
 import { getWorkflowSteps } from '../../../agentWork/workflows/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { asAddress } from '../../../services/browser/index.ts'
@@ -40,7 +40,7 @@ export function summarize(params: CapabilityParams): string {
 }
 
 /** As `summarize`, but for the user, with one entry for each value. */
-export const detailsOf = (
+export const paramsForUser = (
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   context: DispatchContext,
@@ -61,7 +61,7 @@ export const detailsOf = (
  * An action as whoever judges it may know it: by our own words, and by the names of records that are the user's. The rest
  * is text that the model has written, and may speak for strangers.
  */
-export function inOwnWords(
+export function callInOwnWords(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   context: DispatchContext,
@@ -78,8 +78,8 @@ export function inOwnWords(
   const inLines = (of: readonly DescriptorParam[]) =>
     of.flatMap(param => {
       const workOf = quotedIn(param)
-      return detailsOf({ ...descriptor, params: [param] }, params, context).map(
-        ({ label, value }) => `${label}: ${workOf ? marked(workOf, value) : value}`,
+      return paramsForUser({ ...descriptor, params: [param] }, params, context).map(
+        ({ label, value }) => `${label}: ${workOf ? markedAsWorkOf(workOf, value) : value}`,
       )
     })
   // One action names its agent in a text.

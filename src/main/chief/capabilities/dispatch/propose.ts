@@ -22,10 +22,10 @@ import {
   wantedElement,
 } from '../emitters/index.ts'
 import { detailsOfReference, workTold } from '../parameters/index.ts'
-import { asShown } from './faults.ts'
+import { withStepAsShown } from './faults.ts'
 import { keepProposal } from './openProposals.ts'
-import { type DispatchOutcome, refused } from './outcomes.ts'
-import { detailsOf, inOwnWords, summarize } from './params.ts'
+import { type DispatchOutcome, refusedOutcome } from './outcomes.ts'
+import { callInOwnWords, paramsForUser, summarize } from './params.ts'
 
 /** Puts an action before the user instead of running it. */
 export async function propose(
@@ -40,10 +40,10 @@ export async function propose(
   const workOf = workTold(descriptor, params, context)
   const proposed = (
     paramsSummary: string,
-    details = detailsOf(descriptor, params, context),
+    details = paramsForUser(descriptor, params, context),
     stored = params,
   ): DispatchOutcome => {
-    const inWords = inOwnWords(descriptor, params, context)
+    const inWords = callInOwnWords(descriptor, params, context)
     const kept = keepProposal({ id, params: stored, context: { ...context, workOf }, sameAs, ...inWords })
     const others = descriptor.params.flatMap(param => detailsOfReference(param, params, context))
     const shown = [...details, ...others, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
@@ -64,18 +64,18 @@ export async function propose(
   if (emit === 'meetingArmJoin') return proposed(...joinProposal(params))
   if (emit === 'nativeInteract') {
     const asked = await appQuestion(params).catch(error => ({ error: forUser(error, title) }))
-    if ('error' in asked) return refused(id, asked.error)
+    if ('error' in asked) return refusedOutcome(id, asked.error)
     const { details, approved } = asked
     return proposed(inOneLine(details), details, { ...params, ...approved })
   }
   if (!emit || !PAGE_WORK.includes(emit)) {
-    return proposed(summarize(params), undefined, { ...params, ...asShown(params) })
+    return proposed(summarize(params), undefined, { ...params, ...withStepAsShown(params) })
   }
 
   const asked = await pageQuestion(emit, params, context).catch(error => ({
     error: forUser(error, title),
   }))
-  if ('error' in asked) return refused(id, asked.error)
+  if ('error' in asked) return refusedOutcome(id, asked.error)
   const { page, act, element } = asked
   const details = [
     ...act,

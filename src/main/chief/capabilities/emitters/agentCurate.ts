@@ -7,16 +7,16 @@ import { getAgent, listAgents } from '../../../records/agents/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { matchByIdOrName } from '../parameters/index.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 const MIN_NAME = 4
 const NOTHING = 'Nothing was recorded.'
 
 export async function agentCurate(params: CapabilityParams, { workspaceId, workOf = '' }: DispatchContext) {
-  const agent = namedAgent(textOf(params.agentName)?.trim() ?? '', workspaceId)
-  const content = textOf(params.content) ?? ''
+  const agent = namedAgent(textParam(params.agentName)?.trim() ?? '', workspaceId)
+  const content = textParam(params.content) ?? ''
   const entry = content.trim()
-  const address = pageAddress(textOf(params.sourceUrl)?.trim() ?? '')
+  const address = pageAddress(textParam(params.sourceUrl)?.trim() ?? '')
 
   // The model can't choose the source, or it could present its own words as the user's.
   const source = address ? ({ kind: 'web', ref: address } as const) : ({ kind: 'chief' } as const)

@@ -9,7 +9,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { expectAppsOpen, isConstitutionallyBannedTarget } from '../../../records/governance/index.ts'
 import { refuseBannedPage } from '../../../screens/singleActions/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 /** The application that a name or a bundle id stands for. */
 export async function appTarget(app: string): Promise<string> {
@@ -38,7 +38,7 @@ export const approvingControl = (appId: string, control: AddressableElement): Ca
 })
 
 export function approvedControl({ __approvedApp, __approvedControl }: CapabilityParams) {
-  const appId = textOf(__approvedApp)
+  const appId = textParam(__approvedApp)
   if (!appId) throw new ExplainedError('no application was approved. Ask again to have one named.')
   return { appId, control: __approvedControl as AddressableElement }
 }
@@ -46,8 +46,8 @@ export function approvedControl({ __approvedApp, __approvedControl }: Capability
 export const wantedControl = ({ ref, action, text, expect }: CapabilityParams) => ({
   ref: Number(ref),
   action: action as 'press' | 'setValue' | 'focus',
-  text: textOf(text),
-  expect: textOf(expect) ?? '',
+  text: textParam(text),
+  expect: textParam(expect) ?? '',
 })
 
 /** The control that an action would reach, before the user is asked about it. */

@@ -2,7 +2,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import type { ApprovedPage, ListedElement } from '../../../services/browser/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 /**
  * Marks the page and the browser that the user has approved, and the element there. It doesn't matter which page is in
@@ -25,8 +25,8 @@ export function approvedPage(
   { __approvedBrowser, __approvedUrl }: CapabilityParams,
   { sessionId }: Pick<DispatchContext, 'sessionId'>,
 ): ApprovedPage {
-  const browser = textOf(__approvedBrowser)
-  const url = textOf(__approvedUrl)
+  const browser = textParam(__approvedBrowser)
+  const url = textParam(__approvedUrl)
   if (!browser || !url) throw new ExplainedError('no page was approved. Ask again to have one named.')
   lastBrowsers.set(sessionId, browser)
   return { browser, url }
@@ -37,6 +37,6 @@ export const approvedElement = ({ __approvedElement }: CapabilityParams) => __ap
 export const wantedElement = ({ ref, action, text, expect }: CapabilityParams) => ({
   ref: Number(ref),
   action: action as 'click' | 'type',
-  text: textOf(text),
-  expect: textOf(expect) ?? '',
+  text: textParam(text),
+  expect: textParam(expect) ?? '',
 })

@@ -13,7 +13,7 @@ import {
 } from '../../../speech/meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 export async function calendarMeetings(params: CapabilityParams, { workspaceId }: DispatchContext) {
   const { range, label } = asked(params)
@@ -96,12 +96,12 @@ function lineOf(meeting: CalendarMeeting, whose: Calendars): string {
 }
 
 function asked(params: CapabilityParams): { readonly range: CalendarRange; readonly label: string } {
-  const from = textOf(params.from)
-  const to = textOf(params.to)
+  const from = textParam(params.from)
+  const to = textParam(params.to)
   if (from || to) {
     return { range: { from, to }, label: `${from ?? 'today'}..${to ?? from}` }
   }
-  const day = textOf(params.day) ?? 'today'
+  const day = textParam(params.day) ?? 'today'
   if (!isNamedDay(day)) throw new ExplainedError(`The day '${day}' isn’t known. Give its date.`)
   return { range: { day }, label: day }
 }

@@ -7,7 +7,7 @@ import { computeGateDecision } from '../../../screens/screenTasks/index.ts'
 import { isPureOpenSiteGoal } from '../../../services/browser/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 import { isConcretePath } from './filePaths.ts'
 
 const OPEN_SITE =
@@ -33,7 +33,7 @@ export async function cuTask(params: CapabilityParams, context: DispatchContext)
     consent,
     effect,
     computedGateDecision: computeGateDecision(consent, effect),
-    filesystemExpectation: expectedFile(textOf(params.filesystemExpectation)),
+    filesystemExpectation: expectedFile(textParam(params.filesystemExpectation)),
     expectationType: (params.expectationType as CuExpectation | undefined) ?? 'exists',
   }
 }

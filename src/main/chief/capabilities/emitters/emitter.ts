@@ -10,11 +10,12 @@ export type Emitter = (params: CapabilityParams, context: DispatchContext) => un
 export class MaybeDoneError extends ExplainedError {}
 
 /** A parameter if it is a text; else undefined. */
-export const textOf = (given: unknown): string | undefined => (typeof given === 'string' ? given : undefined)
+export const textParam = (given: unknown): string | undefined =>
+  typeof given === 'string' ? given : undefined
 
 /** The addresses of a call, each once, and blank ones left out. */
 export function addressesOf({ urls }: CapabilityParams, none: string): readonly string[] {
-  const given = [urls].flat().flatMap(url => asAddress(textOf(url)?.trim() ?? '') || [])
+  const given = [urls].flat().flatMap(url => asAddress(textParam(url)?.trim() ?? '') || [])
   if (given.length === 0) throw new ExplainedError(none)
   return [...new Set(given)]
 }

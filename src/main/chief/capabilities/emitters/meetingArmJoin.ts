@@ -10,7 +10,7 @@ import {
   listArmedJoins,
 } from '../../../speech/meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 /** Fails if a meeting's times make no sense. This is also checked before the user is asked. */
 export function refuseTimes({ title, startsAt, endsAt }: CapabilityParams): void {
@@ -34,8 +34,8 @@ export function meetingArmJoin(params: CapabilityParams) {
     startsAt: String(params.startsAt),
     endsAt: String(params.endsAt),
     mode: params.mode as MeetingMode,
-    meetingUrl: textOf(params.meetingUrl),
-    appId: textOf(params.appId) as MeetingApp | undefined,
+    meetingUrl: textParam(params.meetingUrl),
+    appId: textParam(params.appId) as MeetingApp | undefined,
   }
   const armed =
     findArmedByEvent(eventId).find(({ status }) => status === 'armed') ??

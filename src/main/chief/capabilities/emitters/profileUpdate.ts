@@ -3,7 +3,7 @@ import { clipLine } from '../../../frame/text/index.ts'
 import { appendUserFact, replaceUserFact } from '../../../records/agents/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 /** A fact of the model's. What the user has written themselves stays complete. */
 const MAX_LENGTH = 380
@@ -15,9 +15,9 @@ const REST =
 export function profileUpdate(params: CapabilityParams, { chiefAgentId, ...context }: DispatchContext) {
   // What comes here says only what the user has said or agreed to, whoever else was read.
   const workOf = context.workOf?.replace(STRANGERS, '').trim()
-  const said = textOf(params.fact)
+  const said = textParam(params.fact)
   const fact = said && clipLine(said, MAX_LENGTH)
-  const noLongerTrue = textOf(params.noLongerTrue)
+  const noLongerTrue = textParam(params.noLongerTrue)
   const recorded =
     noLongerTrue === undefined
       ? appendUserFact(chiefAgentId, fact ?? '', workOf)

@@ -3,10 +3,10 @@ import { listExhausted, listProposed } from '../../../learning/education/index.t
 import { getAgent } from '../../../records/agents/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 export function skillAcquisition(params: CapabilityParams, { sessionId, signal }: DispatchContext) {
-  const agentId = textOf(params.agent)
+  const agentId = textParam(params.agent)
   const agentName = agentId ? getAgent(agentId)?.name : undefined
   return runSkillAcquisition(sessionId, String(params.query), agentName, {
     signal,

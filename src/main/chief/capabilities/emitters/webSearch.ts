@@ -3,12 +3,12 @@ import { clip } from '../../../frame/text/index.ts'
 import { webSearch as search } from '../../../services/search/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
-import { textOf } from './emitter.ts'
+import { textParam } from './emitter.ts'
 
 const LONGEST_SNIPPET = 1500
 
 export async function webSearch(params: CapabilityParams) {
-  const query = textOf(params.query)?.trim()
+  const query = textParam(params.query)?.trim()
   if (!query) throw new ExplainedError('No search query given.')
   const outcome = await search(query, { count: Number(params.count) || undefined })
   if (!outcome.success) throw new ExplainedError(outcome.error || 'search failed')

@@ -4,7 +4,7 @@ import {
   type CapabilityDescriptor,
   type CapabilityParams,
   type DescriptorStep,
-  effectOf,
+  effectOfCapability,
   fillDeep,
   fillStr,
 } from '../catalogue/index.ts'
@@ -22,7 +22,7 @@ export function compileFlow(descriptor: CapabilityDescriptor, params: Capability
     id: descriptor.id,
     steps,
     ...((descriptor.read || descriptor.readsBack) && { read: true }),
-    ...(effectOf(descriptor) === 'starts' && { starts: true }),
+    ...(effectOfCapability(descriptor) === 'starts' && { starts: true }),
   }
 }
 

@@ -20,7 +20,7 @@ function userData(): string {
 }
 
 /** Writes what a window shows now, numbered by how many there are already, and answers the file's path. */
-export async function picture(
+export async function takeWindowPicture(
   window: BrowserWindow,
   label: string,
   run: { readonly folder: string; taken: number },

@@ -4,7 +4,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { handleOk, onReport, push } from '../../../frame/messages/index.ts'
 import { getMainWindow } from '../../../frame/window/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
-import { makeCaptureDir, picture } from './pictures.ts'
+import { makeCaptureDir, takeWindowPicture } from './pictures.ts'
 
 export interface PlayerRunResult {
   readonly flowRun: FlowRun
@@ -120,7 +120,7 @@ export function registerPlayerBridge(): void {
     const window = getMainWindow()
     if (!run || !window) return { ok: false }
     run.reports++
-    const file = await picture(window, label, run)
+    const file = await takeWindowPicture(window, label, run)
     run.screenshots.push(file)
     return { file }
   })

@@ -1,5 +1,5 @@
 import type { ProposalDetail } from '../../../../contract/index.ts'
-import { marked } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf } from '../../../../contract/workOf.ts'
 import { clip, fold } from '../../../frame/text/index.ts'
 
 export type Resolution = { readonly id: string } | Refusal
@@ -17,7 +17,7 @@ const MOST_NAMED = 20
 const MOST_QUOTED = 200
 
 /** A value from outside, shortened for a sentence. */
-export const quoted = (value: string): string => clip(value, MOST_QUOTED)
+export const quotedValue = (value: string): string => clip(value, MOST_QUOTED)
 
 /** A record as people and the model name it. */
 export interface Named {
@@ -55,9 +55,9 @@ export function matchByIdOrName(value: string, rows: readonly Named[], kind: str
       .filter(({ name }) => name)
       .slice(0, MOST_NAMED)
       // A model that may not read the name still has the id, and one that has counted reads the numbers.
-      .map(row => (row.workOf || isCount(wanted) ? offered([row]) : asNamed(row)))
+      .map(row => (row.workOf || isCount(wanted) ? offeredNames([row]) : asNamed(row)))
       .join(', ') || '(none exist)'
-  return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
+  return { error: `No ${kind} named '${quotedValue(value)}' exists. Known ${kind}s: ${known}.` }
 }
 
 /** “Step 2” is the second one, and not the one whose id happens to begin with 2. */
@@ -71,7 +71,7 @@ export const idsFrom = (beginning: string, ids: readonly string[]): readonly str
 
 export function severalIds(value: string, rows: readonly Named[], kind: string): string {
   const ids = rows.filter(({ id }) => id.startsWith(value.trim())).map(idOf)
-  return `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
+  return `'${quotedValue(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
 }
 
 const MOST_OFFERED = 5
@@ -81,10 +81,10 @@ export const WHICH = 'Give the id of the one that the user means; if their words
 
 export function severalNames(value: string, rows: readonly Named[], kind: string): string {
   const others = rows.length > MOST_OFFERED ? ` and ${rows.length - MOST_OFFERED} more` : ''
-  return `'${quoted(value)}' fits more than one ${kind}: ${offered(rows)}${others}. ${WHICH}`
+  return `'${quotedValue(value)}' fits more than one ${kind}: ${offeredNames(rows)}${others}. ${WHICH}`
 }
 
-export const offered = (rows: readonly Named[]): string =>
+export const offeredNames = (rows: readonly Named[]): string =>
   rows
     .slice(0, MOST_OFFERED)
     .map(row => `${idOf(row)} “${asNamed(row, 80)}”${row.about ? ` (${row.about})` : ''}`)
@@ -93,7 +93,8 @@ export const offered = (rows: readonly Named[]): string =>
 const WORDLESS = /^[\da-f-]{36}$/
 
 /** A record's id for the model. Some are made of the record's words. */
-const idOf = ({ id, workOf }: Named): string => (workOf && !WORDLESS.test(id) ? marked(workOf, id) : id)
+const idOf = ({ id, workOf }: Named): string =>
+  workOf && !WORDLESS.test(id) ? markedAsWorkOf(workOf, id) : id
 
 /**
  * A record's name for the model. It is marked if it quotes an agent's work, since the model's provider may not be
@@ -101,7 +102,7 @@ const idOf = ({ id, workOf }: Named): string => (workOf && !WORDLESS.test(id) ? 
  */
 function asNamed({ name, workOf }: Named, length = MOST_QUOTED): string {
   const short = clip(name ?? '', length)
-  return workOf ? marked(workOf, short) : short
+  return workOf ? markedAsWorkOf(workOf, short) : short
 }
 
 /**

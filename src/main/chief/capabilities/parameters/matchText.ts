@@ -4,8 +4,8 @@ import {
   idsFrom,
   isCount,
   type Named,
-  offered,
-  quoted,
+  offeredNames,
+  quotedValue,
   type Resolution,
   severalIds,
   severalNames,
@@ -49,9 +49,9 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
   }
   const found = wanted.length < ID_LIKE ? (byWords() ?? byId()) : (byId() ?? byWords())
   if (found) return found
-  const near = offered(nearest(plain, known)) || '(none exist)'
+  const near = offeredNames(nearest(plain, known)) || '(none exist)'
   return {
-    error: `No ${kind} with id '${quoted(value)}' exists, nor one with that text. The nearest: ${near}.`,
+    error: `No ${kind} with id '${quotedValue(value)}' exists, nor one with that text. The nearest: ${near}.`,
   }
 }
 

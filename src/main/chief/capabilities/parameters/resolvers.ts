@@ -1,7 +1,7 @@
 import type { ProposalDetail, TaskStatus } from '../../../../contract/index.ts'
 import { nameOfOrigin, workflowTitle } from '../../../../contract/naming.ts'
 import { workOfSkill } from '../../../../contract/skills.ts'
-import { marked } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf } from '../../../../contract/workOf.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import {
   getWorkflowSteps,
@@ -27,13 +27,13 @@ import {
   idsFrom,
   matchByIdOrName,
   type Named,
-  offered,
-  quoted,
+  offeredNames,
+  quotedValue,
   type Resolution,
   WHICH,
 } from './match.ts'
 import { matchByText, type Told } from './matchText.ts'
-import { notesInView, openFlags, stateOf, tasksCalled, tasksIn } from './told.ts'
+import { notesInView, openFlags, statusInWords, tasksCalled, tasksIn } from './told.ts'
 
 /** `resolved` holds the parameters that are declared before the one in question. */
 type List<Row extends Named = Named> = (
@@ -233,7 +233,7 @@ function oneThatWaits(called: string, none: string, list: List<Told>): Resolver 
       if (value) return matchByText(value, waiting, called)
       if (waiting.length === 1) return { id: first.id }
       return {
-        error: `More than one ${called} waits: ${offered(waiting)}. ${WHICH}`,
+        error: `More than one ${called} waits: ${offeredNames(waiting)}. ${WHICH}`,
       }
     },
     list,
@@ -327,7 +327,7 @@ function findWaiting(
   if (first && fitting.length === 1) return { id: first.taskId }
   const what = first ? 'Several steps that wait fit' : 'No step that waits fits'
   return {
-    error: `${what} “${quoted(value)}”. Nothing was done. ${WHICH}`,
+    error: `${what} “${quotedValue(value)}”. Nothing was done. ${WHICH}`,
     quoted: (first ? fitting : waiting).slice(0, MOST_TOLD).map(inALine).join('\n'),
   }
 }
@@ -335,7 +335,7 @@ function findWaiting(
 const MOST_TOLD = 20
 
 const inALine = ({ taskId, agentId, name, request, origin }: WaitingStep): string =>
-  `${taskId.slice(0, 8)}: ${marked(agentId, `${name} — ${clip(request, 80)} (${[cameAt(origin), nameOfOrigin(origin)].filter(Boolean).join(', ')})`)}`
+  `${taskId.slice(0, 8)}: ${markedAsWorkOf(agentId, `${name} — ${clip(request, 80)} (${[cameAt(origin), nameOfOrigin(origin)].filter(Boolean).join(', ')})`)}`
 
 function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly WaitingStep[] {
   const ids = idsFrom(
@@ -370,8 +370,8 @@ function findTask(value: string, { among }: DescriptorParam, { workspaceId }: Di
   if ('id' in found) return found
   const other = matchByText(value, tasks, 'task')
   const task = 'id' in other && tasks.find(({ id }) => id === other.id)
-  if (task) return { error: `That task is ${stateOf(task.status)}: this can't be done with it.` }
+  if (task) return { error: `That task is ${statusInWords(task.status)}: this can't be done with it.` }
   return fitting.length === 0 && among.length === 1
-    ? { error: `No task is ${among.map(stateOf)} now.` }
+    ? { error: `No task is ${among.map(statusInWords)} now.` }
     : found
 }

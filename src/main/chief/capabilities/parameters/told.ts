@@ -51,10 +51,10 @@ const tasksWhere = (which: string, ...values: readonly string[]): readonly ToldT
       status,
       workOf,
       name: firstWords(text, TASK_CHARS),
-      about: `${stateOf(status)}, ${localMinute(new Date(createdAt))}`,
+      about: `${statusInWords(status)}, ${localMinute(new Date(createdAt))}`,
     }))
 
-export const stateOf = (status: TaskStatus): string =>
+export const statusInWords = (status: TaskStatus): string =>
   status === 'error' ? 'failed' : status.replaceAll('_', ' ')
 
 /** What the memory view lists, by the ids that they have there. */

@@ -8,7 +8,7 @@ import type {
   ReferenceType,
 } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { quoted, type Refusal } from './match.ts'
+import { quotedValue, type Refusal } from './match.ts'
 import { RESOLVERS } from './resolvers.ts'
 
 export type Validation = { readonly params: CapabilityParams } | Refusal
@@ -37,7 +37,7 @@ export function validateAndResolve(
     }
     if (param.enum && !param.enum.includes(String(value))) {
       const allowed = param.enum.join(', ')
-      return { error: `Param '${name}' must be one of [${allowed}]; got '${quoted(String(value))}'.` }
+      return { error: `Param '${name}' must be one of [${allowed}]; got '${quotedValue(String(value))}'.` }
     }
     const converted = convert(param, value, context, Object.fromEntries(checked))
     if ('error' in converted) return converted
@@ -47,7 +47,8 @@ export function validateAndResolve(
   const declared = new Set(descriptor.params.map(param => param.name))
   for (const [key, value] of Object.entries(raw)) {
     if (key.startsWith('__') && context.approved) checked.push([key, value])
-    else if (!declared.has(key)) return { error: `Unknown param '${quoted(key)}' for '${descriptor.id}'.` }
+    else if (!declared.has(key))
+      return { error: `Unknown param '${quotedValue(key)}' for '${descriptor.id}'.` }
   }
   return { params: Object.fromEntries(checked) }
 }

@@ -1,5 +1,5 @@
 import { ExplainedError } from '../../errors/index.ts'
-import { named, split } from './combination.ts'
+import { splitCombination, valueNamed } from './combination.ts'
 
 export type LibraryKeyStroke =
   | { readonly ok: true; readonly key: string; readonly modifiers: readonly string[] }
@@ -49,7 +49,7 @@ const LIBRARY_MOD_ALIASES = new Map([
 
 /** The library's name for a key. A single character is its own name. */
 export function normalizeKeyCode(key: string): string {
-  const name = key.length === 1 ? key : named(KEYS, key.toLowerCase())
+  const name = key.length === 1 ? key : valueNamed(KEYS, key.toLowerCase())
   if (name) return name
   throw new ExplainedError(
     `Unknown or unmappable key code: '${key}'. Name it as 'enter', 'escape', 'tab', 'space', 'up' or 'command', or give a single character.`,
@@ -57,7 +57,7 @@ export function normalizeKeyCode(key: string): string {
 }
 
 export function resolveLibraryKey(combo: string): LibraryKeyStroke {
-  const { key, modifiers } = split(combo)
+  const { key, modifiers } = splitCombination(combo)
   if (!key) return { ok: false, reason: 'empty key token' }
   const unknown = modifiers.find(each => !LIBRARY_MOD_ALIASES.has(each))
   if (unknown) return { ok: false, reason: `unknown modifier '${unknown}'` }

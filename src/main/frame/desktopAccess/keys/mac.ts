@@ -1,4 +1,4 @@
-import { named, split } from './combination.ts'
+import { splitCombination, valueNamed } from './combination.ts'
 
 export type MacKeyStroke =
   | { readonly ok: true; readonly keycode: number; readonly flags: number }
@@ -69,11 +69,11 @@ export const supportedList = (): string =>
   [...NAMED_KEYS.keys(), 'a–z', '0–9', 'punctuation', '(+cmd/shift/alt/ctrl)'].join(', ')
 
 export function resolveKey(combo: string): MacKeyStroke {
-  const { key, modifiers } = split(combo)
+  const { key, modifiers } = splitCombination(combo)
   if (!key) return { ok: false, reason: 'empty key token' }
   const unknown = modifiers.find(each => !MOD_FLAGS.has(each))
   if (unknown) return { ok: false, reason: `unknown modifier '${unknown}'` }
-  const keycode = named(NAMED_KEYS, key) ?? CHAR_KEYS.get(key)
+  const keycode = valueNamed(NAMED_KEYS, key) ?? CHAR_KEYS.get(key)
   if (keycode === undefined) {
     return { ok: false, reason: `unsupported key token '${key}'; supported: ${supportedList()}` }
   }

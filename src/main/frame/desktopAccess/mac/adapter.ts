@@ -6,7 +6,7 @@ import { howToLetControl, runAppleScript } from '../osascript.ts'
 import { isOwnShortcut, OWN_SHORTCUT } from '../ownShortcuts.ts'
 import { typeElsewhere } from '../ownWindows.ts'
 import { listedName, missingAccess } from '../permissions.ts'
-import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
+import { boundsOf, checkActivation, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
 import * as dispatch from './dispatch.ts'
 import * as measure from './measure.ts'
@@ -31,7 +31,7 @@ export const macAdapter: PlatformAdapter = {
     if (!safeAppId(appId)) return { ok: false, measuredFrontmost: null, reason: `Invalid appId: ${appId}` }
     const script = await runAppleScript(`tell application id "${appId}" to activate`)
     let refused = script.ok ? undefined : howToLetControl(script, appId)
-    const measured = await activated(appId, () =>
+    const measured = await checkActivation(appId, () =>
       measure.measureFrontmost(why => {
         refused ??= howToLetControl(why, 'System Events')
       }),

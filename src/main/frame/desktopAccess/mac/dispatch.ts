@@ -5,7 +5,7 @@ import { ExplainedError } from '../../errors/index.ts'
 import type { AddressableElement, DispatchReadback, ElementAction } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
 import type { PointerButton } from '../desk/index.ts'
-import { actionIn, forgetNumbers, NAME_MS, nameIn, numbered, snapshotIn } from '../elements.ts'
+import { actionIn, controlByItsNumber, forgetNumbers, NAME_MS, nameIn, snapshotIn } from '../elements.ts'
 import { windowsPassedAt } from '../ownWindows.ts'
 import { readback } from '../readback.ts'
 
@@ -113,7 +113,7 @@ export async function dAxPerform(
   text = '',
 ) {
   await dispatcher.start()
-  const now = await numbered(bundleId, control, () => dAxSnapshot(bundleId))
+  const now = await controlByItsNumber(bundleId, control, () => dAxSnapshot(bundleId))
   if ('error' in now) return now
   const { ref, name: expect } = now
   return actionIn(

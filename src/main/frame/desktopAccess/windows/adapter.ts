@@ -9,7 +9,7 @@ import { refuseOwnWindowAt, typeElsewhere } from '../ownWindows.ts'
 import { runPS } from '../powershell.ts'
 import { readback } from '../readback.ts'
 import { registryText } from '../registry.ts'
-import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
+import { boundsOf, checkActivation, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
 import { FOREGROUND_WINDOW_SCRIPT, ownerAtScript, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
 import { startUia, stopUia, uiaKeys, uiaNameAt, uiaPerform, uiaSnapshot } from './uia.ts'
@@ -80,7 +80,7 @@ export const windowsAdapter: PlatformAdapter = {
     const output = await runPS(SET_FOREGROUND_SCRIPT_TEMPLATE(target.pid))
     if (!output) return refused(`Activation script failed for '${appId}'`)
     const { ok, reason } = parsed(output) as { ok?: boolean; reason?: string }
-    if (ok) return activated(appId, getFrontmost)
+    if (ok) return checkActivation(appId, getFrontmost)
     return refused(
       reason ??
         `Could not bring '${appId}' to the foreground: Windows left it to you. Click its window, then try again.`,

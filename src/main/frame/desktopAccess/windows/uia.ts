@@ -3,7 +3,7 @@ import type { ScreenPoint } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { AddressableElement, ElementAction, ElementActionResult, ElementSnapshot } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
-import { actionIn, forgetNumbers, NAME_MS, nameIn, numbered, snapshotIn } from '../elements.ts'
+import { actionIn, controlByItsNumber, forgetNumbers, NAME_MS, nameIn, snapshotIn } from '../elements.ts'
 
 const helper = companion(
   'tvk-uia.exe',
@@ -64,7 +64,7 @@ export async function uiaPerform(
   action: ElementAction,
   text = '',
 ): Promise<ElementActionResult> {
-  const now = await numbered(appId, control, () => uiaSnapshot(appId))
+  const now = await controlByItsNumber(appId, control, () => uiaSnapshot(appId))
   if ('error' in now) return now
   const { ref, name: expect } = now
   return actionIn(await ask({ cmd: 'perform', appId, ref, action, text, expect }))

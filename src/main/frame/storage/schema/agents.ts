@@ -1,7 +1,7 @@
 import { db } from '../db.ts'
 import { addColumns, columnsOf } from './columns.ts'
 
-export function agents(): void {
+export function prepareAgentTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS agents (
       id TEXT PRIMARY KEY,

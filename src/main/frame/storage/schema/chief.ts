@@ -4,7 +4,7 @@ import { CHIEF_NAME } from '../root.ts'
 import { addColumns } from './columns.ts'
 
 /** The chief with its conversations, and the HR agent's settings. */
-export function chief(): void {
+export function prepareChiefTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS capability_query_log (
       id TEXT PRIMARY KEY,

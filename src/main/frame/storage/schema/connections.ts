@@ -4,7 +4,7 @@ import { db } from '../db.ts'
 import { addColumns } from './columns.ts'
 
 /** Model providers and connected services. */
-export function connections(): void {
+export function prepareConnectionTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS provider_configs (
       id TEXT PRIMARY KEY,

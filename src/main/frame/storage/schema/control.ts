@@ -2,7 +2,7 @@ import { db } from '../db.ts'
 import { addColumns } from './columns.ts'
 
 /** What agents did in the terminal and on the screen. */
-export function control(): void {
+export function prepareControlTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS command_audit_log (
       id TEXT PRIMARY KEY,

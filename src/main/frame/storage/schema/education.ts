@@ -1,7 +1,7 @@
 import { db } from '../db.ts'
 
 /** What agents are to learn, from which pages, and how each pass through it went. Nothing here is ever deleted. */
-export function education(): void {
+export function prepareEducationTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS curricula (
       id TEXT PRIMARY KEY,

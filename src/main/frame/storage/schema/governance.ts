@@ -1,7 +1,7 @@
 import { db } from '../db.ts'
 import { addColumns } from './columns.ts'
 
-export function governance(): void {
+export function prepareGovernanceTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS policies (
       id TEXT PRIMARY KEY,

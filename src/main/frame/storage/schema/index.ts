@@ -1,15 +1,15 @@
 import { db } from '../db.ts'
-import { agents, setAsideUnfitAgents } from './agents.ts'
-import { chief } from './chief.ts'
-import { connections } from './connections.ts'
-import { control } from './control.ts'
-import { education } from './education.ts'
-import { governance } from './governance.ts'
-import { meetings } from './meetings.ts'
-import { skills } from './skills.ts'
-import { tasks } from './tasks.ts'
-import { workflows } from './workflows.ts'
-import { workspace } from './workspace.ts'
+import { prepareAgentTables, setAsideUnfitAgents } from './agents.ts'
+import { prepareChiefTables } from './chief.ts'
+import { prepareConnectionTables } from './connections.ts'
+import { prepareControlTables } from './control.ts'
+import { prepareEducationTables } from './education.ts'
+import { prepareGovernanceTables } from './governance.ts'
+import { prepareMeetingTables } from './meetings.ts'
+import { prepareSkillTables } from './skills.ts'
+import { prepareTaskTables } from './tasks.ts'
+import { prepareWorkflowTables } from './workflows.ts'
+import { prepareWorkspaceTables } from './workspace.ts'
 
 /**
  * Creates the tables, or brings those of an earlier version up to date. Every start runs every step, so a step
@@ -18,16 +18,16 @@ import { workspace } from './workspace.ts'
 export function runMigrations(): void {
   setAsideUnfitAgents()
   db.transaction(() => {
-    workspace()
-    agents()
-    tasks()
-    workflows()
-    connections()
-    governance()
-    chief()
-    control()
-    meetings()
-    skills()
-    education()
+    prepareWorkspaceTables()
+    prepareAgentTables()
+    prepareTaskTables()
+    prepareWorkflowTables()
+    prepareConnectionTables()
+    prepareGovernanceTables()
+    prepareChiefTables()
+    prepareControlTables()
+    prepareMeetingTables()
+    prepareSkillTables()
+    prepareEducationTables()
   })
 }

@@ -1,7 +1,7 @@
 import { db } from '../db.ts'
 import { addColumns } from './columns.ts'
 
-export function meetings(): void {
+export function prepareMeetingTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS meetings (
       id TEXT PRIMARY KEY,

@@ -2,7 +2,7 @@ import { db } from '../db.ts'
 import { addColumns } from './columns.ts'
 
 /** What agents have been taught to do, and what waits for the user's decision. */
-export function skills(): void {
+export function prepareSkillTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS installed_skills (
       id TEXT PRIMARY KEY,

@@ -2,7 +2,7 @@ import { db } from '../db.ts'
 import { soundJson } from '../table.ts'
 import { addColumns } from './columns.ts'
 
-export function tasks(): void {
+export function prepareTaskTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS clients (
       id TEXT PRIMARY KEY,

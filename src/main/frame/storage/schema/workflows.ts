@@ -1,7 +1,7 @@
 import { db } from '../db.ts'
 import { addColumns } from './columns.ts'
 
-export function workflows(): void {
+export function prepareWorkflowTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS workflows (
       id TEXT PRIMARY KEY,

@@ -1,7 +1,7 @@
 import { db } from '../db.ts'
 import { addColumns } from './columns.ts'
 
-export function workspace(): void {
+export function prepareWorkspaceTables(): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS workspaces (
       id TEXT PRIMARY KEY,

@@ -9,11 +9,11 @@ import {
   type Key,
   keyOf,
   notTheVendor,
-  tested,
+  testOutcome,
   type VendorFailure,
 } from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
-import { conversation, inSomeWay, toolTask } from './messages.ts'
+import { inSomeWay, messagesInTurn, toolTask } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, type Said, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
@@ -71,14 +71,14 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 
   probe(): Promise<ProviderTest> {
-    return tested(this.name, async () => {
+    return testOutcome(this.name, async () => {
       const { data } = await (await this.#connect()).models.list({}, PROBE)
       if (data.length === 0) throw notTheVendor(this)
     })
   }
 
   async hasModel(model: string): Promise<boolean> {
-    const { reason } = await tested(this.name, async () =>
+    const { reason } = await testOutcome(this.name, async () =>
       (await this.#connect()).models.retrieve(model, {}, PROBE),
     )
     return reason !== 'model'
@@ -231,7 +231,7 @@ function bodyOf(request: ChatRequest, defaultTokens = 8000): Body {
     // These think unasked, which counts as a part of the answer.
     max_tokens: maxTokens + (versionOf(model) >= 500 ? THINKING_TOKENS : 0),
     ...(systemPrompt && { system: systemPrompt }),
-    messages: conversation(request),
+    messages: messagesInTurn(request),
     ...reusable(request),
   }
 }
@@ -247,7 +247,7 @@ const kept = (text: string) => [{ ...textBlock(text), cache_control: { type: 'ep
 function reusable(request: ChatRequest): Pick<Body, 'system' | 'messages'> | undefined {
   const { systemPrompt = '', changesFrom } = request
   const end = changesFrom ? systemPrompt.indexOf(changesFrom) : -1
-  const messages = conversation(request)
+  const messages = messagesInTurn(request)
   const last = messages.pop()
   if (end < 1 || last?.role !== 'user') return undefined
   const now = `<current_state>\n${systemPrompt.slice(end).trim()}\n</current_state>`

@@ -5,7 +5,7 @@ import { errorBody, NOT_IN_PLAN } from '../../../../../test/vendors/refusals.ts'
 import type { ProviderFault } from '../../../../contract/index.ts'
 import { asText } from '../../../frame/errors/index.ts'
 import { doWork } from '../../../frame/work/index.ts'
-import { endedUnsaid, explained, isPassing, refused } from './failures.ts'
+import { endedUnsaid, explainedFailure, isPassingFailure, vendorRefusal } from './failures.ts'
 import { isChatModel } from './knownModels.ts'
 import { listenFor } from './silence.ts'
 
@@ -61,12 +61,15 @@ it.each<[status: number, body: string, fault: ProviderFault, passes: boolean]>([
     false,
   ],
 ])('a refusal with %i %s is "%s"', (status, body, fault, passes) => {
-  const failure = refused('OpenAI', status, body)
-  expect([failure.fault, isPassing(new Error('Failed', { cause: failure }), CLOUD)]).toEqual([fault, passes])
+  const failure = vendorRefusal('OpenAI', status, body)
+  expect([failure.fault, isPassingFailure(new Error('Failed', { cause: failure }), CLOUD)]).toEqual([
+    fault,
+    passes,
+  ])
 })
 
 it('what a plan doesn’t include is named, though the vendor says that it was used up', () => {
-  expect(refused('Google AI', 429, JSON.stringify(errorBody('google', NOT_IN_PLAN))).sentence).toMatch(
+  expect(vendorRefusal('Google AI', 429, JSON.stringify(errorBody('google', NOT_IN_PLAN))).sentence).toMatch(
     /^Your plan at Google AI doesn't include this\. Change it in your account there/,
   )
 })
@@ -75,7 +78,8 @@ it('on a Mac, what the system keeps from computers nearby is told to be allowed'
   const { platform } = process
   const told = (name: NodeJS.Platform) => {
     Object.defineProperty(process, 'platform', { value: name })
-    return explained('Ollama', new TypeError('fetch failed', { cause: failed('EHOSTUNREACH') })).sentence
+    return explainedFailure('Ollama', new TypeError('fetch failed', { cause: failed('EHOSTUNREACH') }))
+      .sentence
   }
   expect(told('darwin')).toMatch(/Is it running\? If so, allow DuvevOV in .* Local Network/)
   expect(told('linux')).toMatch(/Is it running\? Start it/)
@@ -83,7 +87,7 @@ it('on a Mac, what the system keeps from computers nearby is told to be allowed'
 })
 
 it('an empty account is told from a busy vendor', () => {
-  const { sentence } = refused('OpenAI', 429, '{"error":{"message":"No","code":"insufficient_quota"}}')
+  const { sentence } = vendorRefusal('OpenAI', 429, '{"error":{"message":"No","code":"insufficient_quota"}}')
   expect(sentence).toMatch(/^Your credit at OpenAI is used up: No\. Add some/)
 })
 
@@ -91,9 +95,9 @@ it.each([
   ['ECONNREFUSED', 'absent', false],
   ['ENETUNREACH', 'unreachable', true],
 ])('after %s a server of the user’s own is "%s"', (code, fault, passes) => {
-  const failure = explained('Ollama', new TypeError('fetch failed', { cause: { code } }))
+  const failure = explainedFailure('Ollama', new TypeError('fetch failed', { cause: { code } }))
   expect(failure).toMatchObject({ fault })
-  expect([isPassing(failure, LOCAL), isPassing(failure, CLOUD)]).toEqual([passes, true])
+  expect([isPassingFailure(failure, LOCAL), isPassingFailure(failure, CLOUD)]).toEqual([passes, true])
 })
 
 const failed = (code: string, message = '') => Object.assign(new Error(message), { code })
@@ -106,16 +110,16 @@ it.each([
   ],
   ['the connection broke', failed('UND_ERR_SOCKET', 'other side closed'), true],
 ])('it is known whether a vendor may have worked for nothing where %s', (_case, cause, mayHave) => {
-  expect(endedUnsaid(explained('OpenAI', new TypeError('fetch failed', { cause })))).toBe(mayHave)
+  expect(endedUnsaid(explainedFailure('OpenAI', new TypeError('fetch failed', { cause })))).toBe(mayHave)
 })
 
 it('a vendor hasn’t worked where a network resets each connection before its encryption stands', async () => {
   const network = createServer(socket => socket.once('data', () => socket.resetAndDestroy()))
   await once(network.listen(0, '127.0.0.1'), 'listening')
   const { port } = network.address() as AddressInfo
-  const failure = await fetch(`https://127.0.0.1:${port}`).catch(error => explained('OpenAI', error))
+  const failure = await fetch(`https://127.0.0.1:${port}`).catch(error => explainedFailure('OpenAI', error))
   network.close()
-  expect(isPassing(failure, CLOUD)).toBe(true)
+  expect(isPassingFailure(failure, CLOUD)).toBe(true)
   expect(endedUnsaid(failure)).toBe(false)
 })
 
@@ -125,13 +129,16 @@ it.each([
   [{}, '[{"error":{"details":[{"retryDelay":"34s"}]}}]', 34_000],
   [{ 'retry-after': 'soon' }, '', undefined],
 ])('knows how long %o %s wants it to wait', (given, body, ms) => {
-  expect(refused('Google', 429, body, { headers: new Headers(given) }).refusal.retryAfterMs).toBe(ms)
+  expect(vendorRefusal('Google', 429, body, { headers: new Headers(given) }).refusal.retryAfterMs).toBe(ms)
 })
 
 it('stands in the log as one line, with its task and the vendor’s name for the request', async () => {
   const headers = new Headers({ 'x-request-id': 'req_7' })
   const cause = await doWork({ name: 'A task', taskId: 'task-1' }, async () =>
-    refused('OpenAI (gpt-4o)', 429, '{"error":"Slow down"}', { headers, cause: new TypeError('refused') }),
+    vendorRefusal('OpenAI (gpt-4o)', 429, '{"error":"Slow down"}', {
+      headers,
+      cause: new TypeError('refused'),
+    }),
   )
   expect(asText(new Error('No answer', { cause }))).toBe(
     'No answer: task task-1: OpenAI (gpt-4o): 429 Slow down (request req_7)',

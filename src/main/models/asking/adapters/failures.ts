@@ -47,7 +47,7 @@ export const failureIn = (error: unknown): VendorFailure | undefined =>
 export const isTooLong = (error: unknown): boolean => failureIn(error)?.fault === 'length'
 
 /** Whether the same request may well be answered in a while. */
-export function isPassing(error: unknown, { type }: { readonly type: ProviderType }): boolean {
+export function isPassingFailure(error: unknown, { type }: { readonly type: ProviderType }): boolean {
   const { fault, refusal } = failureIn(error) ?? {}
   if (fault === 'busy' || fault === 'unreachable') return true
   // A server of the user's own that isn't running, or has crashed, needs the user.
@@ -103,14 +103,14 @@ const bodies = new WeakMap<Error, string>()
 export const bodyOf = (error: Error): string => bodies.get(rootOf(error)) ?? ''
 
 /** The failure with a sentence for the user. `name` is the vendor's, with the model that was asked. */
-export function explained(name: string, error: unknown): ExplainedError {
+export function explainedFailure(name: string, error: unknown): ExplainedError {
   if (error instanceof ExplainedError && !(error instanceof HttpError)) return error
   const known = failureIn(error)
   if (known) return known
   const { cause } = error as Error
   const refusal = cause instanceof HttpError ? cause : error instanceof HttpError ? error : null
   if (refusal?.status)
-    return refused(name, refusal.status, refusal.body, { headers: refusal.headers, cause: error })
+    return vendorRefusal(name, refusal.status, refusal.body, { headers: refusal.headers, cause: error })
   const fault = isNobodyThere(error as Error) ? 'absent' : 'unreachable'
   const { code, message } = rootOf(error as Error)
   const isKeptNear = process.platform === 'darwin' && /EHOSTUNREACH/.test(`${code} ${message}`)
@@ -122,7 +122,7 @@ export function explained(name: string, error: unknown): ExplainedError {
 }
 
 /** What a vendor answers in place of what it was asked for. */
-export function refused(
+export function vendorRefusal(
   name: string,
   status: number,
   body: string,
@@ -237,16 +237,16 @@ export class StrayCall extends VendorFailure {
 }
 
 /** The vendor has reported a failure in the middle of its answer, and no status for it. */
-export class Unfinished extends VendorFailure {}
+export class UnfinishedAnswer extends VendorFailure {}
 
 /**
  * Whether the model's answer went wrong on the way, and mostly does well when it is asked for again. A server of the user's
  * own ends one that it can't read, in as many words as there are servers. Elsewhere, that can also be one that was flagged.
  */
-export function isGarbled(error: unknown, { type }: Pick<ProviderAdapter, 'type'>): boolean {
+export function isAnswerGarbled(error: unknown, { type }: Pick<ProviderAdapter, 'type'>): boolean {
   const failure = failureIn(error)
   if (failure instanceof StrayCall) return true
-  const isEnded = failure instanceof Unfinished || failure?.refusal.status === 500
+  const isEnded = failure instanceof UnfinishedAnswer || failure?.refusal.status === 500
   return type === 'local' && isEnded && failure.fault === 'other'
 }
 
@@ -320,12 +320,12 @@ function faultOf(status: number, body: string): ProviderFault {
 }
 
 /** The outcome of a request that only a ready provider answers. */
-export async function tested(name: string, ask: () => Promise<unknown>): Promise<ProviderTest> {
+export async function testOutcome(name: string, ask: () => Promise<unknown>): Promise<ProviderTest> {
   try {
     await ask()
     return { available: true }
   } catch (error) {
-    const failure = explained(name, error)
+    const failure = explainedFailure(name, error)
     const reason = failure instanceof VendorFailure ? failure.fault : 'other'
     return { available: false, error: forUser(failure, `test of ${name}`), reason }
   }

@@ -12,7 +12,7 @@ interface Turn {
  * The messages without blank ones, which some vendors refuse. Neighbours of the same side are joined: one vendor, and many
  * models that people run themselves, want user and assistant to take turns.
  */
-export function conversation({ messages }: ChatRequest): Turn[] {
+export function messagesInTurn({ messages }: ChatRequest): Turn[] {
   const turns: Turn[] = []
   for (const { role, content } of messages) {
     if (role === 'system' || !content.trim()) continue
@@ -28,7 +28,7 @@ export function withSystemPrompt(request: ChatRequest): ChatMessage[] {
   const { systemPrompt } = request
   return [
     ...(systemPrompt ? [{ role: 'system' as const, content: systemPrompt }] : []),
-    ...conversation(request),
+    ...messagesInTurn(request),
   ]
 }
 
@@ -36,7 +36,7 @@ export function withSystemPrompt(request: ChatRequest): ChatMessage[] {
  * What stands around a call of a tool that a model wasn't offered, as others write it into their text. Nobody else's text
  * that the model quotes can hold the same.
  */
-export const CALL = { opening: `\n<tool_call id="${randomUUID()}">`, closing: '</tool_call>' } as const
+export const CALL_MARKS = { opening: `\n<tool_call id="${randomUUID()}">`, closing: '</tool_call>' } as const
 
 export const toolTask = (instruction: string) =>
   ({ role: 'user', content: `Use the available tools to complete this task: ${instruction}` }) as const

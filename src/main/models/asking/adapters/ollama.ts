@@ -1,10 +1,10 @@
 import type { ModelInfo, ProviderTest } from '../../../../contract/index.ts'
 import { getJson, type HttpError } from '../../../frame/http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
-import { bodyOf, noModel, tested, VendorFailure } from './failures.ts'
+import { bodyOf, noModel, testOutcome, VendorFailure } from './failures.ts'
 import { isChatModel, isNamedCloud } from './knownModels.ts'
-import { CALL, hasRoom, requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
-import { type Answer, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
+import { CALL_MARKS, hasRoom, requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
+import { type Answer, reportedFailure, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
 import { fetchUnhurried } from './unhurried.ts'
 
@@ -94,14 +94,14 @@ export class OllamaAdapter implements ProviderAdapter {
   }
 
   probe(): Promise<ProviderTest> {
-    return tested(this.name, async () => {
+    return testOutcome(this.name, async () => {
       const models = await this.#askForModels(3000)
       if (models.length === 0) throw noModel(this.vendor)
     })
   }
 
   async hasModel(model: string): Promise<boolean> {
-    const { reason } = await tested(this.name, async () => {
+    const { reason } = await testOutcome(this.name, async () => {
       if (!canChat(model, await this.#show(model))) throw noModel(this.vendor)
     })
     return reason !== 'model'
@@ -263,7 +263,7 @@ function ollamaAnswer(name: string, readsCalls = false): Answer {
     usage: () => used,
     take(line) {
       const piece = parse(line)
-      if (piece?.error) throw unfinished(name, line, piece.error)
+      if (piece?.error) throw reportedFailure(name, line, piece.error)
       if (piece?.done) {
         over = true
         used = usageOf(piece.prompt_eval_count, piece.eval_count)
@@ -273,7 +273,7 @@ function ollamaAnswer(name: string, readsCalls = false): Answer {
       const calls = (readsCalls && tool_calls) || []
       const written = calls.map(
         ({ function: { name, arguments: input } }) =>
-          CALL.opening + JSON.stringify({ name, arguments: input }) + CALL.closing,
+          CALL_MARKS.opening + JSON.stringify({ name, arguments: input }) + CALL_MARKS.closing,
       )
       return { text: content + written.join(''), thinking }
     },

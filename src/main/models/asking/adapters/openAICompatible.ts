@@ -22,16 +22,16 @@ import {
   keyOf,
   noModel,
   notTheVendor,
-  refused,
   StrayCall,
-  tested,
+  testOutcome,
   VendorFailure,
+  vendorRefusal,
 } from './failures.ts'
 import { getKnownModels, isChatModel, isNamedCloud } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
-import { CALL, inSomeWay, toolTask, withSystemPrompt } from './messages.ts'
+import { CALL_MARKS, inSomeWay, toolTask, withSystemPrompt } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
-import { type Answer, parseEvent, streamAnswer, Unanswered, unfinished, usageOf } from './stream.ts'
+import { type Answer, parseEvent, reportedFailure, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,
@@ -99,7 +99,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   /** Tries the key with the list of models or, where the vendor has none, with a request for the shortest answer. */
   async probe(): Promise<ProviderTest> {
-    const listed = await tested(this.#placed, async () => {
+    const listed = await testOutcome(this.#placed, async () => {
       // The list of models of this vendor is open to everyone.
       if (this.vendor === 'openrouter') return this.#requireKnownKey()
       const models = await this.#askForModels()
@@ -108,7 +108,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     })
     const model = this.#knownModels[0]?.id
     if (listed.available || listed.reason !== 'other' || !model) return listed
-    const answered = await tested(this.name, () => this.#sayLittle(model))
+    const answered = await testOutcome(this.name, () => this.#sayLittle(model))
     return answered.reason === 'model' ? { available: true } : answered
   }
 
@@ -116,7 +116,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   async hasModel(model: string): Promise<boolean> {
     const listed = await this.#askForModels().catch(() => [])
     if (listed.some(({ id }) => id === model)) return true
-    return (await tested(this.name, () => this.#sayLittle(model))).reason !== 'model'
+    return (await testOutcome(this.name, () => this.#sayLittle(model))).reason !== 'model'
   }
 
   async selectTool(
@@ -159,7 +159,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         )
         // One vendor reports with success that it has failed on the way.
         const { error } = answer as { readonly error?: unknown }
-        if (error) throw unfinished(name, JSON.stringify(answer), error)
+        if (error) throw reportedFailure(name, JSON.stringify(answer), error)
         return answer
       }
       return this.#otherwise(model, send)
@@ -437,7 +437,7 @@ const BROKEN: Readonly<Partial<Record<string, number>>> = { insufficient_system_
 
 function requireFinished(name: string, reason: string | null | undefined): void {
   const status = BROKEN[reason ?? '']
-  if (status) throw refused(name, status, '')
+  if (status) throw vendorRefusal(name, status, '')
   if (reason?.startsWith('function_call_filter')) throw new StrayCall(name)
 }
 
@@ -461,11 +461,11 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
 
   /** Calls as the text that other models write in their place. */
   function callsIn({ tool_calls }: Delta, isEnd: boolean): string {
-    const end = `}${CALL.closing}`
+    const end = `}${CALL_MARKS.closing}`
     let text = ''
     for (const { function: call } of (readsCalls && tool_calls) || []) {
       if (call?.name) {
-        text += `${isCalling ? end : ''}${CALL.opening}{"name":${JSON.stringify(call.name)},"arguments":`
+        text += `${isCalling ? end : ''}${CALL_MARKS.opening}{"name":${JSON.stringify(call.name)},"arguments":`
         isCalling = true
       }
       text += call?.arguments ?? ''
@@ -490,7 +490,7 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
       if (call !== undefined) {
         if (!readsCalls || !call) throw new StrayCall(name)
         state = 'over'
-        return { text: CALL.opening + call + CALL.closing }
+        return { text: CALL_MARKS.opening + call + CALL_MARKS.closing }
       }
       const { choices, usage } = parseEvent<Chunk>(name, data)
       const { message = {}, delta, finish_reason } = choices?.[0] ?? {}

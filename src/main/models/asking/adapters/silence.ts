@@ -1,5 +1,5 @@
 import type { ExplainedError } from '../../../frame/errors/index.ts'
-import { explained, VendorFailure } from './failures.ts'
+import { explainedFailure, VendorFailure } from './failures.ts'
 
 /**
  * How long a vendor may send nothing at all. Without a graphics card, a server of the user's own can read a long text for
@@ -80,7 +80,7 @@ export async function withinSilence<T>(
   } catch (error) {
     user?.throwIfAborted()
     call.signal.throwIfAborted()
-    throw explained(listening.name, error)
+    throw explainedFailure(listening.name, error)
   } finally {
     silence.stop()
   }

@@ -1,14 +1,14 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { reasonIn } from '../../../frame/http/index.ts'
 import {
-  explained,
+  explainedFailure,
   failureIn,
   isPage,
   isTooLongFor,
-  refused,
   StrayCall,
-  Unfinished,
+  UnfinishedAnswer,
   VendorFailure,
+  vendorRefusal,
 } from './failures.ts'
 import { listenFor } from './silence.ts'
 import { thinkingApart } from './thinking.ts'
@@ -114,7 +114,7 @@ export async function* streamAnswer({ name, server, request, limit, ask, answer,
     if (reader) await leave(reader, call)
   } catch (error) {
     if (call.signal.aborted) throw call.signal.reason
-    throw explained(name, error)
+    throw explainedFailure(name, error)
   } finally {
     end()
     const used = answer.usage()
@@ -141,7 +141,7 @@ function takeUnfinished(answer: Answer, line: string): void {
 /** The record of a server-sent event. An error that the vendor reports in its stream ends the call. */
 export function parseEvent<T>(name: string, data: string): T {
   const event = parse<T & { readonly error?: unknown }>(name, data)
-  if (event.error) throw unfinished(name, data, event.error)
+  if (event.error) throw reportedFailure(name, data, event.error)
   return event
 }
 
@@ -155,13 +155,13 @@ const STATUSES: Readonly<Record<string, number>> = {
 }
 
 /** A vendor's report of a failure on the way, in whatever shape. */
-export function unfinished(name: string, report: string, error: unknown): ExplainedError {
+export function reportedFailure(name: string, report: string, error: unknown): ExplainedError {
   const { code, type } = error as { readonly code?: unknown; readonly type?: unknown }
   // Some servers load a model only for the first request, and with less room than it needs.
   const status = isTooLongFor(report) ? 400 : Number(code) || STATUSES[String(type)]
-  if (status) return refused(name, status, report)
+  if (status) return vendorRefusal(name, status, report)
   const reason = reasonIn(report) || 'no reason given'
-  return new Unfinished('other', reason, `${name} could not finish its answer: ${reason}.`)
+  return new UnfinishedAnswer('other', reason, `${name} could not finish its answer: ${reason}.`)
 }
 
 function parse<T>(name: string, data: string): T {

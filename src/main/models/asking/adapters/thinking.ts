@@ -1,4 +1,4 @@
-import { partsOf } from '../../../frame/text/index.ts'
+import { splitAtCode } from '../../../frame/text/index.ts'
 import type { ChatRequest } from './types.ts'
 
 const OPEN = '<think>'
@@ -119,5 +119,5 @@ function endsThoughts(before: string, after: string): boolean {
   // A quotation can have several lines, but a mark on an earlier one can also be left open.
   const isClosed = CLOSED.test(line) || CLOSED.test(before)
   const isAtEnd = line.trim() === '' || (after.trim() !== '' && END.test(line) && isClosed)
-  return isAtEnd && !before.includes(OPEN) && !partsOf(`${before}.`).at(-1)?.isCode
+  return isAtEnd && !before.includes(OPEN) && !splitAtCode(`${before}.`).at(-1)?.isCode
 }

@@ -51,7 +51,7 @@ export interface ChatRequest {
   /** All text so far was no answer, and the answer begins now. */
   readonly onNewAnswer?: () => void
   /**
-   * Some models call tools that they weren't offered. Whoever can read a call gets it as text, between the tags of `CALL`.
+   * Some models call tools that they weren't offered. Whoever can read a call gets it as text, between the tags of `CALL_MARKS`.
    * For all others it is no answer.
    */
   readonly readsCalls?: boolean

@@ -9,11 +9,11 @@ import { getJson, HttpError } from '../../../frame/http/index.ts'
 import { clipLine, localMinute } from '../../../frame/text/index.ts'
 import {
   chooseProvider,
-  explained,
+  explainedFailure,
   failureIn,
   GoneMeanwhile,
-  isGone,
-  isPassing,
+  isPassingFailure,
+  isProviderGone,
   type Patience,
   VendorFailure,
   wholeOnceTaken,
@@ -198,7 +198,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   /** Sends a request. If the provider is gone by then, the next one goes on with the task. */
   async #request(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
     for (;;) {
-      if (isGone(this.#providerId, { agent: this.#agent })) this.#providerId = this.#choose()
+      if (isProviderGone(this.#providerId, { agent: this.#agent })) this.#providerId = this.#choose()
       try {
         return await this.#onceTaken(size, patience)
       } catch (error) {
@@ -221,7 +221,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     const send = () =>
       this.#send(size).catch(error => {
         // Without an answer from the vendor, the error has its sentence for the user already.
-        throw error instanceof HttpError && error.status === null ? error : explained(name, error)
+        throw error instanceof HttpError && error.status === null ? error : explainedFailure(name, error)
       })
     try {
       const answer = await wholeOnceTaken(vendor, asking, send)
@@ -377,7 +377,7 @@ function batchOf(calls: readonly Mapped[]): CuAction[] {
  * turn has no time left for another.
  */
 const canPass = (error: unknown) =>
-  error instanceof HttpError ? Boolean(error.cause) : isPassing(error, { type: 'cloud' })
+  error instanceof HttpError ? Boolean(error.cause) : isPassingFailure(error, { type: 'cloud' })
 
 /** If the vendor wants a longer pause than a task can make, tells the user when to start it again. */
 function withTime(name: string, error: unknown): unknown {

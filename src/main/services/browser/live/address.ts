@@ -28,14 +28,14 @@ async function addressOfTab(appId: string, signal?: AbortSignal): Promise<string
 
 async function addressOnWindows(appId: string): Promise<string | null> {
   const written = await addressField(appId)
-  return written === null ? null : asShown(written)
+  return written === null ? null : addressFromShown(written)
 }
 
 /**
  * The whole address, from what a browser shows of it: the beginning is often left out. Null if something else stands
  * there, since somebody is typing then.
  */
-export function asShown(written: string): string | null {
+export function addressFromShown(written: string): string | null {
   const address = written.trim().replace(/^view-source:/i, '')
   if (address === '' || /^([\w-]+:\/\/|about:|data:)/i.test(address)) return address
   return /^[^\s/:?#]+\.[^\s/:?#]+(:\d+)?([/?#]|$)/.test(address) ? `https://${address}` : null

@@ -3,14 +3,14 @@ import { forUser } from '../../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../../frame/http/index.ts'
 import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
 import { type Listed, readPages } from '../pagedLists.ts'
-import { carryOut, reasonOf, whenNotTooSoon } from '../refusals.ts'
+import { namingRefusal, reasonOfRefusal, whenNotTooSoon } from '../refusals.ts'
 import {
-  answering,
   type Copies,
   draftMessage,
   encoded,
   type Recipients,
   type RepliedTo,
+  replySubject,
   withHeaders,
 } from './compose.ts'
 import { type GmailMessage, headersOf, isDraft } from './message.ts'
@@ -52,7 +52,11 @@ export async function testGmailConnection(credentialId: string): Promise<Tested>
     return { ok: true, email: emailAddress, messagesTotal }
   } catch (error) {
     const refused = error instanceof HttpError && error.status !== null
-    return { ok: false, error: refused ? reasonOf(error) : forUser(error, 'test of Gmail'), cause: error }
+    return {
+      ok: false,
+      error: refused ? reasonOfRefusal(error) : forUser(error, 'test of Gmail'),
+      cause: error,
+    }
   }
 }
 
@@ -81,7 +85,7 @@ async function readNewEmails(
   const events: EmailEvent[] = []
   let pageToken = ''
   do {
-    const { messages = [], nextPageToken = '' } = await carryOut(
+    const { messages = [], nextPageToken = '' } = await namingRefusal(
       'Gmail list',
       ask<MessageList>(
         token,
@@ -129,7 +133,7 @@ export function applyLabelToThread(
   removeLabelIds: readonly string[] = [],
 ): Promise<unknown> {
   const where = mailbox(['threads', threadId, 'modify'])
-  return carryOut('applyLabelToThread', ask(token, where, { addLabelIds, removeLabelIds }))
+  return namingRefusal('applyLabelToThread', ask(token, where, { addLabelIds, removeLabelIds }))
 }
 
 /**
@@ -149,7 +153,7 @@ export async function createGmailDraft(
     raw: encoded(draftMessage(to, subject, body, repliedTo, copies)),
     ...(repliedTo?.threadId && { threadId: repliedTo.threadId }),
   }
-  return carryOut('createGmailDraft', ask(token, mailbox(['drafts']), { message }))
+  return namingRefusal('createGmailDraft', ask(token, mailbox(['drafts']), { message }))
 }
 
 /** The recipient and the subject of a reply to a message, and who has written that. Undefined if there is no such message. */
@@ -158,7 +162,7 @@ export async function readReply(
   messageId: string,
 ): Promise<Pick<RepliedTo, 'to' | 'from' | 'subject'> | undefined> {
   const repliedTo = await readRepliedTo(token, messageId)
-  return repliedTo && { ...repliedTo, subject: answering(repliedTo.subject) }
+  return repliedTo && { ...repliedTo, subject: replySubject(repliedTo.subject) }
 }
 
 async function readRepliedTo(token: string, id: string): Promise<RepliedTo | undefined> {
@@ -183,7 +187,7 @@ async function readRepliedTo(token: string, id: string): Promise<RepliedTo | und
 /** The id of the newest mail that a search finds. Nobody has got a draft, so nothing can answer it. */
 export async function findGmailMessage(token: string, q: string): Promise<string | undefined> {
   const listed = ask<MessageList>(token, mailbox(['messages'], { q: onOwnDays(q), maxResults: 10 }))
-  const { messages = [] } = await carryOut('findGmailMessage', listed)
+  const { messages = [] } = await namingRefusal('findGmailMessage', listed)
   for (const { id } of messages) {
     const message = await readMessage(token, id, 'minimal')
     if (message && !isDraft(message)) return id
@@ -207,7 +211,7 @@ interface Threads {
 }
 
 export const searchGmailThreads = (token: string, q: string, maxResults = 20, from = ''): Promise<Threads> =>
-  carryOut(
+  namingRefusal(
     'searchGmailThreads',
     ask(token, mailbox(['threads'], { q: onOwnDays(q), maxResults, ...(from && { pageToken: from }) })),
   )
@@ -273,7 +277,7 @@ export const getGmailThread = (
   threadId: string,
   format: Format = 'metadata',
 ): Promise<Thread> =>
-  carryOut(
+  namingRefusal(
     'getGmailThread',
     whenNotTooSoon(() => ask(token, mailbox(['threads', threadId], { format }))),
   )
@@ -293,8 +297,8 @@ export async function readGmailThread(token: string, threadId: string): Promise<
 
 export function sendGmailMessage(token: string, to: string, subject: string, body: string): Promise<unknown> {
   const raw = encoded(withHeaders({ to, subject }, body))
-  return carryOut('sendGmailMessage', ask(token, mailbox(['messages', 'send']), { raw }))
+  return namingRefusal('sendGmailMessage', ask(token, mailbox(['messages', 'send']), { raw }))
 }
 
 export const listGmailLabels = (token: string): Promise<unknown> =>
-  carryOut('listGmailLabels', ask(token, mailbox(['labels'])))
+  namingRefusal('listGmailLabels', ask(token, mailbox(['labels'])))

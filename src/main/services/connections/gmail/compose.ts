@@ -38,7 +38,7 @@ export function draftMessage(
   const headers = {
     ...copies,
     to: recipients || (repliedTo?.to ?? ''),
-    subject: subject || answering(repliedTo?.subject ?? ''),
+    subject: subject || replySubject(repliedTo?.subject ?? ''),
     inReplyTo: onOneLine(repliedTo?.messageId ?? ''),
   }
   return withHeaders(headers, asHtml(body), 'html')
@@ -75,7 +75,7 @@ function asHtml(text: string): string {
 }
 
 /** The subject of a reply. */
-export const answering = (subject: string) =>
+export const replySubject = (subject: string) =>
   !subject || subject.startsWith('Re:') ? subject : `Re: ${subject}`
 
 /** A message in the form in which it is sent. */

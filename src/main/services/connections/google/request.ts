@@ -1,6 +1,6 @@
 import { type AddressName, address } from '../../../frame/addresses/index.ts'
 import { getJson } from '../../../frame/http/index.ts'
-import { carryOut } from '../refusals.ts'
+import { namingRefusal } from '../refusals.ts'
 
 /**
  * Sends a request to one of Google's interfaces. If it is refused, the error names the operation. With `json` it is a
@@ -9,7 +9,7 @@ import { carryOut } from '../refusals.ts'
 export const googleApi =
   (host: AddressName) =>
   <T = unknown>(operation: string, token: string, path: string, json?: object, method?: string): Promise<T> =>
-    carryOut(
+    namingRefusal(
       operation,
       getJson<T>(address(host) + path, {
         service: 'Google',

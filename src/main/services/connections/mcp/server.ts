@@ -3,7 +3,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { ErrorCode, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
 import { ExplainedError } from '../../../frame/errors/index.ts'
-import { HttpError, refusal, send, untilTrusting } from '../../../frame/http/index.ts'
+import { HttpError, refusal, sendRequest, untilTrusting } from '../../../frame/http/index.ts'
 import type { McpAuth } from './client.ts'
 import { NotTaken, OAuthRequiredError, Refused, wantsMoreScope } from './failures.ts'
 
@@ -75,7 +75,7 @@ function speaking(server: URL, auth: McpAuth): FetchLike {
     // The library would keep a stream open for messages that the server sends by itself. They aren't needed.
     if (method === 'GET' && !headers['last-event-id']) return new Response(null, { status: 405 })
     if (auth.type === 'bearer') headers.authorization = `Bearer ${auth.token}`
-    const answer = await send(String(url), {
+    const answer = await sendRequest(String(url), {
       service: server.host,
       method,
       headers,

@@ -3,9 +3,9 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { getText } from '../../../frame/http/index.ts'
 import { nameOfService } from '../catalogue.ts'
 import { nameContains } from '../google/files.ts'
-import { carryOut } from '../refusals.ts'
+import { namingRefusal } from '../refusals.ts'
 import type { Capability, ParamDef } from './capability.ts'
-import { extractParamValue, fieldsIn, inUtc, isDay, isTarget, queryValueIn } from './inText.ts'
+import { bodyFieldsIn, extractParamValue, inUtc, isDay, isTargetParam, queryValueIn } from './inText.ts'
 
 /** Values by the names of parameters and of the body's fields. */
 export type Input = Readonly<Record<string, unknown>>
@@ -28,7 +28,7 @@ const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
 
 /** Carries out an operation. Fails if a value is missing, or if the service refuses. */
 export const executeCapability = (capability: Capability, input: Input, token: string): Promise<unknown> =>
-  carryOut(capability.id, httpRequest(requestWith(capability, input), token))
+  namingRefusal(capability.id, httpRequest(requestWith(capability, input), token))
 
 /**
  * The values for an operation. Those that are given come first, such as from a model; the others are looked for in the
@@ -41,7 +41,7 @@ export function inputFor(
   given: Input = {},
 ): Input {
   const { pathParams, queryParams, bodySchema } = capability
-  const target = pathParams.findLast(isTarget)
+  const target = pathParams.findLast(isTargetParam)
   const found = [
     ...pathParams.map(param => [
       param.name,
@@ -50,7 +50,7 @@ export function inputFor(
     ...queryParams
       .filter(({ name }) => !(name in defaultsOf(capability)))
       .map(param => [param.name, queryValueIn(param, instruction)]),
-    ...Object.entries(fieldsIn(Object.keys(bodySchema?.properties ?? {}), instruction)),
+    ...Object.entries(bodyFieldsIn(Object.keys(bodySchema?.properties ?? {}), instruction)),
   ]
   // Small models leave fields blank. In an address, that would replace what is usual there.
   const isBlank = (name: string) =>
@@ -251,10 +251,10 @@ export interface CapabilityRequest {
  * something else.
  */
 export const requestWith = (capability: Capability, input: Input): CapabilityRequest =>
-  requestFor(capability, narrowed(capability.id, input))
+  requestWithExactly(capability, narrowed(capability.id, input))
 
 /** As `requestWith`, but with exactly the values that are given. */
-export function requestFor(capability: Capability, input: Input): CapabilityRequest {
+export function requestWithExactly(capability: Capability, input: Input): CapabilityRequest {
   const { id, platformId, httpMethod: method, baseUrl, headers, queryParams, bodySchema } = capability
   // The usual list has a series only at its first date; the calendar's view has each date.
   const isSpan = id === 'me.events.list' && input.startDateTime

@@ -1,4 +1,4 @@
-import { carryOut } from '../refusals.ts'
+import { namingRefusal } from '../refusals.ts'
 import type { Capability } from './capability.ts'
 import { httpRequest, type Input } from './execute.ts'
 
@@ -23,7 +23,7 @@ export async function hiddenIn(
     HIDDEN.map(async name => {
       const address = `${baseUrl}/me/mailFolders/${name}`
       const asked = httpRequest({ service: 'Microsoft 365', method: 'GET', address, headers }, token)
-      return ((await carryOut(id, asked)) as { readonly id?: string }).id
+      return ((await namingRefusal(id, asked)) as { readonly id?: string }).id
     }),
   )
   return entry => ids.includes((entry as Mail).parentFolderId ?? '')

@@ -18,7 +18,7 @@ const TARGETS: readonly string[] = [
   'resourceId',
 ]
 
-export const isTarget = ({ name }: ParamDef): boolean => TARGETS.includes(name)
+export const isTargetParam = ({ name }: ParamDef): boolean => TARGETS.includes(name)
 
 /** The value of a parameter of the path, if the instruction has one. */
 export function extractParamValue(
@@ -26,7 +26,7 @@ export function extractParamValue(
   instruction: string,
   targetResourceId?: string,
 ): string | undefined {
-  if (targetResourceId && isTarget(param)) return targetResourceId
+  if (targetResourceId && isTargetParam(param)) return targetResourceId
   const named = valueAfter(param.name, '[^\\s,;]+', instruction)?.replace(/["']|\.$/g, '')
   if (named) return idInAddress(named) ?? named
   // Only calendars have a default. Their ids look like any other word, so they aren't looked for in the text.
@@ -73,7 +73,7 @@ const TITLE = 'titled|title|named|name|called|summary'
 const TEXT = 'text|content|message'
 
 /** The values for a body's fields that the instruction contains. */
-export function fieldsIn(names: readonly string[], instruction: string): Record<string, unknown> {
+export function bodyFieldsIn(names: readonly string[], instruction: string): Record<string, unknown> {
   const fields: Record<string, unknown> = {}
   for (const name of names) {
     const value = fieldIn(name.toLowerCase(), instruction)

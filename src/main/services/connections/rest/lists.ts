@@ -1,7 +1,7 @@
 import { HttpError } from '../../../frame/http/index.ts'
 import { type Item, listNameIn } from '../items.ts'
 import { readPages, toldAs } from '../pagedLists.ts'
-import { carryOut } from '../refusals.ts'
+import { namingRefusal } from '../refusals.ts'
 import type { Capability } from './capability.ts'
 import { type CapabilityRequest, httpRequest, type Input, requestWith } from './execute.ts'
 import { hiddenIn } from './folders.ts'
@@ -53,11 +53,11 @@ export async function readList(
   let leftOut: string | undefined
   const listed = await readPages(most, async address => {
     if (address) request = { ...request, address }
-    const answer = await carryOut(capability.id, httpRequest(request, token)).catch(error => {
+    const answer = await namingRefusal(capability.id, httpRequest(request, token)).catch(error => {
       if (address || !isTooComplex(error)) throw error
       request = requestWith(capability, { ...asked, $orderby: [] })
       order = 'the oldest first'
-      return carryOut(capability.id, httpRequest(request, token))
+      return namingRefusal(capability.id, httpRequest(request, token))
     })
     first ??= answer
     name ??= listNameIn(answer)

@@ -3,10 +3,10 @@ import { withServiceToken } from '../accessToken.ts'
 import { emailIn, isSameAccount } from '../accounts.ts'
 import { listPlatformCredentials } from '../credentials.ts'
 import { type Item, itemsIn } from '../items.ts'
-import { carryOut } from '../refusals.ts'
+import { namingRefusal } from '../refusals.ts'
 import { getPlatformCredentialData } from '../secrets.ts'
 import type { Capability } from './capability.ts'
-import { type CapabilityRequest, httpRequest, type Input, inputFor, requestFor } from './execute.ts'
+import { type CapabilityRequest, httpRequest, type Input, inputFor, requestWithExactly } from './execute.ts'
 import { hiddenIn } from './folders.ts'
 import { addressAfter } from './lists.ts'
 
@@ -28,13 +28,16 @@ const MOST_PAGES = 50
 /** The entries of an account's list that may be new since a time. Its parameters have their default values. */
 export async function readNews(credentialId: string, capability: Capability, since: Date): Promise<Item[]> {
   const given = SINCE[capability.id]?.(since.toISOString())
-  let next: CapabilityRequest | undefined = requestFor(capability, inputFor(capability, '', undefined, given))
+  let next: CapabilityRequest | undefined = requestWithExactly(
+    capability,
+    inputFor(capability, '', undefined, given),
+  )
   const isHidden = await withServiceToken(credentialId, token => hiddenIn(capability, {}, token))
   const items: Item[] = []
   for (let page = 0; next && page < MOST_PAGES; page++) {
     const request: CapabilityRequest = next
     const asked = withServiceToken(credentialId, token => httpRequest(request, token))
-    const answer = await carryOut(capability.id, asked)
+    const answer = await namingRefusal(capability.id, asked)
     items.push(...itemsIn(answer).filter(item => !isHidden(item)))
     const address = addressAfter(request, capability, answer)
     next = address ? { ...request, address } : undefined

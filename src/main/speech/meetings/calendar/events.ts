@@ -62,7 +62,7 @@ interface MicrosoftTime {
   readonly timeZone?: string
 }
 
-export const placeOf = ({ location }: EventPlace): string | undefined =>
+export const locationOf = ({ location }: EventPlace): string | undefined =>
   (typeof location === 'string' ? location : location?.displayName) || undefined
 
 /** What Google names as organizer where nobody is. */
@@ -91,7 +91,7 @@ export function inferMeetingMode(event: EventPlace): Mode {
   const { hangoutLink, conferenceData, onlineMeeting, description, body } = event
   const places = [
     // Google adds a call of its own to each invitation, also where everybody meets in another.
-    placeOf(event),
+    locationOf(event),
     hangoutLink,
     ...(conferenceData?.entryPoints ?? []).map(({ uri }) => uri),
     onlineMeeting?.joinUrl,

@@ -5,16 +5,16 @@ import { getJson, HttpError } from '../../../frame/http/index.ts'
 import {
   emailIn,
   listConnectionsTo,
-  reasonOf,
+  reasonOfRefusal,
   withServiceToken,
 } from '../../../services/connections/index.ts'
 import {
   type GoogleEvent,
   googleEventToMeeting,
+  locationOf,
   type MicrosoftEvent,
   microsoftEventToMeeting,
   peopleIn,
-  placeOf,
   takesPlace,
 } from './events.ts'
 import { type CalendarRange, type CalendarWindow, resolveCalendarWindow } from './range.ts'
@@ -205,7 +205,7 @@ async function readCalendar(
     .filter(takesPlace)
     .map(event => {
       const people = peopleIn(event, emailIn(alias))
-      const meeting = { ...calendar.meetingOf(event), people, place: placeOf(event) }
+      const meeting = { ...calendar.meetingOf(event), people, place: locationOf(event) }
       return { meeting, uid: event.iCalUID ?? event.iCalUId }
     })
     .filter(({ meeting }) => isWithin(meeting, window))
@@ -241,5 +241,5 @@ function explained(error: unknown): string {
   if (!(error instanceof HttpError)) return forUser(error, 'calendar')
   return error.status === null
     ? `NETWORK_ERROR: ${error.message}`
-    : `HTTP_ERROR_${error.status}: ${reasonOf(error)}`
+    : `HTTP_ERROR_${error.status}: ${reasonOfRefusal(error)}`
 }

@@ -11,7 +11,7 @@ const TEAMS = /microsoft teams|teams\.(?:microsoft\.com|live\.com|cloud\.microso
 /** Shorter names of meetings occur in the titles of many windows, and say nothing. */
 const SHORTEST_NAME = 4
 
-export const isBrowser = ({ ownerName, bundleId }: WindowInfo) =>
+export const isBrowserWindow = ({ ownerName, bundleId }: WindowInfo) =>
   BROWSER.test(`${ownerName} ${bundleId ?? ''}`)
 
 /** The code by which Meet knows a call, where its window's title has it. */
@@ -25,10 +25,10 @@ export function callWindowIn(
   appId: MeetingApp | null,
   meetingTitle: string,
 ): WindowInfo | undefined {
-  const inBrowser = windows.filter(isBrowser)
+  const inBrowser = windows.filter(isBrowserWindow)
   if (appId === 'teams') {
     const own = windows.find(
-      each => !isBrowser(each) && /teams(?!peak)/i.test(`${each.ownerName} ${each.bundleId ?? ''}`),
+      each => !isBrowserWindow(each) && /teams(?!peak)/i.test(`${each.ownerName} ${each.bundleId ?? ''}`),
     )
     return own ?? inBrowser.find(({ title }) => TEAMS.test(title))
   }

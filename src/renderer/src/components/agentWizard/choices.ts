@@ -43,4 +43,4 @@ export const WEB_ACCESS_LEVELS: readonly Level<WebAccessLevel | 'none'>[] = [
 ]
 
 /** A value such as "bullet_points" as people read it. */
-export const inWords = (value: string) => value.replaceAll('_', ' ')
+export const choiceInWords = (value: string) => value.replaceAll('_', ' ')

@@ -2,7 +2,7 @@ import { type FocusEvent, memo, useEffect, useRef } from 'react'
 import type { Agent } from '../../../../contract/index.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
-import { RegButton, toggled } from '../../../shared/index.ts'
+import { isOpenAfterPress, RegButton } from '../../../shared/index.ts'
 import { Elapsed } from '../controls/Elapsed.tsx'
 import type { Work } from '../work/work.ts'
 import styles from './AgentCard.module.css'
@@ -76,7 +76,7 @@ export const AgentCard = memo(function AgentCard({
               label={`Projects of ${name}`}
               className={styles.act}
               aria-expanded={edited}
-              onClick={event => onEdit(toggled(edited, event) ? id : null)}
+              onClick={event => onEdit(isOpenAfterPress(edited, event) ? id : null)}
             >
               <Icon name="pencil" size={16} />
             </RegButton>

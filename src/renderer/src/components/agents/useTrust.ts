@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { AgentTrustStats, TrustEvidence, TrustMode } from '../../../../contract/index.ts'
-import { isFailure, toggled, useAction } from '../../../shared/index.ts'
+import { isFailure, isOpenAfterPress, useAction } from '../../../shared/index.ts'
 import { useRefresh } from '../../lib/useRefresh.ts'
 
 export interface Trust {
@@ -31,7 +31,7 @@ export function useTrust(agentId: string) {
     choose: choice.run,
     /** Opens or closes the card. The answer waits until the data is there, or the chief would read an empty card. */
     async toggle(event: { readonly nativeEvent?: unknown }) {
-      const open = toggled(expanded, event)
+      const open = isOpenAfterPress(expanded, event)
       const answer = open ? await run() : undefined
       setExpanded(open)
       return answer

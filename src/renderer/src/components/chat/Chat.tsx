@@ -7,7 +7,7 @@ import { ConversationLog } from '../conversations/ConversationLog.tsx'
 import { JoinCards, joins } from '../meeting/JoinCards.tsx'
 import { StartButton } from '../meeting/MeetingStart.tsx'
 import { MeetingFoot, Transcript } from '../meeting/Transcript.tsx'
-import { useTranscript } from '../meeting/useTranscript.ts'
+import { useReadingAlong } from '../meeting/useTranscript.ts'
 import { EarlierVoice } from '../voice/EarlierVoice.tsx'
 import { hearFor } from '../voice/pushToTalk.ts'
 import { UnsentSpeech } from '../voice/UnsentSpeech.tsx'
@@ -23,7 +23,7 @@ import { useTitles } from './tabs/useTitles.ts'
 import { conversations, drafts, shownConversation } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
 import { useMeetingNews } from './talk/meetingNews.ts'
-import { hear, hearStop } from './talk/turn.ts'
+import { hearStop, takeSpoken } from './talk/turn.ts'
 import { useChief } from './useChief.ts'
 import { useFocusKept } from './useFocusKept.ts'
 import { useLog } from './useLog.ts'
@@ -35,7 +35,7 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
   const chief = useChief()
   const { titles, again: readTitles } = useTitles(active)
   const log = useLog()
-  const transcript = useTranscript()
+  const transcript = useReadingAlong()
   const { turns = [], notice = null } = conversations.useRecord(active) ?? {}
   const task = useTaskUnderWay()
   const isMeetingDue = joins.useValue().length > 0
@@ -56,7 +56,7 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
       say(text, isUnheard) {
         // The user may have closed it since they spoke.
         bringBack(active)
-        void hear(active, text, isUnheard)
+        void takeSpoken(active, text, isUnheard)
       },
       stop: call => void hearStop(active, call),
       tell: notice => conversations.change(active, last => ({ ...last, notice })),

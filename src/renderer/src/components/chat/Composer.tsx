@@ -9,7 +9,7 @@ import { TalkButton } from '../voice/TalkButton.tsx'
 import { WakeButton } from '../voice/WakeButton.tsx'
 import styles from './Composer.module.css'
 import { conversations, drafts, lives, newConversation, underWayIn } from './talk/conversations.ts'
-import { send, stop, write } from './talk/turn.ts'
+import { sendDraft, stopConversation, takeWritten } from './talk/turn.ts'
 import { useFocusBack } from './useFocusBack.ts'
 
 interface ComposerProps {
@@ -53,7 +53,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
-    if (!event.repeat) void send(id)
+    if (!event.repeat) void sendDraft(id)
   }
 
   return (
@@ -73,9 +73,9 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           data-first-focus
           dir="auto"
           value={draft}
-          onChange={event => write(id, event.target.value)}
+          onChange={event => takeWritten(id, event.target.value)}
           onKeyDown={handleKey}
-          onPaste={event => keepLongPasteOut(event, text => write(id, text))}
+          onPaste={event => keepLongPasteOut(event, text => takeWritten(id, text))}
         />
         {(underWay.length > 0 || isHeard || isUnderstanding) && (
           <RegButton
@@ -84,7 +84,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
             label={stops}
             title={stops}
             className="icon-button"
-            onClick={() => stop(id)}
+            onClick={() => stopConversation(id)}
           >
             <Icon name="stop" />
           </RegButton>
@@ -96,7 +96,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           title="Send"
           className="icon-button"
           disabled={!draft.trim()}
-          onClick={() => send(id)}
+          onClick={() => sendDraft(id)}
         >
           <Icon name="send" />
         </RegButton>

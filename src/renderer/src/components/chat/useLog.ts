@@ -1,5 +1,5 @@
 import { type MouseEvent, useEffect, useState } from 'react'
-import { toggled } from '../../../shared/index.ts'
+import { isOpenAfterPress } from '../../../shared/index.ts'
 
 /** Whether the list of conversations lies over the chat. */
 export function useLog() {
@@ -22,7 +22,7 @@ export function useLog() {
     isUsers: openedBy === 'user',
     close: () => setOpenedBy(null),
     toggle(event: MouseEvent) {
-      const isOpen = toggled(openedBy !== null, event)
+      const isOpen = isOpenAfterPress(openedBy !== null, event)
       setOpenedBy(isOpen ? (openedBy ?? (event.nativeEvent ? 'user' : 'chief')) : null)
     },
   }

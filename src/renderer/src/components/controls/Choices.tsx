@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { walk } from './walk.ts'
+import { walkByArrows } from './walk.ts'
 
 interface ChoicesProps {
   label: string
@@ -20,7 +20,7 @@ export function Choices({ label, options, value, columns = 1, className, childre
       role="radiogroup"
       aria-label={label}
       className={className}
-      onKeyDown={event => walk(event, 'radio', columns)?.click()}
+      onKeyDown={event => walkByArrows(event, 'radio', columns)?.click()}
     >
       {options.map(option =>
         children(option, {

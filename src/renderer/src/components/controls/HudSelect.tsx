@@ -1,8 +1,15 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
-import { accepted, asDriver, asText, contained, isStrayClick, useControl } from '../../../shared/index.ts'
+import {
+  asDriver,
+  inputAsText,
+  isStrayClick,
+  logFailure,
+  requireAccepted,
+  useControl,
+} from '../../../shared/index.ts'
 import styles from './HudSelect.module.css'
-import { seek } from './seek.ts'
+import { seekByLetter } from './seek.ts'
 
 const OPTION_HEIGHT = 34
 const LIST_HEIGHT = 240
@@ -42,7 +49,7 @@ export function HudSelect({
     { id: regId, surface, kind: 'select' },
     {
       getEl: () => box.current,
-      invoke: async input => accepted(asDriver(() => onChange(asText(input)))),
+      invoke: async input => requireAccepted(asDriver(() => onChange(inputAsText(input)))),
       readState: () => ({ value, label: options[chosen]?.label ?? null }),
     },
   )
@@ -69,13 +76,13 @@ export function HudSelect({
 
   function choose(index: number) {
     const option = options[index]
-    if (option) contained(regId, onChange(option.value))
+    if (option) logFailure(regId, onChange(option.value))
     setOpen(false)
   }
 
   function byLetter(event: KeyboardEvent) {
     const labels = options.map(option => option.label)
-    const next = seek(event, labels, open ? active : chosen)
+    const next = seekByLetter(event, labels, open ? active : chosen)
     if (next === undefined) return undefined
     return () => {
       if (!open) show()

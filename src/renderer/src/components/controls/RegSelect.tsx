@@ -6,14 +6,14 @@ import {
   useRef,
 } from 'react'
 import {
-  asText,
   type ControlProps,
   type Handler,
+  inputAsText,
   useChangeHandler,
   useControl,
   useLatest,
 } from '../../../shared/index.ts'
-import { seek } from './seek.ts'
+import { seekByLetter } from './seek.ts'
 
 type RegSelectProps = ControlProps &
   Omit<ComponentPropsWithoutRef<'select'>, 'onChange'> & {
@@ -30,7 +30,7 @@ export function RegSelect({ regId, surface, label, onChange, ...rest }: RegSelec
       getEl: () => element.current,
       invoke: async input => {
         const select = element.current
-        if (select) return drive(() => choose(select, asText(input))).finally(showNoneIfUnknown)
+        if (select) return drive(() => choose(select, inputAsText(input))).finally(showNoneIfUnknown)
       },
       readState: () => ({
         value: element.current?.value ?? null,
@@ -68,7 +68,7 @@ function keepKeys(event: KeyboardEvent<HTMLSelectElement>): void {
   const isOpen = target !== select
   if (isOpen) event.stopPropagation()
   const here = isOpen ? options.indexOf(target as HTMLOptionElement) : select.selectedIndex
-  const next = seek(event, labels, here)
+  const next = seekByLetter(event, labels, here)
   if (next === undefined) return
   event.preventDefault()
   if (!isOpen) select.showPicker()

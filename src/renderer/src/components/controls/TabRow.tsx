@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import styles from './TabRow.module.css'
-import { walk } from './walk.ts'
+import { walkByArrows } from './walk.ts'
 
 interface TabRowProps {
   /** What a screen reader calls it. */
@@ -70,7 +70,7 @@ export function TabRow({ label, regId, surface, chosen, className = '', children
         role="tablist"
         aria-label={label}
         tabIndex={-1}
-        onKeyDown={event => walk(event, 'tab')}
+        onKeyDown={event => walkByArrows(event, 'tab')}
         onScroll={look}
       >
         {children}

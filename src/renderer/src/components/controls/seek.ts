@@ -9,7 +9,11 @@ let typed: { list: EventTarget | null; start: string; at: number } = { list: nul
  * Where a letter leads from here: to the next option that begins with what was typed, as in the system's own lists, or
  * to none (-1). Other keys lead nowhere.
  */
-export function seek(event: KeyboardEvent, labels: readonly string[], here: number): number | undefined {
+export function seekByLetter(
+  event: KeyboardEvent,
+  labels: readonly string[],
+  here: number,
+): number | undefined {
   const { key, timeStamp: at, currentTarget: list, ctrlKey, altKey, metaKey } = event
   if ([...key].length > 1 || key === ' ' || ctrlKey || altKey || metaKey) return undefined
   const goesOn = list === typed.list && at - typed.at < TYPING_MS

@@ -4,7 +4,7 @@ import type { KeyboardEvent } from 'react'
  * Arrow keys, Home and End move the focus along the tabs or radio buttons of a group. Up and down are for groups of
  * several rows: `columns` is how many stand in one.
  */
-export function walk(
+export function walkByArrows(
   event: KeyboardEvent<HTMLElement>,
   role: 'tab' | 'radio',
   columns?: number,

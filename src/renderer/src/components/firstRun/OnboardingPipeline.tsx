@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { BrandMark } from '../../../shared/index.ts'
 import { NodeBar } from './NodeBar.tsx'
-import { completed, type NodeId, resumed, type SavedPosition } from './nodes.ts'
+import { type NodeId, positionAfter, resumedPosition, type SavedPosition } from './nodes.ts'
 import styles from './OnboardingPipeline.module.css'
 import { SkipSetup } from './SkipSetup.tsx'
 import { ChiefStep } from './steps/ChiefStep.tsx'
@@ -29,12 +29,12 @@ interface OnboardingPipelineProps {
  * first task.
  */
 export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: OnboardingPipelineProps) {
-  const [position, setPosition] = useState(() => resumed(initialProgress))
+  const [position, setPosition] = useState(() => resumedPosition(initialProgress))
   const [providerId, setProviderId] = useState<string>()
   const device = useDevice()
 
   function completeNode(id: NodeId) {
-    const next = completed(position, id)
+    const next = positionAfter(position, id)
     onProgress(next.activeNode, next.completedNodes)
     setPosition(next)
   }
@@ -53,7 +53,7 @@ export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: 
         wsRoot={device.wsRoot}
         onComplete={() => completeNode('workspace')}
         onFlushBeforeSwitch={() => {
-          const next = completed(position, 'workspace')
+          const next = positionAfter(position, 'workspace')
           onProgress(next.activeNode, next.completedNodes)
         }}
       />

@@ -92,7 +92,7 @@ interface ChoicesProps<Id extends string> {
   onChange(id: Id): void
 }
 
-export function Choices<Id extends string>({
+export function StepChoices<Id extends string>({
   regId,
   surface,
   choices,

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
 import { FirstRun } from './FirstRun.tsx'
-import { resumed } from './nodes.ts'
+import { resumedPosition } from './nodes.ts'
 import { OnboardingPipeline } from './OnboardingPipeline.tsx'
 
 const refuse = async (): Promise<never> => {
@@ -90,7 +90,7 @@ test.each([
     { activeNode: 'memory', completedNodes: ['core'] },
   ],
 ])('%j resumes at the steps that there are', (saved, position) => {
-  expect(resumed(saved)).toEqual(position)
+  expect(resumedPosition(saved)).toEqual(position)
 })
 
 test('a new workspace that can’t be gone to yet is not created again', async () => {

@@ -26,7 +26,7 @@ export type SavedPosition = Pick<OnboardingProgress, 'activeNode' | 'completedNo
 
 const isNode = (id: string): id is NodeId => NODES.some(node => node.id === id)
 
-export function resumed(saved: SavedPosition | null): Position {
+export function resumedPosition(saved: SavedPosition | null): Position {
   return {
     activeNode: saved && isNode(saved.activeNode) ? saved.activeNode : 'core',
     completedNodes: saved?.completedNodes.filter(isNode) ?? [],
@@ -34,7 +34,7 @@ export function resumed(saved: SavedPosition | null): Position {
 }
 
 /** The position after a step is done. After the last step, that stays active. */
-export function completed({ completedNodes }: Position, id: NodeId): Position {
+export function positionAfter({ completedNodes }: Position, id: NodeId): Position {
   const next = NODES[NODES.findIndex(node => node.id === id) + 1]
   return {
     activeNode: next?.id ?? id,

@@ -7,7 +7,7 @@ import { counted, timeOf } from '../../lib/wording.ts'
 import { Facts } from '../controls/Facts.tsx'
 import { HudSelect } from '../controls/HudSelect.tsx'
 import { useRecords } from '../records/useRecords.ts'
-import { explained } from './explained.ts'
+import { withFailureExplained } from './explained.ts'
 import styles from './MeetingEnd.module.css'
 import { WriteMinutes } from './WriteMinutes.tsx'
 
@@ -24,7 +24,7 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   const { meetingId } = end
   const row = useRequest(async () => (await window.tavik.meeting.list()).find(({ id }) => id === meetingId))
   const gaps = useRequest(() => window.tavik.meeting.gaps(meetingId))
-  const open = useAction((act: Promise<OkResult>) => explained(act, GONE))
+  const open = useAction((act: Promise<OkResult>) => withFailureExplained(act, GONE))
   const { startedAt, endedAt, minutesPath } = row.value ?? {}
   return (
     <>
@@ -103,7 +103,7 @@ function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
     )
     const answer = await window.tavik.meeting.approveActionItems(meetingId, chosen)
     if (answer.ok) onSettle(outcomeOf(answer.created.length, chosen.length))
-    return explained(answer, GONE)
+    return withFailureExplained(answer, GONE)
   })
 
   return (

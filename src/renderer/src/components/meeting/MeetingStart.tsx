@@ -9,7 +9,7 @@ import { providerName } from '../voice/providerName.ts'
 import { hasPhrase } from '../voice/wakeWord.ts'
 import styles from './MeetingStart.module.css'
 import { giveUpStart, isRecorded, meeting, startMeeting } from './meeting.ts'
-import { HeardTerms, optionsFor, PlaceChoice, place, placeOf, useOthers } from './Place.tsx'
+import { HeardTerms, meetingOptionsFor, PlaceChoice, place, placeOfMeeting, useOthers } from './Place.tsx'
 import { ModelMissing, ModelThere, useSpeechModel } from './SpeechModel.tsx'
 
 /** The title that the meeting will get, until it begins. */
@@ -31,7 +31,7 @@ function close(): void {
 export function askToRecord(card: JoinCard): void {
   joined = card
   title.set(card.title)
-  place.set(placeOf(card))
+  place.set(placeOfMeeting(card))
   isAsked.set(true)
 }
 
@@ -82,7 +82,7 @@ function Terms() {
   const model = useSpeechModel()
   const others = useOthers(title.useValue())
   const start = useAction(async (): Promise<OkResult> => {
-    const options = await optionsFor(others, title.get().trim())
+    const options = await meetingOptionsFor(others, title.get().trim())
     return options ? startMeeting({ ...options, joinId: joined?.joinId }) : { ok: false, error: CHANGED }
   })
   const agree = async () => {

@@ -13,7 +13,7 @@ type Place = keyof typeof PLACES
 /** Where the next meeting takes place, until it begins. */
 export const place = createValue<Place>('here')
 
-export function placeOf({ mode, appId }: Pick<JoinCard, 'mode' | 'appId'>): Place {
+export function placeOfMeeting({ mode, appId }: Pick<JoinCard, 'mode' | 'appId'>): Place {
   if (mode === 'in-person') return 'here'
   return appId === 'meet' || appId === 'teams' ? appId : 'elsewhere'
 }
@@ -90,7 +90,7 @@ export function useOthers(title: string) {
  * The options with which the meeting is recorded. Null if they have changed since the user has read them; the new ones
  * are then shown.
  */
-export async function optionsFor(
+export async function meetingOptionsFor(
   { value, replace }: ReturnType<typeof useOthers>,
   title: string,
 ): Promise<MeetingOptions | null> {

@@ -13,10 +13,10 @@ import {
   isRemark,
   lines,
   meeting,
+  splitSpeaker,
   stopMeeting,
   trouble,
   unanswered,
-  wordsIn,
 } from './meeting.ts'
 
 /** The words of the meeting, for reading along. */
@@ -37,7 +37,7 @@ export function Transcript() {
 }
 
 const Line = memo(function Line({ offsetMs, line }: TranscriptLine) {
-  const { who, text } = wordsIn(line)
+  const { who, text } = splitSpeaker(line)
   return (
     <li className={styles.line} data-remark={isRemark(line) || undefined}>
       <span className={`value ${styles.at}`}>{clock(offsetMs)}</span>

@@ -1,7 +1,7 @@
 import type { OkResult } from '../../../../contract/index.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
-import { explained } from './explained.ts'
+import { withFailureExplained } from './explained.ts'
 import styles from './WriteMinutes.module.css'
 
 interface WriteMinutesProps {
@@ -35,7 +35,7 @@ export function WriteMinutes({
       writer.replace(now)
       return { ok: false, error: `Press again if ${now.name} may have the text.` }
     }
-    const answer = await explained(window.tavik.meeting.writeMinutes(meetingId))
+    const answer = await withFailureExplained(window.tavik.meeting.writeMinutes(meetingId))
     await onEnd()
     return answer
   })

@@ -1,7 +1,12 @@
 import { messageOf } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
-import { type EchoCancellation, listen, release, whenLost } from '../voice/microphone.ts'
+import {
+  closeMicrophoneStream,
+  type EchoCancellation,
+  openMicrophoneStream,
+  whenLost,
+} from '../voice/microphone.ts'
 import { followSpeech, loudnessOf, WORD_SCORE } from '../voice/utterance.ts'
 import { VERY_SURE } from '../voice/wakePhrase.ts'
 import { openPhrase } from '../voice/wakeWord.ts'
@@ -107,7 +112,7 @@ export function createEars(told: Told) {
 
   async function begin(): ReturnType<Detector['hearSteps']> {
     detector = await import('../voice/detector.ts')
-    const stream = await listen(echo)
+    const stream = await openMicrophoneStream(echo)
     isEchoLeft = echo === 'all' && stream.getAudioTracks()[0]?.getSettings().echoCancellation !== echo
     whenLost(stream, () => {
       close()
@@ -117,7 +122,7 @@ export function createEars(told: Told) {
     return detector
       .hearSteps(async () => stream, hear)
       .catch(error => {
-        release(stream)
+        closeMicrophoneStream(stream)
         throw error
       })
   }

@@ -11,7 +11,7 @@ const FAILURES: Sentences = {
 }
 
 /** Puts failures of past meetings into words. The main process answers some of them as codes. */
-export async function explained<T extends OkResult>(
+export async function withFailureExplained<T extends OkResult>(
   answer: T | Promise<T>,
   here: Sentences = {},
 ): Promise<T | OkResult> {

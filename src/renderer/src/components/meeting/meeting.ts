@@ -141,14 +141,14 @@ const SPEAKERS: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Splits a line into its speaker, if that is known, and the words. */
-export function wordsIn(line: string): { readonly who: string | undefined; readonly text: string } {
+export function splitSpeaker(line: string): { readonly who: string | undefined; readonly text: string } {
   const [mark, who] = SPEAKERS.find(([known]) => known.test(line)) ?? []
   const [head = ''] = mark?.exec(line) ?? []
   return { who: mark && who && head.replace(mark, who), text: line.slice(head.length) }
 }
 
 /** Whether a line is a remark that nobody has said. Remarks stand alone in brackets. */
-export const isRemark = (line: string): boolean => /^\[[^\]]*\]$/.test(wordsIn(line).text)
+export const isRemark = (line: string): boolean => /^\[[^\]]*\]$/.test(splitSpeaker(line).text)
 
 /** Adds a remark for the user to the meeting's lines. */
 const remark = (sentence: string) =>

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { meeting } from './meeting.ts'
 
 /** Whether the meeting is being read along. That opens by itself with each recording and each question to Kaelo, and ends with its minutes. */
-export function useTranscript() {
+export function useReadingAlong() {
   const { meetingId, phase } = meeting.useValue()
   const isAsked = phase === 'awaitingQuestion'
   const [wasAsked, setAsked] = useState(false)

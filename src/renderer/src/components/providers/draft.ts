@@ -38,8 +38,8 @@ export function addressProblem({
   return 'The base address has to be a whole one, such as https://models.example.com/v1.'
 }
 
-/** Stores a provider with its key. `faultOf` then says whether it works. */
-export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
+/** Stores a provider with its key. `faultOfProvider` then says whether it works. */
+export function storeProvider(draft: ProviderDraft): Promise<ProviderConfig> {
   const { vendor, model, address, apiKey } = draft
   return window.tavik.providers.add(
     {
@@ -55,7 +55,7 @@ export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
 }
 
 /** Tries a provider. Answers why it can't be used, as a sentence and as a code; null if it works. */
-export async function faultOf(id: string): Promise<{ error: string; reason?: ProviderFault } | null> {
+export async function faultOfProvider(id: string): Promise<{ error: string; reason?: ProviderFault } | null> {
   try {
     const { available, error, reason } = await window.tavik.providers.test(id)
     return available ? null : { error: error || 'The provider gave no answer. Try again later.', reason }

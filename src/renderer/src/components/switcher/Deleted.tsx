@@ -1,4 +1,4 @@
-import { RegButton, RegClickable, toggled } from '../../../shared/index.ts'
+import { isOpenAfterPress, RegButton, RegClickable } from '../../../shared/index.ts'
 import styles from './ProjectSwitcher.module.css'
 import type { OpenSwitcher } from './useSwitcher.ts'
 
@@ -19,7 +19,7 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
         surface="projectSwitcher"
         className={styles.opener}
         aria-expanded={shown}
-        onClick={event => switcher.setShowArchived(toggled(shown, event))}
+        onClick={event => switcher.setShowArchived(isOpenAfterPress(shown, event))}
       >
         {`${shown ? '▾' : '▸'} Deleted (${count})`}
       </RegClickable>

@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
-import { RegButton, toggled } from '../../../shared/index.ts'
+import { isOpenAfterPress, RegButton } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
 import { usePressBeside } from '../layers/beside.ts'
 import { DropDown } from './DropDown.tsx'
@@ -27,7 +27,7 @@ export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palet
         className={styles.toggle}
         aria-expanded={open}
         title={client ? `${client.name} → ${name}` : name}
-        onClick={event => setOpen(toggled(open, event))}
+        onClick={event => setOpen(isOpenAfterPress(open, event))}
       >
         <span className={styles.dot} style={{ backgroundColor: project?.color ?? C.accent }} />
         <span className={styles.names}>

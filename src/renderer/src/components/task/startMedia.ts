@@ -1,5 +1,5 @@
 import type { PromptDraftRequest, VideoRequest } from '../../../../contract/index.ts'
-import { begun, type Started } from './startTask.ts'
+import { type Started, taskBegunBy } from './startTask.ts'
 
 export type MediaKind = PromptDraftRequest['outputType']
 
@@ -8,7 +8,7 @@ export type MediaOrder = VideoRequest
 
 /** Has a picture, speech or a video made as a task of an agent. Resolves once the task exists. */
 export const startMedia = (kind: MediaKind, order: MediaOrder): Promise<Started> =>
-  begun(order.agentId, () => {
+  taskBegunBy(order.agentId, () => {
     const { generateImage, generateAudio, generateVideo } = window.tavik.trackB
     return { image: generateImage, audio: generateAudio, video: generateVideo }[kind](order)
   })
@@ -18,4 +18,4 @@ export const startMedia = (kind: MediaKind, order: MediaOrder): Promise<Started>
  * sheet.
  */
 export const draftMedia = (order: PromptDraftRequest): Promise<Started> =>
-  begun(order.agentId, () => window.tavik.trackB.draftGenerationPrompt(order))
+  taskBegunBy(order.agentId, () => window.tavik.trackB.draftGenerationPrompt(order))

@@ -51,7 +51,7 @@ export async function dispatchTask(task: Task): Promise<Started> {
  * For requests that are answered only when the work is over. Their task exists before that, as the agent's newest one,
  * and is the result here.
  */
-export async function begun(
+export async function taskBegunBy(
   agentId: string,
   ask: () => Promise<MediaTaskResult | Started>,
 ): Promise<Started> {

@@ -1,7 +1,7 @@
 import { Message, MicVAD, NonRealTimeVAD, utils } from '@ricky0123/vad-web'
 import * as ort from 'onnxruntime-web'
 import { sleep } from '../../lib/sleep.ts'
-import { release } from './microphone.ts'
+import { closeMicrophoneStream } from './microphone.ts'
 import { runModelsInThread } from './models.ts'
 import { hearPhrase } from './wakePhrase.ts'
 
@@ -103,7 +103,7 @@ export async function hearSteps(
       },
     }
   } catch (error) {
-    if (stream) release(stream)
+    if (stream) closeMicrophoneStream(stream)
     void audioContext.close()
     throw error
   }

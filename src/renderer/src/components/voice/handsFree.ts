@@ -1,8 +1,8 @@
 import { messageOf } from '../../../shared/index.ts'
 import { heard } from './aloud.ts'
-import { LOST, listen, showOpen, tellLevels, whenLost } from './microphone.ts'
+import { LOST, openMicrophoneStream, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { currentEars, isTalking } from './pushToTalk.ts'
-import { keepUnsent, tellCockpit, whileWanted, wordsOf } from './recordings.ts'
+import { keepUnsent, tellCockpit, transcribeRecording, whileWanted } from './recordings.ts'
 import { followSpeech, tellUserApart, WORD_SCORE } from './utterance.ts'
 import type { Ear, Hear } from './wakeWord.ts'
 
@@ -138,7 +138,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
         // Loading the detector can take seconds the first time, and nothing is heard until then.
         show('Opening')
         const openMicrophone = async () => {
-          const stream = await listen(true, false)
+          const stream = await openMicrophoneStream(true, false)
           follow(stream)
           return stream
         }
@@ -196,7 +196,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
     const signal = AbortSignal.any([whileWanted(), closing.signal])
     try {
       const { asWav } = await import('./detector.ts')
-      const words = await wordsOf(asWav(samples), signal, tell)
+      const words = await transcribeRecording(asWav(samples), signal, tell)
       if (words && !signal.aborted) conversation.aside(words)
     } catch (error) {
       if (!signal.aborted) tell(messageOf(error))
@@ -227,7 +227,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
       let words = ''
       try {
         // If a piece was cancelled it has no words, and the conversation goes on.
-        words = (await wordsOf(await recording, signal, ears.tell)) ?? ''
+        words = (await transcribeRecording(await recording, signal, ears.tell)) ?? ''
       } catch (error) {
         if (!signal.aborted) {
           if (last === pieces.at(-1)) conversation.unread(messageOf(error))

@@ -54,7 +54,7 @@ export type EchoCancellation = boolean | 'all'
  * Opens the microphone. If that is refused, the error is a sentence for the user. Without `autoGainControl`, the browser
  * turns nothing up, so that what is said further away stays quieter.
  */
-export async function listen(
+export async function openMicrophoneStream(
   echoCancellation: EchoCancellation = true,
   autoGainControl?: false,
 ): Promise<MediaStream> {
@@ -80,6 +80,6 @@ export function tellLevels(stream: MediaStream, isOther = () => false): () => vo
 }
 
 /** Closes the microphone, which is only open while something listens. */
-export function release(stream: MediaStream): void {
+export function closeMicrophoneStream(stream: MediaStream): void {
   for (const track of stream.getTracks()) track.stop()
 }

@@ -1,14 +1,22 @@
 import { messageOf } from '../../../shared/index.ts'
 import { countClicks } from '../../../shared/orb/clicks.ts'
-import { LOST, listen, release, showOpen, tellLevels, voiceMode, whenLost } from './microphone.ts'
+import {
+  closeMicrophoneStream,
+  LOST,
+  openMicrophoneStream,
+  showOpen,
+  tellLevels,
+  voiceMode,
+  whenLost,
+} from './microphone.ts'
 import {
   dropRecordings,
   type Ears,
   keepUnsent,
   tellCockpit,
+  transcribeRecording,
   unlessDropped,
   whileWanted,
-  wordsOf,
 } from './recordings.ts'
 import { followSpeech, WORD_SCORE } from './utterance.ts'
 
@@ -153,9 +161,9 @@ async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
   const { voice } = window.tavik
   const transcriber = await voice.canHear()
   if (!transcriber.ok) throw new Error(transcriber.error)
-  const stream = await listen()
+  const stream = await openMicrophoneStream()
   if (talk !== mine) {
-    release(stream)
+    closeMicrophoneStream(stream)
     if ((await mine.ended) === 'wanted') throw new Error(TOO_EARLY)
     return null
   }
@@ -182,7 +190,7 @@ async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
     clearTimeout(timer)
     pause?.end()
     endLevels()
-    release(stream)
+    closeMicrophoneStream(stream)
     hide()
     // The next recording may have begun already.
     if (!talk || talk === mine) voice.pttState(false)
@@ -226,7 +234,7 @@ async function understand(recording: Blob, how: Ending, signal: AbortSignal, hea
     keepUnsent({ recordings: [recording], ears: heardBy })
     throw new Error(CUT_OFF[how])
   }
-  const words = await wordsOf(recording, signal, heardBy.tell).catch(error => {
+  const words = await transcribeRecording(recording, signal, heardBy.tell).catch(error => {
     if (!signal.aborted) keepUnsent({ recordings: [recording], ears: heardBy })
     throw error
   })

@@ -68,7 +68,7 @@ export async function unlessDropped<T>(signal: AbortSignal, work: () => Promise<
 }
 
 /** The words of a recording; null if it was cancelled. */
-export async function wordsOf(
+export async function transcribeRecording(
   recording: Blob,
   signal: AbortSignal,
   tell: Ears['tell'],
@@ -109,7 +109,8 @@ export async function sendUnsent(): Promise<void> {
     if (!first) return
     const { said, recordings, ears } = first
     const words = [said]
-    for (const recording of recordings) words.push((await wordsOf(recording, signal, ears.tell)) ?? '')
+    for (const recording of recordings)
+      words.push((await transcribeRecording(recording, signal, ears.tell)) ?? '')
     if (signal.aborted) return
     unsent.set(unsent.get().filter(each => each !== first))
     const text = words.filter(Boolean).join(' ')

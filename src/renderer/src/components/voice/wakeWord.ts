@@ -2,7 +2,7 @@ import { WAKE_OFF } from '../../../../contract/voice.ts'
 import { messageOf, WAKE_PHRASE } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
-import { listen, showOpen, whenLost } from './microphone.ts'
+import { openMicrophoneStream, showOpen, whenLost } from './microphone.ts'
 import { tellUser } from './pushToTalk.ts'
 import { loudnessOf } from './utterance.ts'
 import { WAKE_FILES } from './wakePhrase.ts'
@@ -101,7 +101,7 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   const opened = Promise.withResolvers<MediaStream>()
   const openMicrophone = async () => {
     show('Opening')
-    const stream = await listen(true, false)
+    const stream = await openMicrophoneStream(true, false)
     whenLost(stream, lost)
     opened.resolve(stream)
     return stream

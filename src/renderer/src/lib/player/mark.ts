@@ -13,7 +13,7 @@ const passedOver = new Set<() => void>()
  * ends when something is marked that they have asked for later. Otherwise two buttons with the same label could be
  * marked, and the user might press the wrong one.
  */
-export function mark({ id, getEl }: RegisteredControl): void {
+export function markControl({ id, getEl }: RegisteredControl): void {
   const element = getEl()
   if (!element) return
   for (const end of passedOver) end()

@@ -1,4 +1,4 @@
-import { marked, WORK_OF } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf, WORK_OF } from '../../../../contract/workOf.ts'
 import { takesText } from '../keyboard.ts'
 import { readWhole } from './reading.ts'
 
@@ -75,7 +75,7 @@ function textOf(pieces: readonly Piece[], isWhole: boolean): string {
   return [...[...pieces.slice(0, cut), { ...last, text }].map(asText), '…[truncated]'].join('\n')
 }
 
-const asText = ({ text, workOf }: Piece) => (workOf ? marked(workOf, text) : text)
+const asText = ({ text, workOf }: Piece) => (workOf ? markedAsWorkOf(workOf, text) : text)
 
 /** How many rows a list has from this one on, including those that aren't drawn. */
 function rowsFrom(row: Element): string {

@@ -1,6 +1,12 @@
 import type { FlowStep, FlowStepResult } from '../../../../contract/index.ts'
 import { WORK_OF } from '../../../../contract/workOf.ts'
-import { asText, getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
+import {
+  getControl,
+  inputAsText,
+  messageOf,
+  type RegisteredControl,
+  wantControl,
+} from '../../../shared/index.ts'
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
 import { begunIn } from '../begun.ts'
 import { handOver, keepKeyboard, whileWritingInView } from '../keyboard.ts'
@@ -8,7 +14,7 @@ import { sleep } from '../sleep.ts'
 import { invokeUnlessWriting, refuseWhileWriting, sendsBegun } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
-import { mark } from './mark.ts'
+import { markControl } from './mark.ts'
 import { hasReducedMotion, PACING, pause } from './pacing.ts'
 
 /** What a flow has done so far. Its next steps, and its end, have to take care of these things. */
@@ -62,7 +68,7 @@ export async function playStep(
   if (above && (handoff || hasOpenedDecision(controlId))) return result('error', null, whyCovered(above))
   const workOf = workShownBy(element)
   if (handoff) {
-    mark(control)
+    markControl(control)
     if (!hasReducedMotion()) handOver(control.getEl())
     return result('handoff', control.readState(), note)
   }
@@ -89,7 +95,7 @@ export async function playStep(
       doing.handedOver = work
       return { ...result('done', control.readState(), HANDED_OVER), isHandedOver: true }
     }
-    if (control.kind === 'field') filled.set(controlId, asText(input))
+    if (control.kind === 'field') filled.set(controlId, inputAsText(input))
     if (control.kind === 'button') filled.clear()
     await pause(PACING.afterInvokeMs)
     await keepFilled(filled)

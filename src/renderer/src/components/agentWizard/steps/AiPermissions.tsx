@@ -1,6 +1,6 @@
 import { RegSlider } from '../../../../shared/index.ts'
 import { grouped } from '../../../lib/wording.ts'
-import { AI_TOOLS, inWords } from '../choices.ts'
+import { AI_TOOLS, choiceInWords } from '../choices.ts'
 import { CheckRow, Group } from './parts.tsx'
 import type { StepProps } from './Step.tsx'
 import styles from './Steps.module.css'
@@ -19,7 +19,7 @@ export function AiPermissions({ record, change, providers }: StepProps) {
         {AI_TOOLS.map(tool => (
           <CheckRow
             key={tool}
-            label={inWords(tool)}
+            label={choiceInWords(tool)}
             checked={allowedTools.includes(tool)}
             onChange={on => change(last => ({ allowedTools: withOrWithout(last.allowedTools, tool, on) }))}
           />

@@ -3,7 +3,7 @@ import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, RegToggle } from '../../../../shared/index.ts'
 import { Choices } from '../../controls/Choices.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
-import { inWords } from '../choices.ts'
+import { choiceInWords } from '../choices.ts'
 import styles from './Steps.module.css'
 
 interface GroupProps {
@@ -70,7 +70,7 @@ export function RadioRow({ onChange, ...choices }: RadioRowProps) {
           className={`button ${styles.option}`}
           onClick={() => onChange(option)}
         >
-          {inWords(option)}
+          {choiceInWords(option)}
         </RegButton>
       )}
     </Choices>

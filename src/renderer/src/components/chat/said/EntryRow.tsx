@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import type { Entry } from '../../../../shared/conversation/entry.ts'
 import { dayOf, isSameDay } from '../../../lib/wording.ts'
-import { EventRow } from './EventRow.tsx'
+import { DecisionRow } from './DecisionRow.tsx'
 import styles from './Said.module.css'
 import { SaidRow } from './SaidRow.tsx'
 
@@ -18,7 +18,11 @@ export const EntryRow = memo(function EntryRow({ entry, before, conversation }: 
   return (
     <>
       {isNewDay && <li className={`caption ${styles.day}`}>{dayOf(entry.at)}</li>}
-      {entry.by === null ? <EventRow event={entry} /> : <SaidRow said={entry} conversation={conversation} />}
+      {entry.by === null ? (
+        <DecisionRow event={entry} />
+      ) : (
+        <SaidRow said={entry} conversation={conversation} />
+      )}
     </>
   )
 })

@@ -4,7 +4,7 @@ import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
 import { uncover } from '../../layers/useLayer.ts'
-import { approve, decline, expire } from '../talk/decide.ts'
+import { approveProposedAction, declineProposedAction, expireProposedAction } from '../talk/decide.ts'
 import styles from './ProposalCard.module.css'
 import { ProposalDetails } from './ProposalDetails.tsx'
 
@@ -17,7 +17,7 @@ interface ProposalCardProps {
 /** An action that the chief may carry out only once the user has said so. */
 export function ProposalCard({ conversation, entryId, proposal }: ProposalCardProps) {
   const { token, title, gate, isUnderWay, isDecided } = proposal
-  const declining = useAction(() => decline(conversation, entryId, proposal))
+  const declining = useAction(() => declineProposedAction(conversation, entryId, proposal))
   const card = useRef<HTMLElement>(null)
   const isOpen = token !== undefined
   const isDestructive = gate === 'destructive'
@@ -34,7 +34,7 @@ export function ProposalCard({ conversation, entryId, proposal }: ProposalCardPr
   useEffect(() => {
     if (!isAsking || !proposal.expiresAt) return
     const left = Date.parse(proposal.expiresAt) - Date.now()
-    const timer = setTimeout(expire, left, conversation, entryId, proposal)
+    const timer = setTimeout(expireProposedAction, left, conversation, entryId, proposal)
     return () => clearTimeout(timer)
   }, [isAsking, conversation, entryId, proposal])
 
@@ -55,7 +55,7 @@ export function ProposalCard({ conversation, entryId, proposal }: ProposalCardPr
             regId={`chief.approve.${token}`}
             surface="chief"
             className={`button ${isDestructive ? 'destructive' : 'primary'}`}
-            onClick={() => approve(conversation, entryId, proposal)}
+            onClick={() => approveProposedAction(conversation, entryId, proposal)}
           >
             Approve
           </RegButton>

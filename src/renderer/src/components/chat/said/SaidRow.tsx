@@ -5,7 +5,7 @@ import { MeetingEnd } from '../../meeting/MeetingEnd.tsx'
 import { cards } from '../cards.ts'
 import { CuTaskCard } from '../screenTask/CuTaskCard.tsx'
 import { lives } from '../talk/conversations.ts'
-import { settleMeeting } from '../talk/meetingNews.ts'
+import { noteMeetingSettled } from '../talk/meetingNews.ts'
 import { Gutter } from './Gutter.tsx'
 import { ProposalCard } from './ProposalCard.tsx'
 import styles from './Said.module.css'
@@ -43,7 +43,7 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
       {meeting && (
         <MeetingEnd
           {...meeting}
-          onSettle={outcome => settleMeeting(conversation, said.id, meeting, outcome)}
+          onSettle={outcome => noteMeetingSettled(conversation, said.id, meeting, outcome)}
         />
       )}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}

@@ -3,7 +3,7 @@ import type { ProposedTask } from '../../../../shared/conversation/entry.ts'
 import { RegButton } from '../../../../shared/index.ts'
 import { isMac } from '../../../lib/platform.ts'
 import styles from './CuTaskCard.module.css'
-import { changeTask, startTask } from './start.ts'
+import { changeTask, startScreenTask } from './start.ts'
 
 /** Only macOS tells whether a dialog is open. */
 const ASKS_BEFORE = {
@@ -44,7 +44,7 @@ export function Offer({ conversation, task }: { conversation: string; task: Prop
         regId={`cuTask.approve-start.${task.proposal.id}`}
         surface="cuTask"
         className="button primary"
-        onClick={() => startTask(conversation, task)}
+        onClick={() => startScreenTask(conversation, task)}
       >
         APPROVE & START
       </RegButton>

@@ -40,7 +40,7 @@ export const runs = createRecords<Run>()
 /** The id of the latest task: only one is under way at a time. */
 const latest = createValue<string | null>(null)
 
-export function after(run: Run, { channel, payload }: CuNews): Run {
+export function runAfterNews(run: Run, { channel, payload }: CuNews): Run {
   switch (channel) {
     case 'cu:taskStarted':
       return { ...run, start: payload }
@@ -72,7 +72,7 @@ const newRun: Run = { feed: [] }
 function hear(news: CuNews): void {
   const { taskId } = news.payload
   if (news.channel === 'cu:taskStarted') latest.set(taskId)
-  runs.set(taskId, after(runs.get(taskId) ?? newRun, news))
+  runs.set(taskId, runAfterNews(runs.get(taskId) ?? newRun, news))
 }
 
 /** Fetches what has happened so far, since the page may be loaded in the middle of a task. */

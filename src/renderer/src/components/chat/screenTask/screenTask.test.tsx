@@ -12,7 +12,7 @@ import { render } from '../../../../shared/testing.tsx'
 import { SaidRow } from '../said/SaidRow.tsx'
 import { conversations, drafts } from '../talk/conversations.ts'
 import { openConversation } from '../talk/history.ts'
-import { send } from '../talk/turn.ts'
+import { sendDraft } from '../talk/turn.ts'
 import { CuTaskCard } from './CuTaskCard.tsx'
 import { followTasks } from './runs.ts'
 
@@ -90,7 +90,7 @@ const press = (page: HTMLElement, id: string) =>
 async function ask(): Promise<void> {
   await openConversation('c')
   drafts.set('c', 'Add it')
-  await send('c')
+  await sendDraft('c')
 }
 
 test.each([

@@ -21,7 +21,7 @@ export function changeTask(conversation: string, { proposal }: ProposedTask, cha
   }))
 }
 
-export async function startTask(conversation: string, task: ProposedTask): Promise<void> {
+export async function startScreenTask(conversation: string, task: ProposedTask): Promise<void> {
   if (task.isStarting) return
   const change = (next: Partial<ProposedTask>) => changeTask(conversation, task, next)
   change({ isStarting: true, error: null })

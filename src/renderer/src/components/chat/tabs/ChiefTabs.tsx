@@ -3,7 +3,7 @@ import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { TabRow } from '../../controls/TabRow.tsx'
 import { isRecorded, meeting } from '../../meeting/meeting.ts'
-import type { useTranscript } from '../../meeting/useTranscript.ts'
+import type { useReadingAlong } from '../../meeting/useTranscript.ts'
 import { useTaskUnderWay } from '../screenTask/runs.ts'
 import { conversations } from '../talk/conversations.ts'
 import styles from './ChiefTabs.module.css'
@@ -16,7 +16,7 @@ interface ChiefTabsProps {
   titles: ReadonlyMap<string, string>
   onChoose(conversation: string): void
   onClose(conversation: string): unknown
-  transcript: ReturnType<typeof useTranscript>
+  transcript: ReturnType<typeof useReadingAlong>
 }
 
 export function ChiefTabs({ tabs, active, titles, onChoose, onClose, transcript }: ChiefTabsProps) {

@@ -1,7 +1,7 @@
 import { act } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderHook } from '../../../../shared/testing.tsx'
-import { add, conversations, newConversation } from '../talk/conversations.ts'
+import { addEntry, conversations, newConversation } from '../talk/conversations.ts'
 import { useTitles } from './useTitles.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -12,11 +12,11 @@ test('a conversation is called after its user’s first words, though it began w
   vi.stubGlobal('tavik', { chief: { listSessions } })
   const at = '2026-03-01T10:00:00.000Z'
   conversations.set('talk', newConversation)
-  add('talk', { id: '1', at, by: 'chief', text: 'The minutes are ready.' })
+  addEntry('talk', { id: '1', at, by: 'chief', text: 'The minutes are ready.' })
   const view = await renderHook(useTitles, 'talk')
   expect(view.now().titles.get('talk')).toBe('Empty conversation')
 
   defaultTitle = 'Send them'
-  await act(async () => add('talk', { id: '2', at, by: 'user', text: 'Send them' }))
+  await act(async () => addEntry('talk', { id: '2', at, by: 'user', text: 'Send them' }))
   expect(view.now().titles.get('talk')).toBe('Send them')
 })

@@ -80,7 +80,7 @@ export function endNotice(notice: string): void {
     conversations.change(id, last => (last.notice === notice ? { ...last, notice: null } : last))
 }
 
-export function add(id: string, entry: Entry): void {
+export function addEntry(id: string, entry: Entry): void {
   conversations.change(id, last => ({ ...last, entries: [...last.entries, entry] }))
   announceEntry(entry, id !== shownConversation.get())
 }
@@ -97,7 +97,7 @@ export const changeSaid = (id: string, entryId: string, change: Partial<Said>): 
 /** The reply to a turn begins, with nothing in it yet. */
 export function beginReply(id: string, turnId: string): void {
   lives.set(turnId, { text: '', actions: [] })
-  add(id, { id: turnId, at: new Date().toISOString(), by: 'chief', text: '', isLive: true })
+  addEntry(id, { id: turnId, at: new Date().toISOString(), by: 'chief', text: '', isLive: true })
   conversations.change(id, last => ({ ...last, turns: [...last.turns, turnId] }))
 }
 

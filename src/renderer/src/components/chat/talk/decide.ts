@@ -1,23 +1,23 @@
 import {
-  decided,
-  declined,
   type Event,
+  outcomeOfApproved,
+  outcomeOfDeclined,
   type Proposal,
   WAS_LEFT,
 } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { markGone } from '../../../lib/player/mark.ts'
-import { add, changeEntry, changeSaid, conversations } from './conversations.ts'
+import { addEntry, changeEntry, changeSaid, conversations } from './conversations.ts'
 
 /** Carries out what the chief proposed, and says below what came of it. */
-export async function approve(id: string, entryId: string, proposal: Proposal): Promise<void> {
+export async function approveProposedAction(id: string, entryId: string, proposal: Proposal): Promise<void> {
   const { token } = proposal
   if (token === undefined || proposal.isUnderWay) return
   changeSaid(id, entryId, { proposal: { ...proposal, isUnderWay: true } })
   try {
     const outcome = await window.tavik.chief.approveCapability(token, id)
     const detail = (outcome.status === 'done' ? outcome.evidence : outcome.message) ?? ''
-    const told = settle(id, entryId, proposal, decided(proposal, { ...outcome, detail }))
+    const told = settle(id, entryId, proposal, outcomeOfApproved(proposal, { ...outcome, detail }))
     if (outcome.ending === 'handoff') {
       void markGone().then(() => changeEntry(id, told, entry => ({ ...entry, text: WAS_LEFT })))
     }
@@ -26,12 +26,12 @@ export async function approve(id: string, entryId: string, proposal: Proposal): 
   }
 }
 
-export async function decline(id: string, entryId: string, proposal: Proposal): Promise<void> {
+export async function declineProposedAction(id: string, entryId: string, proposal: Proposal): Promise<void> {
   const { token } = proposal
   if (token === undefined || proposal.isUnderWay) return
   const answer = await window.tavik.chief.declineCapability(token, id)
   const expired = { state: 'cancelled', text: 'The proposal had expired. Nothing was done.' } as const
-  settle(id, entryId, proposal, answer.declined ? declined : expired)
+  settle(id, entryId, proposal, answer.declined ? outcomeOfDeclined : expired)
 }
 
 /**
@@ -47,7 +47,7 @@ export function settledElsewhere(id: string, token: string): void {
 }
 
 /** Closes a question that nobody has answered in time. */
-export const expire = (id: string, entryId: string, { token, ...proposal }: Proposal): void =>
+export const expireProposedAction = (id: string, entryId: string, { token, ...proposal }: Proposal): void =>
   changeSaid(id, entryId, { proposal })
 
 function settle(
@@ -58,6 +58,6 @@ function settle(
 ): string {
   changeSaid(id, entryId, { proposal: { ...proposal, isDecided: true } })
   const told = `${entryId}-decided`
-  add(id, { id: told, at: new Date().toISOString(), by: null, ...event })
+  addEntry(id, { id: told, at: new Date().toISOString(), by: null, ...event })
   return told
 }

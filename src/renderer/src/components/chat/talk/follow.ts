@@ -1,7 +1,7 @@
 import type { ChiefActivity, ChiefLive, ChiefTurnText } from '../../../../../contract/index.ts'
 import { entryOf } from '../../../../shared/conversation/entry.ts'
 import { sleep } from '../../../lib/sleep.ts'
-import { add, beginReply, conversations, endReply, lives } from './conversations.ts'
+import { addEntry, beginReply, conversations, endReply, lives } from './conversations.ts'
 import { settledElsewhere } from './decide.ts'
 import { openConversation } from './history.ts'
 import { forgetEnd } from './meetingNews.ts'
@@ -35,7 +35,7 @@ export function followChief(): () => void {
   const subscriptions = [
     chief.onUserTurn(({ sessionId, turnId, text }) => {
       if (answeredTurns.has(turnId) || !conversations.get(sessionId)) return
-      add(sessionId, { id: saidBefore(turnId), at: new Date().toISOString(), by: 'user', text })
+      addEntry(sessionId, { id: saidBefore(turnId), at: new Date().toISOString(), by: 'user', text })
       follow(sessionId, turnId)
     }),
     chief.onDelta(write),
@@ -43,14 +43,14 @@ export function followChief(): () => void {
     chief.onStored(({ sessionId, settled, told }) => {
       if (settled) settledElsewhere(sessionId, settled)
       if (told?.event?.type === 'meeting') forgetEnd(told.event.end.meetingId)
-      if (told) add(sessionId, entryOf(told))
+      if (told) addEntry(sessionId, entryOf(told))
     }),
   ]
   chief.onCuResult(({ sessionId, taskId, content, event }) => {
     // If the task couldn't begin, its card already says why.
     if (event.type === 'taskEnded' && !event.end.cost) return
     const message = { id: `${taskId}-result`, sessionId, role: 'assistant', content, event } as const
-    add(sessionId, entryOf({ ...message, inputMode: 'text', createdAt: new Date().toISOString() }))
+    addEntry(sessionId, entryOf({ ...message, inputMode: 'text', createdAt: new Date().toISOString() }))
   })
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe()

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import type { MeetingEnding } from '../../../../shared/conversation/entry.ts'
 import { useLatest } from '../../../../shared/index.ts'
 import { followJoins } from '../../meeting/JoinCards.tsx'
-import { add, changeSaid, conversations } from './conversations.ts'
+import { addEntry, changeSaid, conversations } from './conversations.ts'
 
 /** Tells in the conversation that is shown then what the day brings, and of meetings that are due. */
 export function useMeetingNews(shown: string | null): void {
@@ -12,7 +12,7 @@ export function useMeetingNews(shown: string | null): void {
     if (!isThere || !latest.current) return
     window.tavik.meeting.onBrief(({ text: brief }) => {
       const at = new Date().toISOString()
-      if (latest.current) add(latest.current, { id: `brief-${at}`, at, by: 'chief', text: '', brief })
+      if (latest.current) addEntry(latest.current, { id: `brief-${at}`, at, by: 'chief', text: '', brief })
     })
     followJoins()
     window.tavik.meeting.chatReady(latest.current)
@@ -32,7 +32,7 @@ export function forgetEnd(meetingId: string): void {
 }
 
 /** The user has chosen what of the meeting becomes work. */
-export function settleMeeting(
+export function noteMeetingSettled(
   conversation: string,
   entryId: string,
   { end }: MeetingEnding,
@@ -41,7 +41,7 @@ export function settleMeeting(
   window.tavik.meeting.settled(end.meetingId)
   changeSaid(conversation, entryId, { meeting: { end, isSettled: true } })
   if (!outcome) return
-  add(conversation, {
+  addEntry(conversation, {
     id: `${entryId}-settled`,
     at: new Date().toISOString(),
     by: null,

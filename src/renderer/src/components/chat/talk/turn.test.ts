@@ -4,7 +4,7 @@ import { resumeBegun } from '../../../lib/useBegun.ts'
 import { begunChat, conversations, drafts } from './conversations.ts'
 import { followChief } from './follow.ts'
 import { openConversation } from './history.ts'
-import { send, sendAgain, stop, takeBackNext, write } from './turn.ts'
+import { sendAgain, sendDraft, stopConversation, takeBackNext, takeWritten } from './turn.ts'
 
 let answer: () => Promise<ChiefAnswer>
 let stored: Pick<ChiefMessage, 'role' | 'content'>[]
@@ -27,7 +27,7 @@ afterEach(() => {
 async function say(text: string): Promise<void> {
   await openConversation('c')
   drafts.set('c', text)
-  await send('c')
+  await sendDraft('c')
 }
 
 const shown = () => conversations.get('c')?.entries.map(entry => [entry.by, entry.text])
@@ -50,11 +50,11 @@ test.each([
 
 test('a text that is longer than any message may be never gets into the field', async () => {
   await openConversation('c')
-  write('c', 'Lamps.')
-  write('c', 'Lamps. '.repeat(30_000))
+  takeWritten('c', 'Lamps.')
+  takeWritten('c', 'Lamps. '.repeat(30_000))
   expect(drafts.get('c')).toBe('Lamps.')
   expect(conversations.get('c')?.notice).toContain('210,000 characters, and a message holds 200,000')
-  write('c', 'Lamps!')
+  takeWritten('c', 'Lamps!')
   expect(conversations.get('c')?.notice).toBeNull()
 })
 
@@ -78,12 +78,12 @@ test('what is sent during a reply goes out after it, as one message, and can be 
   await expect.poll(() => conversations.get('c')?.turns).toHaveLength(1)
   for (const text of ['Second', 'Third']) {
     drafts.set('c', text)
-    await send('c')
+    await sendDraft('c')
   }
   drafts.set('c', 'Fourth')
   takeBackNext('c')
   expect(drafts.get('c')).toBe('Second\n\nThird\n\nFourth')
-  await send('c')
+  await sendDraft('c')
 
   answer = async () => ({ response: 'All done.', actions: [] })
   first.resolve({ response: 'Done.', actions: [] })
@@ -110,7 +110,7 @@ test('an approved action is stopped before the answer that it may wait for', asy
     proposal: { ...proposal, isUnderWay: true },
   } as const
   conversations.change('c', last => ({ ...last, turns: ['t'], entries: [asked as never] }))
-  await stop('c')
+  await stopConversation('c')
   expect(stopTurn.mock.calls).toEqual([['p'], ['t']])
 })
 
@@ -151,7 +151,7 @@ test('whatever is not sent yet is kept for the next page, and nothing else', asy
   await expect.poll(() => conversations.get('c')?.turns).toHaveLength(1)
   expect(kept()).toBeUndefined()
   drafts.set('c', 'Second')
-  await send('c')
+  await sendDraft('c')
   drafts.set('c', 'Third')
   expect(kept()).toBe('Second\n\nThird')
   first.resolve({ response: 'Done.', actions: [] })
@@ -165,7 +165,7 @@ test('after a failure nothing else goes out by itself, and the message can be se
   const whole = say('First')
   await expect.poll(() => conversations.get('c')?.turns).toHaveLength(1)
   drafts.set('c', 'Second')
-  await send('c')
+  await sendDraft('c')
   const event = { type: 'failure', reason: 'No key.', textEnd: 0 } as const
   first.resolve({ response: 'No key.', actions: [], event })
   await whole

@@ -5,9 +5,9 @@ import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
 import { answerAloud, answerNothing, endReading, hush, readAloud, takeUnheard } from '../../voice/aloud.ts'
 import { dropTalk } from '../../voice/pushToTalk.ts'
-import { startTask } from '../screenTask/start.ts'
+import { startScreenTask } from '../screenTask/start.ts'
 import {
-  add,
+  addEntry,
   beginReply,
   conversations,
   drafts,
@@ -22,14 +22,14 @@ import { forgetEarlier } from './history.ts'
 export const answeredTurns = new Set<string>()
 
 /** Takes what the user writes. */
-export function write(id: string, text: string): void {
+export function takeWritten(id: string, text: string): void {
   const notice = tooLongFor('a message', text)
   conversations.change(id, last => (last.notice === notice ? last : { ...last, notice }))
   if (!notice) drafts.set(id, text)
 }
 
 /** Sends what is in the conversation's field, at once or when the reply under way has ended. */
-export async function send(id: string): Promise<void> {
+export async function sendDraft(id: string): Promise<void> {
   const draft = drafts.get(id) ?? ''
   if (!draft.trim()) return
   drafts.set(id, '')
@@ -43,7 +43,7 @@ export async function sendText(id: string, text: string): Promise<void> {
 }
 
 /** Takes what the user has said aloud. */
-export async function hear(id: string, text: string, isUnheard?: boolean): Promise<void> {
+export async function takeSpoken(id: string, text: string, isUnheard?: boolean): Promise<void> {
   if (await isSettledByStop(id, text)) return
   answerAloud(id, isUnheard)
   await sendText(id, text)
@@ -75,7 +75,7 @@ async function callOff(id: string, wasHeard?: boolean): Promise<boolean> {
   const unsent = conversations.ids().filter(each => conversations.get(each)?.next)
   for (const each of unsent) takeBackNext(each)
   const { hasEnded, told } = await window.tavik.chief.callOff(id, wasHeard)
-  if (told) add(id, entryOf(told))
+  if (told) addEntry(id, entryOf(told))
   return hasEnded || unsent.length > 0
 }
 
@@ -106,14 +106,15 @@ async function say(id: string, text: string, isAgain = false): Promise<void> {
   const turnId = crypto.randomUUID()
   answeredTurns.add(turnId)
   conversations.change(id, last => ({ ...last, notice: null }))
-  if (!isAgain) add(id, { id: saidBefore(turnId), at: new Date().toISOString(), by: 'user', text })
+  if (!isAgain) addEntry(id, { id: saidBefore(turnId), at: new Date().toISOString(), by: 'user', text })
   beginReply(id, turnId)
   forgetEarlier(id)
   void readAloud(turnId, id)
 
   const { refusal, reply = null } = await ask(id, text, turnId)
   endReply(id, turnId, reply)
-  if (reply?.task?.proposal.computedGateDecision === 'would-start-ungated') void startTask(id, reply.task)
+  if (reply?.task?.proposal.computedGateDecision === 'would-start-ungated')
+    void startScreenTask(id, reply.task)
   void endReading(turnId, {
     hasFailed: !reply || Boolean(reply.failure),
     asksUser: Boolean(reply?.proposal),
@@ -164,7 +165,7 @@ function refuse(id: string, why: string, said: { turnId: string; text: string } 
 }
 
 /** Ends what is under way in a conversation, and silences Kaelo there. */
-export async function stop(id: string): Promise<void> {
+export async function stopConversation(id: string): Promise<void> {
   dropTalk()
   hush(id)
   for (const each of underWayIn(conversations.get(id) ?? newConversation))

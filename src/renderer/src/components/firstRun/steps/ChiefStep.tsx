@@ -1,6 +1,6 @@
 import { RegField } from '../../../../shared/index.ts'
 import { CHIEF_QUESTIONS, CHIEF_STYLES } from '../../onboardingDialogs/chief.ts'
-import { Choices, Group, Next, Step, Text } from '../Step.tsx'
+import { Group, Next, Step, StepChoices, Text } from '../Step.tsx'
 import type { AnswerProps } from '../useSetup.ts'
 import styles from './steps.module.css'
 
@@ -27,7 +27,7 @@ export function ChiefStep({ answers, change, onComplete }: AnswerProps & { onCom
         and memory of your working style.
       </Text>
       <Group caption="COMMUNICATION STYLE">
-        <Choices
+        <StepChoices
           regId="onboarding.chief-personality"
           surface="onboarding"
           choices={STYLES}

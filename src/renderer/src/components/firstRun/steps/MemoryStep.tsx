@@ -1,7 +1,7 @@
 import { RegField } from '../../../../shared/index.ts'
 import { pathSeparator } from '../../../lib/platform.ts'
 import { KeyProtection } from '../../controls/KeyProtection.tsx'
-import { Choices, Group, Next, Step, Text } from '../Step.tsx'
+import { Group, Next, Step, StepChoices, Text } from '../Step.tsx'
 import type { AnswerProps } from '../useSetup.ts'
 import styles from './steps.module.css'
 
@@ -47,7 +47,7 @@ export function MemoryStep({ wsRoot, answers, change, onComplete }: MemoryStepPr
         />
       </Group>
       <Group caption="STYLE">
-        <Choices
+        <StepChoices
           regId="onboarding.mm-personality"
           surface="onboarding"
           choices={STYLES}

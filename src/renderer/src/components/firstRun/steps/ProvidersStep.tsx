@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react'
 import type { ProviderConfig } from '../../../../../contract/index.ts'
 import { messageOf, useAction, useLatest } from '../../../../shared/index.ts'
 import {
-  addProvider,
   addressProblem,
   draftFor,
-  faultOf,
+  faultOfProvider,
   lacksKey,
   type ProviderDraft,
+  storeProvider,
 } from '../../providers/draft.ts'
 import { AddressField, KeyField, ModelField, VendorField } from '../../providers/fields.tsx'
 import { VendorHint } from '../../providers/VendorHint.tsx'
@@ -152,7 +152,7 @@ async function connectProvider(draft: ProviderDraft): Promise<string> {
   const { id } = known ?? (await addWhole(draft, before))
   const defaultModel = draft.model.trim() || known?.defaultModel
   if (known) await providers.update(id, { defaultModel, enabled: true })
-  const fault = await faultOf(id)
+  const fault = await faultOfProvider(id)
   if (!fault) {
     console.log(`[Onboarding] key validated live against ${vendor.label}`)
     return id
@@ -169,7 +169,7 @@ async function connectProvider(draft: ProviderDraft): Promise<string> {
 async function addWhole(draft: ProviderDraft, before: readonly ProviderConfig[]): Promise<ProviderConfig> {
   try {
     // The hidden field may still have a key for another vendor.
-    return await addProvider(draft.vendor.local ? { ...draft, apiKey: '' } : draft)
+    return await storeProvider(draft.vendor.local ? { ...draft, apiKey: '' } : draft)
   } catch (error) {
     const present = await window.tavik.providers.list().catch(() => before)
     for (const { id } of present) if (before.every(each => each.id !== id)) await discard(id)

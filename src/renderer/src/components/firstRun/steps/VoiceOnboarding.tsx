@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
 import { connectKnownProvider } from '../../voice/connectKnownProvider.ts'
 import { useVoiceSample } from '../../voice/useVoiceSample.ts'
-import { Choices, Group, Next, Step, Text } from '../Step.tsx'
+import { Group, Next, Step, StepChoices, Text } from '../Step.tsx'
 import { Switch } from './Switch.tsx'
 import styles from './steps.module.css'
 
@@ -71,7 +71,7 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
       </RegClickable>
       {enabled && (
         <Group caption="Voice Character">
-          <Choices
+          <StepChoices
             regId={`${SURFACE}.voice`}
             surface={SURFACE}
             choices={VOICES}

@@ -46,5 +46,5 @@ export function SwitchRow({ regId, title, tag, isOn, error, store, children }: S
 }
 
 /** The title of a switch that is alone below its caption. */
-export const stateOf = (isOn: boolean | undefined): string =>
+export const switchTitle = (isOn: boolean | undefined): string =>
   isOn === undefined ? '…' : isOn ? 'ENABLED' : 'DISABLED'

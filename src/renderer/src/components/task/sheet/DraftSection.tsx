@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { RegButton, RegField, toggled } from '../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton, RegField } from '../../../../shared/index.ts'
 import { createDrafts } from '../../../lib/value.ts'
 import { LiveText } from './LiveText.tsx'
 import type { Output } from './OutputSection.tsx'
@@ -75,7 +75,7 @@ export function DraftSection({ task, output, act, ...on }: DraftSectionProps) {
             className={`button ${styles.opener}`}
             aria-expanded={refining}
             onClick={event => {
-              setRefining(toggled(refining, event))
+              setRefining(isOpenAfterPress(refining, event))
               setRefinement('')
             }}
           >

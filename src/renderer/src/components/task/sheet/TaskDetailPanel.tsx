@@ -11,9 +11,8 @@ import { Modal } from '../../layers/Modal.tsx'
 import { SheetContent } from '../../layers/Sheet.tsx'
 import { StepQuestion } from '../../work/StepQuestion.tsx'
 import type { MediaOrder } from '../startMedia.ts'
-import { stepOf } from '../stepOf.ts'
+import { placeInWorkflow } from '../stepOf.ts'
 import { Answer } from './Answer.tsx'
-import { Buttons } from './Buttons.tsx'
 import { DraftSection } from './DraftSection.tsx'
 import { FlagReason } from './FlagReason.tsx'
 import { cutOffOf, Marks, serviceOf } from './Marks.tsx'
@@ -23,6 +22,7 @@ import type { Act, TaskDetailProps } from './props.ts'
 import { RelatedMemory } from './RelatedMemory.tsx'
 import { Section } from './Section.tsx'
 import { Sent } from './Sent.tsx'
+import { TaskButtons } from './TaskButtons.tsx'
 import styles from './TaskDetailPanel.module.css'
 import { useLiveOutput } from './useLiveOutput.ts'
 
@@ -54,7 +54,7 @@ function reasonOf({ status, error, text, waitsFor, meta }: Task): string | null 
 
 function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task: Task }) {
   const { status, artifactPath, meta, createdAt } = task
-  const step = stepOf(task)
+  const step = placeInWorkflow(task)
   const input = inputOf(task)
   const reason = reasonOf(task)
   const live = useLiveOutput(task)
@@ -102,7 +102,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
         )
       }
       buttons={
-        <Buttons
+        <TaskButtons
           task={task}
           liveText={output.liveText}
           flagging={flagging}

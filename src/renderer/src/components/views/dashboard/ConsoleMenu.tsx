@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ProviderUsage } from '../../../../../contract/index.ts'
 import { VENDORS } from '../../../../../contract/vendors.ts'
 import { Icon } from '../../../../shared/icons.tsx'
-import { RegButton, toggled } from '../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton } from '../../../../shared/index.ts'
 import { Menu, MenuItem } from '../../layers/Menu.tsx'
 import styles from './DashboardView.module.css'
 
@@ -25,7 +25,7 @@ export function ConsoleMenu({ usage }: { usage: readonly ProviderUsage[] }) {
           surface="dashboard"
           className="button small"
           aria-expanded={open}
-          onClick={event => setOpen(toggled(open, event))}
+          onClick={event => setOpen(isOpenAfterPress(open, event))}
         >
           Open console
           <Icon name="down" size={12} />

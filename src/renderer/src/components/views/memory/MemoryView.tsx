@@ -16,9 +16,9 @@ import { passFocus } from '../../controls/passFocus.ts'
 import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
-import { Composer } from './Composer.tsx'
-import { beginDraft, begunNote, isBlank, leaveDrafts, useDraft } from './drafts.ts'
+import { beginDraft, begunNote, isBlankDraft, leaveDrafts, useDraft } from './drafts.ts'
 import { EmptyMemory } from './EmptyMemory.tsx'
+import { NoteComposer } from './NoteComposer.tsx'
 import { NoteRow } from './NoteRow.tsx'
 import { NoteSheet, type OpenNote } from './NoteSheet.tsx'
 import { linkedNote, useNotes, useSearch } from './useNotes.ts'
@@ -80,7 +80,7 @@ export function MemoryView() {
           className="button small"
           onClick={event => {
             // While the user is writing a note, the chief can't begin one, since that would replace theirs on the page.
-            const isWriting = draft && !draft.isChiefs && !isBlank(draft)
+            const isWriting = draft && !draft.isChiefs && !isBlankDraft(draft)
             if (!event.nativeEvent && isWriting && composer.current?.contains(document.activeElement)) {
               return { ok: false, error: 'The user is writing a note there. Try again when it is saved.' }
             }
@@ -91,7 +91,7 @@ export function MemoryView() {
           New note
         </RegButton>
       </ViewHead>
-      {draft && <Composer ref={composer} draft={draft} onSaved={again} />}
+      {draft && <NoteComposer ref={composer} draft={draft} onSaved={again} />}
       <div className={rows.search}>
         <RegField
           regId="app.search-notes"

@@ -24,7 +24,7 @@ const users = () => drafts.get().filter(({ isChiefs }) => !isChiefs)
 /** Keeps the user's unfinished note for the next start. */
 export const begunNote = {
   name: 'begun:note',
-  now: () => users().find(draft => !isBlank(draft)) ?? null,
+  now: () => users().find(draft => !isBlankDraft(draft)) ?? null,
   resume: (draft: Draft) => drafts.set([draft, ...drafts.get().filter(({ isChiefs }) => isChiefs)]),
   follow: drafts.follow,
 }
@@ -46,7 +46,7 @@ export function changeDraft(part: Partial<Draft>): void {
 
 export const endDraft = (): void => drafts.set(drafts.get().slice(0, -1))
 
-export const isBlank = ({ title, body }: Draft): boolean => !`${title}${body}`.trim()
+export const isBlankDraft = ({ title, body }: Draft): boolean => !`${title}${body}`.trim()
 
 /** Has to be called when another view is shown. Only what the user has written is kept. */
-export const leaveDrafts = (): void => drafts.set(users().filter(draft => !isBlank(draft)))
+export const leaveDrafts = (): void => drafts.set(users().filter(draft => !isBlankDraft(draft)))

@@ -7,7 +7,7 @@ import { InstalledText } from '../../chat/skills/InstalledText.tsx'
 import { Module } from './Module.tsx'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
-import { begun, useTeachingChanges } from './useTeaching.ts'
+import { untilBegun, useTeachingChanges } from './useTeaching.ts'
 
 interface GraduatedDetailProps {
   curriculumId: string
@@ -27,7 +27,7 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
     return { briefing, defects, agentId: curriculum?.agent_id, modules: withTitles(briefing, curriculum) }
   }, [curriculumId])
   useTeachingChanges(read.again)
-  const writing = useAction(() => begun(education.authorGraduationSkill(curriculumId)))
+  const writing = useAction(() => untilBegun(education.authorGraduationSkill(curriculumId)))
   const [shown, setShown] = useState<number | null>(null)
 
   if (!read.value) return <ErrorLine className={styles.detail}>{read.error}</ErrorLine>

@@ -1,8 +1,8 @@
 import type { ModuleStanding } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
-import { RegButton, toggled } from '../../../../shared/index.ts'
-import { Answers } from './Answers.tsx'
-import { lookOf } from './standing.ts'
+import { isOpenAfterPress, RegButton } from '../../../../shared/index.ts'
+import { ExamAnswers } from './ExamAnswers.tsx'
+import { lookOfModule } from './standing.ts'
 import styles from './TeachView.module.css'
 
 interface ModuleProps {
@@ -13,7 +13,7 @@ interface ModuleProps {
 
 /** A module with the agent's state in it. It can be opened to show the answers. */
 export function Module({ standing, isOpen, onOpen }: ModuleProps) {
-  const [glyph, word] = lookOf(standing.phase)
+  const [glyph, word] = lookOfModule(standing.phase)
   const { order, title } = standing
   const runId = standing.phase?.kind === 'not-run' ? null : standing.runId
   return (
@@ -24,7 +24,7 @@ export function Module({ standing, isOpen, onOpen }: ModuleProps) {
         className={styles.module}
         aria-expanded={runId ? isOpen : undefined}
         disabled={!runId}
-        onClick={event => onOpen(toggled(isOpen, event))}
+        onClick={event => onOpen(isOpenAfterPress(isOpen, event))}
       >
         <StateGlyph state={glyph} />
         <span className="value">{order}</span>
@@ -33,7 +33,7 @@ export function Module({ standing, isOpen, onOpen }: ModuleProps) {
           {word}
         </span>
       </RegButton>
-      {isOpen && runId && <Answers runId={runId} />}
+      {isOpen && runId && <ExamAnswers runId={runId} />}
     </li>
   )
 }

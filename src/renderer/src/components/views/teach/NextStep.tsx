@@ -10,7 +10,7 @@ import { Study } from './Study.tsx'
 import { nextStep, type Step } from './standing.ts'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
-import { begun, useTeachingChanges } from './useTeaching.ts'
+import { untilBegun, useTeachingChanges } from './useTeaching.ts'
 
 const BUTTONS: readonly (readonly [Step, string])[] = [
   ['run-module', 'Run module'],
@@ -49,9 +49,11 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
 
   const act = useAction((step: Step) => {
     if (!current) return { ok: false, error: `There is no module ${order} on this path.` }
-    if (step === 'run-module') return begun(education.runModule(curriculumId, current.order))
+    if (step === 'run-module') return untilBegun(education.runModule(curriculumId, current.order))
     if (!runId) return { ok: false, error: `${learner} has to study “${current.title}” first.` }
-    return begun(step === 'run-scenarios' ? education.runScenarios(runId) : education.runRemediation(runId))
+    return untilBegun(
+      step === 'run-scenarios' ? education.runScenarios(runId) : education.runRemediation(runId),
+    )
   })
   const graduating = useAction(() => education.graduate(curriculumId))
 

@@ -5,7 +5,7 @@ import { RegSelect } from '../../controls/RegSelect.tsx'
 import { roster } from '../../records/roster.ts'
 import { useRecords } from '../../records/useRecords.ts'
 import styles from './TeachView.module.css'
-import { begun } from './useTeaching.ts'
+import { untilBegun } from './useTeaching.ts'
 
 /** What the user has filled in. It is kept while another view is shown. */
 const draft = createValue({ agentId: '', domain: '' })
@@ -20,7 +20,7 @@ export function SourceForm() {
     const subject = domain.trim()
     if (!learner) return { ok: false, error: 'Only hired agents can learn. Hire one first.' }
     if (!subject) return { ok: false, error: 'Write what the agent is to learn.' }
-    const answer = await begun(window.tavik.education.generate(learner.id, subject))
+    const answer = await untilBegun(window.tavik.education.generate(learner.id, subject))
     draft.set({ ...draft.get(), domain: '' })
     return answer
   })

@@ -5,7 +5,7 @@ import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { createDrafts } from '../../../lib/value.ts'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
-import { begun } from './useTeaching.ts'
+import { untilBegun } from './useTeaching.ts'
 
 const usePages = createDrafts()
 
@@ -14,7 +14,7 @@ export function Sourcing({ work, learner }: { work: EducationWork; learner: stri
   const { id, agentId, domain, error } = work
   const [named, write] = usePages(domain)
   const search = useAction((pages: readonly string[]) =>
-    begun(window.tavik.education.generate(agentId, domain, pages)),
+    untilBegun(window.tavik.education.generate(agentId, domain, pages)),
   )
   const pages = pagesIn(named)
   return (

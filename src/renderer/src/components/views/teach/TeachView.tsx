@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { Agent, EducationOverview, EducationWork } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
-import { getControl, onControlWanted, RegButton, toggled } from '../../../../shared/index.ts'
+import { getControl, isOpenAfterPress, onControlWanted, RegButton } from '../../../../shared/index.ts'
 import { when } from '../../../lib/wording.ts'
 import { Facts } from '../../controls/Facts.tsx'
 import { HrOffer } from '../../onboardingDialogs/HrOffer.tsx'
@@ -16,7 +16,7 @@ import { CurriculumDetail } from './CurriculumDetail.tsx'
 import { GraduatedDetail } from './GraduatedDetail.tsx'
 import { SourceForm } from './SourceForm.tsx'
 import { Sourcing } from './Sourcing.tsx'
-import { workOn } from './standing.ts'
+import { workForSubject } from './standing.ts'
 import styles from './TeachView.module.css'
 import { useTeaching } from './useTeaching.ts'
 
@@ -79,7 +79,7 @@ export function TeachView() {
             key={curriculum.id}
             curriculum={curriculum}
             learner={nameOf(curriculum.agent_id)}
-            work={workOn(curriculum.id, work)}
+            work={workForSubject(curriculum.id, work)}
             isOpen={curriculum.id === open}
             onOpen={isOpen => setOpen(isOpen ? curriculum.id : null)}
           />
@@ -122,7 +122,9 @@ function Entry({ curriculum, learner, work, isOpen, onOpen }: EntryProps) {
         aria-expanded={isWaiting ? undefined : isOpen}
         title={isWaiting ? 'Choose a way to learn it in Approvals' : undefined}
         onClick={event =>
-          isWaiting ? getControl('app.play-click-3.approvals')?.invoke() : onOpen(toggled(isOpen, event))
+          isWaiting
+            ? getControl('app.play-click-3.approvals')?.invoke()
+            : onOpen(isOpenAfterPress(isOpen, event))
         }
       >
         <StateGlyph state={glyph} />

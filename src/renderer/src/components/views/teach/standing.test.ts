@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EducationWork, ModuleRun, RunPhase, ScenarioAttempt } from '../../../../../contract/index.ts'
-import { nextStep, workOn } from './standing.ts'
+import { nextStep, workForSubject } from './standing.ts'
 
 const answered = { length: 2 } as ScenarioAttempt[]
 const run = (engineRunStatus: string) => ({ engineRunStatus }) as ModuleRun
@@ -40,6 +40,6 @@ test('work that is under way is shown before an older failure', () => {
     work('a', null),
     work('a', 'Full'),
   ]
-  expect(workOn('a', [failed, other, current, last])).toBe(current)
-  expect(workOn('a', [failed, other, last])).toBe(last)
+  expect(workForSubject('a', [failed, other, current, last])).toBe(current)
+  expect(workForSubject('a', [failed, other, last])).toBe(last)
 })

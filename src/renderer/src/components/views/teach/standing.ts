@@ -19,7 +19,7 @@ interface Next {
 }
 
 /** The work that is shown for a subject: what is under way, or else what has failed last. */
-export function workOn(id: string, work: readonly EducationWork[]): EducationWork | undefined {
+export function workForSubject(id: string, work: readonly EducationWork[]): EducationWork | undefined {
   const own = work.filter(({ curriculumId }) => curriculumId === id)
   return own.find(({ error }) => error === null) ?? own.at(-1)
 }
@@ -33,7 +33,7 @@ const LOOKS: Partial<Record<RunPhase['kind'], readonly [WorkState, string]>> = {
 }
 
 /** A module's state as a sign and a word. */
-export const lookOf = (phase: RunPhase | null): readonly [WorkState, string] =>
+export const lookOfModule = (phase: RunPhase | null): readonly [WorkState, string] =>
   phase ? (LOOKS[phase.kind] ?? ['failed', 'Failed']) : ['queued', '']
 
 /** What comes next for a module. `run` is its last run. */

@@ -25,7 +25,7 @@ export function useTeaching() {
  * Begins work that takes longer than the view may be open. It resolves once the work has begun, or rejects if it can't
  * begin: a refusal arrives before the answer to a later request. If the work fails later, the list of work says why.
  */
-export async function begun(work: Promise<unknown>): Promise<unknown> {
+export async function untilBegun(work: Promise<unknown>): Promise<unknown> {
   work.catch(() => undefined)
   return Promise.race([work, window.tavik.education.listWork()])
 }

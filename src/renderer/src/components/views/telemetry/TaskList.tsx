@@ -4,7 +4,7 @@ import { onControlWanted, useLatest } from '../../../../shared/index.ts'
 import { isBeingRead } from '../../../lib/player/reading.ts'
 import styles from './TaskList.module.css'
 import { type TaskActs, TaskRow } from './TaskRow.tsx'
-import { reasonOf } from './taskState.ts'
+import { whyNotGoingOn } from './taskState.ts'
 import { useDrawnRows } from './useDrawnRows.ts'
 
 interface TaskListProps extends TaskActs {
@@ -48,7 +48,8 @@ export function TaskList({
 }: TaskListProps) {
   const list = useRef<HTMLUListElement>(null)
   const isRead = isBeingRead.useValue()
-  const lineOf = (task: Task) => reasonOf(task) || (task.status === 'running' && lines.get(task.id)) || ''
+  const lineOf = (task: Task) =>
+    whyNotGoingOn(task) || (task.status === 'running' && lines.get(task.id)) || ''
   // biome-ignore lint/correctness/useExhaustiveDependencies: the lines decide, not the function that reads them
   const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LINE : ROW)), [tasks, lines])
   const { first, end, above, below, reveal } = useDrawnRows(list, heights, isRead ? MOST_READ : null)

@@ -7,9 +7,9 @@ import { RegButton } from '../../../../shared/index.ts'
 import { shortTitle } from '../../../lib/wording.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
 import { openTask } from '../../task/openTask.ts'
-import { stepOf } from '../../task/stepOf.ts'
+import { placeInWorkflow } from '../../task/stepOf.ts'
 import styles from './TaskList.module.css'
-import { lookOf, remarksOn, timeOf } from './taskState.ts'
+import { lookOfTask, remarksOn, timeOfTask } from './taskState.ts'
 
 export interface TaskActs {
   onDelete(task: Task): void
@@ -42,12 +42,12 @@ export const TaskRow = memo(function TaskRow({
   onPurge,
 }: TaskRowProps) {
   const { id, status, startedAt, createdAt } = task
-  const { state, word } = lookOf(task)
+  const { state, word } = lookOfTask(task)
   const isDeleted = status === 'deleted'
   const title = titleOf(task).slice(0, TITLE_LENGTH)
   const name = shortTitle(title)
-  const time = timeOf(task)
-  const step = project ? undefined : stepOf(task)
+  const time = timeOfTask(task)
+  const step = project ? undefined : placeInWorkflow(task)
   const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
 
   return (

@@ -20,7 +20,7 @@ const LOOKS: Readonly<Record<TaskStatus, readonly [WorkState, string]>> = {
   deleted: ['cancelled', 'Deleted'],
 }
 
-export function lookOf(task: Task): { state: WorkState; word: string } {
+export function lookOfTask(task: Task): { state: WorkState; word: string } {
   const [state, word] = LOOKS[task.status === 'deleted' ? restoredStatus(task) : task.status]
   return { state, word }
 }
@@ -37,7 +37,7 @@ export function restoredStatus({ meta, error, result }: Task): TaskStatus {
 }
 
 /** The time that a row shows. Tasks that wait for the user have none, since what they need is shown instead. */
-export function timeOf({ status, startedAt, createdAt, completedAt }: Task): string | null {
+export function timeOfTask({ status, startedAt, createdAt, completedAt }: Task): string | null {
   if (status === 'running') return `since ${when(startedAt ?? createdAt)}`
   return WAITING.includes(status) ? null : when(completedAt ?? createdAt)
 }
@@ -56,7 +56,7 @@ function leftBehind({ status, meta: { changed = [], unanswered } }: Task): strin
 }
 
 /** Why a task isn't going on: what it waits for, or why it has ended. Videos have their error in the result. */
-export function reasonOf({ status, text, error, result, meta, waitsFor }: Task): string {
+export function whyNotGoingOn({ status, text, error, result, meta, waitsFor }: Task): string {
   if (status === 'running') return waitsFor ?? ''
   if (status === 'paused_approval') return 'Needs your approval to begin'
   if (status === 'paused_decision') return `Has chosen “${meta.step?.branch}” and needs your word`
@@ -72,7 +72,7 @@ export const isIn = (filter: Filter, { status }: Task): boolean =>
  * The order of the list: first tasks at work, the oldest at the top, so that none moves until it ends; then those that
  * wait for the user; then the newest.
  */
-export function inOrder(tasks: readonly Task[]): Task[] {
+export function tasksInOrder(tasks: readonly Task[]): Task[] {
   const keyed = tasks.map(task => ({ task, rank: rankOf(task), time: orderOf(task) }))
   keyed.sort((a, b) => a.rank - b.rank || compare(a.time, b.time) * (a.rank === 0 ? 1 : -1))
   return keyed.map(({ task }) => task)

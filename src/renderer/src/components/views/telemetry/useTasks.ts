@@ -3,7 +3,7 @@ import type { Task, TaskFilter } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useRequest } from '../../../../shared/index.ts'
 import { LOOK_AGAIN_MS, useTaskChanges, useWork } from '../../work/work.ts'
-import { FILTERS, type Filter, inOrder, isIn, orderOf } from './taskState.ts'
+import { FILTERS, type Filter, isIn, orderOf, tasksInOrder } from './taskState.ts'
 import type { Found } from './useFound.ts'
 
 const PIECE = 200
@@ -82,7 +82,7 @@ export function useTasks(filter: Filter, found: Found | null) {
     const tasks = [...read.tasks, ...atWork.filter(({ id }) => !known.has(id))]
     return found ? tasks.filter(({ id }) => found.ids.has(id)) : tasks
   }, [read, atWork, found])
-  const tasks = useMemo(() => all && inOrder(all.filter(task => isIn(filter, task))), [all, filter])
+  const tasks = useMemo(() => all && tasksInOrder(all.filter(task => isIn(filter, task))), [all, filter])
   const whole = read?.next === next && read.whole
   const more = useMemo(
     () => (whole || underWay || error ? undefined : again),

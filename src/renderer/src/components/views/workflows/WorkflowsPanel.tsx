@@ -2,7 +2,13 @@ import { useCallback, useEffect, useState } from 'react'
 import type { Workflow } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../shared/icons.tsx'
-import { onControlWanted, RegButton, toggled, useLatest, useRequest } from '../../../../shared/index.ts'
+import {
+  isOpenAfterPress,
+  onControlWanted,
+  RegButton,
+  useLatest,
+  useRequest,
+} from '../../../../shared/index.ts'
 import { WorkflowDetail } from './detail/WorkflowDetail.tsx'
 import { NewWorkflow } from './NewWorkflow.tsx'
 import { wantedWorkflow } from './runs/notices.ts'
@@ -75,7 +81,7 @@ export function WorkflowsPanel() {
               title="New workflow"
               className="icon-button"
               aria-expanded={creating}
-              onClick={event => setCreating(toggled(creating, event))}
+              onClick={event => setCreating(isOpenAfterPress(creating, event))}
             >
               <Icon name="plus" size={16} />
             </RegButton>

@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import type { Agent } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, toggled } from '../../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton } from '../../../../../shared/index.ts'
 import { settingsPalette } from '../../../../palette.ts'
 import { AgentFilesPanel } from '../../../agentFiles/AgentFilesPanel.tsx'
 import { roster } from '../../../records/roster.ts'
@@ -42,7 +42,7 @@ export function AgentsTab() {
             agent={agent}
             index={index}
             selected={agent === selected}
-            onFiles={event => setFilesOf(toggled(agent === selected, event) ? agent.id : null)}
+            onFiles={event => setFilesOf(isOpenAfterPress(agent === selected, event) ? agent.id : null)}
             onEdit={() => openWizard(agent)}
           />
         ))}

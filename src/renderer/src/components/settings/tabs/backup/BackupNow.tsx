@@ -2,7 +2,7 @@ import { fmtBytes, type WorkspaceProgress } from '../../../../../../contract/wor
 import { createValue } from '../../../../lib/value.ts'
 import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import styles from './Backup.module.css'
-import { Buttons, Card, CardButton, Failure, Progress } from './Card.tsx'
+import { Card, CardButton, CardButtons, Failure, Progress } from './Card.tsx'
 import { withProgress } from './longWork.ts'
 
 type State =
@@ -39,11 +39,11 @@ export function BackupNow() {
       state={state.at}
     >
       {state.at === 'idle' && (
-        <Buttons>
+        <CardButtons>
           <CardButton regId="settings.backup-now" onClick={startBackup}>
             BACKUP NOW
           </CardButton>
-        </Buttons>
+        </CardButtons>
       )}
       {state.at === 'running' && <Progress of={state.progress} />}
       {state.at === 'done' && (
@@ -51,11 +51,11 @@ export function BackupNow() {
           <p className={`caption ${styles.done}`}>✓ BACKUP COMPLETE</p>
           <p className="value">{state.path}</p>
           <p className="value">{fmtBytes(state.size)}</p>
-          <Buttons>
+          <CardButtons>
             <CardButton regId="settings.backup-again" onClick={reset}>
               BACKUP AGAIN
             </CardButton>
-          </Buttons>
+          </CardButtons>
         </>
       )}
       {state.at === 'error' && (

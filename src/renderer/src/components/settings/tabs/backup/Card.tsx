@@ -33,7 +33,7 @@ export const CardButton = ({ className = '', ...props }: RegButtonProps) => (
   <RegButton surface="settings" className={`button ${className}`} {...props} />
 )
 
-export const Buttons = ({ children }: { children: ReactNode }) => (
+export const CardButtons = ({ children }: { children: ReactNode }) => (
   <div className={styles.buttons}>{children}</div>
 )
 
@@ -53,7 +53,7 @@ interface FactsProps {
   of: readonly (readonly [name: string, value: ReactNode])[]
 }
 
-export function Details({ of }: FactsProps) {
+export function CardDetails({ of }: FactsProps) {
   return (
     <dl className={styles.details}>
       {of.map(([name, value]) => (
@@ -80,11 +80,11 @@ export function Failure({ title, error, regId, onDismiss, children }: FailurePro
       <p className={`caption ${styles.failed}`}>{title}</p>
       <ErrorLine>{error}</ErrorLine>
       {children}
-      <Buttons>
+      <CardButtons>
         <CardButton regId={regId} onClick={onDismiss}>
           DISMISS
         </CardButton>
-      </Buttons>
+      </CardButtons>
     </>
   )
 }

@@ -7,7 +7,7 @@ import { fileManagerName } from '../../../../lib/platform.ts'
 import { inFull } from '../../../../lib/wording.ts'
 import { useKept } from '../../kept.tsx'
 import styles from './Backup.module.css'
-import { Buttons, Card, CardButton } from './Card.tsx'
+import { Card, CardButton, CardButtons } from './Card.tsx'
 
 const SIGNS = { ok: '✓', warn: '⚠', error: '✕' } as const
 
@@ -25,11 +25,11 @@ export function Diagnostics() {
       ) : (
         <>
           <ErrorLine>{run.error}</ErrorLine>
-          <Buttons>
+          <CardButtons>
             <CardButton regId="settings.run-diagnostics" disabled={run.underWay} onClick={() => run.run()}>
               {run.underWay ? 'RUNNING…' : 'RUN DIAGNOSTICS'}
             </CardButton>
-          </Buttons>
+          </CardButtons>
         </>
       )}
     </Card>
@@ -61,11 +61,11 @@ function Report({ report, onChange }: ReportProps) {
           onEmptied={() => onChange({ ...report, deletedArtifacts: { count: 0, bytes: 0 } })}
         />
       </ul>
-      <Buttons>
+      <CardButtons>
         <CardButton regId="settings.run-again" onClick={() => onChange(null)}>
           RUN AGAIN
         </CardButton>
-      </Buttons>
+      </CardButtons>
     </>
   )
 }
@@ -104,7 +104,7 @@ function DeletedArtifacts({ count, bytes, onEmptied }: DeletedArtifactsProps) {
             <p className={`second ${styles.failed}`}>
               Permanently delete all {count} file(s) from DeletedArtifacts/? This cannot be undone.
             </p>
-            <Buttons>
+            <CardButtons>
               <CardButton
                 regId="settings.cancel-7"
                 disabled={empty.underWay}
@@ -120,7 +120,7 @@ function DeletedArtifacts({ count, bytes, onEmptied }: DeletedArtifactsProps) {
               >
                 {empty.underWay ? 'DELETING…' : 'CONFIRM EMPTY'}
               </CardButton>
-            </Buttons>
+            </CardButtons>
           </>
         )}
       </div>

@@ -10,8 +10,8 @@ import { playDestructiveWarning } from '../../../../lib/sounds.ts'
 import { createValue } from '../../../../lib/value.ts'
 import { useKept } from '../../kept.tsx'
 import styles from './Backup.module.css'
-import { Buttons, Card, CardButton, Details, Failure, Progress } from './Card.tsx'
-import { answered, withProgress } from './longWork.ts'
+import { Card, CardButton, CardButtons, CardDetails, Failure, Progress } from './Card.tsx'
+import { answerOrFailure, withProgress } from './longWork.ts'
 import { RestartApp } from './RestartApp.tsx'
 
 type Checked = Extract<MigrationPreFlight, { ok: true }>
@@ -29,14 +29,14 @@ const reset = () => move.set({ at: 'idle' })
 async function pickAndPreflight() {
   move.set({ at: 'picking' })
   const { migratePick, migratePreFlight } = window.tavik.workspaceFs
-  const picked = await answered(migratePick)
+  const picked = await answerOrFailure(migratePick)
   if ('ok' in picked) {
     move.set({ at: 'error', error: picked.error })
     return picked
   }
   if (picked.canceled) return reset()
   move.set({ at: 'preflight' })
-  const checked = await answered(() => migratePreFlight(picked.newPath))
+  const checked = await answerOrFailure(() => migratePreFlight(picked.newPath))
   if (checked.ok) {
     move.set({ at: 'confirming', checked })
     playDestructiveWarning()
@@ -69,7 +69,7 @@ export function MoveWorkspaceSection() {
     >
       {(state.at === 'idle' || state.at === 'picking' || state.at === 'preflight') && (
         <>
-          <Buttons>
+          <CardButtons>
             <CardButton
               regId="settings.pick-and-preflight"
               disabled={state.at !== 'idle'}
@@ -77,7 +77,7 @@ export function MoveWorkspaceSection() {
             >
               {PICK[state.at]}
             </CardButton>
-          </Buttons>
+          </CardButtons>
           <FormerFolder />
         </>
       )}
@@ -94,7 +94,7 @@ export function MoveWorkspaceSection() {
       {state.at === 'done' && (
         <>
           <p className={`caption ${styles.done}`}>✓ MIGRATION COMPLETE</p>
-          <Details
+          <CardDetails
             of={[
               ['NEW LOCATION', state.path],
               ['PRE-MIGRATION BACKUP', state.backup],
@@ -119,7 +119,7 @@ function Review({ currentPath, newPath, estimatedBytes, warnings }: Checked) {
   return (
     <>
       <p className={`caption ${styles.warning}`}>⚠ REVIEW BEFORE CONFIRMING</p>
-      <Details
+      <CardDetails
         of={[
           ['Current location', currentPath],
           ['New location', newPath],
@@ -136,14 +136,14 @@ function Review({ currentPath, newPath, estimatedBytes, warnings }: Checked) {
         original workspace is <strong>not deleted</strong> — you can clean it up after verifying the new
         location.
       </p>
-      <Buttons>
+      <CardButtons>
         <CardButton regId="settings.cancel-8" onClick={reset}>
           CANCEL
         </CardButton>
         <CardButton regId="settings.confirm-move" className="primary" onClick={() => startMigration(newPath)}>
           CONFIRM MOVE
         </CardButton>
-      </Buttons>
+      </CardButtons>
     </>
   )
 }
@@ -175,7 +175,7 @@ function FormerFolder() {
           : 'Your data exists in both locations. Once you have seen that everything is here, you can permanently delete the old one.'}
       </p>
       <ErrorLine>{cleanup.error}</ErrorLine>
-      <Buttons>
+      <CardButtons>
         {isAsking ? (
           <>
             <CardButton
@@ -203,7 +203,7 @@ function FormerFolder() {
             DELETE OLD LOCATION…
           </CardButton>
         )}
-      </Buttons>
+      </CardButtons>
     </div>
   )
 }

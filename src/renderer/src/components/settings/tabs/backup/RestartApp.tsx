@@ -1,6 +1,6 @@
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction } from '../../../../../shared/index.ts'
-import { Buttons, CardButton } from './Card.tsx'
+import { CardButton, CardButtons } from './Card.tsx'
 
 /** A button that restarts the application. Only then is the workspace opened. */
 export function RestartApp({ regId }: { regId: string }) {
@@ -8,7 +8,7 @@ export function RestartApp({ regId }: { regId: string }) {
   return (
     <>
       <ErrorLine>{restart.error}</ErrorLine>
-      <Buttons>
+      <CardButtons>
         <CardButton
           regId={regId}
           className="primary"
@@ -17,7 +17,7 @@ export function RestartApp({ regId }: { regId: string }) {
         >
           RESTART APP
         </CardButton>
-      </Buttons>
+      </CardButtons>
     </>
   )
 }

@@ -8,8 +8,8 @@ import { playDestructiveWarning } from '../../../../lib/sounds.ts'
 import { createValue } from '../../../../lib/value.ts'
 import { grouped, inFull } from '../../../../lib/wording.ts'
 import styles from './Backup.module.css'
-import { Buttons, Card, CardButton, Details, Failure, Progress } from './Card.tsx'
-import { answered, withProgress } from './longWork.ts'
+import { Card, CardButton, CardButtons, CardDetails, Failure, Progress } from './Card.tsx'
+import { answerOrFailure, withProgress } from './longWork.ts'
 
 type State =
   | { readonly at: 'idle' | 'preview' }
@@ -22,7 +22,7 @@ const reset = () => restore.set({ at: 'idle' })
 
 async function startRestorePreview() {
   restore.set({ at: 'preview' })
-  const answer = await answered(window.tavik.workspaceFs.restorePreview)
+  const answer = await answerOrFailure(window.tavik.workspaceFs.restorePreview)
   if (answer.ok) {
     restore.set({ at: 'confirming', archive: answer.archivePath, manifest: answer.manifest })
     playDestructiveWarning()
@@ -58,7 +58,7 @@ export function RestoreBackup() {
       reviewing={state.at === 'confirming'}
     >
       {(state.at === 'idle' || isPicking) && (
-        <Buttons>
+        <CardButtons>
           <CardButton
             regId="settings.start-restore-preview"
             disabled={isPicking}
@@ -66,7 +66,7 @@ export function RestoreBackup() {
           >
             {isPicking ? 'OPENING…' : 'RESTORE FROM BACKUP'}
           </CardButton>
-        </Buttons>
+        </CardButtons>
       )}
       {state.at === 'confirming' && <Review {...state} />}
       {state.at === 'running' && <Progress of={state.progress} isAmber />}
@@ -84,7 +84,7 @@ function Review({ archive, manifest }: Extract<State, { at: 'confirming' }>) {
   return (
     <>
       <p className={`caption ${styles.warning}`}>⚠ DESTRUCTIVE OPERATION — REVIEW BEFORE CONFIRMING</p>
-      <Details
+      <CardDetails
         of={[
           ['Backup date', inFull(timestamp)],
           ['File count', grouped(fileCount)],
@@ -99,7 +99,7 @@ function Review({ archive, manifest }: Extract<State, { at: 'confirming' }>) {
       <p className="second">
         Afterwards you sign in with the <strong>user name and password of the backup</strong>.
       </p>
-      <Buttons>
+      <CardButtons>
         <CardButton regId="settings.cancel-6" onClick={reset}>
           CANCEL
         </CardButton>
@@ -110,7 +110,7 @@ function Review({ archive, manifest }: Extract<State, { at: 'confirming' }>) {
         >
           CONFIRM RESTORE
         </CardButton>
-      </Buttons>
+      </CardButtons>
     </>
   )
 }

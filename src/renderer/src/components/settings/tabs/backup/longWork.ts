@@ -16,14 +16,14 @@ interface Pushes {
 export async function withProgress<Answer>({ on, off, show }: Pushes, request: () => Promise<Answer>) {
   on(show)
   try {
-    return await answered(request)
+    return await answerOrFailure(request)
   } finally {
     off(show)
   }
 }
 
 /** The answer of a request. If the request itself fails, that becomes an answer, too. */
-export async function answered<Answer>(request: () => Promise<Answer>) {
+export async function answerOrFailure<Answer>(request: () => Promise<Answer>) {
   try {
     return await request()
   } catch (error) {

@@ -7,7 +7,7 @@ import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { Modal } from '../../../layers/Modal.tsx'
 import { CredentialInputs, type Entered } from './CredentialInputs.tsx'
-import { FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
+import { FIELD_DEFS, fieldInWords, fieldsOf } from './credentialFields.ts'
 import styles from './Dialogs.module.css'
 
 interface ConfigureCredentialsModalProps {
@@ -57,7 +57,7 @@ function Credentials({
       <header className={styles.head}>
         <h2 className={styles.title}>{platformIcon} Configure credentials</h2>
         <p className="second">
-          {alias} · {inWords(authType)}
+          {alias} · {fieldInWords(authType)}
         </p>
       </header>
       <div className={styles.body}>

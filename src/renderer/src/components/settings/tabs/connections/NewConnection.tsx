@@ -6,7 +6,7 @@ import { Captioned } from '../../../controls/Captioned.tsx'
 import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import { CredentialInputs, type Entered, TextField } from './CredentialInputs.tsx'
-import { CRED_FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
+import { CRED_FIELD_DEFS, fieldInWords, fieldsOf } from './credentialFields.ts'
 import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
 
 /** The form for connecting a service with a key, a password or the address of an MCP server. */
@@ -76,7 +76,7 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
         >
           {entry.supportedAuthTypes.map(type => (
             <option key={type} value={type}>
-              {inWords(type)}
+              {fieldInWords(type)}
             </option>
           ))}
         </RegSelect>

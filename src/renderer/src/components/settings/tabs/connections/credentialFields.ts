@@ -64,4 +64,4 @@ export const FIELD_DEFS: FieldsByType = {
 export const fieldsOf = (fields: FieldsByType, type: PlatformAuthType): readonly CredentialField[] =>
   fields[type] ?? fields.api_key
 
-export const inWords = (type: PlatformAuthType): string => type.replaceAll('_', ' ')
+export const fieldInWords = (type: PlatformAuthType): string => type.replaceAll('_', ' ')

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import type { RecordingSession } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { toTavikFileUrl } from '../../../../../shared/fileUrl.ts'
-import { type Reading, RegButton, toggled, useAction } from '../../../../../shared/index.ts'
+import { isOpenAfterPress, type Reading, RegButton, useAction } from '../../../../../shared/index.ts'
 import { counted, inFull } from '../../../../lib/wording.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import parts from '../parts.module.css'
@@ -63,7 +63,9 @@ export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSess
               className={styles.session}
               aria-expanded={selected === session.sessionId}
               onClick={event =>
-                setSelected(toggled(selected === session.sessionId, event) ? session.sessionId : null)
+                setSelected(
+                  isOpenAfterPress(selected === session.sessionId, event) ? session.sessionId : null,
+                )
               }
             >
               <span className="value">{session.sessionId.slice(0, 8)}</span>
@@ -110,7 +112,7 @@ function Opened({ session, onDelete }: { session: RecordingSession; onDelete(): 
               surface="settings"
               className={styles.shot}
               aria-pressed={enlarged === path}
-              onClick={event => setEnlarged(toggled(enlarged === path, event) ? path : null)}
+              onClick={event => setEnlarged(isOpenAfterPress(enlarged === path, event) ? path : null)}
             >
               <img src={toTavikFileUrl(path)} alt={`shot ${index}`} loading="lazy" />
             </RegButton>

@@ -5,14 +5,14 @@ import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
-import { SwitchRow, stateOf } from '../SwitchRow.tsx'
+import { SwitchRow, switchTitle } from '../SwitchRow.tsx'
 
 /** The switch that lets agents use the computer, and the permissions that the system still has to give. */
 export function ComputerUseMasterSection() {
   const { computerUse } = window.tavik.governance
   const enabled = useGoverned(() => computerUse.getEnabled())
   const { value: isOn } = enabled
-  const state = stateOf(isOn)
+  const state = switchTitle(isOn)
   return (
     <Section caption={`COMPUTER USE ${isOn === undefined ? state : `[${state}]`}`}>
       <SwitchRow

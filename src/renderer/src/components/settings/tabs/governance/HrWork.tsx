@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import type { Finding } from '../../../../../../contract/index.ts'
 import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
 import { plainDay } from '../../../../lib/wording.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
@@ -165,7 +165,7 @@ function Opened({ caption, findings, error, row }: OpenedProps) {
       <ul className={styles.rows}>
         {findings.map(finding => {
           const isOpen = finding.id === openId
-          return row(finding, isOpen, event => setOpenId(toggled(isOpen, event) ? finding.id : null))
+          return row(finding, isOpen, event => setOpenId(isOpenAfterPress(isOpen, event) ? finding.id : null))
         })}
       </ul>
       <ErrorLine>{error}</ErrorLine>

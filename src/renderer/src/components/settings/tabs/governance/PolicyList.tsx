@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Policy } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { dateOf } from '../../../../lib/wording.ts'
@@ -31,7 +31,7 @@ export function PolicyList() {
               key={policy.id}
               policy={policy}
               isOpen={isOpen}
-              onOpen={event => setOpenId(toggled(isOpen, event) ? policy.id : null)}
+              onOpen={event => setOpenId(isOpenAfterPress(isOpen, event) ? policy.id : null)}
               onChanged={policies.again}
             />
           )

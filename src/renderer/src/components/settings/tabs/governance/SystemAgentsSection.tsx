@@ -6,7 +6,7 @@ import { endNotice } from '../../../chat/talk/conversations.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'
-import { SwitchRow, stateOf } from '../SwitchRow.tsx'
+import { SwitchRow, switchTitle } from '../SwitchRow.tsx'
 import { HrWork } from './HrWork.tsx'
 
 interface Pause {
@@ -81,7 +81,7 @@ function InAppControl() {
     <Section caption="CHIEF IN-APP CONTROL">
       <SwitchRow
         regId="settings.ctrl-5"
-        title={stateOf(isOn)}
+        title={switchTitle(isOn)}
         isOn={isOn}
         error={error}
         store={async wanted => {

@@ -2,11 +2,11 @@ import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
 import {
-  addProvider,
   addressProblem,
   draftFor,
   lacksKey,
   type ProviderDraft,
+  storeProvider,
 } from '../../../providers/draft.ts'
 import { AddressField, KeyField, ModelField, VendorField } from '../../../providers/fields.tsx'
 import { VendorHint } from '../../../providers/VendorHint.tsx'
@@ -105,7 +105,7 @@ function NewProvider({ draft, onChange, onAdded, onClose, onCancel, onKeyDown }:
     if (keyless.current && !(await hasKey(keyless.current))) await remove(keyless.current)
     const before = idsOf(await list())
     try {
-      const { id } = await addProvider(draft)
+      const { id } = await storeProvider(draft)
       onClose()
       void onAdded(id)
     } catch (error) {

@@ -6,7 +6,7 @@ type Providers = readonly ProviderConfig[]
 export const areRanked = (providers: Providers) => providers.some(({ rank }) => rank !== providers[0]?.rank)
 
 /** The providers in the order in which they are tried. As long as none was set, those on this computer come first. */
-export function inOrder(providers: Providers): ProviderConfig[] {
+export function providersInOrder(providers: Providers): ProviderConfig[] {
   const isLocal = ({ type }: ProviderConfig) => Number(type === 'local')
   return providers.toSorted(
     areRanked(providers)

@@ -1,13 +1,13 @@
 import { useEffect } from 'react'
 import { useAction } from '../../../../../shared/index.ts'
 import { useRecords } from '../../../records/useRecords.ts'
-import { areRanked, idsOf, inOrder, moved } from './order.ts'
+import { areRanked, idsOf, moved, providersInOrder } from './order.ts'
 
 /** The providers in their order, and a function to change it. */
 export function useOrder() {
   const { providers } = useRecords()
   const listed = providers.value ?? []
-  const shown = inOrder(listed)
+  const shown = providersInOrder(listed)
 
   const { run: store, error } = useAction(async (ids: readonly string[]) => {
     try {

@@ -1,5 +1,5 @@
 import type { ProviderFault } from '../../../../../../contract/index.ts'
-import { faultOf } from '../../../providers/draft.ts'
+import { faultOfProvider } from '../../../providers/draft.ts'
 import { useKept } from '../../kept.tsx'
 
 const SHOWN_MS = 3000
@@ -19,7 +19,7 @@ export function useTests() {
 
   async function test(id: string) {
     setTests(last => ({ ...last, [id]: { state: 'testing', error: null } }))
-    const fault = await faultOf(id)
+    const fault = await faultOfProvider(id)
     const outcome: ProviderTestState = fault ? { state: 'fail', ...fault } : { state: 'ok', error: null }
     setTests(last => ({ ...last, [id]: outcome }))
     // If another test has begun meanwhile, its state stays.

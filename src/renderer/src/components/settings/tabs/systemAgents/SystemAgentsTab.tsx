@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, toggled, useRequest } from '../../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton, useRequest } from '../../../../../shared/index.ts'
 import { C } from '../../../../palette.ts'
 import { AgentFilesPanel } from '../../../agentFiles/AgentFilesPanel.tsx'
 import { HrOffer } from '../../../onboardingDialogs/HrOffer.tsx'
@@ -69,7 +69,7 @@ export function SystemAgentsTab() {
             surface="settings"
             className="button small"
             aria-expanded={shown === 'config'}
-            onClick={event => setShown(toggled(shown === 'config', event) ? 'config' : null)}
+            onClick={event => setShown(isOpenAfterPress(shown === 'config', event) ? 'config' : null)}
           >
             EDIT CONFIG
           </RegButton>

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, toggled } from '../../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton } from '../../../../../shared/index.ts'
 import { providerName } from '../../../voice/providerName.ts'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'
@@ -27,7 +27,7 @@ export function VoiceBox() {
           surface="settings"
           className="button small"
           aria-expanded={isOpen}
-          onClick={event => setIsOpen(toggled(isOpen, event))}
+          onClick={event => setIsOpen(isOpenAfterPress(isOpen, event))}
         >
           {isOpen ? 'CLOSE PICKER' : 'CHANGE VOICE'}
         </RegButton>

@@ -3,7 +3,7 @@ import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
-import { explained } from '../../../meeting/explained.ts'
+import { withFailureExplained } from '../../../meeting/explained.ts'
 import { WriteMinutes } from '../../../meeting/WriteMinutes.tsx'
 import type { useQuestion } from './useQuestion.tsx'
 import styles from './Workspace.module.css'
@@ -12,7 +12,7 @@ const APPS = { meet: 'Meet', teams: 'Teams', zoom: 'Zoom' } as const
 
 export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
   const meetings = useRequest(() => window.tavik.meeting.list())
-  const open = useAction((act: Promise<OkResult>) => explained(act))
+  const open = useAction((act: Promise<OkResult>) => withFailureExplained(act))
 
   const askToDelete = ({ id, title }: MeetingRow) =>
     ask({
@@ -24,7 +24,7 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
       ),
       action: 'Delete',
       carryOut: async () => {
-        const answer = await explained(window.tavik.meeting.delete(id))
+        const answer = await withFailureExplained(window.tavik.meeting.delete(id))
         if (answer.ok) await meetings.again()
         return answer
       },

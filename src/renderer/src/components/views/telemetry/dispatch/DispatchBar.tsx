@@ -9,8 +9,8 @@ import { useBegun } from '../../../../lib/useBegun.ts'
 import { wandShown } from '../../../../lib/wand.ts'
 import { shortTitle } from '../../../../lib/wording.ts'
 import { useRecords } from '../../../records/useRecords.ts'
-import { Choices } from './Choices.tsx'
 import styles from './DispatchBar.module.css'
+import { DispatchChoices } from './DispatchChoices.tsx'
 import {
   afterSending,
   bar,
@@ -22,7 +22,7 @@ import {
   shownIn,
   whileSending,
 } from './order.ts'
-import { allowedTo, NOTHING_WRITTEN, send } from './send.ts'
+import { allowedTo, dispatchRequest, NOTHING_WRITTEN } from './send.ts'
 import { changeSending, sending, whileOnItsWay } from './sending.ts'
 import { useWand } from './useWand.ts'
 
@@ -54,7 +54,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     bar.set(during)
     // The chief gives back what the user has only begun, and this is sent.
     if (isUsers) noteText(REQUEST)
-    const started = await send(wanted, projectId, asDraft).catch(failed)
+    const started = await dispatchRequest(wanted, projectId, asDraft).catch(failed)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
     if (isUsers && !started.ok) noteText(REQUEST, sent.own.text)
     bar.set(afterSending(bar.get(), sent, during, started.ok))
@@ -185,7 +185,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           <Icon name="send" />
         </RegButton>
       </div>
-      <Choices order={order} onChange={change} />
+      <DispatchChoices order={order} onChange={change} />
       {isSending && <OnItsWay request={texts.at(-1) ?? ''} isNextSent={next?.text === order.text} />}
       <ErrorLine>{error}</ErrorLine>
     </div>

@@ -1,4 +1,4 @@
-import { partsOf, SMALL_WORDS } from '../../../../../../contract/called.ts'
+import { partsOfName, SMALL_WORDS } from '../../../../../../contract/called.ts'
 import type { Agent } from '../../../../../../contract/index.ts'
 import { fold, isMentioned, wordsOf } from '../../../../../../contract/words.ts'
 
@@ -17,7 +17,7 @@ export function matchAgent(request: string, agents: readonly Agent[]): Agent | u
  */
 function score(request: string, words: readonly string[], { name, role }: Agent): number {
   const { expertiseTags, jobTitle, department, primaryResponsibility } = role
-  const called = partsOf(name)
+  const called = partsOfName(name)
     .map(fold)
     .filter(part => isMentioned(part, request))
   const hits = (text: string) =>

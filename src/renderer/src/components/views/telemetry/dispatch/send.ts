@@ -13,13 +13,13 @@ const refusal = (error: string) => ({ ok: false, error }) as const
 export const NOTHING_WRITTEN = refusal('Write what is to be done first.')
 
 /** Gives a request to an agent. It is only a request for media if that was chosen. */
-export async function send(order: Order, projectId: string | null, asDraft = false) {
+export async function dispatchRequest(order: Order, projectId: string | null, asDraft = false) {
   const { text, outputType, providerId, model } = order
   if (!text.trim()) return NOTHING_WRITTEN
   const deleted = await ofDeleted(order)
   if (deleted) return deleted
   const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
-  const agent = agentFor(order, agents)
+  const agent = agentForRequest(order, agents)
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
   const inService = outputType === 'text' && (await sendToService(order, agent, agents, projectId))
   if (inService) return inService
@@ -43,7 +43,7 @@ export async function ofDeleted({ text, agentId }: Pick<Order, 'agentId' | 'text
  * The chosen agent, or else the one that fits the request best. System agents aren't considered, since they have their
  * own work.
  */
-export const agentFor = (
+export const agentForRequest = (
   { agentId, text }: Pick<Order, 'agentId' | 'text'>,
   agents: readonly Agent[],
 ): Agent | undefined =>

@@ -4,7 +4,7 @@ import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { typeOver } from '../../../../lib/typeOver.ts'
 import { bar, type Order, type OutputType, shownIn } from './order.ts'
-import { agentFor, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
+import { agentForRequest, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
 import { sending } from './sending.ts'
 
 const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
@@ -21,7 +21,7 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
     if (!content.trim()) return NOTHING_WRITTEN
     const deleted = await ofDeleted(order)
     if (deleted) return deleted
-    const agent = agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID))
+    const agent = agentForRequest(order, await window.tavik.agents.list(DEFAULT_WS_ID))
     const provider = providerFor(order, agent, outputType === 'text' ? await usableProviders() : [])
     const answer = await window.tavik.ai.optimizePrompt({
       content,

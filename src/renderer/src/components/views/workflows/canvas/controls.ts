@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react'
 import type { WorkflowStep } from '../../../../../../contract/index.ts'
-import { accepted, registerControl, unregisterControl } from '../../../../../shared/index.ts'
+import { registerControl, requireAccepted, unregisterControl } from '../../../../../shared/index.ts'
 import type { NodeCommand, NodeTools } from './context.ts'
 import { triggerId } from './graph.ts'
 
@@ -20,7 +20,8 @@ export function useNodeControls(
       kind: 'canvasNode' as const,
       label: name,
       getEl: () => document.querySelector(`.react-flow__node[data-id="${id}"]`),
-      invoke: async (input: unknown) => accepted(tools.current.command(id, (input ?? {}) as NodeCommand)),
+      invoke: async (input: unknown) =>
+        requireAccepted(tools.current.command(id, (input ?? {}) as NodeCommand)),
       readState: () => tools.current.readState(id),
     }))
     for (const control of controls) registerControl(control)

@@ -3,7 +3,7 @@ import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../
 import { partOfStudy } from '../../../../../../contract/naming.ts'
 import { C } from '../../../../palette.ts'
 import { idEnd, type LiveStep, type PendingItem } from '../runs/live.ts'
-import { freePlace, type Place, placeOf, rootsOf, TRIGGER_PLACE, waysOf } from './layout.ts'
+import { freePlace, type Place, placeOfNode, rootsOf, TRIGGER_PLACE, waysBetweenSteps } from './layout.ts'
 
 export type TriggerNodeType = Node<{ readonly workflow: Workflow }, 'trigger'>
 
@@ -48,7 +48,7 @@ export const workflowOfNode = (nodeId: string): string | undefined =>
 
 export function buildNodes(graph: Graph): CanvasNode[] {
   const { workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting } = graph
-  const places = new Map(steps.map(step => [step.id, placeOf(step)]))
+  const places = new Map(steps.map(step => [step.id, placeOfNode(step)]))
   const names = new Map(agents.map(({ id, name }) => [id, name]))
   const branches = Map.groupBy(
     edges.filter(edge => edge.branchLabel),
@@ -74,7 +74,7 @@ export function buildNodes(graph: Graph): CanvasNode[] {
     const name = (workflow.study ? partOfStudy(step.name) : step.name) || agentName
     const pending = waiting.findLast(item => item.stepOrder === stepOrder && !item.answered)
     return {
-      ...basis(id, placeOf(step)),
+      ...basis(id, placeOfNode(step)),
       type: nodeType,
       data: {
         step,
@@ -122,7 +122,7 @@ const OTHER = '#8491a1'
  */
 export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 'steps' | 'edges'>): Edge[] {
   const names = new Map(steps.map(({ id, name }) => [id, name]))
-  const ways = waysOf(steps, edges)
+  const ways = waysBetweenSteps(steps, edges)
   const begins = rootsOf(steps, ways).map(({ id }) => ({ fromStepId: triggerId(workflow.id), toStepId: id }))
   const implied = [...begins, ...(ways === edges ? [] : ways)].map(({ fromStepId: source, toStepId }) => ({
     id: `trigger-to-${toStepId}`,

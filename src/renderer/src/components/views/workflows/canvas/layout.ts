@@ -16,7 +16,7 @@ const ACROSS = 240
 const DOWN = 180
 
 /** The ways between the steps. As long as nobody has drawn one, the steps follow each other in their order. */
-export function waysOf(steps: readonly WorkflowStep[], edges: readonly Ends[]): readonly Ends[] {
+export function waysBetweenSteps(steps: readonly WorkflowStep[], edges: readonly Ends[]): readonly Ends[] {
   if (edges.length > 0) return edges
   const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
   return ordered.slice(1).map(({ id }, index) => ({ fromStepId: ordered[index]?.id ?? '', toStepId: id }))
@@ -34,7 +34,7 @@ export function firstWays(steps: readonly WorkflowStep[], from: string, to: stri
     if (step !== earlier) return step
     return step.id === from ? [step, later] : [later, step]
   })
-  return waysOf(
+  return waysBetweenSteps(
     moved.map((step, index) => ({ ...step, stepOrder: index + 1 })),
     [],
   )
@@ -127,8 +127,8 @@ export function withPlaces(
   })
   const isHomeless = ({ canvasX, canvasY }: WorkflowStep) => canvasX === null || canvasY === null
   if (!known.some(isHomeless)) return known
-  const grid = computeLayout(steps, waysOf(steps, edges))
-  const taken = [TRIGGER_PLACE, ...known.filter(step => !isHomeless(step)).map(placeOf)]
+  const grid = computeLayout(steps, waysBetweenSteps(steps, edges))
+  const taken = [TRIGGER_PLACE, ...known.filter(step => !isHomeless(step)).map(placeOfNode)]
   return known.map(step => {
     if (!isHomeless(step)) return step
     const { x, y } = grid.get(step.id) ?? TRIGGER_PLACE
@@ -139,7 +139,10 @@ export function withPlaces(
   })
 }
 
-export const placeOf = ({ canvasX, canvasY }: WorkflowStep): Place => ({ x: canvasX ?? 0, y: canvasY ?? 0 })
+export const placeOfNode = ({ canvasX, canvasY }: WorkflowStep): Place => ({
+  x: canvasX ?? 0,
+  y: canvasY ?? 0,
+})
 
 const NODE_W = 220
 const NODE_H = 80
@@ -155,7 +158,7 @@ export function computeLayeredLayout(
   steps: readonly WorkflowStep[],
   edges: readonly Ends[],
 ): ReadonlyMap<string, Place> {
-  const ways = waysOf(steps, edges)
+  const ways = waysBetweenSteps(steps, edges)
   const graph = new Graph()
   graph.setGraph({ rankdir: 'TB', ranksep: 80, nodesep: 60, rankalign: 'top' })
   graph.setDefaultEdgeLabel(() => ({}))

@@ -4,8 +4,8 @@ import type { Workflow } from '../../../../../../contract/index.ts'
 import { Icon, type IconName } from '../../../../../shared/icons.tsx'
 import type { LiveStep } from '../runs/live.ts'
 import { Stopped } from '../Stopped.tsx'
-import { Answers } from './Answers.tsx'
 import type { CrossWfNodeType, StepNodeType, TriggerNodeType } from './graph.ts'
+import { NodeAnswers } from './NodeAnswers.tsx'
 import styles from './nodes.module.css'
 
 const TRIGGER_ICONS: Readonly<Record<Workflow['triggerType'], IconName>> = {
@@ -74,7 +74,7 @@ function DrawnStep({ type, data: { step, name, agentName, branches, live, pendin
         </span>
       )}
       {pending ? (
-        <Answers key={pending.taskId} item={pending} end={idEnd} agentId={step.agentId} />
+        <NodeAnswers key={pending.taskId} item={pending} end={idEnd} agentId={step.agentId} />
       ) : (
         live && <Status live={live} />
       )}

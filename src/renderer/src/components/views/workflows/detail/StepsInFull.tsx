@@ -1,7 +1,7 @@
 import type { StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
 import { isBeingRead } from '../../../../lib/player/reading.ts'
 import type { Graph } from '../canvas/graph.ts'
-import { rootsOf, waysOf } from '../canvas/layout.ts'
+import { rootsOf, waysBetweenSteps } from '../canvas/layout.ts'
 import styles from './WorkflowDetail.module.css'
 
 /**
@@ -39,7 +39,7 @@ export function StepsInFull({
       ) : (
         <>
           <p>A run begins with:</p>
-          {rootsOf(ordered, waysOf(steps, edges)).map(step => (
+          {rootsOf(ordered, waysBetweenSteps(steps, edges)).map(step => (
             <NamedStep key={step.id} step={step} />
           ))}
         </>

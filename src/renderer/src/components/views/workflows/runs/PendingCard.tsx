@@ -1,7 +1,13 @@
 import { memo, useRef, useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../../shared/icons.tsx'
-import { accepted, RegClickable, RegField, stopSlipped, useControl } from '../../../../../shared/index.ts'
+import {
+  RegClickable,
+  RegField,
+  requireAccepted,
+  stopSlipped,
+  useControl,
+} from '../../../../../shared/index.ts'
 import { counted } from '../../../../lib/wording.ts'
 import { openTask } from '../../../task/openTask.ts'
 import { StepQuestion } from '../../../work/StepQuestion.tsx'
@@ -61,7 +67,7 @@ const PendingCard = memo(function PendingCard({ item, end, answer, team }: Pendi
       getEl: () => card.current,
       invoke: async input => {
         const { answer: said, branch } = input as { answer: AnswerKind; branch?: string }
-        return accepted(answered ? ANSWERED_ALREADY : answer(taskId, said, branch))
+        return requireAccepted(answered ? ANSWERED_ALREADY : answer(taskId, said, branch))
       },
       readState: () => ({ present: card.current !== null, answered }),
     },

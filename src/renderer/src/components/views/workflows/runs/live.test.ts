@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WorkflowEvent } from '../../../../../../contract/index.ts'
-import { follow, idEnd, type LiveChange, NOTHING_LIVE, shownSteps } from './live.ts'
+import { idEnd, type LiveChange, NOTHING_LIVE, runsAfterChange, shownSteps } from './live.ts'
 
 const event = (runId: string, type: string, stepOrder = 1, more = {}) =>
   ({
@@ -13,7 +13,7 @@ const event = (runId: string, type: string, stepOrder = 1, more = {}) =>
     ...more,
   }) as unknown as WorkflowEvent
 
-const after = (...changes: LiveChange[]) => changes.reduce(follow, NOTHING_LIVE)
+const after = (...changes: LiveChange[]) => changes.reduce(runsAfterChange, NOTHING_LIVE)
 
 const shown = (live: ReturnType<typeof after>) =>
   Object.fromEntries([...shownSteps(live.runs)].map(([order, { status }]) => [order, status]))

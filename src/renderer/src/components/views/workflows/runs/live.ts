@@ -59,7 +59,7 @@ export type LiveChange =
 
 export const NOTHING_LIVE: Live = { runs: [], message: null, ended: 0 }
 
-export function follow(live: Live, change: LiveChange): Live {
+export function runsAfterChange(live: Live, change: LiveChange): Live {
   switch (change.type) {
     case 'loaded':
       return change.runs.length > 0 ? { ...live, runs: change.runs } : live

@@ -3,11 +3,11 @@ import type { WorkflowEvent } from '../../../../../../contract/index.ts'
 import { messageOf, useLatest } from '../../../../../shared/index.ts'
 import { announce } from '../../../../../shared/spoken/Announcements.tsx'
 import { isUnsaved } from '../steps/edits.ts'
-import { ANSWERED, type AnswerKind, follow, type LiveRun, NOTHING_LIVE, runSoFar } from './live.ts'
+import { ANSWERED, type AnswerKind, type LiveRun, NOTHING_LIVE, runSoFar, runsAfterChange } from './live.ts'
 
 /** Follows all runs of a workflow, whoever has started them, and passes on the user's answers. */
 export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) => void) {
-  const [live, change] = useReducer(follow, NOTHING_LIVE)
+  const [live, change] = useReducer(runsAfterChange, NOTHING_LIVE)
   const heard = useLatest(onEvent)
 
   useEffect(() => {

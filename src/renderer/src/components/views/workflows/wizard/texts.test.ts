@@ -5,7 +5,7 @@ import type {
   Workflow,
   WorkflowDraft,
 } from '../../../../../../contract/index.ts'
-import { briefOf, checkConsistency, formatPlanAsText, nameOf, triggerFinding } from './texts.ts'
+import { briefOf, checkConsistency, formatPlanAsText, nameOfDraft, triggerFinding } from './texts.ts'
 
 const planned = (name: string, agentName: string | null, capabilityName: string | null = null) => ({
   name,
@@ -83,7 +83,7 @@ test('a trigger that would start nothing is named', () => {
 })
 
 test('a draft is named after the start of its description', () => {
-  expect([nameOf(' Sort\nmails '), nameOf('x'.repeat(40)), nameOf('x'.repeat(41))]).toEqual([
+  expect([nameOfDraft(' Sort\nmails '), nameOfDraft('x'.repeat(40)), nameOfDraft('x'.repeat(41))]).toEqual([
     'Sort mails',
     'x'.repeat(40),
     `${'x'.repeat(40)}…`,

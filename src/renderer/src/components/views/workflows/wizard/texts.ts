@@ -7,7 +7,7 @@ import type {
 import type { Words } from './useWords.ts'
 
 /** The name of a draft, which is the beginning of its description. */
-export const nameOf = (description: string): string => {
+export const nameOfDraft = (description: string): string => {
   const line = description.trim().replace(/\s+/g, ' ')
   return line.length > 40 ? `${line.slice(0, 40)}…` : line
 }

@@ -7,7 +7,7 @@ import type {
 } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { failureSentence, messageOf, type Succeeded } from '../../../../../shared/index.ts'
-import { briefOf, checkConsistency, formatPlanAsText, nameOf, triggerFinding } from './texts.ts'
+import { briefOf, checkConsistency, formatPlanAsText, nameOfDraft, triggerFinding } from './texts.ts'
 import type { Words } from './useWords.ts'
 
 /** What the wizard was opened for. Each press of a button that opens it creates a new one. */
@@ -126,10 +126,10 @@ export function useGeneration({ opening, words, onSaved }: Owner) {
     const original = enhanced ? await workflows.get(enhanced.workflow.id) : null
     const { id, name, status } = original ?? { name: words.description }
     const stored = !id
-      ? workflows.persistDraft(nameOf(name), brief, draft, context)
+      ? workflows.persistDraft(nameOfDraft(name), brief, draft, context)
       : status === 'draft'
         ? workflows.persistEnhancedDraft(id, name, brief, draft, context)
-        : workflows.persistFork(id, nameOf(name), brief, draft, context)
+        : workflows.persistFork(id, nameOfDraft(name), brief, draft, context)
     onSaved(await workflows.get(granted(await stored).workflowId))
     return null
   }

@@ -2,13 +2,13 @@ import { act, createRef } from 'react'
 import { expect, test, vi } from 'vitest'
 import { getControl } from '../../../../shared/index.ts'
 import { render } from '../../../../shared/testing.tsx'
-import { Composer } from './Composer.tsx'
 import { beginDraft, useDraft } from './drafts.ts'
+import { NoteComposer } from './NoteComposer.tsx'
 
 const stillReading = () => new Promise(() => {})
 function Page() {
   const draft = useDraft()
-  return draft && <Composer ref={createRef()} draft={draft} onSaved={stillReading} />
+  return draft && <NoteComposer ref={createRef()} draft={draft} onSaved={stillReading} />
 }
 
 test('a saved note is closed before all notes are read again, so that nothing is saved twice', async () => {

@@ -5,7 +5,7 @@ import { isMac } from '../../../lib/platform.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { OperatorName } from '../../signIn/operatorName.ts'
-import { changeDraft, type Draft, endDraft, isBlank } from './drafts.ts'
+import { changeDraft, type Draft, endDraft, isBlankDraft } from './drafts.ts'
 import styles from './MemoryView.module.css'
 
 const EMPTY = 'Write something first: this note is empty.'
@@ -16,7 +16,7 @@ interface ComposerProps {
   onSaved(): unknown
 }
 
-export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
+export function NoteComposer({ ref: composer, draft, onSaved }: ComposerProps) {
   const { title, body, projectId, isChiefs } = draft
   const agentName = useContext(OperatorName)
   const [asking, setAsking] = useState(false)
@@ -68,7 +68,7 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
         className="field"
         rows={5}
         // If the chief has opened this, or the user has only come back to the view, the focus stays where it is.
-        autoFocus={!isChiefs && isBlank(draft)}
+        autoFocus={!isChiefs && isBlankDraft(draft)}
         dir="auto"
         placeholder="What is worth remembering?"
         value={body}
@@ -78,13 +78,13 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
       <p className="second">
         Kaelo finds notes when searching. What an agent must know belongs in its Knowledge.
       </p>
-      <ErrorLine>{error === EMPTY && !isBlank(draft) ? null : error}</ErrorLine>
+      <ErrorLine>{error === EMPTY && !isBlankDraft(draft) ? null : error}</ErrorLine>
       <div className={styles.buttons}>
         <RegButton
           regId="app.note-cancel"
           surface="memory"
           className="button"
-          onClick={() => (isBlank(draft) ? close() : setAsking(true))}
+          onClick={() => (isBlankDraft(draft) ? close() : setAsking(true))}
         >
           Cancel
         </RegButton>

@@ -6,7 +6,7 @@ import { roster } from '../../../records/roster.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import styles from './DispatchBar.module.css'
 import type { Order, OutputType } from './order.ts'
-import { agentFor, allowedTo, canMake, providerFor, usableProviders } from './send.ts'
+import { agentForRequest, allowedTo, canMake, providerFor, usableProviders } from './send.ts'
 
 interface ChoicesProps {
   order: Order
@@ -23,7 +23,7 @@ const OUTPUT_TYPES = [
 const NONE: readonly Agent[] = []
 
 /** The choices for a request: the agent, the kind of result, and the model. */
-export function Choices({ order, onChange }: ChoicesProps) {
+export function DispatchChoices({ order, onChange }: ChoicesProps) {
   const records = useRecords()
   const agents = records.agents.value ?? NONE
   const { hired, system } = roster(agents)
@@ -35,7 +35,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
   const isText = order.outputType === 'text'
   const { agentId, text } = order
   // This compares the request with every agent, so it is done only after a change.
-  const agent = useMemo(() => agentFor({ agentId, text }, agents), [agentId, text, agents])
+  const agent = useMemo(() => agentForRequest({ agentId, text }, agents), [agentId, text, agents])
   const provider = isText ? providerFor(order, agent, usable) : undefined
   const models = useRequest(
     () => (provider ? window.tavik.providers.listModels(provider.id) : []),

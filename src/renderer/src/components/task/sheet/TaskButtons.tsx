@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { RegButton, toggled } from '../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton } from '../../../../shared/index.ts'
 import { announce } from '../../../../shared/spoken/Announcements.tsx'
 import { copyPicture, copyText } from '../../../lib/copyText.ts'
 import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
@@ -16,7 +16,7 @@ interface ButtonsProps extends Pick<TaskDetailProps, 'onRetry' | 'onFlagIncorrec
   onFlagging(flagging: boolean): void
 }
 
-export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: ButtonsProps) {
+export function TaskButtons({ task, liveText, flagging, act, onFlagging, ...on }: ButtonsProps) {
   const { id, status, flagged, result, text, artifactPath } = task
   const { onRetry, onFlagIncorrect } = on
   const copy = () => {
@@ -53,7 +53,7 @@ export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: Bu
           surface="taskDetail"
           className={`button ${styles.opener}`}
           aria-expanded={flagging}
-          onClick={event => onFlagging(toggled(flagging, event))}
+          onClick={event => onFlagging(isOpenAfterPress(flagging, event))}
         >
           ⚑ FLAG
         </RegButton>

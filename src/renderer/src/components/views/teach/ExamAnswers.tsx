@@ -5,7 +5,7 @@ import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { useNames } from '../../records/useNames.ts'
 import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
-import styles from './Answers.module.css'
+import styles from './ExamAnswers.module.css'
 import { useTeachingChanges } from './useTeaching.ts'
 
 /** The kind of an answer in words. Stored kinds can be longer, such as "remediation-held-out-a1". */
@@ -15,7 +15,7 @@ const kindOf = (kind: string) =>
 /**
  * The agent's answers in its examination, with the points and reasons of the HR agent. Before there are any, its quiz.
  */
-export function Answers({ runId }: { runId: string }) {
+export function ExamAnswers({ runId }: { runId: string }) {
   const read = useRequest(async () => {
     const { education } = window.tavik
     const [attempts, { quiz_json: quiz, curriculum_id: curriculum }] = await Promise.all([

@@ -10,7 +10,7 @@ import styles from './nodes.module.css'
  * The buttons in a node with which the user answers a step that waits. Pressing them neither selects nor drags the
  * node.
  */
-export function Answers({ item, end, agentId }: { item: PendingItem; end: string; agentId: string }) {
+export function NodeAnswers({ item, end, agentId }: { item: PendingItem; end: string; agentId: string }) {
   const { current: tools } = useNodeTools()
   const decides = item.kind === 'decision'
   const own = (decides ? '-2' : '') + end
