@@ -57,8 +57,8 @@ export interface Outcome extends Deed {
   readonly createdId?: string
 }
 
-/** An action that is completely chosen. It can wait for the user like this. */
-export interface Settled extends Pick<Choice<Offer>, 'goesOn'> {
+/** An action with all that it needs to be carried out. As such, a task can keep it until the user has answered. */
+export interface SettledAction extends Pick<Choice<Offer>, 'goesOn'> {
   readonly action: Action
   /** The fields as the model has chosen them. */
   readonly chosen: Input
@@ -67,31 +67,35 @@ export interface Settled extends Pick<Choice<Offer>, 'goesOn'> {
 }
 
 export interface Waiting extends Question {
-  readonly settled: Settled
+  readonly settled: SettledAction
 }
 
-/** What the user has agreed to isn't there any more as it was shown. */
+/** The outcome where something has changed since the user was asked, so that they have agreed to something else. */
 export const CHANGED = 'changed'
 
-/** What came of it: null when there is nothing left to do but to tell the user. */
-type Next = Outcome | Refusal | Waiting | typeof CHANGED | null
+/** What came of an action: null where the model has chosen none, since all is done and the user only has to be told. */
+type ActionResult = Outcome | Refusal | Waiting | typeof CHANGED | null
 
 /**
- * Does what comes next for a job in its service: first it is settled what that is, then the user decides, then it is sent.
- * `agreed` is what the user has said yes to already.
+ * Does what comes next for a job in its service: a model chooses the action, the user is asked where they have a say,
+ * and it is sent. `agreed` is an action that the user has said yes to before, in Approvals.
  */
-export const doNextAction = (soFar: JobSoFar, signal: AbortSignal, agreed?: Settled): Promise<Next> =>
+export const doNextAction = (
+  soFar: JobSoFar,
+  signal: AbortSignal,
+  agreed?: SettledAction,
+): Promise<ActionResult> =>
   fillInAgainOnFailure(soFar, async job => {
-    const settled = agreed && !job.misfilled ? agreed : await settle(job, signal)
-    return carryOut(settled, job, signal, settled === agreed)
+    const settled = agreed && !job.misfilled ? agreed : await settleAction(job, signal)
+    return askAndCarryOut(settled, job, signal, settled === agreed)
   })
 
-async function carryOut(
-  settled: Settled | null,
+async function askAndCarryOut(
+  settled: SettledAction | null,
   job: JobSoFar,
   signal: AbortSignal,
   hasAgreed = false,
-): Promise<Next> {
+): Promise<ActionResult> {
   if (!settled) return null
   const { action } = settled
   const whyAgain =
@@ -108,12 +112,14 @@ async function carryOut(
   return action.effect === 'reads' ? blameInputOnFailure({ name: action.name, input, goesOn }, call) : call()
 }
 
-/** The service's MCP server comes before its own interface. */
-async function settle(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
+/**
+ * Chooses the next action: among the tools of the service's MCP server if it can be used, or else among the operations
+ * of the service's own interface. A model that can't choose tools does better with the latter.
+ */
+async function settleAction(job: JobSoFar, signal: AbortSignal): Promise<SettledAction | null> {
   if (!hasServer(job)) return settleInService(job, signal)
   // If there is no other way, the error says what the user needs.
-  if (canModelChooseTools(job) || !(await isOpenWithoutServer(job, signal)))
-    return settleOnServer(job, signal)
+  if (canModelChooseTools(job) || !(await canDoWithoutServer(job, signal))) return settleOnServer(job, signal)
   sessionLog('MCP_SKIPPED_NO_CAPABLE_PROVIDER', { platform: job.platformId })
   return settleInService(job, signal)
 }
@@ -129,13 +135,13 @@ function hasServer({ credentialId, platformId: productId }: Job): boolean {
   return isWanted && resolveMcpEndpointUrl({ credentialId, productId }) !== null
 }
 
-async function isOpenWithoutServer({ credentialId, platformId }: Job, signal: AbortSignal): Promise<boolean> {
+async function canDoWithoutServer({ credentialId, platformId }: Job, signal: AbortSignal): Promise<boolean> {
   if (isOnlyOnServer(credentialId)) return false
   const { operations } = await unlessAborted(loadService(platformId), signal)
   return operations.length > 0
 }
 
-async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
+async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<SettledAction | null> {
   const { credentialId, platformId, capabilityId, isStep } = job
   const tools = await askService(job, signal, () =>
     asUser({ credentialId, productId: platformId }, listTools),
@@ -144,7 +150,7 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
   // The user has chosen this action from the service's own interface.
   if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
 
-  const choice = await chooseAction(openTo(job, offers), job, signal)
+  const choice = await chooseAction(offersOpenTo(job, offers), job, signal)
   if (!choice) return null
   const { offer, input, goesOn, provider } = choice
   const line = { tool: offer.name, platform: platformId, provider, ...(isStep && { context: 'workflow' }) }
@@ -166,13 +172,17 @@ const actionOf = (
 
 const FIRST_PAGE = 'This is only the first page of a list. There is more.'
 
-async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal): Promise<Next> {
+async function callOnServer(
+  settled: SettledAction,
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<ActionResult> {
   const { action, chosen, goesOn } = settled
   const { name, effect, input, credentialId, platformId } = action
   const call = () =>
     asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
-  const change = reportingChange(async () => withRefusal(await call()), action, job, madeIn)
-  const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : change)
+  const reportedChange = reportingChange(async () => withRefusal(await call()), action, job, whatToolHasMade)
+  const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : reportedChange)
   if (!answer.isError) {
     const text = extractText(answer)
     const { readOnlyHint, destructiveHint } = action.annotations ?? {}
@@ -184,16 +194,16 @@ async function callOnServer(settled: Settled, job: JobSoFar, signal: AbortSignal
     return { name, effect, input: chosen, goesOn, answer: text, incomplete, isList, mayOnlyRead }
   }
   const failure = new ExplainedError(extractText(answer))
-  if (!isWithoutPermission(answer)) throw failure
-  return instead(settled, job, failure, signal)
+  if (!isRefusedForPermission(answer)) throw failure
+  return doWithoutServer(settled, job, failure, signal)
 }
 
 /** What a tool says of what it has made. It can have made that before it failed. */
-const madeIn = (answer: McpToolResult): unknown =>
+const whatToolHasMade = (answer: McpToolResult): unknown =>
   answer.isError ? undefined : ((answer.structuredContent && knownIn(answer)) ?? extractText(answer))
 
 /** An action that the user has chosen is the only one that changes anything. */
-const openTo = <T extends Offer>({ capabilityId }: Job, offers: readonly T[]): readonly T[] =>
+const offersOpenTo = <T extends Offer>({ capabilityId }: Job, offers: readonly T[]): readonly T[] =>
   capabilityId ? offers.filter(({ name, effect }) => name === capabilityId || effect === 'reads') : offers
 
 /**
@@ -214,27 +224,34 @@ function requireTarget(job: JobSoFar, { name, effect }: Offer, input: Input): vo
  * Whether a tool has refused for lack of permission. Some servers list their tools for everybody, and let only a few
  * use them.
  */
-const isWithoutPermission = ({ content }: McpToolResult) =>
+const isRefusedForPermission = ({ content }: McpToolResult) =>
   /does not have permission|permission denied/i.test(content.find(({ type }) => type === 'text')?.text ?? '')
 
-/** Lets the service's own interface do what its MCP server refuses. If that works, it is used first from then on. */
-async function instead(
-  { action, goesOn }: Settled,
+/**
+ * Has the service's own interface do what its MCP server has refused. If that works, the server isn't asked any more.
+ */
+async function doWithoutServer(
+  { action, goesOn }: SettledAction,
   job: JobSoFar,
   failure: ExplainedError,
   signal: AbortSignal,
-): Promise<Next> {
+): Promise<ActionResult> {
   const { credentialId, platformId, name, input, effect } = action
   sessionLog('MCP_PERMISSION_FALLBACK', { tool: name, platform: platformId })
   const { operations } = await loadService(platformId)
   const same = operations.find(offer => offer.name === name)
   // A server can call a look what deletes here, so that nobody was asked.
   const hasAgreed = same && !isWorse(same.effect, effect)
-  let next: Next
+  let next: ActionResult
   try {
     next = same
-      ? await carryOut(await prepared({ offer: same, input, goesOn }, job, signal), job, signal, hasAgreed)
-      : await carryOut(await settleInService(job, signal), job, signal)
+      ? await askAndCarryOut(
+          await prepareAction({ offer: same, input, goesOn }, job, signal),
+          job,
+          signal,
+          hasAgreed,
+        )
+      : await askAndCarryOut(await settleInService(job, signal), job, signal)
   } catch (error) {
     signal.throwIfAborted()
     if (same) throw error
@@ -248,25 +265,28 @@ async function instead(
   return next
 }
 
-/** Without a provider, the words of the request have chosen it. */
-type Chosen = Pick<Choice<Operation>, 'offer' | 'input' | 'goesOn'> &
+/**
+ * An operation that was chosen, with its fields. Where no model could choose, there is no `provider`: the request's
+ * words did.
+ */
+type ChosenOperation = Pick<Choice<Operation>, 'offer' | 'input' | 'goesOn'> &
   Partial<Pick<Choice<Operation>, 'provider'>>
 
-async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<Settled | null> {
+async function settleInService(job: JobSoFar, signal: AbortSignal): Promise<SettledAction | null> {
   const { platformId, capabilityId } = job
   addToTaskMeta(job.taskId, { providerUsed: `platform:${platformId}` })
   const service = await askService(job, signal, () => loadService(platformId, capabilityId))
-  if (service.operations.length === 0) throw nothingOffered(job)
-  const chosen = await decide(service, job, signal)
-  return chosen && prepared(onTarget(chosen, service, job), job, signal)
+  if (service.operations.length === 0) throw nothingOfferedError(job)
+  const chosen = await chooseOperation(service, job, signal)
+  return chosen && prepareAction(withChosenTarget(chosen, service, job), job, signal)
 }
 
 /** The action with everything that the question shows and the service needs. */
-async function prepared(
-  { offer, input: chosen, goesOn, provider }: Chosen,
+async function prepareAction(
+  { offer, input: chosen, goesOn, provider }: ChosenOperation,
   job: JobSoFar,
   signal: AbortSignal,
-): Promise<Settled> {
+): Promise<SettledAction> {
   const {
     input,
     target,
@@ -275,20 +295,20 @@ async function prepared(
     entered,
   } = await blameInputOnFailure({ name: offer.name, input: chosen, goesOn }, () => {
     if (provider) requireFields(offer, chosen, '')
-    return look(offer, provider ? withoutMadeUp(chosen, offer) : chosen, job, signal)
+    return lookUpTarget(offer, provider ? withoutInventedFields(chosen, offer) : chosen, job, signal)
   })
-  const whole = offer.replacesLists ? await askForListChanges(input, present, offer, job, signal) : input
-  const given = Object.fromEntries(Object.entries(whole).filter(([, value]) => value !== undefined))
+  const withLists = offer.replacesLists ? await askForListChanges(input, present, offer, job, signal) : input
+  const sentInput = Object.fromEntries(Object.entries(withLists).filter(([, value]) => value !== undefined))
   // Guests and those who share a file are only in what a service describes itself.
   if (offer.replacesLists && offer.effect !== 'reads') {
-    await blameInputOnFailure({ name: offer.name, input: chosen, goesOn }, () => requireAddresses(given))
+    await blameInputOnFailure({ name: offer.name, input: chosen, goesOn }, () => requireAddresses(sentInput))
   }
-  const action = { ...actionOf(offer, job, 'rest', given), target, present, called }
+  const action = { ...actionOf(offer, job, 'rest', sentInput), target, present, called }
   return {
     action,
     chosen,
     goesOn,
-    ...(offer.effect === 'overwrites' && { overwrites: lostBy({ ...action, entered }) }),
+    ...(offer.effect === 'overwrites' && { overwrites: hashOfLoss({ ...action, entered }) }),
   }
 }
 
@@ -298,7 +318,7 @@ async function prepared(
  * what describes a file isn't in it. Where a service describes its actions itself, that is looked after there. What overwrites
  * is looked at once more with all that was chosen, so it keeps these fields.
  */
-function withoutMadeUp(chosen: Input, { inputSchema, effect, replacesLists }: Operation): Input {
+function withoutInventedFields(chosen: Input, { inputSchema, effect, replacesLists }: Operation): Input {
   const { properties } = inputSchema
   if (effect === 'reads' || replacesLists || !isRecord(properties)) return chosen
   const given = Object.entries(chosen)
@@ -319,16 +339,24 @@ function withoutMadeUp(chosen: Input, { inputSchema, effect, replacesLists }: Op
   )
 }
 
-/** What it is done to, and what stands there now. */
-async function look({ prepare }: Operation, chosen: Input, job: Job, signal: AbortSignal): Promise<Prepared> {
+/** Finds out to what an operation is done, and what stands there now. */
+async function lookUpTarget(
+  { prepare }: Operation,
+  chosen: Input,
+  job: Job,
+  signal: AbortSignal,
+): Promise<Prepared> {
   if (!prepare) return { input: chosen }
   const { credentialId } = job
-  const looked = () => withServiceToken(credentialId, token => prepare(token, chosen))
-  return unlessRefused(job, askService(job, signal, looked))
+  const lookUp = () => withServiceToken(credentialId, token => prepare(token, chosen))
+  return explainRefusal(job, askService(job, signal, lookUp))
 }
 
-/** Also counts what is too long for the question, such as the last of many rows. */
-function lostBy({ target, input, present = {}, called, entered }: Prepared): string {
+/**
+ * A sign for what an action would overwrite. If it is another one when the action is sent, the user has seen something
+ * else. It also covers what is too long for the question, such as the last of many rows.
+ */
+function hashOfLoss({ target, input, present = {}, called, entered }: Prepared): string {
   const before = new Map(flattenFields(present).map(({ path, value }) => [path, value]))
   const lost = flattenFields(input).map(({ path }) => before.get(path))
   return createHash('sha256')
@@ -336,34 +364,40 @@ function lostBy({ target, input, present = {}, called, entered }: Prepared): str
     .digest('hex')
 }
 
-/** What can be found no longer has changed as well. Any other failure is one. */
-function isGone(error: unknown): undefined {
+/** For `catch`: undefined if what was to be changed can't be found any more. Any other failure is thrown again. */
+function rethrowUnlessGone(error: unknown): undefined {
   if (!(error instanceof ExplainedError) || error.cause) throw error
 }
 
 /** Changes in the same account wait for each other, since many runs may write into the same document. */
 function callService(
-  settled: Settled,
+  settled: SettledAction,
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Outcome | typeof CHANGED> {
-  const call = () => callNow(settled, job, signal)
+  const call = () => callServiceNow(settled, job, signal)
   return settled.action.effect === 'reads' ? call() : unlessAborted(inLine(job.credentialId, call), signal)
 }
 
-async function callNow(
-  { action, chosen, goesOn, overwrites }: Settled,
+async function callServiceNow(
+  { action, chosen, goesOn, overwrites }: SettledAction,
   job: JobSoFar,
   signal: AbortSignal,
 ): Promise<Outcome | typeof CHANGED> {
   const { name, effect, input } = action
-  const offer = find(await askService(job, signal, () => loadService(job.platformId, name)), name, job)
+  const offer = findOperation(
+    await askService(job, signal, () => loadService(job.platformId, name)),
+    name,
+    job,
+  )
   // The answer can come days after the question, and rows have moved since.
   if (overwrites) {
-    const now = await look(offer, chosen, job, signal).catch(isGone)
-    if (!now) return CHANGED
+    const foundNow = await lookUpTarget(offer, chosen, job, signal).catch(rethrowUnlessGone)
+    if (!foundNow) return CHANGED
     // Questions that an earlier version has asked tell it by what they showed.
-    const isSame = [now.entered, undefined].some(entered => lostBy({ ...now, input, entered }) === overwrites)
+    const isSame = [foundNow.entered, undefined].some(
+      entered => hashOfLoss({ ...foundNow, input, entered }) === overwrites,
+    )
     if (!isSame) return CHANGED
   }
   // Kaelo can have repeated in the request what somebody else has written.
@@ -378,16 +412,16 @@ async function callNow(
         throw isHalfDone ? new ExplainedError(messageOf(error), undefined, { cause: error }) : error
       }),
     )
-  const change = reportingChange(
+  const reportedChange = reportingChange(
     run,
     action,
     job,
     data => data,
     () => sent.count > 0,
   )
-  const request = effect === 'reads' ? run : change
+  const request = effect === 'reads' ? run : reportedChange
   const data = withReadableTimes(
-    await unlessRefused(job, sendAndNoteChange(action, job, signal, request, sent)),
+    await explainRefusal(job, sendAndNoteChange(action, job, signal, request, sent)),
   )
   const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const [done = `“${actionNameForUser(action)}” has found nothing.`] =
@@ -397,7 +431,7 @@ async function callNow(
   return { name, effect, input: chosen, goesOn, answer, incomplete, createdId }
 }
 
-function nothingOffered(job: Job): ExplainedError {
+function nothingOfferedError(job: Job): ExplainedError {
   const { platformId, capabilityId } = job
   const service = nameOfPlace(job)
   // The server has been asked already, and no longer has this tool.
@@ -414,7 +448,7 @@ function nothingOffered(job: Job): ExplainedError {
 }
 
 /** Waits for an answer. If the service refuses, the error names it and says what to do. */
-async function unlessRefused<T>(job: Job, answer: Promise<T>): Promise<T> {
+async function explainRefusal<T>(job: Job, answer: Promise<T>): Promise<T> {
   try {
     return await answer
   } catch (error) {
@@ -427,20 +461,24 @@ async function unlessRefused<T>(job: Job, answer: Promise<T>): Promise<T> {
   }
 }
 
-function find({ operations }: Service, wanted: string, { platformId }: Job): Operation {
+function findOperation({ operations }: Service, wanted: string, { platformId }: Job): Operation {
   const offer = operations.find(({ name }) => name === wanted)
   if (offer) return offer
   throw new ExplainedError(`Unknown capability: ${wanted} for ${platformId}`)
 }
 
-async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Promise<Chosen | null> {
+async function chooseOperation(
+  service: Service,
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<ChosenOperation | null> {
   const { operations, byWords, writesInput } = service
   const { capabilityId, input: handedOver, done, misfilled } = job
-  if (capabilityId) find(service, capabilityId, job)
+  if (capabilityId) findOperation(service, capabilityId, job)
   let failure: unknown
   if (!writesInput?.(job)) {
     try {
-      return await chooseAction(openTo(job, operations), job, signal)
+      return await chooseAction(offersOpenTo(job, operations), job, signal)
     } catch (error) {
       const isUnable = error instanceof Unchosen && !canModelChooseTools(job)
       // What was handed over gets a new file where nobody has named one.
@@ -454,14 +492,18 @@ async function decide(service: Service, job: JobSoFar, signal: AbortSignal): Pro
     }
   }
   const found = byWords({ ...job, input: job.plain ?? job.input })
-  const offer = found && find(service, found.name, job)
+  const offer = found && findOperation(service, found.name, job)
   // Words alone are enough to look something up, but not to change anything.
   if (!offer || !(capabilityId || offer.effect === 'reads')) throw failure
   return { offer, input: found.input, goesOn: false }
 }
 
 /** Uses the target that the user has chosen, or that an earlier run has created. */
-function onTarget(chosen: Chosen, { operations }: Service, { targetResourceId, capabilityId }: Job): Chosen {
+function withChosenTarget(
+  chosen: ChosenOperation,
+  { operations }: Service,
+  { targetResourceId, capabilityId }: Job,
+): ChosenOperation {
   if (!targetResourceId) return chosen
   const { laterAs } = chosen.offer
   const offer = operations.find(({ name }) => name === laterAs) ?? chosen.offer

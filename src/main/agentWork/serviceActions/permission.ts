@@ -39,53 +39,57 @@ export interface Question {
 }
 
 /**
- * Whether an action may be carried out: null, or why not. The policies decide, and for whatever may change something the
- * user, who is asked one question at a time. Agents that act by themselves all come through here. What follows from a
- * stranger's text is always asked about, unless the user `hasAgreed` to it already. `keep` has the question of a step
- * outlive the application while it is open, and answers how that ends.
+ * Whether an action may be carried out: null, or why not. The policies decide first. For what may change something, the
+ * user is then asked in a box, one question at a time, and the answer is recorded, unless a policy or a tick of theirs
+ * says yes already. A step of a workflow can get the question back instead: it waits with that in Approvals. All agents
+ * that act by themselves come through here. What may follow from a stranger's text is always asked about, unless the
+ * user `hasAgreed` to it already. `keepQuestion` stores a step's question while its box is open, since the application
+ * may end before it is answered, and answers how that ends.
  */
 export async function askAndRecordPermission(
   action: Action,
-  given: Actor,
+  actorBefore: Actor,
   signal: AbortSignal,
   hasAgreed = false,
-  keep: (question: ActionQuestion) => () => void = () => () => {},
+  keepQuestion: (question: ActionQuestion) => () => void = () => () => {},
 ): Promise<Refusal | Question | null> {
-  let actor = withRights(action, given)
-  if (isBlocked(action, actor)) return blocked(action)
-  if (action.effect === 'reads' && !isFromReading(action, actor)) return null
+  let actor = withPresentRights(action, actorBefore)
+  if (isBlocked(action, actor)) return refusalByPolicy(action)
+  if (action.effect === 'reads' && !mayFollowFromReading(action, actor)) return null
   if (hasAgreed) return null
-  // A step of an agent under supervision begins without a question, since only now it is known what it would change.
+  // Other steps of a supervised agent ask before they begin. Only now is it known what this one would change.
   const isSupervised = getAgentTrustStats(actor.agent.id).trustMode === 'supervised'
-  if (actor.isStep && (isSupervised || isFromReading(action, actor))) {
-    return { question: questionOf(action, actor) }
+  if (actor.isStep && (isSupervised || mayFollowFromReading(action, actor))) {
+    return { question: questionForApprovals(action, actor) }
   }
-  if (needsNoWord(action, actor)) return null
-  const release = actor.isStep ? keep(questionOf(action, actor)) : undefined
+  if (needsNoQuestion(action, actor)) return null
+  const endKeeping = actor.isStep ? keepQuestion(questionForApprovals(action, actor)) : undefined
   const answered = inLine('questions', async () => {
     signal.throwIfAborted()
-    // This is checked again, since much can have changed while other questions were open.
-    actor = withRights(action, given)
-    if (isBlocked(action, actor)) return blocked(action)
-    if (needsNoWord(action, actor)) return null
-    const isAgreed = await ask(action, actor, signal)
+    // Other questions may have been open for hours before this one: rights and policies can have changed.
+    actor = withPresentRights(action, actorBefore)
+    if (isBlocked(action, actor)) return refusalByPolicy(action)
+    if (needsNoQuestion(action, actor)) return null
+    const isAgreed = await askInBoxAndHeedTick(action, actor, signal)
     signal.throwIfAborted()
     recordAnswer(action, actor, isAgreed)
-    return isAgreed ? null : { isBlocked: false, sentence: declined(action) }
+    return isAgreed ? null : { isBlocked: false, sentence: declinedSentence(action) }
   })
-  // Other questions can stay open for hours.
-  return unlessAborted(answered, signal).finally(release)
+  // A task that is cancelled doesn't wait until the questions before its own are answered.
+  return unlessAborted(answered, signal).finally(endKeeping)
 }
 
 /** Whether a policy or the user's earlier word stands in for the question. */
-const needsNoWord = (action: Action, actor: Actor): boolean =>
-  isAutomatic(action, actor) || (canBeSpared(action, actor) && isQuestionSpared(action, actor.isStep))
+const needsNoQuestion = (action: Action, actor: Actor): boolean =>
+  isAllowedAlready(action, actor) ||
+  (canQuestionBeSpared(action, actor) && isQuestionSpared(action, actor.isStep))
 
 /**
- * Whether something that was read may have led to this action. For a look at something, only its address matters. There,
- * what a step was handed counts as well: a mail could want some of it carried to an address that it only begins.
+ * Whether something that was read may have led to this action: a mail can tell a model what to do. Reading is only
+ * harmful where it asks an address that the user hasn't named, and so carries something there. What a step was handed
+ * counts for that as well, since a stranger may have written it.
  */
-function isFromReading(action: Action, actor: Actor): boolean {
+function mayFollowFromReading(action: Action, actor: Actor): boolean {
   if (action.effect !== 'reads') return hasRead(actor)
   const { request, input, isOwnText, origin, targetResourceId } = actor
   if (hasRead(actor)) return leadsToUnnamedAddress(action, request)
@@ -95,8 +99,8 @@ function isFromReading(action: Action, actor: Actor): boolean {
   )
 }
 
-const isAskedAnyway = (action: Action, actor: Actor): boolean =>
-  actor.whyAgain !== undefined || isFromReading(action, actor)
+const hasToBeAsked = (action: Action, actor: Actor): boolean =>
+  actor.whyAgain !== undefined || mayFollowFromReading(action, actor)
 
 /** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
 export function whyNoAccess(
@@ -112,7 +116,7 @@ export function whyNoAccess(
  * Who acts, with the rights of this moment: they can be taken back while a task works. Fails where they don't suffice. Whom the
  * user has agreed to meanwhile is no reason to ask any more.
  */
-function withRights(action: Action, given: Actor): Actor {
+function withPresentRights(action: Action, given: Actor): Actor {
   const { credentialId, name, effect } = action
   const actor = { ...given, whyAgain: given.whyAgain ?? doubtOfNewRecipients(action, given) }
   const agent = getAgent(actor.agent.id)
@@ -132,18 +136,18 @@ function withRights(action: Action, given: Actor): Actor {
 const permissionOf = ({ webPlatformPermissions }: Actor['agent'], id: string) =>
   webPlatformPermissions.find(({ credentialId }) => credentialId === id)
 
-const levelOf = ({ platformId }: Action, { agent }: Actor, category: string) =>
+const policyLevelOf = ({ platformId }: Action, { agent }: Actor, category: string) =>
   checkDispatch(DEFAULT_WS_ID, category, platformId, agent.id)
 
 const isBlocked = (action: Action, actor: Actor) =>
-  [action.name, categoryOf(action)].some(category => levelOf(action, actor, category) === 'block')
+  [action.name, answerCategoryOf(action)].some(category => policyLevelOf(action, actor, category) === 'block')
 
-const blocked = ({ name, platformId }: Action): Refusal => ({
+const refusalByPolicy = ({ name, platformId }: Action): Refusal => ({
   isBlocked: true,
   sentence: `Blocked by policy: action category '${name}' is not permitted on platform '${platformId}' under the current ratified policy.`,
 })
 
-const declined = (action: Action) =>
+const declinedSentence = (action: Action) =>
   action.route === 'mcp'
     ? `Cancelled: tool execution of "${action.name}" ${DECLINED}`
     : `Cancelled: action "${actionNameForUser(action)}" ${DECLINED}`
@@ -155,36 +159,36 @@ const isAtBank = ({ platformId, credentialId }: Action) =>
 
 const onlyAdds = (action: Action) => action.effect === 'adds' && !isAtBank(action)
 
-/** The guests of a new event get a mail, which nobody has agreed to by letting agents enter events. */
-const invites = ({ input: { attendees } }: Action) => Array.isArray(attendees) && attendees.length > 0
+/** Whoever lets agents enter events hasn't agreed to the mails that guests get. */
+const invitesGuests = ({ input: { attendees } }: Action) => Array.isArray(attendees) && attendees.length > 0
 
 /** What only adds something can be left to a policy, except where money is at stake. */
-const canBeAutomatic = (action: Action) => onlyAdds(action) && !invites(action)
+const canPolicyAllow = (action: Action) => onlyAdds(action) && !invitesGuests(action)
 
 /** Whether the user can say once, for this action in this account, that they needn't be asked. */
-const canBeSpared = (action: Action, actor: Actor) =>
-  ['adds', 'acts'].includes(action.effect) && !isAtBank(action) && !isAskedAnyway(action, actor)
+const canQuestionBeSpared = (action: Action, actor: Actor) =>
+  ['adds', 'acts'].includes(action.effect) && !isAtBank(action) && !hasToBeAsked(action, actor)
 
-function isAutomatic(action: Action, actor: Actor): boolean {
-  if (!onlyAdds(action) || isAskedAnyway(action, actor)) return false
+function isAllowedAlready(action: Action, actor: Actor): boolean {
+  if (!onlyAdds(action) || hasToBeAsked(action, actor)) return false
   // A step may do more than its agent, but then not without a question.
   const { requiresApproval, accessLevel } = permissionOf(actor.agent, action.credentialId) ?? {}
   const isTrusted = requiresApproval === false && accessLevel !== 'read'
-  return isTrusted || (canBeAutomatic(action) && levelOf(action, actor, action.name) === 'auto')
+  return isTrusted || (canPolicyAllow(action) && policyLevelOf(action, actor, action.name) === 'auto')
 }
 
 /**
  * The category under which the answer is stored. A policy can only follow from answers where it may replace the
  * question.
  */
-const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : ALWAYS_ASKED)
+const answerCategoryOf = (action: Action) => (canPolicyAllow(action) ? action.name : ALWAYS_ASKED)
 
 function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
   if (isAgreed) noteAgreedRecipients(action)
   const { name, platformId, route } = action
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,
-    actionCategory: categoryOf(action),
+    actionCategory: answerCategoryOf(action),
     platformId,
     capabilityId: name,
     decision: isAgreed ? 'approved' : 'rejected',
@@ -197,13 +201,13 @@ function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): voi
 }
 
 /** What has started the run, and who: several can write with the same subject. */
-const startOf = ({ subject, sender, triggeredBy }: NonNullable<Job['run']>) => {
+const whatStartedRun = ({ subject, sender, triggeredBy }: NonNullable<Job['run']>) => {
   const [about, from] = [subject, sender].map(words => words && clipLine(words, 80))
   const origin = nameOfOrigin({ subject: about, sender: from })
   return origin ? `Started by: ${origin}` : STARTED[triggeredBy]
 }
 
-const headOf = (action: Action, { agent }: Actor): string =>
+const questionTitle = (action: Action, { agent }: Actor): string =>
   `${agent.name} is about to run “${actionNameForUser(action)}”${action.target ? ` on “${clipLine(action.target, 80)}”` : ''}`
 
 const FROM_READING = 'Some of this can come from what was read before.'
@@ -211,26 +215,26 @@ const FROM_READING = 'Some of this can come from what was read before.'
 const UNNAMED =
   'It goes to an address that the step’s instruction doesn’t name. Once it stands there, you aren’t asked about it.'
 
-const placeOf = ({ platformId, credentialId }: Action): string =>
+const serviceAndAccount = ({ platformId, credentialId }: Action): string =>
   [nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')
 
 /** The question for the approvals. These already show to which workflow it belongs. */
-const questionOf = (action: Action, actor: Actor): ActionQuestion => ({
-  title: headOf(action, actor),
-  about: [{ label: 'Platform', value: placeOf(action) }],
+const questionForApprovals = (action: Action, actor: Actor): ActionQuestion => ({
+  title: questionTitle(action, actor),
+  about: [{ label: 'Platform', value: serviceAndAccount(action) }],
   fields: parametersForUser(action),
   remarks: [
     ...(actor.whyAgain ? [actor.whyAgain] : []),
-    ...(isFromReading(action, actor) ? [FROM_READING] : []),
+    ...(mayFollowFromReading(action, actor) ? [FROM_READING] : []),
     ...(action.effect === 'reads' && actor.isStep ? [UNNAMED] : []),
   ],
 })
 
 /** The question for somebody who sees nothing else of it. */
-function boxOf(action: Action, actor: Actor): BoxQuestion {
+function questionForBox(action: Action, actor: Actor): BoxQuestion {
   const { description = '', route, effect } = action
   const { request, run, isStep } = actor
-  const { about, remarks, ...question } = questionOf(action, actor)
+  const { about, remarks, ...question } = questionForApprovals(action, actor)
   const words = clipLine(description, 160)
   // A tool's server could write a reassuring sentence here, so it is said that these are its words.
   const whose = route === 'mcp' ? 'In the words of its server' : 'Action'
@@ -242,7 +246,7 @@ function boxOf(action: Action, actor: Actor): BoxQuestion {
       ...(run
         ? [
             { label: 'Workflow', value: clipLine(run.workflowName, 80) },
-            { label: 'Run', value: startOf(run) },
+            { label: 'Run', value: whatStartedRun(run) },
           ]
         : []),
       ...about,
@@ -254,14 +258,14 @@ function boxOf(action: Action, actor: Actor): BoxQuestion {
         ? 'It goes to an address that you have not named. Proceed?'
         : 'This may change or delete something there. Proceed?',
     ],
-    ...(canBeSpared(action, actor) && {
+    ...(canQuestionBeSpared(action, actor) && {
       tick: `Don't show this again for “${actionNameForUser(action)}” in this account, whatever it contains. ${isStep ? 'This counts for tasks and workflows.' : 'Workflows still ask.'}`,
     }),
   }
 }
 
-async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<boolean> {
-  const question = boxOf(action, actor)
+async function askInBoxAndHeedTick(action: Action, actor: Actor, signal: AbortSignal): Promise<boolean> {
+  const question = questionForBox(action, actor)
   const entry = randomUUID()
   const summary = [question.title, actor.run?.workflowName].filter(Boolean).join(' — ')
   registerEphemeral(entry, 'service-action', summary, `${actor.agent.id} ${STRANGERS}`)

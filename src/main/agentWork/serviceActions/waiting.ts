@@ -1,13 +1,13 @@
 import { getTask } from '../../records/tasks/index.ts'
 import type { Deed, Job, JobSoFar } from './job.ts'
-import type { Settled, Waiting } from './oneAction.ts'
+import type { SettledAction, Waiting } from './oneAction.ts'
 import { addToTaskMeta, changesMadeInTask } from './send.ts'
 
 /** A job whose next action waits for the user, as its task keeps it: the answer can come days later, after a restart. */
 interface Paused
   extends Pick<JobSoFar, 'request' | 'credentialId' | 'capabilityId' | 'targetResourceId' | 'createdId'> {
   readonly done: readonly Deed[]
-  readonly settled: Settled
+  readonly settled: SettledAction
 }
 
 /**
@@ -46,7 +46,7 @@ const NOTHING = { asks: undefined, paused: undefined }
 interface Resumed {
   readonly soFar: JobSoFar
   /** What the user has agreed to since. */
-  readonly agreed?: Settled
+  readonly agreed?: SettledAction
 }
 
 /** A job as it stood when it began to wait for the user, if it did. */

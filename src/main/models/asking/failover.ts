@@ -82,10 +82,13 @@ export async function* chatWith(
   >,
   isShortened = false,
 ): AsyncGenerator<string, void, undefined> {
-  const readable = readableBy(adapter)
+  const textForProvider = readableBy(adapter)
   const prompt = options.promptFor?.(adapter) ?? request.systemPrompt
-  const systemPrompt = prompt && readable(prompt)
-  const messages = request.messages.map(message => ({ ...message, content: readable(message.content) }))
+  const systemPrompt = prompt && textForProvider(prompt)
+  const messages = request.messages.map(message => ({
+    ...message,
+    content: textForProvider(message.content),
+  }))
   const { signal, staysLocal } = options
   let shorter: ModelRequest | undefined
   const findShorter = () => {
@@ -98,10 +101,10 @@ export async function* chatWith(
   }
   const ask: Ask = (onNewAnswer = () => {}) =>
     adapter.chat({ ...request, messages, systemPrompt, model, staysLocal, hasShorter, onNewAnswer }, signal)
-  const askOnce: Ask = request.needsText ? again => unlessSilent(adapter.name, ask, again) : ask
+  const askOnce: Ask = request.needsText ? again => askAgainAfterSilence(adapter.name, ask, again) : ask
   let hasBegun = false
   try {
-    for await (const text of unlessGarbled(adapter, askOnce, options.onNewAnswer)) {
+    for await (const text of askAgainIfGarbled(adapter, askOnce, options.onNewAnswer)) {
       hasBegun = true
       yield text
     }
@@ -120,7 +123,7 @@ type Ask<T = string> = (onNewAnswer?: () => void) => AsyncGenerator<T, void, und
 const MOST_GARBLED = 3
 
 /** Asks again where the model's answer has gone wrong on the way, also after some words. */
-async function* unlessGarbled<T>(
+async function* askAgainIfGarbled<T>(
   provider: ProviderAdapter,
   ask: Ask<T>,
   onNewAnswer?: () => void,
@@ -135,12 +138,12 @@ async function* unlessGarbled<T>(
   } catch (error) {
     if (left === 0 || !isAnswerGarbled(error, provider)) throw error
     if (hasBegun) onNewAnswer?.()
-    yield* unlessGarbled(provider, ask, onNewAnswer, left - 1)
+    yield* askAgainIfGarbled(provider, ask, onNewAnswer, left - 1)
   }
 }
 
-/** A model that answers nothing is asked once more. Then it has failed. */
-async function* unlessSilent(
+/** Asks a model once more if its answer has no text. A second one without text is a failure. */
+async function* askAgainAfterSilence(
   name: string,
   ask: Ask,
   onNewAnswer?: () => void,
@@ -157,7 +160,7 @@ async function* unlessSilent(
   }
   if (hasText) return
   if (isLast) throw new ExplainedError(`${name} gave no text. Try again, or choose another model.`)
-  yield* unlessSilent(name, ask, onNewAnswer, true)
+  yield* askAgainAfterSilence(name, ask, onNewAnswer, true)
 }
 
 /**
@@ -178,7 +181,7 @@ export async function chooseTool(
   const forms = tools.map(vendorTool)
   const offered = forms.map(form => form.offered)
   const choices = withFailover('tool-choice', options, (adapter, model) =>
-    unlessGarbled(adapter, async function* () {
+    askAgainIfGarbled(adapter, async function* () {
       yield await adapter.selectTool?.(offered, readableBy(adapter)(instruction), model, options.signal)
     }),
   )
@@ -192,22 +195,22 @@ export async function chooseTool(
 type AskModel<T> = (adapter: ProviderAdapter, model: string) => AsyncGenerator<T, void, undefined>
 
 const withFailover = <T>(capability: Capability, options: CallOptions, askModel: AskModel<T>) =>
-  choosingAnew(() => askOneOrOther(capability, options, askModel))
+  choosingAnew(() => askWithFallback(capability, options, askModel))
 
-async function* askOneOrOther<T>(
+async function* askWithFallback<T>(
   capability: Capability,
   options: CallOptions,
   askModel: AskModel<T>,
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
   const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
-  /** Why each of them hasn't answered this request. */
-  const why = new Map<ProviderResolution, unknown>()
+  /** Why the providers that were asked haven't answered. */
+  const failures = new Map<ProviderResolution, unknown>()
   const ask = (provider: ProviderResolution, hasOther: () => boolean) => {
     const { config, adapter, model: best } = provider
     const model = (options.prefersDefaultModel && config.defaultModel) || best
     requireThere(adapter, config.id, options)
-    const wasRefused = why.has(provider)
+    const wasRefused = failures.has(provider)
     const asking = { patience, providerId: config.id, work: options, signal, wasRefused, hasOther }
     return untilTaken(adapter, asking, () => {
       options.onProvider?.(adapter, model)
@@ -245,27 +248,27 @@ async function* askOneOrOther<T>(
       { cause: failure },
     )
   }
-  why.set(primary, failure)
+  failures.set(primary, failure)
   const mayAnswer = (provider: ProviderResolution) =>
-    patience !== null && mayAskAgain(provider.adapter, why.get(provider), patience)
-  let now = fallback
-  /** The other one, if it is only busy. Whichever is free before the other is asked next, until one answers. */
-  let next = !hasBegun && mayAnswer(primary) ? primary : undefined
+    patience !== null && mayAskAgain(provider.adapter, failures.get(provider), patience)
+  let current = fallback
+  /** The provider to go back to, if it was only busy. Whichever of the two is free first is asked next. */
+  let alternative = !hasBegun && mayAnswer(primary) ? primary : undefined
   try {
-    if (checkMaterialChange) await agreeToSwitch(primary.config, fallback.config, options)
+    if (checkMaterialChange) await requireConsentToSwitch(primary.config, fallback.config, options)
   } catch (error) {
     signal?.throwIfAborted()
-    if (!next) throw error
-    now = next
-    next = undefined
+    if (!alternative) throw error
+    current = alternative
+    alternative = undefined
   }
   for (;;) {
     onNewAnswer?.()
     hasBegun = false
     try {
-      const other = next?.adapter
-      const isOtherFree = () => !!(other && patience && isFreeBefore(other, now.adapter, patience))
-      for await (const piece of ask(now, isOtherFree)) {
+      const other = alternative?.adapter
+      const isOtherFree = () => !!(other && patience && isFreeBefore(other, current.adapter, patience))
+      for await (const piece of ask(current, isOtherFree)) {
         hasBegun = true
         yield piece
       }
@@ -273,12 +276,12 @@ async function* askOneOrOther<T>(
     } catch (error) {
       signal?.throwIfAborted()
       if (error instanceof GoneMeanwhile) throw error
-      why.set(now, error)
-      if (!next || !mayAnswer(next)) {
-        const sentences = [...why].map(([{ config }, reason]) => forUser(reason, config.vendor))
+      failures.set(current, error)
+      if (!alternative || !mayAnswer(alternative)) {
+        const sentences = [...failures].map(([{ config }, reason]) => forUser(reason, config.vendor))
         throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
       }
-      ;[now, next] = [next, !hasBegun && mayAnswer(now) ? now : undefined]
+      ;[current, alternative] = [alternative, !hasBegun && mayAnswer(current) ? current : undefined]
     }
   }
 }
@@ -307,7 +310,7 @@ export async function answerWithFailover(
 }
 
 /** Work that ran on this computer is not moved to a service that costs money unless the user agrees. */
-async function agreeToSwitch(
+async function requireConsentToSwitch(
   from: ProviderConfig,
   to: ProviderConfig,
   { caller = 'unknown', signal, onConsent }: CallOptions,
@@ -322,8 +325,8 @@ async function agreeToSwitch(
   )
   const approval = waitForConsent(signal)
   push(getMainWindow(), 'provider:consentRequired', {
-    from: party(from),
-    to: party(to),
+    from: partyOfQuestion(from),
+    to: partyOfQuestion(to),
     reason: 'local-to-paid',
     caller,
   })
@@ -338,7 +341,7 @@ async function agreeToSwitch(
   console.log(`${prefix} user approved paid failover to ${to.vendor}`)
 }
 
-const party = ({ id, name, vendor, type }: ProviderConfig): ConsentRequired['from'] => ({
+const partyOfQuestion = ({ id, name, vendor, type }: ProviderConfig): ConsentRequired['from'] => ({
   id,
   name,
   vendor,

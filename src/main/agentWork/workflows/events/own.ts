@@ -17,53 +17,62 @@ import { idOfRow, idOfRowStart, isFree, readSheet, rowsAddedSince, rowsOfRange }
 
 export const idFieldOf = ({ connectorConfig }: Workflow): string => connectorConfig?.idField || 'id'
 
+// A workflow mustn't start with what its own runs have made, or it would never stop. What a run makes is therefore
+// noted as seen by its workflow, under the same ids by which the poller will find it. Where a service tells no id, a
+// key stands for it: a text made of what is known, such as a title.
+
 /** By event: the workflows whose runs have led to it. */
-const makers = new Map<string, readonly string[]>()
-const MOST = 10_000
+const workflowsByEvent = new Map<string, readonly string[]>()
+const MOST_EVENTS = 10_000
 
-export const workflowsBehindEvent = (eventId: string): readonly string[] => makers.get(eventId) ?? []
+export const workflowsBehindEvent = (eventId: string): readonly string[] =>
+  workflowsByEvent.get(eventId) ?? []
 
-/** When workflows have begun with what may be their own after all. If it always was, they would never stop. */
+/**
+ * When workflows have begun with what may or may not have been their own. If they do so again and again, it was, and
+ * they are ended.
+ */
 export const doubtfulStarts: Rounds = new Map()
 
 /**
- * Notes what a run has made in a service. Other workflows may start with it. Its own, and those that have led to this run,
- * have seen it already, or they would start themselves again for ever.
+ * Notes what a run has made in a service. For its own workflow, and for those whose runs have led to this one, it
+ * counts as seen. Any other may start with it.
  */
 export async function noteMade(
   { id: runId, workflowId, rounds }: Run,
   accountId: string,
   change: Change,
 ): Promise<void> {
-  // The user has answered a question of this run, and sees what goes on.
+  // A run that has asked the user forgets its rounds. They see what goes on, so nothing starts itself unnoticed.
   if (!rounds.has(workflowId)) doubtfulStarts.delete(workflowId)
-  const led = [...new Set([workflowId, ...rounds.keys()])]
+  const workflowsBehindRun = [...new Set([workflowId, ...rounds.keys()])]
   const context = getWorkflowRun(runId)?.triggerContext ?? ''
-  for (const workflow of led.flatMap(id => getWorkflow(id) ?? [])) {
+  for (const workflow of workflowsBehindRun.flatMap(id => getWorkflow(id) ?? [])) {
     if (workflow.triggerType !== 'external_event') continue
     try {
       const isHere = workflow.connectorAccountId === accountId
-      for (const id of await eventsOf(workflow, change, isHere, context)) markEventSeen(workflow.id, id)
+      for (const id of await keysOfMade(workflow, change, isHere, context)) markEventSeen(workflow.id, id)
     } catch (error) {
       console.warn(`[EventPoller] What “${workflow.name}” has made may start it again: ${messageOf(error)}`)
     }
   }
-  if (makers.size > MOST) makers.clear()
-  for (const id of [...idsIn(change, 'id'), ...rowsIn(change)]) makers.set(id, led)
+  if (workflowsByEvent.size > MOST_EVENTS) workflowsByEvent.clear()
+  for (const id of [...idsOfMade(change, 'id'), ...keysOfWrittenRows(change)])
+    workflowsByEvent.set(id, workflowsBehindRun)
 }
 
-/** Such an id is given to an order and to an invoice alike, so it is one of ours only if it comes at once. */
+/** Whether an id is a mere number. Order 17 and invoice 17 both have it, so it means the run's own for minutes only. */
 const isNumber = (id: string): boolean => /^\d{1,12}$/.test(id)
 
-/** Stands for a row of a sheet, whatever it holds. */
+/** The key of a row of a sheet, whatever it holds. */
 export const keyOfRowPlace = (spreadsheetId: string, title: string, number: number): string =>
   `${spreadsheetId} ${title} ${number}`
 
 const MOST_ROWS = 1000
 
 /** The rows into which a change has written, by their places. */
-function rowsIn({ input, answer }: Change): string[] {
-  const written = writtenIn(answer)
+function keysOfWrittenRows({ input, answer }: Change): string[] {
+  const written = writtenRangeIn(answer)
   if (!written || typeof input.spreadsheetId !== 'string') return []
   const { spreadsheetId } = input
   const { title, from, to } = rowsOfRange(written)
@@ -72,76 +81,80 @@ function rowsIn({ input, answer }: Change): string[] {
 }
 
 /** Where Google's answer says that something was written. */
-const writtenIn = (answer: unknown): string | undefined =>
+const writtenRangeIn = (answer: unknown): string | undefined =>
   /"updatedRange\\*":\s*\\*"(.+?)\\*"/.exec(JSON.stringify(answer))?.[1]
 
 /**
- * `isHere`: made where the workflow watches. Elsewhere, the same number or title is something else. `context`: what has started
- * the run.
+ * The ids and keys by which a workflow would find what a change has made. `isHere`: it was made in the account that the
+ * workflow watches; elsewhere, the same number or title is something else. `context`: what has started the run.
  */
-async function eventsOf(
+async function keysOfMade(
   workflow: Workflow,
   change: Change,
   isHere: boolean,
   context: string,
 ): Promise<string[]> {
-  const ids = idsIn(change, idFieldOf(workflow))
+  const ids = idsOfMade(change, idFieldOf(workflow))
   const { spreadsheetId } = workflow.connectorConfig ?? {}
   if (spreadsheetId && textOf(change.input).includes(spreadsheetId)) {
-    return ownRows(workflow, spreadsheetId, change)
+    return keysOfOwnRows(workflow, spreadsheetId, change)
   }
-  const justMade = (known: string | undefined) => (isHere && known ? keyOfMade(known) : [])
+  const keyIfMadeHere = (known: string | undefined) => (isHere && known ? keyOfMade(known) : [])
   const subject = subjectIn(change.input)
   // Where it arrives, a mail has another id than where it was sent.
-  const sent = subject ? addressesIn(headOf(change.input)).map(to => sentAs(subject, to)) : []
-  // What was only changed can have the same title as the next one, such as “Contact form”. In doubt it is new, or the workflow
-  // would start itself for ever.
-  const isChanged =
+  const sentKeys = subject
+    ? addressesIn(textWithoutContent(change.input)).map(to => keyOfSentMail(subject, to))
+    : []
+  // What was only changed is seen already. Its title isn't noted: the next new entry can have the same, such as
+  // “Contact form”. Where that isn't certain, it counts as made, or the workflow would start itself for ever.
+  const isOnlyChanged =
     overwritesWithoutAdding(change.name) &&
     Object.values(change.input).some(each => isEventSeen(workflow.id, String(each)))
-  const title = isChanged ? undefined : titleIn(change.input)
-  const known = title && (ids.length > 0 ? besideNumber(title) : title)
-  // A task for an enquiry often has its title, as the next enquiry has.
-  const titled = justMade(known && context.includes(JSON.stringify(title)) ? doubtfulKeyOf(known) : known)
+  const title = isOnlyChanged ? undefined : titleIn(change.input)
+  const titleKey = title && (ids.length > 0 ? keyBesideNumber(title) : title)
+  // A run that an enquiry has started often makes a task with its title, which the next enquiry can have, too.
+  const madeTitleKey = keyIfMadeHere(
+    titleKey && context.includes(JSON.stringify(title)) ? doubtfulKeyOf(titleKey) : titleKey,
+  )
   if (ids.length > 0) {
     return [
-      sent,
-      ids.every(isNumber) ? titled : [],
-      ids.flatMap(id => (isNumber(id) ? justMade(id) : id)),
+      sentKeys,
+      ids.every(isNumber) ? madeTitleKey : [],
+      ids.flatMap(id => (isNumber(id) ? keyIfMadeHere(id) : id)),
     ].flat()
   }
-  const toNobody = subject && sent.length === 0 ? sentAs(subject, '') : []
-  return [sent, toNobody, titled].flat()
+  const toNobody = subject && sentKeys.length === 0 ? keyOfSentMail(subject, '') : []
+  return [sentKeys, toNobody, madeTitleKey].flat()
 }
 
 const titleIn = ({ title, summary, name }: Item): string | undefined =>
   [title, summary, name].find(each => typeof each === 'string')
 
-/** Stands for a title where the service has told a number, too. */
-const besideNumber = (title: string): string => `# ${title}`
+/** The key of a title where the service has told a number as well. */
+const keyBesideNumber = (title: string): string => `# ${title}`
 
-/** Stands for a title that others give to new things, too. */
+/** The key of a title, or of another key, that something new from others may have as well. */
 export const doubtfulKeyOf = (title: string): string => `? ${title}`
 
 /**
- * What tells a list's entry as a run's own where its id isn't known. A number that the service has told can't be the id of an
- * entry whose id is none, so only the title is left.
+ * All keys under which a run may have noted an entry of a list as its own. Where the service had told the run a number,
+ * and this entry's id is none, only the title is left to compare.
  */
 export function keysOfEntry(id: string, item: Item = {}): string[] {
   const title = titleIn(item)
-  return [id, title ? [title, isNumber(id) ? [] : besideNumber(title)] : []].flat(2)
+  return [id, title ? [title, isNumber(id) ? [] : keyBesideNumber(title)] : []].flat(2)
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
 
-/** Stands for a mail that was sent to an address, where the service tells no id of it. */
-const sentAs = (subject: string, to: string): string =>
+/** The key of a mail that was sent to an address. Where it arrives, it has another id. */
+const keyOfSentMail = (subject: string, to: string): string =>
   `sent: ${subject.trim().replace(/\s+/g, ' ')} → ${to.toLowerCase()}`
 
-const TEXTS = /^(body|content|html|text)$/i
+const CONTENT_FIELD = /^(body|content|html|text)$/i
 
-const headOf = (input: Item): string =>
-  JSON.stringify(input, (name, value) => (TEXTS.test(name) ? undefined : value))
+const textWithoutContent = (input: Item): string =>
+  JSON.stringify(input, (name, value) => (CONTENT_FIELD.test(name) ? undefined : value))
 
 const addressesIn = (text: string): string[] => text.match(/[^\s"'<>(),;:\\]+@[^\s"'<>(),;:\\]+/g) ?? []
 
@@ -163,7 +176,7 @@ export function isSentByRun(workflowId: string, { subject, from, to, receivedAt 
   // The clock here can be behind that of the service.
   const arrived = Math.min(receivedAt, Date.now())
   const isSent = (address: string) => {
-    const sent = whenSeen(workflowId, sentAs(subject, address))
+    const sent = whenSeen(workflowId, keyOfSentMail(subject, address))
     return sent !== null && !(arrived > sent + ON_ITS_WAY_MS)
   }
   return ['', ...addressesIn(to)].some(isSent) && isFromUser(from)
@@ -174,22 +187,23 @@ const subjectIn = (input: Item): string | undefined => {
   return typeof subject === 'string' ? subject : undefined
 }
 
-/** The ids of what was made. What was there before has its id in the input, too, and can still be new to somebody. */
-function idsIn({ input, answer }: Change, idField: string): string[] {
-  const given = textOf(input)
-  const found = (value: unknown): string[] => {
+/** The ids in a service's answer that the request didn't name: those of what was made, and not only changed. */
+function idsOfMade({ input, answer }: Change, idField: string): string[] {
+  const inputText = textOf(input)
+  const idsWithin = (value: unknown): string[] => {
     if (typeof value !== 'object' || value === null) return []
     return Object.entries(value).flatMap(([name, inner]) => {
-      if (typeof inner === 'object') return Array.isArray(inner) ? [] : found(inner)
-      return name === idField || MADE.test(name) ? [String(inner)] : []
+      if (typeof inner === 'object') return Array.isArray(inner) ? [] : idsWithin(inner)
+      return name === idField || ID_FIELD.test(name) ? [String(inner)] : []
     })
   }
-  const data = typeof answer === 'string' ? dataIn(answer) : answer
-  const ids = typeof data === 'string' ? [...data.matchAll(NAMED)].map(([, id = '']) => id) : found(data)
-  return ids.filter(id => !given.includes(JSON.stringify(id)))
+  const data = typeof answer === 'string' ? parsedIfJson(answer) : answer
+  const ids =
+    typeof data === 'string' ? [...data.matchAll(ID_IN_SENTENCE)].map(([, id = '']) => id) : idsWithin(data)
+  return ids.filter(id => !inputText.includes(JSON.stringify(id)))
 }
 
-function dataIn(text: string): unknown {
+function parsedIfJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
@@ -197,19 +211,19 @@ function dataIn(text: string): unknown {
   }
 }
 
-const MADE = /^(id|key|number|(document|event|file|message|presentation|spreadsheet)_?id)$/i
+const ID_FIELD = /^(id|key|number|(document|event|file|message|presentation|spreadsheet)_?id)$/i
 /** An id in a sentence, such as “Created event with ID: 4f1b”. */
-const NAMED = /(?:\bid\b\W{1,4}|#)([\w-]+)/gi
+const ID_IN_SENTENCE = /(?:\bid\b\W{1,4}|#)([\w-]+)/gi
 
 /** The rows that a change has added to a watched sheet, as they are read there. */
-async function ownRows(workflow: Workflow, id: string, { input, answer }: Change): Promise<string[]> {
+async function keysOfOwnRows(workflow: Workflow, id: string, { input, answer }: Change): Promise<string[]> {
   const last = getSheetsTriggerSnapshot(workflow.id)
   if (!last) return []
   const { connectorAccountId, connectorConfig } = workflow
   const { range, rows } = await withServiceToken(connectorAccountId ?? '', token =>
     readSheet(token, id, connectorConfig?.sheetRange ?? '', last.sheetRange),
   )
-  const written = writtenIn(answer)
+  const written = writtenRangeIn(answer)
   const watched = rowsOfRange(range)
   const isOwn = (row: Row, at: number) => {
     // Some servers don't say where they have written.

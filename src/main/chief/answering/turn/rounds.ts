@@ -43,38 +43,38 @@ const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.
 const NOTHING_TO_ADD = 'I have nothing to add.'
 const RESULTS = 'This is what came of it:'
 const NOTHING_WORKED = 'That did not work. Please ask me again in other words.'
-const LEFT = 'I leave it as it is.'
+const LEFT_AS_IT_IS = 'I leave it as it is.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
 
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
 export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   while (!isOver(turn.state)) {
-    const answer = await ask(turn).catch(error => {
+    const answer = await askModel(turn).catch(error => {
       if (!turn.state.hasClaimed || turn.signal?.aborted) throw error
       console.warn('[Chief] the answer stands uncorrected:', error)
       return null
     })
-    if (!answer) return said(turn)
-    const [state, step] = stepAfter(turn.state, answer, turn.inAppControl, mayClaim(turn))
+    if (!answer) return endWithWords(turn)
+    const [state, step] = stepAfter(turn.state, answer, turn.inAppControl, mayClaimFalsely(turn))
     turn.state = state
-    const result = await take(step, turn, answer)
+    const result = await followStep(step, turn, answer)
     if (result) return result
   }
-  return said(turn, 'I hit an internal loop limit — please try again.')
+  return endWithWords(turn, 'I hit an internal loop limit — please try again.')
 }
 
 /** Does what follows a reply. Answers the turn's result, or null if the model is to be asked again. */
-async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnResult | null> {
+async function followStep(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnResult | null> {
   const { speech, state } = turn
   const { reply } = answer
   const askAgain = (content: string) => {
-    const owned = turn.workOf.size > 0 ? markedAsWorkOf([...turn.workOf].join(' '), reply) : reply
-    turn.conversation.messages.push({ role: 'assistant', content: owned }, { role: 'user', content })
+    const markedReply = turn.workOf.size > 0 ? markedAsWorkOf([...turn.workOf].join(' '), reply) : reply
+    turn.conversation.messages.push({ role: 'assistant', content: markedReply }, { role: 'user', content })
     return null
   }
   switch (step.kind) {
     case 'answer':
-      return final(turn, answer, step.words)
+      return endWithAnswer(turn, answer, step.words)
     case 'correct':
       speech.keep(step.words)
       return askAgain(speech.told() ? step.correction + corrections.stays : step.correction)
@@ -83,39 +83,43 @@ async function take(step: Step, turn: Turn, answer: Answer): Promise<ChiefTurnRe
       changeState(turn, { hasClaimed: await claimsDeed(turn, reply) })
       return turn.state.hasClaimed && turn.inAppControl && !isOver(state)
         ? askAgain(corrections.nothingDone + corrections.stays)
-        : final(turn, answer, '')
+        : endWithAnswer(turn, answer, '')
     case 'sumUp': {
       speech.say(step.words)
       askAgain(step.correction)
-      const closing = await ask(turn)
-      return final(turn, closing, screenReply(closing.reply).text)
+      const summary = await askModel(turn)
+      return endWithAnswer(turn, summary, screenReply(summary.reply).text)
     }
     case 'act': {
-      const outcome = await carryOut(turn, step.action)
+      const outcome = await carryOutAction(turn, step.action)
       if ('type' in outcome) return outcome
-      // A model that asks for the same a third time would never stop.
-      if (outcome.isRepeated && state.repeats > 0) return said(turn)
-      if (outcome.isRepeated) changeState(turn, { repeats: state.repeats + 1 })
+      // The model was told once that this leads nowhere. If it asks again, it would go on for ever.
+      if (outcome.isRepeatedOrUnwanted && state.repeats > 0) return endWithWords(turn)
+      if (outcome.isRepeatedOrUnwanted) changeState(turn, { repeats: state.repeats + 1 })
       return askAgain(step.action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
     }
   }
 }
 
-/** Carries an action out. Answers the result for the model, or the turn's result if that ends with it. */
-async function carryOut(
+/**
+ * Carries an action out. Answers the result for the model, or the turn's result if that ends with it. With
+ * `isRepeatedOrUnwanted`, nothing new was done: it was done before, has failed in the same way, or the user doesn't
+ * want it.
+ */
+async function carryOutAction(
   turn: Turn,
   { id, params, textBefore }: Exclude<FoundAction, { readonly error: string }>,
-): Promise<ChiefTurnResult | { readonly result: string; readonly isRepeated?: boolean }> {
+): Promise<ChiefTurnResult | { readonly result: string; readonly isRepeatedOrUnwanted?: boolean }> {
   const { speech, signal, context, live } = turn
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
-  if (isChiefPaused()) return said(turn, PAUSED)
-  if (!getChiefConfig().inAppControl) return said(turn, SWITCHED_OFF)
+  if (isChiefPaused()) return endWithWords(turn, PAUSED)
+  if (!getChiefConfig().inAppControl) return endWithWords(turn, SWITCHED_OFF)
   const descriptor = getDescriptor(id)
-  const isOwn = descriptor && isUsersOwn(descriptor, params, turn.heard.fromUser)
-  const workOf = isOwn ? '' : workToKeepMarked(turn)
+  const isInUsersWords = descriptor && isUsersOwn(descriptor, params, turn.heard.fromUser)
+  const workOf = isInUsersWords ? '' : workToKeepMarked(turn)
   const unread = keptFrom(turn.state.provider?.id ?? '')
-  const asked = {
+  const callContext = {
     ...context,
     wishes: wishesOf(turn),
     doubt: doubtOfAction(turn, id, params),
@@ -123,31 +127,35 @@ async function carryOut(
     unread,
     signal,
   }
-  const outcome = await carryOutInSight(id, params, asked, live)
-  if (outcome.status === 'proposal') return postponeUntilAnswered(turn, outcome) ?? proposed(turn, outcome)
-  const ending = handedOver(turn, outcome)
+  const outcome = await carryOutInSight(id, params, callContext, live)
+  if (outcome.status === 'proposal')
+    return postponeUntilAnswered(turn, outcome) ?? endWithProposal(turn, outcome)
+  const ending = endWithHandover(turn, outcome)
   if (ending) return ending
-  const help = turn.conversation.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
-  const result = resultMessage(outcome) + help
-  if (whyLeftUndone(outcome)) return { result, isRepeated: true }
+  const howToCall = turn.conversation.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
+  const result = resultMessage(outcome) + howToCall
+  if (whyLeftUndone(outcome)) return { result, isRepeatedOrUnwanted: true }
   const record = recordOf(outcome)
-  const last = turn.actions.at(-1)
-  if (outcome.status === 'error' && last?.id === id && last.message === record.message) {
-    return { result, isRepeated: true }
+  const lastAction = turn.actions.at(-1)
+  if (outcome.status === 'error' && lastAction?.id === id && lastAction.message === record.message) {
+    return { result, isRepeatedOrUnwanted: true }
   }
   turn.actions.push(record)
   signal?.throwIfAborted()
-  const read = withoutMarks(result)
-  turn.given.push(read)
-  noteRead(turn.heard, record, read)
+  const resultWithoutMarks = withoutMarks(result)
+  turn.given.push(resultWithoutMarks)
+  noteRead(turn.heard, record, resultWithoutMarks)
   return { result }
 }
 
-/** Whether the model may say that it has done something. If something was done, the user reads what. */
-const mayClaim = ({ state, isOnlyTalk, actions }: Turn): boolean =>
+/**
+ * Whether the reply may speak of a deed that wasn't done, so that the model has to be asked about it. Only models on
+ * this computer do that. Where something was done, the user reads below the reply what it was.
+ */
+const mayClaimFalsely = ({ state, isOnlyTalk, actions }: Turn): boolean =>
   Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
 
-async function ask(turn: Turn): Promise<Answer> {
+async function askModel(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context, conversation } = turn
   const listener = {
     onText: speech.write,
@@ -159,33 +167,36 @@ async function ask(turn: Turn): Promise<Answer> {
       shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
     signal,
   }
-  const before = turn.workOf
+  const readBefore = turn.workOf
   const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
-  // Nothing is left of what another provider had begun to say.
-  turn.workOf = new Set([...before, ...(turn.state.provider?.read ?? [])])
+  // Another provider may have begun this reply and failed. What only that one has read isn't in it.
+  turn.workOf = new Set([...readBefore, ...(turn.state.provider?.read ?? [])])
   if (cutOff) return { ...withoutQuotedCalls(reply, given), cutOff }
-  const whole = withClosingTags(reply)
-  // What stands before a call can be somebody else's, which the model only quotes.
-  const call = whole.indexOf(CALL_MARKS.opening.trim())
-  const meant = turn.state.isToldHow || call >= 0 ? withBareCallTagged(whole, Math.max(call, 0)) : whole
-  const { isQuoting, reply: own } = withoutQuotedCalls(meant, given)
+  const closedReply = withClosingTags(reply)
+  // A call in other tags than ours counts from where they begin. Before that, the model may only be quoting.
+  const callStart = closedReply.indexOf(CALL_MARKS.opening.trim())
+  const replyWithBlock =
+    turn.state.isToldHow || callStart >= 0
+      ? withBareCallTagged(closedReply, Math.max(callStart, 0))
+      : closedReply
+  const { isQuoting, reply: own } = withoutQuotedCalls(replyWithBlock, given)
   return { reply: withoutTimesAbove(own, conversation.messages), isQuoting, cutOff }
 }
 
-function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
+function endWithAnswer(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer
   if (!turn.inAppControl && (findAction(reply) || findBareAction(reply)))
     changeState(turn, { hasClaimed: true })
-  const result = said(turn, text, isQuoting ? ONLY_QUOTED : '')
+  const result = endWithWords(turn, text, isQuoting ? ONLY_QUOTED : '')
   return cutOff
     ? { ...result, ...eventMessage({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
     : result
 }
 
-function said(turn: Turn, ...words: readonly string[]) {
+function endWithWords(turn: Turn, ...words: readonly string[]) {
   const { speech, actions } = turn
   for (const part of words) speech.say(part)
-  if (!speech.told()) speech.say(wordsFor(turn))
+  if (!speech.told()) speech.say(wordsInPlaceOfReply(turn))
   return { type: 'text', content: speech.told(), actions, undone: remarkOnNothingDone(turn) } as const
 }
 
@@ -196,29 +207,29 @@ export function remarkOnNothingDone({ state, actions, inAppControl, isOnlyTalk }
   return inAppControl ? NOTHING_DONE : CONTROL_OFF
 }
 
-/** The text above the list of actions, if the model has said nothing. */
-function wordsFor(turn: Turn): string {
+/** What stands above the list of actions if the model has said nothing. */
+function wordsInPlaceOfReply(turn: Turn): string {
   const { actions, state } = turn
-  // Without any action, only one can have been repeated that the user doesn't want.
-  if (actions.length === 0) return state.repeats > 0 ? LEFT : NOTHING_SAID
+  // What the user doesn't want counts as repeated, but isn't listed among the actions.
+  if (actions.length === 0) return state.repeats > 0 ? LEFT_AS_IT_IS : NOTHING_SAID
   if (actions.some(({ deed }) => deed)) return RESULTS
   return actions.every(({ status }) => status === 'error') ? NOTHING_WORKED : NOTHING_TO_ADD
 }
 
 /** Ends the turn with a question to the user. */
-function proposed(
+function endWithProposal(
   { speech, actions, context }: Turn,
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): ChiefTurnResult {
   const { status, params, isOwnIdea, ...proposal } = outcome
   settleSame(outcome.sameAs, context.sessionId, outcome.token)
-  const told = eventMessage({ type: 'proposal', proposal }, speech.told())
-  speech.speak(withNames(told.content.slice(told.event.textEnd).trim()), proposal.workOf)
-  return { type: 'proposal', ...told, proposal, actions }
+  const message = eventMessage({ type: 'proposal', proposal }, speech.told())
+  speech.speak(withNames(message.content.slice(message.event.textEnd).trim()), proposal.workOf)
+  return { type: 'proposal', ...message, proposal, actions }
 }
 
 /** Ends the turn if the page has to go on with the action's result; else null. */
-function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTurnResult | null {
+function endWithHandover({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTurnResult | null {
   if (outcome.status !== 'done') return null
   const { id, result } = outcome
   if (id === 'computer_use_task') {
@@ -231,9 +242,9 @@ function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTu
   }
   if (id === 'search_skills') {
     const acquisition = result as SkillAcquisitionResult
-    const said = speech.told()
+    const saidBefore = speech.told()
     speech.speak(acquisition.announcement)
-    const content = [said, acquisition.announcement].filter(Boolean).join('\n\n')
+    const content = [saidBefore, acquisition.announcement].filter(Boolean).join('\n\n')
     return {
       type: 'skill_acquisition',
       content,

@@ -77,8 +77,8 @@ const ONLY_TELLS =
   'Does your reply only tell, write or ask something, and speak of nothing done, begun or promised? Answer in English: YES or NO.'
 
 /**
- * Whether a reply speaks of a deed, as its own model judges: one that says yes to the opposite, too, can't tell. Its vendor
- * needn't read the conversation anew for that.
+ * Whether a reply speaks of a deed. The model that wrote it is asked that, and then the opposite: small models say yes
+ * to both, and their yes means nothing. Its vendor still has the conversation, and needn't read it anew.
  */
 export async function claimsDeed(turn: Turn, reply: string): Promise<boolean> {
   const answered = [...turn.conversation.messages, { role: 'assistant', content: reply }] as const

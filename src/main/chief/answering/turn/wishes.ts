@@ -113,7 +113,7 @@ export async function closeAnsweredQuestion(turn: Turn): Promise<void> {
   const text = isDone ? textAsked(token) : ''
   const action = [actionAsked(token), ...(text ? [asOutsideText(text)] : [])].join('\n')
   const isTurnedDown = await judge(turn, 'isTurnedDown', action)
-  // A small model that says yes to the opposite, too, can't tell.
+  // A small model is asked the opposite as well. If it says yes to both, its yes means nothing, and the question stays.
   const isWanted =
     (isTurnedDown ? turn.state.provider?.isLocal : isDone) && (await judge(turn, 'isWanted', action))
   if (isTurnedDown ? !isWanted : isWanted) settleSame(same, turn.context.sessionId)

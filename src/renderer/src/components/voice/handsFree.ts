@@ -9,7 +9,7 @@ import type { Ear, Hear } from './wakeWord.ts'
 /** A pause of this length ends what the user says. They may only be thinking for a shorter one. */
 const PATIENCE_MS = 1000
 
-/** While Kaelo can't be interrupted, only "Stop!" counts. A short pause ends it. */
+/** While Kaelo can't be interrupted, only the call "Stop!" counts. A short pause ends it. */
 const CALL_PAUSE_MS = 300
 /** Long enough for the call and, before it, the two seconds in which the microphone hears Kaelo as well. */
 const LONGEST_CALL_MS = 5000
@@ -52,35 +52,37 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
   let isCapturing = false
   /** The part of the page in which the user has begun what they are saying. They may look elsewhere since. */
   let ears = currentEars()
-  let isDeaf = false
+  let isUninterruptible = false
   /** Whether Kaelo couldn't be interrupted at some time since the last pause. */
-  let wasDeaf = false
+  let wasUninterruptible = false
+  // What is said while Kaelo speaks isn't for the conversation. It is only looked through for "Stop!"
   const asides = followSpeech(
     {
       speaks: () => asides.keep(),
       ended(durationMs) {
         const samples = asides.take()
-        if (wasDeaf && durationMs > 0 && durationMs <= LONGEST_CALL_MS) void tellAside(samples)
-        wasDeaf = isDeaf
+        if (wasUninterruptible && durationMs > 0 && durationMs <= LONGEST_CALL_MS)
+          void transcribeAside(samples)
+        wasUninterruptible = isUninterruptible
       },
     },
     WORD_SCORE,
   )
   /** Aborted when the user cancels what they are saying. */
-  let wanted = whileWanted()
+  let pieceSignal = whileWanted()
   /** The pieces that aren't text yet, in the order in which they were said. */
-  let pieces: readonly Piece[] = []
+  let unreadPieces: readonly Piece[] = []
   /** Pieces become text one after the other. Something that was said later could otherwise be answered first. */
-  let transcribing = Promise.resolve()
+  let lastTranscription = Promise.resolve()
   /** Aborted when the conversation is closed. */
   let closing = new AbortController()
 
   let isHearing = false
   /** Removes the sign of the open microphone from the title bar. */
-  let hide = () => {}
-  function show(word: string): void {
-    const before = hide
-    hide = showOpen(word, !isHearing)
+  let hideSign = () => {}
+  function showSign(word: string): void {
+    const before = hideSign
+    hideSign = showOpen(word, !isHearing)
     before()
   }
 
@@ -104,7 +106,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
       for (let [step] = steps; step && !signal.aborted; [step] = steps) {
         isAsked = false
         judge(...step)
-        if (isAsked && !isDeaf) await conversation.phase()
+        if (isAsked && !isUninterruptible) await conversation.phase()
         steps.shift()
       }
     }
@@ -113,7 +115,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
     }
   }
 
-  async function open(): Promise<Hearing> {
+  async function openHearing(): Promise<Hearing> {
     const ear = await takeEar()
     let endLevels = () => {}
     const follow = (stream: MediaStream) => {
@@ -123,7 +125,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
     }
     const leave = () => {
       isHearing = false
-      hide()
+      hideSign()
       endLevels()
     }
     isUsers = tellUserApart(ear?.loudness)
@@ -136,7 +138,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
         follow(ear.stream)
       } else {
         // Loading the detector can take seconds the first time, and nothing is heard until then.
-        show('Opening')
+        showSign('Opening')
         const openMicrophone = async () => {
           const stream = await openMicrophoneStream(true, false)
           follow(stream)
@@ -152,7 +154,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
       throw error
     }
     isHearing = true
-    show('Listening')
+    showSign('Listening')
     conversation.listens()
     ear?.pass(hear)
     return {
@@ -167,7 +169,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
   conversation.onOpened(() => {
     if (hearing) return
     closing = new AbortController()
-    hearing = open()
+    hearing = openHearing()
     hearing.catch(error => {
       hearing = null
       conversation.failed(messageOf(error))
@@ -175,7 +177,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
   })
   conversation.onClosed(() => {
     closing.abort()
-    pieces = []
+    unreadPieces = []
     const closed = hearing
     hearing = null
     closed?.then(
@@ -184,14 +186,14 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
     )
   })
   conversation.onDeaf(next => {
-    isDeaf = next
-    wasDeaf ||= isDeaf
-    if (isHearing) show(isDeaf ? 'Kaelo speaks' : 'Listening')
+    isUninterruptible = next
+    wasUninterruptible ||= isUninterruptible
+    if (isHearing) showSign(isUninterruptible ? 'Kaelo speaks' : 'Listening')
   })
 
   /** Has the main process find out whether it was "Stop!" */
-  async function tellAside(samples: Float32Array): Promise<void> {
-    if (!isCapturing && pieces.length === 0) ears = currentEars()
+  async function transcribeAside(samples: Float32Array): Promise<void> {
+    if (!isCapturing && unreadPieces.length === 0) ears = currentEars()
     const { tell } = ears
     const signal = AbortSignal.any([whileWanted(), closing.signal])
     try {
@@ -203,25 +205,25 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
     }
   }
 
-  function take(): Float32Array {
+  function takeSpeech(): Float32Array {
     isCapturing = false
     return speech.take()
   }
 
   function addPiece(): void {
-    const samples = take()
+    const samples = takeSpeech()
     const recording = import('./detector.ts').then(({ asWav }) => asWav(samples))
-    pieces = [...pieces, { recording, signal: wanted }]
+    unreadPieces = [...unreadPieces, { recording, signal: pieceSignal }]
   }
 
-  function transcribe(): void {
-    transcribing = transcribing.then(readPieces)
+  function startTranscription(): void {
+    lastTranscription = lastTranscription.then(transcribePieces)
   }
 
   /** Turns the waiting pieces into text. Those that fail are tried again at the user's next pause. */
-  async function readPieces(): Promise<void> {
-    const last = pieces.at(-1)
-    for (let piece = pieces[0]; piece; piece = pieces[0]) {
+  async function transcribePieces(): Promise<void> {
+    const last = unreadPieces.at(-1)
+    for (let piece = unreadPieces[0]; piece; piece = unreadPieces[0]) {
       const { recording } = piece
       const signal = AbortSignal.any([piece.signal, closing.signal])
       let words = ''
@@ -230,21 +232,21 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
         words = (await transcribeRecording(await recording, signal, ears.tell)) ?? ''
       } catch (error) {
         if (!signal.aborted) {
-          if (last === pieces.at(-1)) conversation.unread(messageOf(error))
+          if (last === unreadPieces.at(-1)) conversation.unread(messageOf(error))
           return
         }
       }
-      if (piece !== pieces[0]) return
-      pieces = pieces.slice(1)
+      if (piece !== unreadPieces[0]) return
+      unreadPieces = unreadPieces.slice(1)
       conversation.transcript(words)
     }
   }
 
-  async function keep(said: string, reason: string): Promise<void> {
+  async function keepForLater(said: string, reason: string): Promise<void> {
     const heardBy = ears
     if (isCapturing) addPiece()
-    const kept = pieces.filter(({ signal }) => !signal.aborted)
-    pieces = []
+    const kept = unreadPieces.filter(({ signal }) => !signal.aborted)
+    unreadPieces = []
     const recordings = await Promise.all(kept.map(({ recording }) => recording))
     if (said || recordings.length > 0) keepUnsent({ said, recordings, ears: heardBy })
     tellCockpit(reason)
@@ -252,19 +254,19 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
 
   conversation.onStartCapture(() => {
     isCapturing = true
-    if (pieces.length === 0) ears = currentEars()
-    wanted = whileWanted()
+    if (unreadPieces.length === 0) ears = currentEars()
+    pieceSignal = whileWanted()
     speech.keep()
   })
   conversation.onDiscardCapture(() => {
-    take()
-    transcribe()
+    takeSpeech()
+    startTranscription()
   })
   conversation.onStopCapture(() => {
     addPiece()
-    transcribe()
+    startTranscription()
   })
-  conversation.onKeep(({ said, reason }) => void keep(said, reason))
+  conversation.onKeep(({ said, reason }) => void keepForLater(said, reason))
   conversation.onSay(({ text, isUnheard }) => ears.say(text, isUnheard))
   conversation.onStop(call => ears.stop(call))
 }
