@@ -1,25 +1,25 @@
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserWindow, powerSaveBlocker } from 'electron'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import { type Asked, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
+import type { Asked } from '../../../../test/vendors/index.ts'
 import { MP3, MP4, PNG, serveMedia } from '../../../../test/vendors/media.ts'
 import { errorBody, NOT_IN_PLAN } from '../../../../test/vendors/refusals.ts'
 import type { MediaTaskResult, ProviderVendor, TaskStreamChunk } from '../../../contract/index.ts'
+import { admitPage } from '../../frame/messages/index.ts'
+import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
+import { registerProviderHandlers } from '../../models/asking/index.ts'
+import { addProviders, setProviders } from '../../models/asking/testing.ts'
+import { createAgent, getAgent } from '../../records/agents/index.ts'
+import { ARTIFACTS_DIR, listPictures } from '../../records/artifacts/index.ts'
+import { getTask, listTasks, updateTask } from '../../records/tasks/index.ts'
+import { registerDispatchHandlers } from '../dispatch/index.ts'
+import { generateChiefAudio, registerMediaHandlers } from './index.ts'
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
-await import('../../frame/storage/testing.ts')
-const { createAgent, getAgent } = await import('../../records/agents/index.ts')
-const { registerDispatchHandlers } = await import('../dispatch/index.ts')
-const { ARTIFACTS_DIR, listPictures } = await import('../../records/artifacts/index.ts')
-const { admitPage } = await import('../../frame/messages/index.ts')
-const { registerProviderHandlers } = await import('../../models/asking/index.ts')
-const { addProviders, setProviders } = await import('../../models/asking/testing.ts')
-const { DEFAULT_WS_ID } = await import('../../frame/storage/index.ts')
-const { getTask, listTasks, updateTask } = await import('../../records/tasks/index.ts')
-const { generateChiefAudio, registerMediaHandlers } = await import('./index.ts')
 registerMediaHandlers()
 registerDispatchHandlers()
 registerProviderHandlers()

@@ -1,14 +1,14 @@
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import { afterAll, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
+import { setProviders } from '../../models/asking/testing.ts'
+import { createAgent } from '../../records/agents/index.ts'
+import { registerChiefHandlers } from './index.ts'
 
-const { anthropic, custom, addresses, stop } = await startVendors()
+const { anthropic, custom, stop } = vendors
 afterAll(stop)
-replaceAddresses(addresses)
-await import('../../frame/storage/testing.ts')
-const { createAgent } = await import('../../records/agents/index.ts')
-const { setProviders } = await import('../../models/asking/testing.ts')
-const { registerChiefHandlers } = await import('./index.ts')
 registerChiefHandlers()
 
 interface Block {

@@ -1,20 +1,19 @@
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import { readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { safeStorage } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import type { NewProviderInput, ProviderType } from '../../../contract/index.ts'
+import { listEvents } from '../../frame/events/index.ts'
+import { appLogPath, db, installMainConsoleTee } from '../../frame/storage/index.ts'
+import { getApiKey } from '../keys/index.ts'
+import { addProvider, listProviders } from '../providers/index.ts'
+import { providerRegistry, registerProviderHandlers } from './index.ts'
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
-await import('../../frame/storage/testing.ts')
-const { appLogPath, db, installMainConsoleTee } = await import('../../frame/storage/index.ts')
-const { listEvents } = await import('../../frame/events/index.ts')
-const { getApiKey } = await import('../keys/index.ts')
-const { addProvider, listProviders } = await import('../providers/index.ts')
-const { providerRegistry, registerProviderHandlers } = await import('./index.ts')
 registerProviderHandlers()
 
 const openai: NewProviderInput = {

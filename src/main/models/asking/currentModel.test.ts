@@ -1,12 +1,10 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
-import type { ProviderVendor } from '../../../contract/index.ts'
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
-await import('../../frame/storage/testing.ts')
-const { forUser } = await import('../../frame/errors/index.ts')
-const { providerRegistry } = await import('./index.ts')
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { ProviderVendor } from '../../../contract/index.ts'
+import { forUser } from '../../frame/errors/index.ts'
+import { providerRegistry } from './index.ts'
 
 type VendorName = ProviderVendor & keyof typeof vendors
 

@@ -1,3 +1,11 @@
+import { runComputerUseTask } from './loop.ts'
+import {
+  getActiveTaskInfo,
+  initTopologyGuard,
+  isTaskActive,
+  signalPausedTask,
+  stopActiveTask,
+} from './task.ts'
 import '../../frame/storage/testing.ts'
 
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -131,11 +139,6 @@ vi.mock(import('../../frame/window/index.ts'), async original => ({
   openMainWindow: () => {},
   questionsInFront: () => (question ? [question as never] : []),
 }))
-
-const { runComputerUseTask } = await import('./loop.ts')
-const { getActiveTaskInfo, initTopologyGuard, isTaskActive, signalPausedTask, stopActiveTask } = await import(
-  './task.ts'
-)
 
 /** Everything that the model was shown. */
 let seen: CuObservation[]

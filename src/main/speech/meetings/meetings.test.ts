@@ -1,3 +1,6 @@
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import fs, { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
@@ -6,8 +9,20 @@ import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import { installTranscriber, speech } from '../../../../test/transcriber/index.ts'
-import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import type { Pushes } from '../../../contract/index.ts'
+import { answerInMeeting } from '../../chief/answering/index.ts'
+import { db, writeWaiting } from '../../frame/storage/index.ts'
+import { localMinute } from '../../frame/text/index.ts'
+import { setMainWindow } from '../../frame/window/index.ts'
+import { setProviders } from '../../models/asking/testing.ts'
+import { createAgent } from '../../records/agents/index.ts'
+import { getTask, listTasks } from '../../records/tasks/index.ts'
+import { createMeetingFiles } from './files.ts'
+import { endInterruptedMeetings, registerMeetingIpc } from './index.ts'
+import { gapsIn } from './minutes.ts'
+import { createMeeting, forgetUnshown, listUnshown, updateMeeting } from './records.ts'
+import { whisperModelDir } from './speechModel.ts'
+import { MARKS } from './transcriptMarks.ts'
 
 const notices: string[] = []
 vi.mock(import('../../frame/notifications/index.ts'), async original => ({
@@ -15,27 +30,11 @@ vi.mock(import('../../frame/notifications/index.ts'), async original => ({
   showNotification: ({ title }) => void notices.push(title),
 }))
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
 process.env.TMPDIR = app.getPath('home')
-await import('../../frame/storage/testing.ts')
-const { createAgent } = await import('../../records/agents/index.ts')
-const { setProviders } = await import('../../models/asking/testing.ts')
-const { db, writeWaiting } = await import('../../frame/storage/index.ts')
-const { getTask, listTasks } = await import('../../records/tasks/index.ts')
-const { localMinute } = await import('../../frame/text/index.ts')
-const { setMainWindow } = await import('../../frame/window/index.ts')
-const { createMeetingFiles } = await import('./files.ts')
-const { endInterruptedMeetings, registerMeetingIpc } = await import('./index.ts')
-const { gapsIn } = await import('./minutes.ts')
-const { createMeeting, forgetUnshown, listUnshown, updateMeeting } = await import('./records.ts')
-const { MARKS } = await import('./transcriptMarks.ts')
-const { whisperModelDir } = await import('./speechModel.ts')
 
 const { ollama } = vendors
 Object.assign(process, { resourcesPath: join(app.getPath('home'), 'resources') })
 const { behave } = installTranscriber(process.resourcesPath, app.getPath('userData'))
-const { answerInMeeting } = await import('../../chief/answering/index.ts')
 registerMeetingIpc(answerInMeeting)
 
 /** What the main window has been told. */

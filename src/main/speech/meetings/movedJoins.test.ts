@@ -1,7 +1,14 @@
+import { google } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import { expect, test, vi } from 'vitest'
+import { request } from '../../../../test/request.ts'
 import { CLIENT } from '../../../../test/services/accounts.ts'
-import { startGoogle } from '../../../../test/services/google.ts'
-import { replaceAddresses } from '../../../../test/vendors/index.ts'
+import { localMinute } from '../../frame/text/index.ts'
+import { registerConnectionHandlers } from '../../services/connections/index.ts'
+import { armJoin, getArmedJoin, updateArmedJoinStatus } from './armedJoins.ts'
+import { checkJoins } from './joins.ts'
+import { followMoved } from './movedJoins.ts'
 
 const notices: string[] = []
 vi.mock(import('../../frame/notifications/index.ts'), async original => ({
@@ -9,15 +16,6 @@ vi.mock(import('../../frame/notifications/index.ts'), async original => ({
   showNotification: ({ title }) => void notices.push(title),
 }))
 
-const google = await startGoogle()
-replaceAddresses(google.addresses)
-await import('../../frame/storage/testing.ts')
-const { request } = await import('../../../../test/request.ts')
-const { registerConnectionHandlers } = await import('../../services/connections/index.ts')
-const { armJoin, getArmedJoin, updateArmedJoinStatus } = await import('./armedJoins.ts')
-const { checkJoins } = await import('./joins.ts')
-const { localMinute } = await import('../../frame/text/index.ts')
-const { followMoved } = await import('./movedJoins.ts')
 registerConnectionHandlers()
 
 const at = (time: string) => `2026-03-04T${time}:00.000Z`

@@ -1,11 +1,22 @@
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import { join } from 'node:path'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import { installTranscriber, speech } from '../../../../test/transcriber/index.ts'
-import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { serveVoices } from '../../../../test/vendors/speech.ts'
 import type { Pushes, TtsAudioChunk } from '../../../contract/index.ts'
+import { answerInMeeting } from '../../chief/answering/index.ts'
+import { getChiefConfig, saveChiefConfig, setVoiceConfig } from '../../frame/settings/index.ts'
+import { setMainWindow } from '../../frame/window/index.ts'
+import { setProviders } from '../../models/asking/testing.ts'
+import { appendToAgentFile, appendUserFact, createChiefAgent } from '../../records/agents/index.ts'
+import { createProject, getProject } from '../../records/organisation/index.ts'
+import { createTask, updateTask } from '../../records/tasks/index.ts'
+import { registerVoiceHandlers } from '../voice/index.ts'
+import { registerMeetingIpc } from './index.ts'
 
 vi.mock(import('../../frame/orb/index.ts'), async original => ({
   ...(await original()),
@@ -15,19 +26,7 @@ vi.mock(import('../../frame/orb/index.ts'), async original => ({
 }))
 const played: TtsAudioChunk[] = []
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
 process.env.TMPDIR = app.getPath('home')
-await import('../../frame/storage/testing.ts')
-const { appendToAgentFile, appendUserFact, createChiefAgent } = await import('../../records/agents/index.ts')
-const { answerInMeeting } = await import('../../chief/answering/index.ts')
-const { setProviders } = await import('../../models/asking/testing.ts')
-const { createProject, getProject } = await import('../../records/organisation/index.ts')
-const { createTask, updateTask } = await import('../../records/tasks/index.ts')
-const { getChiefConfig, saveChiefConfig, setVoiceConfig } = await import('../../frame/settings/index.ts')
-const { registerVoiceHandlers } = await import('../voice/index.ts')
-const { setMainWindow } = await import('../../frame/window/index.ts')
-const { registerMeetingIpc } = await import('./index.ts')
 
 const { ollama, elevenlabs } = vendors
 Object.assign(process, { resourcesPath: join(app.getPath('home'), 'resources') })

@@ -1,27 +1,26 @@
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import { EventEmitter } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app } from 'electron'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
-import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { MP3 } from '../../../../test/vendors/media.ts'
 import { serveVoices } from '../../../../test/vendors/speech.ts'
 import type { TtsAudioChunk } from '../../../contract/index.ts'
+import { setMainWindow } from '../../frame/window/index.ts'
+import { deleteApiKey } from '../../models/keys/index.ts'
+import { createAgent } from '../../records/agents/index.ts'
+import { conversationPhase, dispatchToConversation } from './conversation.ts'
+import { registerVoiceHandlers } from './index.ts'
+import { ECHO_LEARNED_MS, playbackEnded } from './replies.ts'
 
 vi.mock(import('../../frame/orb/index.ts'), async original => ({
   ...(await original()),
   sendOverlayEvent: (_channel, chunk) => void played.push(chunk as TtsAudioChunk),
 }))
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
-await import('../../frame/storage/testing.ts')
-const { deleteApiKey } = await import('../../models/keys/index.ts')
-const { createAgent } = await import('../../records/agents/index.ts')
-const { setMainWindow } = await import('../../frame/window/index.ts')
-const { registerVoiceHandlers } = await import('./index.ts')
-const { conversationPhase, dispatchToConversation } = await import('./conversation.ts')
-const { ECHO_LEARNED_MS, playbackEnded } = await import('./replies.ts')
 registerVoiceHandlers()
 
 const { elevenlabs } = vendors

@@ -1,15 +1,14 @@
+import { vendors } from '../../../../test/outside.ts'
+import '../../frame/storage/testing.ts'
+
 import { expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
-import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { serveTranscripts } from '../../../../test/vendors/speech.ts'
 import type { ProviderVendor } from '../../../contract/index.ts'
+import { setProviders } from '../../models/asking/testing.ts'
+import { registerVoiceHandlers } from './index.ts'
+import { resolveSttRoute } from './transcription.ts'
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
-await import('../../frame/storage/testing.ts')
-const { setProviders } = await import('../../models/asking/testing.ts')
-const { registerVoiceHandlers } = await import('./index.ts')
-const { resolveSttRoute } = await import('./transcription.ts')
 registerVoiceHandlers()
 
 const provider = (id: string, vendor: ProviderVendor, enabled = true) => ({ id, vendor, name: id, enabled })

@@ -1,9 +1,10 @@
+import '../../frame/storage/testing.ts'
+
 import { expect, test } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
+import { setMainWindow } from '../../frame/window/index.ts'
+import { disarmWakeForCapability, registerVoiceHandlers } from './index.ts'
 
-await import('../../frame/storage/testing.ts')
-const { setMainWindow } = await import('../../frame/window/index.ts')
-const { disarmWakeForCapability, registerVoiceHandlers } = await import('./index.ts')
 registerVoiceHandlers()
 
 test('the phrase opens a conversation while it is armed, and only in that mode', async () => {

@@ -1,14 +1,9 @@
-import { beforeAll, describe, expect, test } from 'vitest'
-import { startGoogle } from '../../../../../test/services/google.ts'
-import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
-import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+import { google, microsoft } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
 
-const google = await startGoogle()
-const microsoft = await startMicrosoft()
-replaceAddresses({ ...google.addresses, ...microsoft.addresses })
-await import('../../../frame/storage/testing.ts')
-const { loadService } = await import('./index.ts')
-const { withReadableTimes } = await import('./times.ts')
+import { beforeAll, describe, expect, test } from 'vitest'
+import { loadService } from './index.ts'
+import { withReadableTimes } from './times.ts'
 
 beforeAll(() => {
   const { TZ } = process.env

@@ -1,13 +1,24 @@
+import { google, microsoft, vendors } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
+
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
-import { startGoogle } from '../../../../../test/services/google.ts'
 import { Refusal } from '../../../../../test/services/googleFiles.ts'
 import { startMcp } from '../../../../../test/services/mcp.ts'
-import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
-import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
 import type { ConnectorTriggerConfig, PlatformStepConfig } from '../../../../contract/index.ts'
+import { db, DEFAULT_WS_ID as workspaceId } from '../../../frame/storage/index.ts'
+import { setProviders } from '../../../models/asking/testing.ts'
+import { createAgent } from '../../../records/agents/index.ts'
+import { setTrustMode } from '../../../records/trust/index.ts'
+import { registerConnectionHandlers } from '../../../services/connections/index.ts'
+import { registerWorkflowHandlers } from '../channels.ts'
+import { liveRuns } from '../runs/live.ts'
+import { listWorkflowRuns } from '../store/runs.ts'
+import { addWorkflowStep } from '../store/steps.ts'
+import { createWorkflow } from '../store/workflows.ts'
+import { doubtfulStarts } from './own.ts'
 
 const orders: object[] = []
 /** What happens while the shop still works at an order. */
@@ -78,22 +89,6 @@ const shop = await startMcp([
   },
 ])
 const books = await startMcp([{ name: 'add_bill', run: () => ({ structuredContent: { id: ++last } }) }])
-const vendors = await startVendors()
-const google = await startGoogle()
-const microsoft = await startMicrosoft()
-replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addresses })
-await import('../../../frame/storage/testing.ts')
-const { createAgent } = await import('../../../records/agents/index.ts')
-const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
-const { setProviders } = await import('../../../models/asking/testing.ts')
-const { DEFAULT_WS_ID: workspaceId, db } = await import('../../../frame/storage/index.ts')
-const { setTrustMode } = await import('../../../records/trust/index.ts')
-const { registerWorkflowHandlers } = await import('../channels.ts')
-const { liveRuns } = await import('../runs/live.ts')
-const { listWorkflowRuns } = await import('../store/runs.ts')
-const { addWorkflowStep } = await import('../store/steps.ts')
-const { createWorkflow } = await import('../store/workflows.ts')
-const { doubtfulStarts } = await import('./own.ts')
 registerConnectionHandlers()
 registerWorkflowHandlers()
 afterAll(vendors.stop)

@@ -1,14 +1,21 @@
+import { google, microsoft } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
+
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
-import { startGoogle } from '../../../../../test/services/google.ts'
 import { asPython, startMcp } from '../../../../../test/services/mcp.ts'
-import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
-import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 import type { ConnectorTriggerConfig } from '../../../../contract/index.ts'
+import { registerEventHandlers } from '../../../frame/events/index.ts'
+import { db, setAppPref } from '../../../frame/storage/index.ts'
+import { createAgent } from '../../../records/agents/index.ts'
+import { registerConnectionHandlers } from '../../../services/connections/index.ts'
+import { registerWorkflowHandlers } from '../channels.ts'
+import { whyStopped } from '../stopped.ts'
+import { listWorkflowRuns } from '../store/runs.ts'
+import { forgetSeenEvents } from '../store/triggers.ts'
+import { pollOnce } from './poller.ts'
 
-const google = await startGoogle()
-const microsoft = await startMicrosoft()
 const issues: object[] = []
 let isBusy = false
 const mcp = await startMcp([
@@ -32,17 +39,6 @@ const mcp = await startMcp([
   },
 ])
 mcp.now.admits = 'anybody'
-replaceAddresses({ ...google.addresses, ...microsoft.addresses })
-await import('../../../frame/storage/testing.ts')
-const { registerEventHandlers } = await import('../../../frame/events/index.ts')
-const { db, setAppPref } = await import('../../../frame/storage/index.ts')
-const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
-const { registerWorkflowHandlers } = await import('../channels.ts')
-const { listWorkflowRuns } = await import('../store/runs.ts')
-const { forgetSeenEvents } = await import('../store/triggers.ts')
-const { createAgent } = await import('../../../records/agents/index.ts')
-const { whyStopped } = await import('../stopped.ts')
-const { pollOnce } = await import('./poller.ts')
 registerConnectionHandlers()
 registerEventHandlers()
 registerWorkflowHandlers()

@@ -1,8 +1,23 @@
+import { google, vendors } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
+
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
-import { startGoogle } from '../../../../../test/services/google.ts'
-import { replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
 import type { BoxQuestion, TrustMode } from '../../../../contract/index.ts'
+import { db, DEFAULT_WS_ID as workspaceId } from '../../../frame/storage/index.ts'
+import { setProviders } from '../../../models/asking/testing.ts'
+import { createAgent } from '../../../records/agents/index.ts'
+import { registerApprovalHandlers } from '../../../records/approvals/index.ts'
+import { getTask, getWorkflowRunTasks } from '../../../records/tasks/index.ts'
+import { setTrustMode } from '../../../records/trust/index.ts'
+import { registerConnectionHandlers } from '../../../services/connections/index.ts'
+import { registerWorkflowHandlers } from '../channels.ts'
+import { addStepEdge } from '../store/edges.ts'
+import { listWorkflowRuns } from '../store/runs.ts'
+import { addWorkflowStep, getWorkflowSteps } from '../store/steps.ts'
+import { createWorkflow } from '../store/workflows.ts'
+import { liveRuns } from './live.ts'
+import { rehydrateActiveRuns, triggerWorkflow } from './run.ts'
 
 const ask = vi.hoisted(() => vi.fn(async (_question: BoxQuestion) => ({ isAgreed: false, isTicked: false })))
 vi.mock(import('../../../frame/window/index.ts'), async original => ({
@@ -10,24 +25,6 @@ vi.mock(import('../../../frame/window/index.ts'), async original => ({
   askInBox: ask,
 }))
 
-const vendors = await startVendors()
-const google = await startGoogle()
-replaceAddresses({ ...vendors.addresses, ...google.addresses })
-await import('../../../frame/storage/testing.ts')
-const { createAgent } = await import('../../../records/agents/index.ts')
-const { registerApprovalHandlers } = await import('../../../records/approvals/index.ts')
-const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
-const { setProviders } = await import('../../../models/asking/testing.ts')
-const { DEFAULT_WS_ID: workspaceId, db } = await import('../../../frame/storage/index.ts')
-const { getTask, getWorkflowRunTasks } = await import('../../../records/tasks/index.ts')
-const { setTrustMode } = await import('../../../records/trust/index.ts')
-const { registerWorkflowHandlers } = await import('../channels.ts')
-const { addStepEdge } = await import('../store/edges.ts')
-const { listWorkflowRuns } = await import('../store/runs.ts')
-const { addWorkflowStep, getWorkflowSteps } = await import('../store/steps.ts')
-const { createWorkflow } = await import('../store/workflows.ts')
-const { liveRuns } = await import('./live.ts')
-const { rehydrateActiveRuns, triggerWorkflow } = await import('./run.ts')
 registerApprovalHandlers()
 registerConnectionHandlers()
 registerWorkflowHandlers()

@@ -1,16 +1,12 @@
+import { google, microsoft } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
+
 import { beforeAll, expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
-import { startGoogle } from '../../../../../test/services/google.ts'
-import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
-import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+import { registerConnectionHandlers } from '../../../services/connections/index.ts'
+import { calendarMeetings } from './calendarMeetings.ts'
 
-const google = await startGoogle()
-const microsoft = await startMicrosoft()
-replaceAddresses({ ...google.addresses, ...microsoft.addresses })
-await import('../../../frame/storage/testing.ts')
-const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
-const { calendarMeetings } = await import('./calendarMeetings.ts')
 registerConnectionHandlers()
 
 async function connect(platformId: string, alias: string, accessToken: string) {

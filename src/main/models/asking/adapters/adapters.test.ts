@@ -2,14 +2,12 @@ import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
-import { type Reply, replaceAddresses, startVendors, type Vendor } from '../../../../../test/vendors/index.ts'
+import { vendors } from '../../../../../test/outside.ts'
+import type { Reply, Vendor } from '../../../../../test/vendors/index.ts'
 import type { ProviderVendor } from '../../../../contract/index.ts'
 import { asText, forUser, withoutSecrets } from '../../../frame/errors/index.ts'
+import { AnthropicAdapter, OllamaAdapter, OpenAICompatibleAdapter } from './index.ts'
 import type { ChatMessage, ChatRequest, ProviderAdapter } from './types.ts'
-
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
-const { AnthropicAdapter, OllamaAdapter, OpenAICompatibleAdapter } = await import('./index.ts')
 
 afterAll(vendors.stop)
 

@@ -1,18 +1,18 @@
-import { afterAll, expect, test, vi } from 'vitest'
-import { computer, observed } from '../../../../../test/vendors/computerUse.ts'
-import { type Reply, replaceAddresses, startVendors } from '../../../../../test/vendors/index.ts'
-import { PNG } from '../../../../../test/vendors/media.ts'
-import type { CuObservation } from '../types.ts'
+import { vendors } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
 
-const vendors = await startVendors()
-replaceAddresses(vendors.addresses)
+import { afterAll, expect, test, vi } from 'vitest'
+import { request } from '../../../../../test/request.ts'
+import { computer, observed } from '../../../../../test/vendors/computerUse.ts'
+import type { Reply } from '../../../../../test/vendors/index.ts'
+import { PNG } from '../../../../../test/vendors/media.ts'
+import { registerProviderHandlers } from '../../../models/asking/index.ts'
+import { addProviders, setProviders } from '../../../models/asking/testing.ts'
+import { listProviders } from '../../../models/providers/index.ts'
+import type { CuObservation } from '../types.ts'
+import { AnthropicCUAdapter } from './adapter.ts'
+
 afterAll(vendors.stop)
-await import('../../../frame/storage/testing.ts')
-const { request } = await import('../../../../../test/request.ts')
-const { AnthropicCUAdapter } = await import('./adapter.ts')
-const { addProviders, setProviders } = await import('../../../models/asking/testing.ts')
-const { listProviders } = await import('../../../models/providers/index.ts')
-const { registerProviderHandlers } = await import('../../../models/asking/index.ts')
 registerProviderHandlers()
 
 const { anthropic } = vendors

@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ScriptResult } from '../../../frame/desktopAccess/index.ts'
+import { resolveReadableBrowser } from './choose.ts'
+import { formatElements } from './elements.ts'
+import { explainFailure } from './failures.ts'
+import { readActivePage } from './readPage.ts'
+import { evaluateInMatchingTab } from './tabs.ts'
 
 /** What macOS answers to a script; it can't be asked where the tests run. */
 const mac = vi.hoisted(() => ({ answer: (_script: string): ScriptResult => ({ ok: true, output: '' }) }))
@@ -7,11 +12,6 @@ vi.mock('../../../frame/desktopAccess/index.ts', async original => ({
   ...(await original<object>()),
   runAppleScript: async (script: string) => mac.answer(script),
 }))
-const { resolveReadableBrowser } = await import('./choose.ts')
-const { formatElements } = await import('./elements.ts')
-const { explainFailure } = await import('./failures.ts')
-const { readActivePage } = await import('./readPage.ts')
-const { evaluateInMatchingTab } = await import('./tabs.ts')
 
 beforeEach(() => void vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin'))
 afterEach(() => void vi.restoreAllMocks())

@@ -1,22 +1,19 @@
+import { google } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
+
 import { beforeEach, expect, test } from 'vitest'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
-import { startGoogle } from '../../../../../test/services/google.ts'
-import { replaceAddresses } from '../../../../../test/vendors/index.ts'
-
-const google = await startGoogle()
-replaceAddresses(google.addresses)
-await import('../../../frame/storage/testing.ts')
-const { addPlatformCredential } = await import('../credentials.ts')
-const { setPlatformCredentialData } = await import('../secrets.ts')
-const {
+import { addPlatformCredential } from '../credentials.ts'
+import { setPlatformCredentialData } from '../secrets.ts'
+import {
   applyLabelToThread,
   checkForNewEmails,
   createGmailDraft,
   readNewest,
   searchGmailThreads,
   sendGmailMessage,
-} = await import('./client.ts')
-const { eventOf } = await import('./read.ts')
+} from './client.ts'
+import { eventOf } from './read.ts'
 
 const { id } = addPlatformCredential({
   workspaceId: 'ws-default',

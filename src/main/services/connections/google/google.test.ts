@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest'
-import { startGoogle } from '../../../../../test/services/google.ts'
-import { replaceAddresses } from '../../../../../test/vendors/index.ts'
+import { google } from '../../../../../test/outside.ts'
+import { appendTextToDocument, createDocument, replaceDocumentContent } from './docs.ts'
+import {
+  appendToSheet,
+  clearSheetValues,
+  getSheetValues,
+  listSheetNames,
+  rangeOfSheet,
+  updateSheetValues,
+} from './sheets.ts'
 
-const google = await startGoogle()
-replaceAddresses(google.addresses)
-const { appendTextToDocument, createDocument, replaceDocumentContent } = await import('./docs.ts')
-const { appendToSheet, clearSheetValues, getSheetValues, listSheetNames, rangeOfSheet, updateSheetValues } =
-  await import('./sheets.ts')
 const token = google.issue(['https://www.googleapis.com/auth/drive'])
 
 test('a document is created, added to, written anew and emptied', async () => {

@@ -1,23 +1,20 @@
+import { google, microsoft } from '../../../../../test/outside.ts'
+import '../../../frame/storage/testing.ts'
+
+import { db } from '../../../frame/storage/index.ts'
+import { setMainWindow } from '../../../frame/window/index.ts'
+import { registerConnectionHandlers } from '../../../services/connections/index.ts'
+import { sendMorningBrief } from '../brief.ts'
+import { inferMeetingMode, peopleIn } from './events.ts'
+import { listCalendarMeetings } from './index.ts'
+import { findMeetingUrlIn } from './links.ts'
+
 process.env.TZ = 'Asia/Kolkata'
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
-import { startGoogle } from '../../../../../test/services/google.ts'
-import { startMicrosoft } from '../../../../../test/services/microsoft.ts'
-import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 
-const google = await startGoogle()
-const microsoft = await startMicrosoft()
-replaceAddresses({ ...google.addresses, ...microsoft.addresses })
-await import('../../../frame/storage/testing.ts')
-const { db } = await import('../../../frame/storage/index.ts')
-const { registerConnectionHandlers } = await import('../../../services/connections/index.ts')
-const { setMainWindow } = await import('../../../frame/window/index.ts')
-const { sendMorningBrief } = await import('../brief.ts')
-const { findMeetingUrlIn } = await import('./links.ts')
-const { inferMeetingMode, peopleIn } = await import('./events.ts')
-const { listCalendarMeetings } = await import('./index.ts')
 registerConnectionHandlers()
 
 async function connect(platformId: string, accessToken: string, grantedScopes?: string): Promise<void> {

@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { followSpeakers } from './speakers.ts'
 
 const tab = vi.hoisted(() => ({ evaluate: vi.fn() }))
 vi.mock('../../../services/browser/index.ts', () => ({ evaluateInMatchingTab: tab.evaluate }))
 vi.mock('../../../frame/settings/index.ts', () => ({
   getSpeakerMarks: () => ({ meet: '.speaks', teams: '' }),
 }))
-const { followSpeakers } = await import('./speakers.ts')
 
 vi.useFakeTimers()
 afterEach(() => void tab.evaluate.mockReset())
