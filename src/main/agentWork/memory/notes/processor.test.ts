@@ -187,7 +187,7 @@ test('what a model on this computer has done waits for one there, also if it was
   const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
   setProviders(local, model)
   const door = { taskId: 'd', agentName: 'Zoo Bot', agentId: 'z', taskText: 'Door', result: 'Code 4711' }
-  ollama.always({ status: 500 })
+  ollama.always({ status: 403 })
   rememberTask({ ...door, provider: 'Ollama' })
   rememberTask({ ...door, provider: 'Custom', isLocal: true })
   await expect.poll(() => ollama.asked.filter(({ path }) => path.endsWith('/chat'))).toHaveLength(2)
