@@ -32,7 +32,7 @@ const github = await serve(answerAsGitHub)
 const stripe = await serve(() => Response.json({ object: 'list', data: CHARGES }))
 replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addresses, github, stripe })
 await import('../../frame/storage/testing.ts')
-const { registerActingHandlers } = await import('./index.ts')
+const { isTaskAsking, registerActingHandlers } = await import('./index.ts')
 const { carryOutActionByAction } = await import('./act.ts')
 const { installSkill } = await import('../skills/index.ts')
 const { asOutsideText, localMinute } = await import('../../frame/text/index.ts')
@@ -43,7 +43,7 @@ const { disconnectAll, getMcpEndpoint, registerConnectionHandlers } = await impo
 const { listEvents } = await import('../../frame/events/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
 const { db, DEFAULT_WS_ID: workspaceId } = await import('../../frame/storage/index.ts')
-const { createTask, getTask, noteOutsideWords } = await import('../../records/tasks/index.ts')
+const { createTask, getTask, listTasks, noteOutsideWords } = await import('../../records/tasks/index.ts')
 const { cancelTask } = await import('../../frame/work/index.ts')
 const { setTrustMode } = await import('../../records/trust/index.ts')
 registerActingHandlers()
@@ -811,12 +811,16 @@ test('what has changed since the question isn’t overwritten: it is looked at a
   const read = ['spreadsheets.values.get', { spreadsheetId: EXPENSES }] as const
   const write = (range: string) =>
     ['spreadsheets.values.update', { spreadsheetId: EXPENSES, range, values: [[80]] }] as const
+  const asking: boolean[] = []
+  const isAsking = () => listTasks(workspaceId, { status: 'running' }).some(({ id }) => isTaskAsking(id))
   ask.mockImplementationOnce(async () => {
+    asking.push(isAsking())
     google.spreadsheets.get(EXPENSES)?.Tabelle1?.unshift(['Chair', '60'])
     return answers.yes
   })
   choosing(read, [write('B1')[0]], write('B1'), read, [write('B2')[0]], write('B2'))
-  await task('google_sheets', 'The lamp in Expenses 2026 has cost 80')
+  const { taskId } = await task('google_sheets', 'The lamp in Expenses 2026 has cost 80')
+  expect([...asking, isTaskAsking(taskId)]).toEqual([true, false])
   expect(google.spreadsheets.get(EXPENSES)?.Tabelle1).toEqual([
     ['Chair', '60'],
     ['Lamp', '80'],

@@ -264,12 +264,22 @@ function questionForBox(action: Action, actor: Actor): BoxQuestion {
   }
 }
 
+/** The tasks whose question to the user is open. */
+const askingTasks = new Set<string>()
+
+export const isTaskAsking = (taskId: string): boolean => askingTasks.has(taskId)
+
 async function askInBoxAndHeedTick(action: Action, actor: Actor, signal: AbortSignal): Promise<boolean> {
+  const { taskId = '' } = actor
   const question = questionForBox(action, actor)
   const entry = randomUUID()
   const summary = [question.title, actor.run?.workflowName].filter(Boolean).join(' — ')
   registerEphemeral(entry, 'service-action', summary, `${actor.agent.id} ${STRANGERS}`)
-  const { isAgreed, isTicked } = await askInBox(question, signal).finally(() => removeEphemeral(entry))
+  askingTasks.add(taskId)
+  const { isAgreed, isTicked } = await askInBox(question, signal).finally(() => {
+    removeEphemeral(entry)
+    askingTasks.delete(taskId)
+  })
   if (isAgreed && isTicked && question.tick) askNoMoreAbout(action, actor.isStep)
   return isAgreed
 }

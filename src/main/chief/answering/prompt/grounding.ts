@@ -2,6 +2,7 @@ import { markOfWork } from '../../../../contract/naming.ts'
 import { workOfSkill } from '../../../../contract/skills.ts'
 import { requestOf, type Task, type TaskFilter } from '../../../../contract/tasks.ts'
 import { ANYBODY, markedAsWorkOf, STRANGERS, withQuotesMarked } from '../../../../contract/workOf.ts'
+import { isTaskAsking } from '../../../agentWork/serviceActions/index.ts'
 import { listInstalledSkills } from '../../../agentWork/skills/index.ts'
 import {
   getWorkflowRun,
@@ -198,7 +199,11 @@ const by = ({ agentName, meta }: Task) => (meta.step?.study ? '' : ` (${agentNam
 
 function runningTasks(reader: Reader): readonly string[] {
   const running = tasksFor(reader, { status: 'running', limit: SHOWN_TASKS + 1 })
-  const lines = firstOf(running, SHOWN_TASKS, task => `- ${shortId(task.id)}: ${asked(task)}${by(task)}`)
+  const lines = firstOf(running, SHOWN_TASKS, task => {
+    // Who says yes to that question here mustn't be taken to order the same again.
+    const state = isTaskAsking(task.id) ? ` — waits for the user to answer ${IN_ITS_BOX}` : ''
+    return `- ${shortId(task.id)}: ${asked(task)}${by(task)}${state}`
+  })
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
 }
 
@@ -274,9 +279,12 @@ function screenTask({ isNamed = () => true }: Reader): readonly string[] {
   return ['### Computer-use task under way', `- ${told} — ${stateOf(task)}`]
 }
 
+const NOT_HERE = 'a yes or no in this conversation doesn’t reach it, so tell them where it is'
+const IN_ITS_BOX = `the question in its own window. Only they can, there; ${NOT_HERE}`
+
 function stateOf({ isAsking, isWaiting }: ActiveTaskInfo): string {
   if (isAsking) {
-    return 'waits for the user to answer the question that stands beside the application. Only they can, with APPROVE or DECLINE there; a yes or no in this conversation doesn’t reach it, so tell them where it is'
+    return `waits for the user to answer the question that stands beside the application. Only they can, with APPROVE or DECLINE there; ${NOT_HERE}`
   }
   return isWaiting
     ? 'paused until the user answers or instructs it; what they say about it here goes to it through cu.steer'

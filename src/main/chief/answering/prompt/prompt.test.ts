@@ -2,6 +2,7 @@ import '../../../frame/storage/testing.ts'
 import { expect, test, vi } from 'vitest'
 import type { TaskStatus } from '../../../../contract/index.ts'
 import { withoutMarks, workOfTask } from '../../../../contract/workOf.ts'
+import { isTaskAsking } from '../../../agentWork/serviceActions/index.ts'
 import { createWorkflow } from '../../../agentWork/workflows/index.ts'
 import { addEvent } from '../../../frame/events/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
@@ -17,6 +18,10 @@ import { buildChiefSystemPrompt, describeAction, getAwarenessFeed, historyForMod
 vi.mock(import('../../../screens/screenTasks/index.ts'), async original => ({
   ...(await original()),
   getActiveTaskInfo: vi.fn(() => null),
+}))
+vi.mock(import('../../../agentWork/serviceActions/index.ts'), async original => ({
+  ...(await original()),
+  isTaskAsking: vi.fn(() => false),
 }))
 
 const workspaceId = DEFAULT_WS_ID
@@ -172,6 +177,26 @@ test.each([
   const task = { taskId: 't', goal: 'Add the lamp', targetApp: 'stockroom', isWaiting: false, ...state }
   vi.mocked(getActiveTaskInfo).mockReturnValueOnce(task)
   expect(part(prompt(), '### Computer-use task under way')).toMatch(told)
+})
+
+test('the chief knows that an agent’s task waits for an answer that isn’t given in the conversation', () => {
+  const text = 'Mail Bob'
+  const task = {
+    workspaceId,
+    text,
+    status: 'running',
+    agentId: 'a',
+    agentName: 'Ana',
+    agentColor: '',
+  } as const
+  const { id } = createTask(task)
+  vi.mocked(isTaskAsking).mockImplementationOnce(asking => asking === id)
+  const running = () => part(prompt(), '### Currently running tasks')
+  expect([running(), running()]).toEqual([
+    expect.stringMatching(/Mail Bob.* — waits for the user to answer the question in its own window/),
+    expect.not.stringContaining('waits'),
+  ])
+  updateTask(id, { status: 'done' })
 })
 
 test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', () => {
