@@ -25,7 +25,7 @@ test.each([
     custom.offer({ id: `served-${thoughts}`, context })
     setProviders({ vendor: 'custom', baseUrl: custom.baseUrl })
     await request('chief:saveConfig', { onboardingComplete: true })
-    const text = 'There are many lamps, and each of them needs a switch. '.repeat(20).trim()
+    const text = 'There are many lamps, and each of them needs a switch. '.repeat(40).trim()
     custom.always({ thinking: 'hm '.repeat(thoughts), text })
     for (let turn = 1; turn <= 12; turn++) {
       const answer = await request('chief:chat', `t${thoughts}`, `What else is there? (${turn})`)

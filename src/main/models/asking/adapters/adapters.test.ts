@@ -675,6 +675,17 @@ it.each([
   expect(vendor.asked.length - before).toBeLessThan(10)
 })
 
+it('says that the choice of a tool is too long where it leaves no room for the thoughts', async () => {
+  const { custom } = vendors
+  custom.offer({ id: 'thinker', context: 16_384 })
+  const adapter = new OpenAICompatibleAdapter('x', 'custom', 'right', custom.baseUrl)
+  const thinks = { thinking: 'hm '.repeat(4500), tool: { name: 'add', input: {} } }
+  custom.next(thinks, thinks)
+  await expect(adapter.selectTool([], 'Add one. '.repeat(4000), 'thinker')).rejects.toMatchObject({
+    fault: 'length',
+  })
+})
+
 it('hears of a failure that one vendor reports with success', async () => {
   const openrouter = new OpenAICompatibleAdapter('x', 'openrouter', 'right')
   const [model, failure] = ['anthropic/claude-sonnet-4.6', { status: 502, text: 'The model is down' }]

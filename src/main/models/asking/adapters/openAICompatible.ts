@@ -29,7 +29,7 @@ import {
 } from './failures.ts'
 import { getKnownModels, isChatModel, isNamedCloud } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
-import { CALL_MARKS, inSomeWay, toolTask, withSystemPrompt } from './messages.ts'
+import { CALL_MARKS, inSomeWay, tokensOf, toolTask, withSystemPrompt } from './messages.ts'
 import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, reportedFailure, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
@@ -174,7 +174,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     if (!call?.arguments && choices[0]?.finish_reason === 'length') {
       this.#thinkers.add(model)
       this.#refused.delete(`room ${model}`)
-      if (this.#roomToThink(model) === Math.max(before, room)) throw brokenChoice(name)
+      if (this.#roomToThink(model) === Math.max(before, room)) {
+        throw room === 0 ? new Unanswered(name, 'full', 0) : brokenChoice(name)
+      }
       return this.selectTool(tools, instruction, model, signal, onUsage)
     }
     return call ? { toolName: call.name, toolInput: inputOf(name, call.arguments) } : null
@@ -235,7 +237,10 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           const answer = await client.chat.completions.create(body, { signal: call }).asResponse()
           return stream ? answer : asEvents(await answer.text())
         }
-        return this.#otherwise(model, send, request.hasShorter).catch(error => {
+        // A long conversation is shortened further before the model gets less room for its thoughts. A short one is kept.
+        const isLong = tokensOf({ ...request, systemPrompt: '' }) > THINKING_TOKENS / 2
+        const hasShorter = () => request.hasShorter?.(isLong) ?? false
+        return this.#otherwise(model, send, hasShorter).catch(error => {
           const body = bodyOf(error)
           if (callIn(body) === undefined) throw error
           return asEvents(body)
