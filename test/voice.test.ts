@@ -427,7 +427,8 @@ story('who closes the main window is told that nobody hears “Hey Kaelo” now'
 })
 
 story('with a soft radio, a wish is answered, and the conversation ends by itself', async ({ start }) => {
-  const main = await enterConversational(start)
+  const app = await start({ addresses, args: microphone('request.wav') })
+  const main = await enterConversational(async () => app)
   const say = await openRoom(main, { radio: 'news.mp3' })
   const phase = () => main.page.evaluate(() => window.tavik.conversation.phase())
 
@@ -438,6 +439,12 @@ story('with a soft radio, a wish is answered, and the conversation ends by itsel
   await say('request.wav')
   await talk(main).getByText('The red one.').waitFor()
   await expect.poll(phase, { timeout: 40_000 }).toBe('closed')
+
+  ollama.next('The blue one.')
+  pressShortcut(app)
+  await main.control('chief.mic-off').waitFor()
+  await say('request.wav')
+  await talk(main).getByText('The blue one.').waitFor({ timeout: 40_000 })
 })
 
 /** How long somebody speaks in the sound file that a request has sent, from their first sound to the last. */

@@ -18,7 +18,7 @@ import {
   unlessDropped,
   whileWanted,
 } from './recordings.ts'
-import { followSpeech, WORD_SCORE } from './utterance.ts'
+import { followSpeech, tellUserApart, WORD_SCORE } from './utterance.ts'
 
 /** If the button is released sooner, it was only a click. */
 const CLICK_MS = 250
@@ -161,7 +161,7 @@ async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
   const { voice } = window.tavik
   const transcriber = await voice.canHear()
   if (!transcriber.ok) throw new Error(transcriber.error)
-  const stream = await openMicrophoneStream()
+  const stream = await openMicrophoneStream(true, endsItself ? false : undefined)
   if (talk !== mine) {
     closeMicrophoneStream(stream)
     if ((await mine.ended) === 'wanted') throw new Error(TOO_EARLY)
@@ -207,10 +207,12 @@ function followPause(stream: MediaStream, end: Talk['end']) {
     },
     WORD_SCORE,
   )
+  // A radio in the room never pauses.
+  const isUsers = tellUserApart()
   const steps = import('./detector.ts').then(({ hearSteps }) =>
     hearSteps(
       async () => stream,
-      (samples, score) => speech.hear(samples, score, PAUSE_MS),
+      (samples, score) => speech.hear(samples, isUsers(samples, score, true) ? score : 0, PAUSE_MS),
     ),
   )
   return {
