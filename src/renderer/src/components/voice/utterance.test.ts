@@ -97,3 +97,9 @@ test('a soft radio isn’t the user, nor does Kaelo’s own voice make them one'
   // Whoever has moved away is heard again after some minutes.
   expect(hear(0.01, 1500)).toBe(true)
 })
+
+test('whoever has called Kaelo is told from a soft radio before they have said anything else', () => {
+  const isUsers = tellUserApart(0.1)
+  expect(isUsers(new Float32Array(1536).fill(0.03), 0.9, true)).toBe(true)
+  expect(isUsers(new Float32Array(1536).fill(0.012), 0.9, true)).toBe(false)
+})

@@ -105,10 +105,10 @@ const STEPS_MEASURED = 10
 
 /**
  * Tells whether a step of sound is loud enough to be the user's. The measure is the loudest second of speech until then,
- * but none while Kaelo speaks. `call` is how loud they have called Kaelo, which can be louder than they speak.
+ * but none while Kaelo speaks. It begins with how loud the user has called Kaelo, since a first wish is often too short.
  */
 export function tellUserApart(call = 0) {
-  let loudest: readonly number[] = new Array(STEPS_MEASURED).fill(call / 2)
+  let loudest: readonly number[] = new Array(STEPS_MEASURED).fill(call)
   return (samples: Float32Array, score: number, isKaeloSilent: boolean): boolean => {
     const loudness = loudnessOf(samples)
     loudest = loudest.map(each => each * FADING)
