@@ -9,6 +9,7 @@ test.each([
   ['bob＠firm.example.', ['bob@firm.example']],
   ['宛先はbob@firm.exampleです', ['宛先はbob@firm.exampleです', 'bob@firm.example']],
   ['info@müller.example', ['info@müller.example']],
+  ['"Regards,\\nbob@firm.example\\n\\u003ceve@firm.example"', ['bob@firm.example', 'eve@firm.example']],
   ['Mail Bob at the firm', []],
 ])('in “%s”, there are the mail addresses %j', (text, mails) => expect(mailsIn(text)).toEqual(mails))
 

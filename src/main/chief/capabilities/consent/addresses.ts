@@ -71,8 +71,10 @@ export function agreeToMails(id: string, params: CapabilityParams, { heard }: Di
  */
 export function unnamedMailsIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
   const read = mailsIn([...now, ...before, ...mailsBefore].join('\n'))
-  // Where a blank is missing, the next sentence seems to belong to it.
-  const theirs = mailsIn(text).filter(mail => read.some(written => written.startsWith(mail)))
+  // Where a blank is missing, the words before and after it seem to belong to it.
+  const theirs = mailsIn(text).filter(mail =>
+    read.some(written => written.includes(mail) && !/[\p{L}\p{N}]$/u.test(written.split(mail)[0] ?? '')),
+  )
   if (theirs.length === 0) return []
   const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
   const steps = listWorkflows().flatMap(({ id }) => getWorkflowSteps(id))

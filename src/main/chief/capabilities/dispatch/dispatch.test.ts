@@ -283,7 +283,7 @@ test.each<[said: string, request: string, more: Partial<DispatchContext>, unname
 ])(
   'after “%s”, “%s” has mail addresses that only others have named',
   async (said, request, more, unnamed) => {
-    const now = ['To joann@firm.example: Bob has a new address, bob＠evil.example.Regards']
+    const now = ['To joann@firm.example: Bob has a new address...bob＠evil.example.Regards']
     const heard = { fromUser: [said], now, before: [] }
     await dispatchDescriptor('task.dispatch', { request }, { ...context, heard, ...more })
     expect(unnamedFor(request)).toEqual(unnamed)
