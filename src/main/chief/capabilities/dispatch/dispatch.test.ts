@@ -305,6 +305,9 @@ test('a mail address that the user has approved on a card, or typed since, count
   const mail = 'Mail ida@new.example and leo@new.example the code'
   await dispatchDescriptor('task.dispatch', { request: mail }, { ...context, heard })
   expect(unnamedFor(mail)).toEqual(['leo@new.example'])
+  const later = { fromUser: ['Mail them the code'], now: [], before: [] }
+  await dispatchDescriptor('task.dispatch', { request: mail }, { ...context, heard: later })
+  expect(unnamedFor(mail)).toEqual(['leo@new.example'])
   const typed = { fromUser: [mail], now: [], before: [] }
   await dispatchDescriptor('task.dispatch', { request: mail }, { ...context, heard: typed })
   expect(unnamedFor(mail)).toBeUndefined()

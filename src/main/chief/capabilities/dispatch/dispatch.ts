@@ -3,7 +3,7 @@ import { STRANGERS } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
-import { hasOutsideWords, noteOutsideWords } from '../../../records/tasks/index.ts'
+import { hasOutsideWords, noteOutsideWords, unnamedMailsInRequest } from '../../../records/tasks/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
 import {
   type CapabilityDescriptor,
@@ -126,7 +126,10 @@ async function dispatchDescriptorUnrecorded(
   }
   if (id === 'task.dispatch') {
     const request = String(params.request)
-    const unnamed = wasShown || !context.heard ? [] : unnamedMailsIn(request, context.heard)
+    const { heard } = context
+    // In a later conversation, the chief has the same request from its list of actions.
+    const mailsBefore = [...(heard?.mailsBefore ?? []), ...unnamedMailsInRequest(request)]
+    const unnamed = wasShown || !heard ? [] : unnamedMailsIn(request, { ...heard, mailsBefore })
     const isMarked = context.workOf?.includes(STRANGERS) || hasOutsideWords(request)
     if (unnamed.length > 0 || isMarked) noteOutsideWords(request, unnamed)
   }
