@@ -76,7 +76,9 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
   const phrase = await openPhrase(() => {
     if (loudness > 0) return
     const [before, after] = [late.slice(0, judged + 1), late.slice(judged + 1)]
-    loudness = Math.max(...before.map(([samples]) => loudnessOf(samples)))
+    // A cup that is put down meanwhile isn't how loud the user is.
+    const [most = 0, next = most] = before.map(([samples]) => loudnessOf(samples)).sort((a, b) => b - a)
+    loudness = Math.min(most, 2 * next)
     // The end of the phrase is no word of what follows it.
     late = [...before.slice(-STEPS_AFTER).map(([samples]): Parameters<Hear> => [samples, 0]), ...after]
     called()
