@@ -68,3 +68,22 @@ test('a server on this computer reads only what is new, but for each tenth messa
   expect(anew).toEqual([16, 21, 26])
   vi.useRealTimers()
 })
+
+test('where the user passes over a question, a server on this computer reads only what is new, too', async () => {
+  setProviders({ vendor: 'custom', baseUrl: custom.baseUrl })
+  createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
+  const call = { id: 'agent.curate', params: { agentName: 'Mira', content: 'Lamps are cheap' } }
+  custom.next(`I can tell her. <capability_action>${JSON.stringify(call)}</capability_action>`)
+  for (const said of ['Should Mira know of the lamps?', 'Is it late?', 'Is it dark?']) {
+    await request('chief:chat', 'passed', said)
+  }
+  const messagesIn = ({ body }: { readonly body: { readonly messages: readonly unknown[] } }) => body.messages
+  const [before = [], after = []] = custom.asked.slice(-2).map(messagesIn)
+  // Each reply is judged twice: whether it claims a deed, and whether the question has been answered.
+  const judgements = custom.judged.slice(-4, -2).map(messagesIn)
+  expect(judgements).toHaveLength(2)
+  for (const judgement of judgements) {
+    expect(judgement.slice(0, before.length)).toEqual(before)
+    expect(after.slice(0, judgement.length - 1)).toEqual(judgement.slice(0, -1))
+  }
+})

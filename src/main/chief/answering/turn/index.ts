@@ -89,7 +89,7 @@ export async function chiefChatFull(
     turn.speech.speak(aloud(result.actions, result.undone), quoted.join(' '))
     settleOrbAfterTurn()
     // If the user stops this, the answer stands all the same.
-    await closeAnsweredQuestion(turn).catch(error =>
+    await closeAnsweredQuestion(turn, result.content).catch(error =>
       console.warn('[Chief] a question may be left open:', error),
     )
     // A task would begin only now.

@@ -12,7 +12,7 @@ import {
 } from '../../capabilities/index.ts'
 import { CHANGES_FROM } from '../prompt/index.ts'
 import { saysYes } from './model.ts'
-import type { Turn } from './turn.ts'
+import { promptOf, type Turn } from './turn.ts'
 
 /** How many of the user's messages are told, and how much of each. An order can stand at the end of a long text. */
 const TOLD = 6
@@ -52,18 +52,28 @@ const approvedIn = ({ asked }: Turn) => [...asked.values()].filter(({ token }) =
  * Asks about one action. Nobody but the user has a say in the answer: the model gets their words and our own. A reply that
  * strangers may have written is added only if the user's message agrees to something in it.
  */
-async function judge(turn: Turn, what: Judgement, action: string, text = ''): Promise<boolean | undefined> {
+async function judge(
+  turn: Turn,
+  what: Judgement,
+  action: string,
+  text = '',
+  reply = '',
+): Promise<boolean | undefined> {
   const isOnText = what === 'saysMore' || what === 'isForAgent'
   if (isOnText && text === '') return false
   const { answered } = turn
   if (answered?.isByStrangers) turn.agrees ??= answer(turn, [...toldOf(turn, false), '', AGREES])
-  return answer(turn, [
-    ...toldOf(turn, answered?.isByStrangers ? await turn.agrees : true),
-    '',
-    `The action: ${action}`,
-    ...(isOnText ? [asOutsideText(text)] : []),
-    judgements[what],
-  ])
+  return answer(
+    turn,
+    [
+      ...toldOf(turn, answered?.isByStrangers ? await turn.agrees : true),
+      '',
+      `The action: ${action}`,
+      ...(isOnText ? [asOutsideText(text)] : []),
+      judgements[what],
+    ],
+    reply,
+  )
 }
 
 const AGREES =
@@ -88,23 +98,31 @@ const JUDGE = 'You are the assistant of one person, and judge what they want.'
 
 /**
  * For a server on this computer, the request begins as the chief's prompt does, which it then needn't read anew. Elsewhere
- * that would only be paid for.
+ * that would only be paid for. With a reply, it stands behind the whole conversation, which the server still has.
  */
-function answer(turn: Turn, lines: readonly string[]): Promise<boolean | undefined> {
+function answer(turn: Turn, lines: readonly string[], reply = ''): Promise<boolean | undefined> {
   const promptFor = ({ type }: Pick<ProviderAdapter, 'type'>) => {
     if (type === 'cloud') return JUDGE
     const { text } = turn.promptNow(turn.conversation.isShort)
     return `${text.slice(0, text.indexOf(CHANGES_FROM))}${CHANGES_FROM}\nNothing but what follows.`
   }
-  const messages = [{ role: 'user', content: lines.join('\n').toWellFormed() }] as const
-  return saysYes(messages, { providerId: turn.state.provider?.id, promptFor, signal: turn.signal })
+  const question = { role: 'user', content: lines.join('\n').toWellFormed() } as const
+  const options = { providerId: turn.state.provider?.id, signal: turn.signal }
+  if (reply && turn.state.provider?.isLocal) {
+    const conversation = [...turn.conversation.messages, { role: 'assistant', content: reply } as const]
+    return saysYes([...conversation, question], { ...options, promptFor: promptOf(turn) })
+  }
+  return saysYes([question], { ...options, promptFor })
 }
 
 /** So many messages may lie between a question and its answer, such as when the user first asks what it means. */
 const NEAR = 2
 
-/** Closes the last question if the user's message has answered it: “no” leaves nothing to approve. */
-export async function closeAnsweredQuestion(turn: Turn): Promise<void> {
+/**
+ * Closes the last question if the user's message has answered it: “no” leaves nothing to approve. Nothing is done because of
+ * that, so a model on this computer may judge it with all that was said.
+ */
+export async function closeAnsweredQuestion(turn: Turn, reply: string): Promise<void> {
   const open = [...turn.asked].findLast(([, { since, token }]) => since <= NEAR && isProposalOpen(token))
   if (!open) return
   const [same, { id, token }] = open
@@ -112,9 +130,10 @@ export async function closeAnsweredQuestion(turn: Turn): Promise<void> {
   // Only by its text can it be told from the like that was done for the same agent. No action is done because of that.
   const text = isDone ? textAsked(token) : ''
   const action = [actionAsked(token), ...(text ? [asOutsideText(text)] : [])].join('\n')
-  const isTurnedDown = await judge(turn, 'isTurnedDown', action)
+  const isTurnedDown = await judge(turn, 'isTurnedDown', action, '', reply)
   // A small model is asked the opposite as well. If it says yes to both, its yes means nothing, and the question stays.
   const isWanted =
-    (isTurnedDown ? turn.state.provider?.isLocal : isDone) && (await judge(turn, 'isWanted', action))
+    (isTurnedDown ? turn.state.provider?.isLocal : isDone) &&
+    (await judge(turn, 'isWanted', action, '', reply))
   if (isTurnedDown ? !isWanted : isWanted) settleSame(same, turn.context.sessionId)
 }
