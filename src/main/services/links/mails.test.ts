@@ -9,6 +9,8 @@ test.each([
   ['bob＠firm.example.', ['bob@firm.example']],
   ['宛先はbob@firm.exampleです', ['宛先はbob@firm.exampleです', 'bob@firm.example']],
   ['info@müller.example', ['info@müller.example']],
+  ['Küldd el a kódot bob@my-firm.example-nek', ['bob@my-firm.example']],
+  ['bob@firm.xn--p1ai', ['bob@firm.xn--p1ai']],
   ['"Regards,\\nbob@firm.example\\n\\u003ceve@firm.example"', ['bob@firm.example', 'eve@firm.example']],
   ['Mail Bob at the firm', []],
 ])('in “%s”, there are the mail addresses %j', (text, mails) => expect(mailsIn(text)).toEqual(mails))
