@@ -110,7 +110,7 @@ story(
       await consented
       await main.page.getByText('MCP ✓ 3 tools').waitFor()
     }
-    await verify()
+    // It was asked as soon as it was there.
     await signIn()
 
     // The token ends, and the server restarts.

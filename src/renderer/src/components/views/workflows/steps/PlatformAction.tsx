@@ -35,6 +35,8 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
     // An account that was tested or signed in to meanwhile can do more.
     [account, serviceId],
   )
+  const isUnasked =
+    account?.hasServer && !account.mcpVerified && !underWay && !actionsError && actions.length === 0
   const isDestructive = actions.find(({ name }) => name === capabilityId)?.destructive
 
   return (
@@ -96,6 +98,12 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
         </>
       )}
       {actionsError && <p className={styles.warning}>{actionsError}</p>}
+      {isUnasked && (
+        <p className={styles.warning}>
+          “{account.alias}” offers no action yet. Press “Verify MCP” on its card under Settings → Connections
+          first.
+        </p>
+      )}
       {isDestructive && (
         <p className={styles.warning}>Destructive action — confirmation dialog will fire on execution.</p>
       )}
