@@ -4,8 +4,11 @@ import { messageOf } from '../../../shared/index.ts'
 const TEXT = 'Hello, I am your Chief agent.'
 const NO_SPEAKER = 'NO_TTS_PROVIDER'
 
-/** Plays a sample of a voice. It plays to its end, even if the user goes elsewhere. */
-export function useVoiceSample() {
+/**
+ * Plays a sample of a voice. It plays to its end, even if the user goes elsewhere. `remedy` is what the user can do if
+ * no voice is connected.
+ */
+export function useVoiceSample(remedy = 'Connect one in Settings → Connections.') {
   const [state, setState] = useState<'testing' | 'playing' | null>(null)
   const [error, setError] = useState<string | null>(null)
   const stop = useRef(() => {})
@@ -23,7 +26,8 @@ export function useVoiceSample() {
       setState('playing')
     } catch (error) {
       setState(null)
-      setError(explained(messageOf(error)))
+      const message = messageOf(error)
+      setError(message === NO_SPEAKER ? `${message}. No voice is connected. ${remedy}` : message)
     }
   }
 
@@ -47,6 +51,3 @@ function clipOf(base64: string, onEnd: () => void) {
     },
   }
 }
-
-const explained = (error: string) =>
-  error === NO_SPEAKER ? `${error}. No voice is connected. Connect one in Settings → Connections.` : error

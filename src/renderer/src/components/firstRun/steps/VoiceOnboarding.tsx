@@ -26,7 +26,7 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
   const [chosenVoice, setVoice] = useState<string>()
   const enabled = chosen ?? stored?.voiceEnabled ?? false
   const voice = chosenVoice ?? (stored?.voiceCharacterId || 'nova')
-  const sample = useVoiceSample()
+  const sample = useVoiceSample('Connect one later in Settings → Connections.')
 
   const flip = useAction(async () => {
     setEnabled(!enabled)
