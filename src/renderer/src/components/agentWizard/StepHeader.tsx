@@ -19,6 +19,7 @@ export function StepHeader({ step, onStep }: { step: number; onStep(step: number
             selected={number === step}
             aria-current={number === step ? 'step' : undefined}
             disabled={number >= step}
+            title={number > step ? 'Press “Next” until you are there' : undefined}
             className={styles.stepName}
             onClick={() => {
               if (number < step) onStep(number)
