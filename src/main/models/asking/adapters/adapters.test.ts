@@ -251,6 +251,15 @@ describe('what a server refuses of a request', () => {
   })
 })
 
+it('shortens nothing for a vendor that is only busy, whatever it calls that', async () => {
+  const hasShorter = vi.fn(() => true)
+  const openai = new OpenAICompatibleAdapter('x', 'openai', 'k')
+  vendors.openai.next({ status: 429, text: 'Too many tokens, please wait before trying again.' })
+  const { error } = await hear(openai, { model: 'gpt-6-luna', hasShorter })
+  expect(error).toMatchObject({ fault: 'busy' })
+  expect(hasShorter).not.toHaveBeenCalled()
+})
+
 it('counts a model that is loaded with too little room as too small, also once its stream has begun', async () => {
   vendors.lmstudio.offer({ id: 'qwen3-8b', context: 4096, onDemand: true })
   const lmStudio = new OpenAICompatibleAdapter('x', 'lmstudio', null)

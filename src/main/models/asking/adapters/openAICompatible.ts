@@ -261,9 +261,10 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     try {
       return await send()
     } catch (error) {
-      const { message, body = message } = rootOf(error as Error) as Partial<HttpError>
+      const { message, body = message, status } = rootOf(error as Error) as Partial<HttpError>
       const told = String(body)
-      const isTooLong = isTooLongFor(told)
+      // Whoever is only busy can speak of too many tokens, too.
+      const isTooLong = status !== 429 && isTooLongFor(told)
       const refusal = REFUSALS.find(([, words]) => words.test(told))?.[0] ?? (isTooLong ? 'room' : undefined)
       const what = `${refusal} ${model}`
       if (refusal === 'room' && room === 0) {
