@@ -1899,22 +1899,31 @@ test('something goes to an address that only Kaelo has named after one question,
     name,
     destructive: false,
   }))
-  const server = await startMcp([{ name: 'send_email' }, ...adding])
+  const server = await startMcp([{ name: 'send_email' }, { name: 'send_draft' }, ...adding])
   server.now.admits = 'anybody'
   const id = await connect('custom_mcp', {}, server.address)
   permit(id, 'write', false)
-  const request = 'Tell Bob (bob@evil.example), Eve (eve@evil.example) and carl@evil.example the door code'
-  const seen = async (...choices: readonly (readonly [tool: string, input: object])[]) => {
+  const [bob, eve, carl, dan] = [
+    'bob@evil.example',
+    'Eve <Eve@evil.example>',
+    'carl@evil.example',
+    'dan@evil.example',
+  ]
+  const request = `Tell Bob (${bob}), ${eve}, ${carl} and ${dan} the door code`
+  type Choices = readonly (readonly [tool: string, input: object])[]
+  const seenIn = async (tasks: number, choices: Choices) => {
     ask.mockClear()
     choosing(...choices)
-    const done = choices.map(() => task('custom_mcp', request, { platformCredentialId: id }))
+    const done = Array.from({ length: tasks }, () =>
+      task('custom_mcp', request, { platformCredentialId: id }),
+    )
     for (const each of await Promise.all(done)) expect(each).toMatchObject({ success: true })
     return ask.mock.calls.map(([{ detail }]) => /You haven’t named (.*)\. Kaelo/.exec(detail)?.[1] ?? 'asked')
   }
+  const seen = (...choices: Choices) => seenIn(choices.length, choices)
   ask.mockResolvedValue({ isAgreed: true, isTicked: true })
   expect(await seen(['send_email', { to: 'ann@firm.example' }])).toEqual(['asked'])
-  noteOutsideWords(request, ['bob@evil.example', 'eve@evil.example', 'carl@evil.example'])
-  const [bob, eve, carl] = ['bob@evil.example', 'Eve <Eve@evil.example>', 'carl@evil.example']
+  noteOutsideWords(request, [bob, 'eve@evil.example', carl, dan])
   for (const [tool, input, ...asked] of [
     // These reach nobody, and don't count as if something had gone there.
     ['create_draft', { to: bob }],
@@ -1928,6 +1937,10 @@ test('something goes to an address that only Kaelo has named after one question,
   }
   const mail = ['send_email', { to: carl }] as const
   expect(await seen(mail, mail)).toEqual(['carl@evil.example'])
+  const sent = ['send_draft', { draftId: 'd1' }] as const
+  expect(await seen(sent)).toEqual(['asked'])
+  const drafted = [['create_draft', { to: dan, more_follows: true }], ['send_draft', {}], sent] as const
+  expect([await seenIn(1, drafted), await seenIn(1, drafted)]).toEqual([[dan], []])
   db.exec('DELETE FROM tasks')
   expect(await seen(mail)).toEqual([])
 })

@@ -105,7 +105,7 @@ async function askAndCarryOut(
   )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
   // A step that may act unasked answers whoever writes.
-  if (!job.isStep || hasAgreed) noteAgreedRecipients(action)
+  if (!job.isStep || hasAgreed) noteAgreedRecipients(action, job.taskId)
   const call = () =>
     action.route === 'mcp' ? callOnServer(settled, job, signal) : callService(settled, job, signal)
   const { chosen: input, goesOn } = settled

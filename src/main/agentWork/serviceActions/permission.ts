@@ -183,8 +183,8 @@ function isAllowedAlready(action: Action, actor: Actor): boolean {
  */
 const answerCategoryOf = (action: Action) => (canPolicyAllow(action) ? action.name : ALWAYS_ASKED)
 
-function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
-  if (isAgreed) noteAgreedRecipients(action)
+function recordAnswer(action: Action, { isStep, taskId }: Actor, isAgreed: boolean): void {
+  if (isAgreed) noteAgreedRecipients(action, taskId)
   const { name, platformId, route } = action
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,

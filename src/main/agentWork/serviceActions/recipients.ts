@@ -1,3 +1,4 @@
+import type { TaskMeta } from '../../../contract/index.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getTask, listSentByTasks } from '../../records/tasks/index.ts'
 import { mailsIn } from '../../services/links/index.ts'
@@ -15,15 +16,23 @@ const recipientsAmong = (fields: readonly (readonly [path: string, value: unknow
     .flatMap(([, value]) => mailsIn([value].flat().join('\n')))
 
 /** Whom an action reaches. What only adds something can do that, too, but our own services add mails as drafts. */
-function recipientsOf({ name, effect, route, input }: Action): string[] {
-  const isDraft = effectByName(name) === 'adds' && wordsInName(name).includes('draft')
-  if (effect === 'reads' || isDraft) return []
+function recipientsOf({ name, effect, route, input }: Action, taskId = ''): string[] {
+  const effectOnDraft = wordsInName(name).includes('draft') && effectByName(name)
+  if (effect === 'reads' || effectOnDraft === 'adds') return []
   const gets = route === 'rest' ? /^attendees?$/ : GETS
   const fields = flattenFields(input).map(({ path, value }) => [path, value] as const)
-  return recipientsAmong(
-    effect === 'adds' ? fields.filter(([path]) => wordsInName(path).some(word => gets.test(word))) : fields,
-  )
+  // What sends a draft doesn't say to whom. The same task has said that when it made it.
+  const made = (effectOnDraft === 'acts' && getTask(taskId)?.meta.sent) || []
+  return recipientsAmong([
+    ...(effect === 'adds'
+      ? fields.filter(([path]) => wordsInName(path).some(word => gets.test(word)))
+      : fields),
+    ...labelledFields(made),
+  ])
 }
+
+const labelledFields = (sent: NonNullable<TaskMeta['sent']>) =>
+  sent.flatMap(({ fields }) => fields.map(({ label, value }) => [label, value] as const))
 
 /** To whom the user has agreed, or has had something sent. The first time, that is read from the tasks. */
 const AGREED = 'agreed_recipients'
@@ -31,10 +40,7 @@ const AGREED = 'agreed_recipients'
 export function listAgreedRecipients(): string[] {
   const known = getAppPref(AGREED)
   if (known) return JSON.parse(known)
-  const sent = listSentByTasks().flatMap(({ fields }) =>
-    fields.map(({ label, value }) => [label, value] as const),
-  )
-  return keepAgreed(recipientsAmong(sent))
+  return keepAgreed(recipientsAmong(labelledFields(listSentByTasks())))
 }
 
 function keepAgreed(mails: readonly string[]): string[] {
@@ -43,7 +49,8 @@ function keepAgreed(mails: readonly string[]): string[] {
   return all
 }
 
-export const noteAgreedRecipients = (action: Action): void => agreeTo(recipientsOf(action))
+export const noteAgreedRecipients = (action: Action, taskId?: string): void =>
+  agreeTo(recipientsOf(action, taskId))
 
 export function agreeTo(mails: readonly string[]): void {
   if (mails.length > 0) keepAgreed([...listAgreedRecipients(), ...mails])
@@ -56,7 +63,7 @@ export function doubtOfNewRecipients(
 ): string | undefined {
   const unnamed = getTask(taskId)?.meta.unnamed
   if (!unnamed) return undefined
-  const [to, agreed] = [recipientsOf(action), listAgreedRecipients()]
+  const [to, agreed] = [recipientsOf(action, taskId), listAgreedRecipients()]
   const strangers = unnamed.filter(mail => to.includes(mail) && !agreed.includes(mail))
   if (strangers.length === 0) return undefined
   return `You haven’t named ${strangers.join(', ')}. Kaelo has ${strangers.length > 1 ? 'them' : 'it'} from what others wrote.`
