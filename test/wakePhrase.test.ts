@@ -18,10 +18,12 @@ const samplesOf = (sound: string): Float32Array => {
 }
 
 test.each([
-  ['phrase.wav', 1],
-  ['request.wav', 0],
-])('in %s the phrase is heard %i times', async (sound, times) => {
-  const samples = samplesOf(sound)
+  ['phrase.wav', 0, 1],
+  // It is said as soon as the microphone is open.
+  ['phrase.wav', 24_000, 1],
+  ['request.wav', 0, 0],
+])('in %s from sample %i on, the phrase is heard %i times', async (sound, from, times) => {
+  const samples = samplesOf(sound).subarray(from)
   let heard = 0
   const { hear, release } = await hearPhrase(ort, MODELS, () => heard++, VERY_SURE)
   for (let at = 0; at < samples.length; at += 1536) await hear(samples.subarray(at, at + 1536))

@@ -40,9 +40,9 @@ export async function hearPhrase(
   let rows: number[] = []
   let traits: number[] = []
   let work = Promise.resolve()
-  /** How long nobody has spoken, in samples. */
-  let quiet = 0
-  let waiting: Float32Array[] = []
+  /** How long nobody has spoken, in samples. At first it is as if that was long, or the first words would be missed. */
+  let quiet = REST_AFTER
+  let waiting: Float32Array[] = [new Float32Array(KEPT)]
   /** Whether some sound was left out before what waits. */
   let isCut = false
 
