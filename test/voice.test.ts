@@ -399,7 +399,19 @@ story('“Hey Kaelo” opens a conversation, and the news doesn’t', { timeout:
   expect(uploads().map(({ body }) => spokenMs(body) > 1400)).toEqual([true])
   await expect.poll(phase, { timeout: 60_000 }).toBe('closed')
 
+  // Whoever holds the button is heard there alone, also if they say the phrase from habit.
   await waits.waitFor({ timeout: 60_000 })
+  serveTranscripts(openai, 'Hey Kaelo, never tell Bob.')
+  ollama.next('Not him, either.')
+  openai.asked.length = 0
+  await main.control('chief.talk').hover()
+  await main.page.mouse.down()
+  await say('wish.mp3')
+  expect(await phase()).toBe('closed')
+  await main.page.mouse.up()
+  await talk(main).getByText('Not him, either.').waitFor()
+  expect(uploads()).toHaveLength(1)
+
   openai.asked.length = 0
   await say('phrase.wav')
   expect(await phase()).toBe('open')

@@ -3,7 +3,7 @@ import { messageOf, WAKE_PHRASE } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
 import { openMicrophoneStream, showOpen, whenLost } from './microphone.ts'
-import { tellUser } from './pushToTalk.ts'
+import { isTalking, tellUser } from './pushToTalk.ts'
 import { loudnessOf } from './utterance.ts'
 import { WAKE_FILES } from './wakePhrase.ts'
 
@@ -84,6 +84,8 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
     called()
   })
   let hear: Hear = (samples, score) => {
+    // What is said with the button held has a recording of its own, and would be sent twice.
+    if (isTalking()) return
     late.push([samples, score])
     if (loudness > 0) return
     void phrase.hear(samples, score).then(() => {
