@@ -254,10 +254,17 @@ describe('what a server refuses of a request', () => {
 it('shortens nothing for a vendor that is only busy, whatever it calls that', async () => {
   const hasShorter = vi.fn(() => true)
   const openai = new OpenAICompatibleAdapter('x', 'openai', 'k')
-  vendors.openai.next({ status: 429, text: 'Too many tokens, please wait before trying again.' })
+  const message = 'Too many tokens, please wait before trying again.'
+  vendors.openai.next({ status: 429, text: message })
   const { error } = await hear(openai, { model: 'gpt-6-luna', hasShorter })
   expect(error).toMatchObject({ fault: 'busy' })
   expect(hasShorter).not.toHaveBeenCalled()
+
+  // Some say so only in their stream.
+  const told = `data: ${JSON.stringify({ error: { code: 429, message } })}\n\n`
+  vendors.elevenlabs.on('/chat/completions', () => new Response(told))
+  const gateway = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.elevenlabs.baseUrl)
+  expect((await hear(gateway)).error).toMatchObject({ fault: 'busy' })
 })
 
 it('counts a model that is loaded with too little room as too small, also once its stream has begun', async () => {
