@@ -7,7 +7,7 @@ import type { Job } from './job.ts'
 import { flattenFields, isContentOrSubject } from './parameters.ts'
 
 /** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
-const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
+const GETS = /^(attendees?|bcc|cc|guests?|invitees?|members?|participants?|recipients?|to)$/
 
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
 const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
