@@ -78,14 +78,13 @@ export const TaskRow = memo(function TaskRow({
           {time && <span> · {time}</span>}
           {project && (
             <>
-              <span> · </span>
+              <span className={styles.step}> · </span>
               <bdi>{project}</bdi>
             </>
           )}
           {step && (
             <>
-              <span> · </span>
-              <span className={styles.step}>{step.place}</span>
+              <span className={styles.step}> · {step.place}</span>
               <bdi data-tvk-work-of={step.workOf}>{step.workflow}</bdi>
             </>
           )}
