@@ -32,14 +32,16 @@ export function Inp({ type, multiline, onChange, ...field }: InpProps) {
 }
 
 type SelProps = Omit<ComponentProps<typeof RegSelect>, 'surface' | 'onChange'> & {
+  /** Whether it lists accounts. The chosen one is then shown whole. */
+  ofAccounts?: boolean
   onChange(value: string): void
 }
 
-export const Sel = ({ onChange, ...select }: SelProps) => (
+export const Sel = ({ ofAccounts, onChange, ...select }: SelProps) => (
   <RegSelect
     {...select}
     surface="workflows"
-    className="field small"
+    className={`field small ${ofAccounts ? styles.account : ''}`}
     onChange={event => onChange(event.target.value)}
   />
 )

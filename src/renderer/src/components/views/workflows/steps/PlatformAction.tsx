@@ -45,6 +45,7 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
       <Sel
         regId="workflows.find"
         label="Platform account"
+        ofAccounts
         value={platformCredentialId}
         onChange={id => {
           const chosen = accounts.find(each => each.id === id)

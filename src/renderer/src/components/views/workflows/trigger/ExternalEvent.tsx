@@ -107,6 +107,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
         <Sel
           regId="workflows.cred-id"
           label="Platform"
+          ofAccounts
           value={credId}
           onChange={id => {
             setCredId(id)
