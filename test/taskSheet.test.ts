@@ -161,6 +161,18 @@ story('a draft that a restart interrupts is written again, and spoken once', asy
   await again.page.getByRole('dialog').getByText('Generated audio').first().waitFor()
   const spoken = vendors.openai.asked.filter(({ path }) => path.endsWith('/speech'))
   expect(spoken.map(({ body }) => body.input)).toEqual(['This lamp never goes out.'])
+
+  // Its player has room for all buttons, also in a sheet that slides in.
+  await again.click('taskDetail.on-close-2')
+  await again.page.emulateMedia({ reducedMotion: 'no-preference' })
+  await again.page.getByRole('button', { name: 'Praise the lamp' }).first().click()
+  const player = again.page.locator('audio')
+  const mute = async () => {
+    const { width = 0 } = (await player.boundingBox()) ?? {}
+    await player.click({ position: { x: width - 59, y: 20 } })
+    return player.evaluate((audio: HTMLAudioElement) => audio.muted)
+  }
+  await expect.poll(mute).toBe(true)
 })
 
 story('a result of a megabyte can be read to its last word', async ({ app }) => {
