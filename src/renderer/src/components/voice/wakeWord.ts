@@ -84,7 +84,7 @@ async function openEar(called: () => void, lost: () => void): Promise<Ear> {
     called()
   })
   let hear: Hear = (samples, score) => {
-    // What is said with the button held has a recording of its own, and would be sent twice.
+    // What is said with the button held has a recording of its own. Its end would be sent again.
     if (isTalking()) return
     late.push([samples, score])
     if (loudness > 0) return
