@@ -13,6 +13,7 @@ import {
 } from '../../../services/links/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
+import { stripRefs } from '../parameters/index.ts'
 
 /** Reasons that are added to a question. Without them, users wouldn't know why they are asked. */
 const THEIR_ADDRESS = 'I have chosen this address myself, and it may tell the site something that I know.'
@@ -58,7 +59,9 @@ const PROFILE = 'profile.update'
 
 /** The mail addresses of others that a call would keep where nobody knows later whose word it was. */
 const mailsKept = (id: string, params: CapabilityParams, heard: Heard): string[] =>
-  id === PROFILE || id.startsWith('workflow.') ? unnamedMailsIn(Object.values(params).join('\n'), heard) : []
+  id === PROFILE || id.startsWith('workflow.')
+    ? unnamedMailsIn(Object.values(stripRefs(params)).join('\n'), heard)
+    : []
 
 /** Once a card has shown them, the user isn't asked about them again. */
 export function agreeToMails(id: string, params: CapabilityParams, { heard }: DispatchContext): void {

@@ -112,6 +112,10 @@ test.each([
     const descriptor = getDescriptor('workflow.updateStep') as CapabilityDescriptor
     const doubt = doubtOfAddresses(descriptor, { instruction }, { ...context, triggeringMessage: said })
     expect(doubt?.startsWith('You haven’t named this mail address yourself') ?? false).toBe(asks)
+    // A name by which the model has meant one is kept nowhere.
+    const named = { workflow: 'a4711b08', workflow__ref: instruction }
+    const run = getDescriptor('workflow.runNow') as CapabilityDescriptor
+    expect(doubtOfAddresses(run, named, { ...context, triggeringMessage: said })).toBeUndefined()
     const note = getDescriptor('profile.update') as CapabilityDescriptor
     const noted = doubtOfAddresses(note, { fact: instruction }, { ...context, triggeringMessage: said })
     expect(noted !== undefined).toBe(asks)

@@ -11,9 +11,9 @@ import {
   effectOfCapability,
 } from '../catalogue/index.ts'
 import type { Deed, DispatchContext } from '../context.ts'
-import { type Validation, workTold } from '../parameters/index.ts'
+import { stripRefs, type Validation, workTold } from '../parameters/index.ts'
 import { type DispatchOutcome, refusedOutcome } from './outcomes.ts'
-import { paramsForUser, stripRefs } from './params.ts'
+import { paramsForUser } from './params.ts'
 
 const ENDINGS: Partial<Record<CapabilityEffect, 'started' | 'opened'>> = {
   shows: 'opened',

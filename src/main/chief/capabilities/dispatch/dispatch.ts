@@ -20,7 +20,7 @@ import {
   unnamedMailsIn,
 } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { validateAndResolve } from '../parameters/index.ts'
+import { stripRefs, validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
 import {
   approvedMeanwhile,
@@ -37,7 +37,7 @@ import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { doubtAlike, settleSame, takeProposal } from './openProposals.ts'
 import { type DispatchOutcome, refusedOutcome } from './outcomes.ts'
-import { callInOwnWords, doubtOfUnread, stripRefs } from './params.ts'
+import { callInOwnWords, doubtOfUnread } from './params.ts'
 import { propose } from './propose.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */

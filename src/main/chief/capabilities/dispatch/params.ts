@@ -6,11 +6,7 @@ import { asAddress } from '../../../services/browser/index.ts'
 import { agentGiven } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams, DescriptorParam } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { nameOfReference, workQuoted } from '../parameters/index.ts'
-
-/** The parameters without the words from which references were resolved. */
-export const stripRefs = (params: CapabilityParams): CapabilityParams =>
-  Object.fromEntries(Object.entries(params).filter(([name]) => !name.endsWith('__ref')))
+import { nameOfReference, stripRefs, workQuoted } from '../parameters/index.ts'
 
 /** The step whose instruction a call replaces. */
 const stepReplaced = ({ id }: CapabilityDescriptor, { workflow, stepId }: CapabilityParams) =>

@@ -16,6 +16,10 @@ export type Validation = { readonly params: CapabilityParams } | Refusal
 type Converted = { readonly value: unknown } | Refusal
 type Converter = (value: unknown, name: string) => Converted
 
+/** The parameters without the words from which references were resolved. */
+export const stripRefs = (params: CapabilityParams): CapabilityParams =>
+  Object.fromEntries(Object.entries(params).filter(([name]) => !name.endsWith('__ref')))
+
 /**
  * Checks a call as the model wrote it, and turns names into the ids of records. A reference also leaves the words that
  * it was given in, under `<name>__ref`; names that begin with two underscores are the engine's own, which
