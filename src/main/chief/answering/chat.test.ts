@@ -413,6 +413,13 @@ test('a question read aloud names what it is about, and no id', async () => {
   ollama.next(`It can. ${action('workflow.runNow', { workflow: workflowId })}`)
   await say('Could the weekly report run?')
   expect(window.told().at(-1)).toMatch(/^chief:prose I'd like to run: .*Weekly report/)
+
+  const by = { agentName: 'Ann', managerName: 'Dadoz', taskId: 't', createdAt: '2026-02-03T14:07:33.512Z' }
+  const found = { summary: '', keyFacts: [], tags: [], connections: [] }
+  writeVaultNote({ ...by, ...found, taskText: 'Bob calls at nine' })
+  ollama.next(`This one. ${action('memory.delete', { note: 'Bob calls' })}`)
+  await say('Delete the note that Bob calls')
+  expect(window.told().at(-1)).toMatch(/please confirm: Delete a memory note \(note=Bob calls at nine\)\.$/)
 })
 
 test('a word is no approval of what only the button may approve', async () => {

@@ -221,10 +221,11 @@ function endWithProposal(
   { speech, actions, context }: Turn,
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): ChiefTurnResult {
-  const { status, params, isOwnIdea, ...proposal } = outcome
+  const { status, params, isOwnIdea, aloud, ...proposal } = outcome
   settleSame(outcome.sameAs, context.sessionId, outcome.token)
   const message = eventMessage({ type: 'proposal', proposal }, speech.told())
-  speech.speak(withNames(message.content.slice(message.event.textEnd).trim()), proposal.workOf)
+  const heard = eventMessage({ type: 'proposal', proposal: { ...proposal, paramsSummary: aloud } })
+  speech.speak(withNames(heard.content), proposal.workOf)
   return { type: 'proposal', ...message, proposal, actions }
 }
 

@@ -19,6 +19,8 @@ export type DispatchOutcome =
   | (CapabilityProposal & {
       readonly status: 'proposal'
       readonly params: CapabilityParams
+      /** The details in one line, for a user who only hears them. */
+      readonly aloud: string
       /** The user's message may not want it. */
       readonly isOwnIdea?: boolean | undefined
     })

@@ -1,6 +1,7 @@
 import type { ProposalDetail } from '../../../../contract/index.ts'
 import { markedAsWorkOf } from '../../../../contract/workOf.ts'
 import { getWorkflowSteps } from '../../../agentWork/workflows/index.ts'
+import { clipLine } from '../../../frame/text/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { asAddress } from '../../../services/browser/index.ts'
 import { agentGiven } from '../actionLog.ts'
@@ -34,6 +35,22 @@ export function summarize(params: CapabilityParams): string {
   const shown = Object.entries(stripRefs(params)).map(([name, value]) => `${name}=${asText(value)}`)
   return shown.join(', ') || '(no params)'
 }
+
+/** The same for somebody who only hears it: with the names of records, as far as these are short. */
+export function summarizeAloud(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): string {
+  const named = descriptor.params.flatMap(param => {
+    const name = nameOfReference(param, params, context)
+    // Some records have no other id than their text, which is heard whole.
+    return name && name !== params[param.name] ? [[param.name, clipLine(name, MOST_HEARD)]] : []
+  })
+  return summarize({ ...params, ...Object.fromEntries(named) })
+}
+
+const MOST_HEARD = 100
 
 /** As `summarize`, but for the user, with one entry for each value. */
 export const paramsForUser = (

@@ -25,7 +25,7 @@ import { detailsOfReference, workTold } from '../parameters/index.ts'
 import { withStepAsShown } from './faults.ts'
 import { keepProposal } from './openProposals.ts'
 import { type DispatchOutcome, refusedOutcome } from './outcomes.ts'
-import { callInOwnWords, paramsForUser, summarize } from './params.ts'
+import { callInOwnWords, paramsForUser, summarize, summarizeAloud } from './params.ts'
 
 /** Puts an action before the user instead of running it. */
 export async function propose(
@@ -42,6 +42,7 @@ export async function propose(
     paramsSummary: string,
     details = paramsForUser(descriptor, params, context),
     stored = params,
+    aloud = paramsSummary,
   ): DispatchOutcome => {
     const inWords = callInOwnWords(descriptor, params, context)
     const kept = keepProposal({ id, params: stored, context: { ...context, workOf }, sameAs, ...inWords })
@@ -56,6 +57,7 @@ export async function propose(
       details: shown,
       paramsSummary,
       params: stored,
+      aloud,
       sameAs,
       ...(workOf && { workOf }),
       ...(why && { isDoubtful: true }),
@@ -69,7 +71,8 @@ export async function propose(
     return proposed(inOneLine(details), details, { ...params, ...approved })
   }
   if (!emit || !PAGE_WORK.includes(emit)) {
-    return proposed(summarize(params), undefined, { ...params, ...withStepAsShown(params) })
+    const stored = { ...params, ...withStepAsShown(params) }
+    return proposed(summarize(params), undefined, stored, summarizeAloud(descriptor, params, context))
   }
 
   const asked = await pageQuestion(emit, params, context).catch(error => ({
