@@ -255,10 +255,12 @@ it('shortens nothing for a vendor that is only busy, whatever it calls that', as
   const hasShorter = vi.fn(() => true)
   const openai = new OpenAICompatibleAdapter('x', 'openai', 'k')
   const message = 'Too many tokens, please wait before trying again.'
-  vendors.openai.next({ status: 429, text: message })
-  const { error } = await hear(openai, { model: 'gpt-6-luna', hasShorter })
-  expect(error).toMatchObject({ fault: 'busy' })
-  expect(hasShorter).not.toHaveBeenCalled()
+  for (const status of [429, 503]) {
+    vendors.openai.next({ status, text: message })
+    const { error } = await hear(openai, { model: 'gpt-6-luna', hasShorter })
+    expect(error).toMatchObject({ fault: 'busy' })
+    expect(hasShorter).not.toHaveBeenCalled()
+  }
 
   // Some say so only in their stream.
   const told = `data: ${JSON.stringify({ error: { code: 429, message } })}\n\n`

@@ -263,8 +263,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     } catch (error) {
       const { message, body = message, status } = rootOf(error as Error) as Partial<HttpError>
       const told = String(body)
-      // Whoever is only busy can speak of too many tokens, too.
-      const isTooLong = status !== 429 && isTooLongFor(told)
+      // From 429 on, a vendor is busy or has failed. It can speak of too many tokens then, too.
+      const isTooLong = !(Number(status) >= 429) && isTooLongFor(told)
       const refusal = REFUSALS.find(([, words]) => words.test(told))?.[0] ?? (isTooLong ? 'room' : undefined)
       const what = `${refusal} ${model}`
       if (refusal === 'room' && room === 0) {
