@@ -1895,7 +1895,7 @@ test('a step’s mail is sent once, though the network goes before the answer co
 })
 
 test('something goes to an address that only Kaelo has named after one question, whatever was ticked', async () => {
-  const adding = ['create_draft', 'create_contact', 'create_event'].map(name => ({
+  const adding = ['create_draft', 'draft_reply', 'create_contact', 'create_event'].map(name => ({
     name,
     destructive: false,
   }))
@@ -1927,6 +1927,7 @@ test('something goes to an address that only Kaelo has named after one question,
   for (const [tool, input, ...asked] of [
     // These reach nobody, and don't count as if something had gone there.
     ['create_draft', { to: bob }],
+    ['draft_reply', { to: bob }, 'asked'],
     ['create_contact', { email: bob }],
     ['send_email', { to: 'ann@firm.example', subject: bob, title: `For ${bob}`, text: bob }],
     ['send_email', { to: bob }, 'bob@evil.example'],

@@ -2,12 +2,12 @@ import type { TaskMeta } from '../../../contract/index.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getTask, listSentByTasks } from '../../records/tasks/index.ts'
 import { mailsIn } from '../../services/links/index.ts'
-import { type Action, effectByName, wordsInName } from './action.ts'
+import { type Action, wordsInName } from './action.ts'
 import type { Job } from './job.ts'
 import { flattenFields, isContentOrSubject } from './parameters.ts'
 
 /** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
-const GETS = /^(attendees?|bcc|cc|guests?|invitees?|members?|participants?|recipients?|to)$/
+const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
 const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
@@ -17,12 +17,14 @@ const recipientsAmong = (fields: readonly (readonly [path: string, value: unknow
 
 /** Whom an action reaches. What only adds something can do that, too, but our own services add mails as drafts. */
 function recipientsOf({ name, effect, route, input }: Action, taskId = ''): string[] {
-  const effectOnDraft = wordsInName(name).includes('draft') && effectByName(name)
-  if (effect === 'reads' || effectOnDraft === 'adds') return []
+  const words = wordsInName(name)
+  // “draft_reply” only writes one.
+  const [isOnDraft, isSent] = [words.includes('draft'), words.includes('send')]
+  if (effect === 'reads' || (isOnDraft && !isSent)) return []
   const gets = route === 'rest' ? /^attendees?$/ : GETS
   const fields = flattenFields(input).map(({ path, value }) => [path, value] as const)
   // What sends a draft doesn't say to whom. The same task has said that when it made it.
-  const made = (effectOnDraft === 'acts' && getTask(taskId)?.meta.sent) || []
+  const made = (isOnDraft && getTask(taskId)?.meta.sent) || []
   return recipientsAmong([
     ...(effect === 'adds'
       ? fields.filter(([path]) => wordsInName(path).some(word => gets.test(word)))
