@@ -221,18 +221,30 @@ describe('what a server refuses of a request', () => {
     vendors.custom.offer('custom-small', 'custom-large')
   })
 
-  it('is left out from then on: room for thoughts that the plan counts as used', async () => {
+  it('is left out once: room for thoughts that the plan counts as used', async () => {
     vendors.groq.limit({ tokens: 6000, minuteMs: 1 })
     vendors.groq.always({ thinking: 'Hm.', text: 'Yes.' })
     bodies(vendors.groq)
     const groq = new OpenAICompatibleAdapter('x', 'groq', 'k')
     const asked = { model: 'openai/gpt-oss-120b', maxTokens: 2800 }
     for (const _ of [1, 2, 3]) expect(await hear(groq, asked)).toEqual({ text: 'Yes.' })
-    expect(bodies(vendors.groq).map(({ max_tokens }) => max_tokens)).toEqual([2800, 7800, 2800, 2800])
+    expect(bodies(vendors.groq).map(({ max_tokens }) => max_tokens)).toEqual([2800, 7800, 2800, 7800, 2800])
     const systemPrompt = 'word '.repeat(5000)
     expect((await hear(groq, { ...asked, systemPrompt })).error).toMatchObject({ fault: 'length' })
-    expect(bodies(vendors.groq)).toHaveLength(1)
+    expect(bodies(vendors.groq)).toHaveLength(2)
     vendors.groq.limit({})
+  })
+
+  it('is left out once: room for thoughts that a server doesn’t have beside a long text', async () => {
+    vendors.custom.offer({ id: 'served', context: 8192 })
+    vendors.custom.next(...Array(3).fill({ thinking: 'Hm.', text: 'Yes.' }))
+    bodies(vendors.custom)
+    const server = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.custom.baseUrl)
+    for (const systemPrompt of ['', 'word '.repeat(4000), '']) {
+      expect(await hear(server, { model: 'served', maxTokens: 700, systemPrompt })).toEqual({ text: 'Yes.' })
+    }
+    expect(bodies(vendors.custom).map(({ max_tokens }) => max_tokens)).toEqual([700, 5700, 700, 5700])
+    vendors.custom.offer('custom-small', 'custom-large')
   })
 
   it('has it again after a text that was too long for the plan either way, or took it from the answer', async () => {

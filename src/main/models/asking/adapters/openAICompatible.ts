@@ -274,7 +274,10 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       }
       if (!refusal || known.has(what) || (isTooLong && hasShorter())) throw error
       this.#refused.add(what)
-      return this.#otherwise(model, send, hasShorter)
+      // The next request may well be shorter, and without this room, its answer could be cut off.
+      return this.#otherwise(model, send, hasShorter).finally(
+        () => refusal === 'room' && this.#refused.delete(what),
+      )
     }
   }
 
