@@ -221,17 +221,17 @@ describe('what a server refuses of a request', () => {
     vendors.custom.offer('custom-small', 'custom-large')
   })
 
-  it('is left out once: room for thoughts that the plan counts as used', async () => {
+  it('is left out from then on: room for thoughts that the plan counts as used', async () => {
     vendors.groq.limit({ tokens: 6000, minuteMs: 1 })
     vendors.groq.always({ thinking: 'Hm.', text: 'Yes.' })
     bodies(vendors.groq)
     const groq = new OpenAICompatibleAdapter('x', 'groq', 'k')
     const asked = { model: 'openai/gpt-oss-120b', maxTokens: 2800 }
     for (const _ of [1, 2, 3]) expect(await hear(groq, asked)).toEqual({ text: 'Yes.' })
-    expect(bodies(vendors.groq).map(({ max_tokens }) => max_tokens)).toEqual([2800, 7800, 2800, 7800, 2800])
+    expect(bodies(vendors.groq).map(({ max_tokens }) => max_tokens)).toEqual([2800, 7800, 2800, 2800])
     const systemPrompt = 'word '.repeat(5000)
     expect((await hear(groq, { ...asked, systemPrompt })).error).toMatchObject({ fault: 'length' })
-    expect(bodies(vendors.groq)).toHaveLength(2)
+    expect(bodies(vendors.groq)).toHaveLength(1)
     vendors.groq.limit({})
   })
 

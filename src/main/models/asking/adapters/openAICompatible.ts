@@ -274,10 +274,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       }
       if (!refusal || known.has(what) || (isTooLong && hasShorter())) throw error
       this.#refused.add(what)
-      // The next request may well be shorter, and without this room, its answer could be cut off.
-      return this.#otherwise(model, send, hasShorter).finally(
-        () => refusal === 'room' && this.#refused.delete(what),
-      )
+      // The next request may well be shorter, and without this room, its answer could be cut off. Where a plan counts the room
+      // as used, it would be waited for each time.
+      return this.#otherwise(model, send, hasShorter).finally(() => isTooLong && this.#refused.delete(what))
     }
   }
 
