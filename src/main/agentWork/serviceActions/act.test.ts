@@ -1940,7 +1940,12 @@ test('something goes to an address that only Kaelo has named after one question,
   expect(await seen(mail, mail)).toEqual(['carl@evil.example'])
   const sent = ['send_draft', { draftId: 'd1' }] as const
   expect(await seen(sent)).toEqual(['asked'])
-  const drafted = [['create_draft', { to: dan, more_follows: true }], ['send_draft', {}], sent] as const
+  const more = { more_follows: true }
+  const toAnn = ['create_draft', { to: 'ann@firm.example', ...more }] as const
+  // Whoever is only entered doesn't get the draft.
+  const entered = ['create_contact', { email: dan, ...more }] as const
+  expect(await seenIn(1, [entered, ['create_draft', more], toAnn, ['send_draft', {}], sent])).toEqual([])
+  const drafted = [['create_draft', { to: dan, ...more }], ['send_draft', {}], sent] as const
   expect([await seenIn(1, drafted), await seenIn(1, drafted)]).toEqual([[dan], []])
   db.exec('DELETE FROM tasks')
   expect(await seen(mail)).toEqual([])

@@ -24,7 +24,8 @@ function recipientsOf({ name, effect, route, input }: Action, taskId = ''): stri
   const gets = route === 'rest' ? /^attendees?$/ : GETS
   const fields = flattenFields(input).map(({ path, value }) => [path, value] as const)
   // What sends a draft doesn't say to whom. The same task has said that when it made it.
-  const made = (isOnDraft && getTask(taskId)?.meta.sent) || []
+  const sent = (isOnDraft && getTask(taskId)?.meta.sent) || []
+  const made = sent.filter(({ title }) => wordsInName(title).includes('draft'))
   return recipientsAmong([
     ...(effect === 'adds'
       ? fields.filter(([path]) => wordsInName(path).some(word => gets.test(word)))
