@@ -891,6 +891,28 @@ test('whoever takes over reads what was said, but nothing of the work that an ag
   setProviders(local)
 })
 
+test('whoever takes over within a reply isn’t told what it quotes, either, to judge an open question', async () => {
+  const { custom } = vendors
+  const both = [ollama, custom].map(
+    ({ baseUrl }, at) => ({ vendor: at ? 'custom' : 'ollama', baseUrl }) as const,
+  )
+  const [here] = setProviders(...both)
+  const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }
+  const mira = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '', aiPermissions })
+  const readExcerpt = markedAsWorkOf(mira.id, 'The Rosewater rash is back.')
+  const read = [{ id: 'task.read', status: 'done', readExcerpt }] as const
+  insertChiefMessage(SESSION, 'assistant', 'I have looked.', { actions: read })
+  ollama.next(action('meeting.start'))
+  await say('Could you listen?')
+  ollama.next(`The Rosewater rash is back. ${action('workflow.view')}`, { ending: 'break' })
+  custom.always('There are none.')
+  await say('What has Mira found, and which workflows are there?')
+  expect(custom.judged.length).toBeGreaterThan(1)
+  expect(JSON.stringify(custom.judged)).not.toContain('Rosewater')
+  deleteAgent(mira.id)
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+})
+
 test('a question names an agent’s record to the user, and to no model or voice that may not know of it', async () => {
   const { baseUrl } = openai
   const [, here] = setProviders({ vendor: 'openai', baseUrl }, { vendor: 'ollama', baseUrl: ollama.baseUrl })

@@ -1,5 +1,5 @@
 import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
-import { markedAsWorkOf, withoutMarks } from '../../../../contract/workOf.ts'
+import { withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CALL_MARKS, keptFrom, type ModelRequest } from '../../../models/asking/index.ts'
 import { eventMessage, withNames } from '../../../records/conversations/index.ts'
@@ -30,7 +30,7 @@ import { callChiefModel, withoutTimesAbove } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import { type Answer, isOver, type Step, stepAfter } from './state.ts'
-import { changeState, claimsDeed, promptOf, type Turn } from './turn.ts'
+import { changeState, claimsDeed, markedReply, promptOf, type Turn } from './turn.ts'
 import { wishesOf } from './wishes.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
@@ -68,8 +68,8 @@ async function followStep(step: Step, turn: Turn, answer: Answer): Promise<Chief
   const { speech, state } = turn
   const { reply } = answer
   const askAgain = (content: string) => {
-    const markedReply = turn.workOf.size > 0 ? markedAsWorkOf([...turn.workOf].join(' '), reply) : reply
-    turn.conversation.messages.push({ role: 'assistant', content: markedReply }, { role: 'user', content })
+    const said = { role: 'assistant', content: markedReply(turn, reply) } as const
+    turn.conversation.messages.push(said, { role: 'user', content })
     return null
   }
   switch (step.kind) {

@@ -1,5 +1,5 @@
 import type { ChiefActionRecord, ChiefLive } from '../../../../contract/index.ts'
-import { readIn, STRANGERS } from '../../../../contract/workOf.ts'
+import { markedAsWorkOf, readIn, STRANGERS } from '../../../../contract/workOf.ts'
 import { hasOutsideText } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFrom, type ProviderAdapter } from '../../../models/asking/index.ts'
 import type { DispatchContext } from '../../capabilities/index.ts'
@@ -70,6 +70,10 @@ export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
   changeState(turn, { provider: { id: provider.id, isLocal: provider.type === 'local', read } })
   return text + noteOnUnseenMessages(unseen)
 }
+
+/** A reply as it goes on in the conversation: another provider that takes over mayn't read what it quotes of some agents' work. */
+export const markedReply = ({ workOf }: Turn, reply: string): string =>
+  workOf.size > 0 ? markedAsWorkOf([...workOf].join(' '), reply) : reply
 
 const CLAIMS_DEED =
   'Does your reply say that something was done, has begun or will be done? Answer in English: YES or NO.'

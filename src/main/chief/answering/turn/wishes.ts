@@ -12,7 +12,7 @@ import {
 } from '../../capabilities/index.ts'
 import { CHANGES_FROM } from '../prompt/index.ts'
 import { saysYes } from './model.ts'
-import { promptOf, type Turn } from './turn.ts'
+import { markedReply, promptOf, type Turn } from './turn.ts'
 
 /** How many of the user's messages are told, and how much of each. An order can stand at the end of a long text. */
 const TOLD = 6
@@ -109,8 +109,8 @@ function answer(turn: Turn, lines: readonly string[], reply = ''): Promise<boole
   const question = { role: 'user', content: lines.join('\n').toWellFormed() } as const
   const options = { providerId: turn.state.provider?.id, signal: turn.signal }
   if (reply && turn.state.provider?.isLocal) {
-    const conversation = [...turn.conversation.messages, { role: 'assistant', content: reply } as const]
-    return saysYes([...conversation, question], { ...options, promptFor: promptOf(turn) })
+    const said = { role: 'assistant', content: markedReply(turn, reply) } as const
+    return saysYes([...turn.conversation.messages, said, question], { ...options, promptFor: promptOf(turn) })
   }
   return saysYes([question], { ...options, promptFor })
 }
