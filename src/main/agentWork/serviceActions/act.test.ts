@@ -1895,10 +1895,12 @@ test('a step’s mail is sent once, though the network goes before the answer co
 })
 
 test('something goes to an address that only Kaelo has named after one question, whatever was ticked', async () => {
-  const adding = ['create_draft', 'draft_reply', 'create_contact', 'create_event'].map(name => ({
-    name,
-    destructive: false,
-  }))
+  const adding = ['create_draft', 'drafts_create', 'draft_reply', 'create_contact', 'create_event'].map(
+    name => ({
+      name,
+      destructive: false,
+    }),
+  )
   const server = await startMcp([{ name: 'send_email' }, { name: 'send_draft' }, ...adding])
   server.now.admits = 'anybody'
   const id = await connect('custom_mcp', {}, server.address)
@@ -1927,6 +1929,7 @@ test('something goes to an address that only Kaelo has named after one question,
   for (const [tool, input, ...asked] of [
     // These reach nobody, and don't count as if something had gone there.
     ['create_draft', { to: bob }],
+    ['drafts_create', { to: bob }],
     ['draft_reply', { to: bob }, 'asked'],
     ['create_contact', { email: bob }],
     ['send_email', { to: 'ann@firm.example', subject: bob, title: `For ${bob}`, text: bob }],

@@ -15,17 +15,18 @@ const recipientsAmong = (fields: readonly (readonly [path: string, value: unknow
     .filter(([path]) => !isContentOrSubject(path) && !/(^|[. ])(name|title)$/i.test(path))
     .flatMap(([, value]) => mailsIn([value].flat().join('\n')))
 
+/** Some servers say “drafts_create” for it. */
+const isOnDraft = (name: string): boolean => wordsInName(name).some(word => /^drafts?$/.test(word))
+
 /** Whom an action reaches. What only adds something can do that, too, but our own services add mails as drafts. */
 function recipientsOf({ name, effect, route, input }: Action, taskId = ''): string[] {
-  const words = wordsInName(name)
   // “draft_reply” only writes one.
-  const [isOnDraft, isSent] = [words.includes('draft'), words.includes('send')]
-  if (effect === 'reads' || (isOnDraft && !isSent)) return []
+  if (effect === 'reads' || (isOnDraft(name) && !wordsInName(name).includes('send'))) return []
   const gets = route === 'rest' ? /^attendees?$/ : GETS
   const fields = flattenFields(input).map(({ path, value }) => [path, value] as const)
   // What sends a draft doesn't say to whom. The same task has said that when it made it.
-  const sent = (isOnDraft && getTask(taskId)?.meta.sent) || []
-  const made = sent.filter(({ title }) => wordsInName(title).includes('draft'))
+  const sent = (isOnDraft(name) && getTask(taskId)?.meta.sent) || []
+  const made = sent.filter(({ title }) => isOnDraft(title))
   return recipientsAmong([
     ...(effect === 'adds'
       ? fields.filter(([path]) => wordsInName(path).some(word => gets.test(word)))
