@@ -237,12 +237,21 @@ describe('what a server refuses of a request', () => {
 
   it('is left out once: room for thoughts that a server doesn’t have beside a long text', async () => {
     vendors.custom.offer({ id: 'served', context: 8192 })
-    vendors.custom.next(...Array(3).fill({ thinking: 'Hm.', text: 'Yes.' }))
-    bodies(vendors.custom)
     const server = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.custom.baseUrl)
-    for (const systemPrompt of ['', 'word '.repeat(4000), '']) {
-      expect(await hear(server, { model: 'served', maxTokens: 700, systemPrompt })).toEqual({ text: 'Yes.' })
+    const [short, yes] = [
+      { model: 'served', maxTokens: 700 },
+      { thinking: 'Hm.', text: 'Yes.' },
+    ]
+    let beside: ReturnType<typeof hear> | undefined
+    const meanwhile = () => {
+      beside = hear(server, short)
+      return { ...yes, until: beside }
     }
+    vendors.custom.next(yes, meanwhile, yes)
+    bodies(vendors.custom)
+    for (const systemPrompt of ['', 'word '.repeat(4000)])
+      expect(await hear(server, { ...short, systemPrompt })).toEqual({ text: 'Yes.' })
+    expect(await beside).toEqual({ text: 'Yes.' })
     expect(bodies(vendors.custom).map(({ max_tokens }) => max_tokens)).toEqual([700, 5700, 700, 5700])
     vendors.custom.offer('custom-small', 'custom-large')
   })

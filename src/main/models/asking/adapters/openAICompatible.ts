@@ -139,12 +139,12 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     let room = before
     const ask = (way: (typeof ways)[number], call: AbortSignal) => {
       if (way.tool_choice === 'auto') this.#thinkers.add(model)
-      const send = async () => {
-        room = this.#roomToThink(model)
+      const send = async (roomToThink: number) => {
+        room = roomToThink
         const answer = await client.chat.completions.create(
           {
             model,
-            ...this.#atMost(CHOICE_TOKENS, model),
+            ...this.#atMost(CHOICE_TOKENS + room, model),
             // These models take no tools while they think.
             ...(this.vendor === 'openai' &&
               /^gpt-(5\.[6-9]|[6-9])/.test(model) && { reasoning_effort: 'none' }),
@@ -223,13 +223,13 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       ask: async call => {
         const client = await this.#connect()
         if (this.vendor === 'lmstudio') await requireLoadedRoom(name, request, client.baseURL)
-        const send = async () => {
+        const send = async (roomToThink: number) => {
           const stream = !this.#refuses('stream', model)
           // Most vendors tell what an answer has used only if they are asked.
           const asksForUsage = stream && this.vendor !== 'mistral' && !this.#refuses('usage', model)
           const body = {
             model,
-            ...this.#atMost(maxTokens, model),
+            ...this.#atMost(maxTokens + roomToThink, model),
             messages,
             stream,
             ...(asksForUsage && { stream_options: { include_usage: true } }),
@@ -252,14 +252,14 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   /** Sends a request. What the server refuses of it is put otherwise from then on, if there is another way. */
   async #otherwise<T>(
     model: string,
-    send: () => Promise<T>,
+    send: (roomToThink: number) => Promise<T>,
     hasShorter: ChatRequest['hasShorter'] = () => false,
+    room = this.#roomToThink(model),
   ): Promise<T> {
     // Others can learn of a refusal while this request is under way, and it is refused all the same.
     const known = new Set(this.#refused)
-    const room = this.#roomToThink(model)
     try {
-      return await send()
+      return await send(room)
     } catch (error) {
       const { message, body = message, status } = rootOf(error as Error) as Partial<HttpError>
       const told = String(body)
@@ -273,10 +273,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         throw error
       }
       if (!refusal || known.has(what) || (isTooLong && hasShorter())) throw error
-      this.#refused.add(what)
-      // The next request may well be shorter, and without this room, its answer could be cut off. Where a plan counts the room
+      // Other requests may well be shorter, and without this room, their answers could be cut off. Where a plan counts the room
       // as used, it would be waited for each time.
-      return this.#otherwise(model, send, hasShorter).finally(() => isTooLong && this.#refused.delete(what))
+      if (isTooLong && refusal === 'room') return this.#otherwise(model, send, hasShorter, 0)
+      this.#refused.add(what)
+      return this.#otherwise(model, send, hasShorter)
     }
   }
 
@@ -303,8 +304,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     this.#thinks(model) && !this.#refuses('room', model) ? THINKING_TOKENS : 0
 
   /** The field that limits the answer. OpenAI's models that think refuse the one that all others know. */
-  #atMost(tokens: number, model: string) {
-    const room = tokens + this.#roomToThink(model)
+  #atMost(room: number, model: string) {
     const isNamed = this.vendor === 'openai' && THINKERS.openai?.test(model)
     return isNamed || this.#refuses('max_tokens', model)
       ? { max_completion_tokens: room }
@@ -314,8 +314,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   async #sayLittle(model: string): Promise<void> {
     const client = await this.#connect()
     const messages = [{ role: 'user' as const, content: 'hi' }]
-    const { choices } = await this.#otherwise(model, () =>
-      client.chat.completions.create({ model, ...this.#atMost(1, model), messages }, PROBE),
+    const { choices } = await this.#otherwise(model, room =>
+      client.chat.completions.create({ model, ...this.#atMost(1 + room, model), messages }, PROBE),
     )
     if (!Array.isArray(choices)) throw notTheVendor(this)
   }
