@@ -942,6 +942,22 @@ test('a question names an agent’s record to the user, and to no model or voice
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 
+test('a question that names what is kept from the model isn’t sent to it to judge the one before', async () => {
+  const aiPermissions = { allowedTools: [], allowedProviderIds: ['another'], maxTokensPerTask: 1000 }
+  const mira = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '', aiPermissions })
+  const by = { agentName: 'Mira', managerName: 'Dadoz', taskId: 't', createdAt: '2026-03-06T14:07:33.512Z' }
+  const found = { summary: '', keyFacts: [], tags: [], connections: [] }
+  writeVaultNote({ ...by, ...found, taskText: 'Rosewater rash: sum up the diary' })
+  ollama.next(action('meeting.start'))
+  await say('Could you listen?')
+  ollama.judged.length = 0
+  ollama.next(action('memory.delete', { note: '2026-03-06' }))
+  expect(await say('Delete the note')).toMatchObject({ response: expect.stringContaining('rosewater') })
+  expect(ollama.judged).toHaveLength(1)
+  expect(JSON.stringify(ollama.judged)).not.toContain('rosewater')
+  deleteAgent(mira.id)
+})
+
 test('nobody is asked about handing on work that was kept from the model', async () => {
   const { baseUrl } = openai
   const [, here] = setProviders({ vendor: 'openai', baseUrl }, { vendor: 'ollama', baseUrl: ollama.baseUrl })

@@ -88,8 +88,10 @@ export async function chiefChatFull(
     const quoted = result.actions.flatMap(({ deed, workOf = [] }) => (deed ? workOf : []))
     turn.speech.speak(aloud(result.actions, result.undone), quoted.join(' '))
     settleOrbAfterTurn()
+    // A new question can name what is kept from the model.
+    const reply = result.content.slice(0, result.event?.textEnd)
     // If the user stops this, the answer stands all the same.
-    await closeAnsweredQuestion(turn, result.content).catch(error =>
+    await closeAnsweredQuestion(turn, reply).catch(error =>
       console.warn('[Chief] a question may be left open:', error),
     )
     // A task would begin only now.
