@@ -110,7 +110,7 @@ story(
       await consented
       await main.page.getByText('MCP ✓ 3 tools').waitFor()
     }
-    // It was asked as soon as it was there.
+    await verify()
     await signIn()
 
     // The token ends, and the server restarts.

@@ -7,7 +7,7 @@ import { when } from '../../../../lib/wording.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { useRemoval } from '../useRemoval.tsx'
 import styles from './Connections.module.css'
-import { McpBadge, McpServer, mcpOf } from './McpServer.tsx'
+import { McpBadge, McpServer, useMcp } from './McpServer.tsx'
 import { NamedServers } from './NamedServers.tsx'
 import { ServerAddress, takesServerAddress } from './ServerAddress.tsx'
 import { SuiteAccount } from './SuiteAccount.tsx'
@@ -43,7 +43,7 @@ export function ConnectionCard({
       await onRemoved()
     },
   })
-  const mcp = mcpOf(connection, connections)
+  const mcp = useMcp(connection, connections)
   const { hasServer } = connection
   const takesAddress = takesServerAddress(connection, entry)
   const [changing, setChanging] = useState(false)

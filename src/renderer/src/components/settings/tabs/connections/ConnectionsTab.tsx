@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { PlatformCredential } from '../../../../../../contract/index.ts'
-import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { useLostFocus } from '../../useLostFocus.ts'
@@ -9,7 +8,6 @@ import { AddPlatformModal, CUSTOM_PLATFORM_STUB } from './AddPlatformModal.tsx'
 import { ConfigureCredentialsModal } from './ConfigureCredentialsModal.tsx'
 import { ConnectionCard } from './ConnectionCard.tsx'
 import styles from './Connections.module.css'
-import { mcpOf } from './McpServer.tsx'
 import { useConnections } from './useConnections.ts'
 import { VoiceProvider } from './VoiceProvider.tsx'
 import { WebSearchCard } from './WebSearchCard.tsx'
@@ -24,11 +22,6 @@ export function ConnectionsTab() {
   useLostFocus(opener, connections.value?.length)
   const entryOf = ({ platformId }: PlatformCredential) =>
     [...(catalog.value ?? []), CUSTOM_PLATFORM_STUB].find(({ id }) => id === platformId)
-  /** Workflows can only use what a server has listed. The user may still have to enter its address. */
-  async function askServer({ id }: PlatformCredential) {
-    const stored = (await window.tavik.platforms.list(DEFAULT_WS_ID)).find(each => each.id === id)
-    if (stored?.authType === 'mcp' && stored.hasServer) await mcpOf(stored, connections).verify()
-  }
 
   return (
     <>
@@ -85,8 +78,7 @@ export function ConnectionsTab() {
             open={adding}
             catalog={catalog.value ?? []}
             onAdded={connection => {
-              if (connection.hasCredentials) void askServer(connection)
-              else setConfigured(connection)
+              if (!connection.hasCredentials) setConfigured(connection)
               void connections.again()
             }}
             onClose={() => setAdding(false)}
@@ -97,9 +89,7 @@ export function ConnectionsTab() {
             onSaved={async () => {
               setConfigured(null)
               await connections.again()
-              if (!configured) return
-              connections.forget(configured.id)
-              void askServer(configured)
+              if (configured) connections.forget(configured.id)
             }}
             onClose={() => setConfigured(null)}
           />

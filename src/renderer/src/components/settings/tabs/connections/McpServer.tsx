@@ -9,10 +9,10 @@ import styles from './Connections.module.css'
 import { TextField } from './CredentialInputs.tsx'
 import type { Connections, Noted } from './useConnections.ts'
 
-type Mcp = ReturnType<typeof mcpOf>
+type Mcp = ReturnType<typeof useMcp>
 
 /** Asks the connection's own MCP server, and keeps the answers for as long as the drawer is open. */
-export function mcpOf({ id }: ListedCredential, { note, noteOf, again }: Connections) {
+export function useMcp({ id }: ListedCredential, { note, noteOf, again }: Connections) {
   async function ask(
     underWay: Noted['underWay'],
     request: () => ReturnType<

@@ -197,7 +197,6 @@ test('what an MCP server has said of old credentials goes with them', async () =
   await refused('settings.toggle-mcp-verify-busy.tools', 'The key was refused.')
   const card = () => page.querySelector('li')?.textContent
   expect(card()).toContain('refused')
-  platforms.mcpVerify.mockResolvedValueOnce({ ok: true, toolCount: 3 })
   await press('settings.configure')
   await enter('settings.toggle-fields.mcpApiKey', 'another')
   await press('settings.save-2')
