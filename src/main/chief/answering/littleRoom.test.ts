@@ -80,6 +80,22 @@ test('what a small model only claims to have done is marked also where the conve
   ollama.claim(() => false)
 })
 
+test('a “no” answers a question, though its message leaves the model no room for the conversation', async () => {
+  const { ollama } = vendors
+  ollama.offer({ id: 'full', context: 8192 })
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  ollama.refuse(message => message.includes('No, thanks.'))
+  ollama.next('I can. <capability_action>{"id":"meeting.start"}</capability_action>', 'It is about lamps.')
+  const asked = await request('chief:chat', 'no', 'Could you listen?')
+  await request('chief:chat', 'no', `No, thanks. Sum this up: ${'There are many lamps. '.repeat(550)}`)
+  const token = 'capabilityProposal' in asked ? (asked.capabilityProposal?.token ?? '') : ''
+  expect(await request('chief:approveCapability', token, 'no')).toMatchObject({
+    message: expect.stringContaining('resolved'),
+  })
+  ollama.refuse(() => false)
+})
+
 test('a model that was loaded with little room answers in a workspace of the first days', async () => {
   const { lmstudio } = vendors
   lmstudio.offer({ id: 'small', context: 4096 })

@@ -100,7 +100,7 @@ const JUDGE = 'You are the assistant of one person, and judge what they want.'
  * For a server on this computer, the request begins as the chief's prompt does, which it then needn't read anew. Elsewhere
  * that would only be paid for. With a reply, it stands behind the whole conversation, which the server still has.
  */
-function answer(turn: Turn, lines: readonly string[], reply = ''): Promise<boolean | undefined> {
+async function answer(turn: Turn, lines: readonly string[], reply = ''): Promise<boolean | undefined> {
   const promptFor = ({ type }: Pick<ProviderAdapter, 'type'>) => {
     if (type === 'cloud') return JUDGE
     const { text } = turn.promptNow(turn.conversation.isShort)
@@ -110,7 +110,10 @@ function answer(turn: Turn, lines: readonly string[], reply = ''): Promise<boole
   const options = { providerId: turn.state.provider?.id, signal: turn.signal }
   if (reply && turn.state.provider?.isLocal) {
     const said = { role: 'assistant', content: markedReply(turn, reply) } as const
-    return saysYes([...turn.conversation.messages, said, question], { ...options, promptFor: promptOf(turn) })
+    const conversation = [...turn.conversation.messages, said, question]
+    const isYes = await saysYes(conversation, { ...options, promptFor: promptOf(turn) })
+    // There may be no room for all that, though there is for the question alone.
+    if (isYes !== undefined) return isYes
   }
   return saysYes([question], { ...options, promptFor })
 }
