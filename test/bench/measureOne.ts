@@ -3,7 +3,8 @@ import { resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Figure, measure } from './figure.ts'
 
-const LONGEST_MS = 120_000
+/** A slow disk needs two minutes for the largest workspace alone. */
+const LONGEST_MS = 300_000
 
 const { default: figure }: { default: Figure } = await import(
   pathToFileURL(resolve(process.argv[2] ?? '')).href
