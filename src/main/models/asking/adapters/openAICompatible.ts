@@ -299,7 +299,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   #thinks = (model: string) =>
     THINKERS[this.vendor]?.test(model) || this.#thinkers.has(model) || this.#refuses('max_tokens', model)
 
-  /** Some plans and servers count this room as if it was used, and then take no request with it. */
+  /** Some plans count this room as if it was used, and then take no request with it. */
   #roomToThink = (model: string) =>
     this.#thinks(model) && !this.#refuses('room', model) ? THINKING_TOKENS : 0
 
