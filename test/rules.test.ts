@@ -11,6 +11,8 @@ const story = storyWith(() => ({ addresses: { ...vendors.addresses, ...google.ad
 
 const SHEET = 'a-spreadsheet-of-the-user-01'
 const APPEND = 'spreadsheets.values.append'
+/** What questions call it. */
+const ADD_ROWS = 'Add rows below those of a sheet'
 
 story('what the user has always approved earns a rule, which holds until they revoke it', async ({ app }) => {
   const first = await app.window()
@@ -64,7 +66,7 @@ story('what the user has always approved earns a rule, which holds until they re
   for (let n = 0; n < 5; n++) await act(APPEND, 'Proceed')
   expect(rows()).toBe(5)
   await say(main, 'Hello')
-  await main.page.getByText(`Always approve “${APPEND}” in Google Sheets without asking?`).waitFor()
+  await main.page.getByText(`Always approve “${ADD_ROWS}” in Google Sheets without asking?`).waitFor()
   await main.page.getByText('every account there (Ann), and for all agents').waitFor()
   await main.picture('rules-offer', { width: 1280, height: 800 })
   await main.picture('rules-offer-small', { width: 960, height: 600 })
@@ -74,7 +76,7 @@ story('what the user has always approved earns a rule, which holds until they re
 
   await main.click('app.openSettings')
   await main.click('settings.governance')
-  const rule = main.page.getByRole('listitem').filter({ hasText: `Auto-approve "${APPEND}"` })
+  const rule = main.page.getByRole('listitem').filter({ hasText: `Auto-approve "${ADD_ROWS}"` })
   await rule.getByRole('button', { name: /^Ratify/ }).click()
   await rule.getByText('ratified', { exact: true }).waitFor()
   await rule.getByRole('button', { name: /^Details/ }).click()
@@ -97,9 +99,7 @@ story('what the user has always approved earns a rule, which holds until they re
   await act('spreadsheets.values.clear', 'Cancel')
   expect(rows()).toBe(9)
   await main.picture('rules-no-questions', { width: 960, height: 600 })
-  const tick = main.page
-    .getByRole('listitem')
-    .filter({ hasText: '“Add rows below those of a sheet” in Sheets' })
+  const tick = main.page.getByRole('listitem').filter({ hasText: `“${ADD_ROWS}” in Sheets` })
   await tick.getByRole('button', { name: /^Ask again/ }).click()
   await tick.waitFor({ state: 'detached' })
   await act(APPEND, 'Cancel')

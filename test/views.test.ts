@@ -25,7 +25,7 @@ story('a note is written, found, read and deleted', async ({ app }) => {
   await main.type('app.search-notes', 'lamps')
   await expect.poll(notes).toHaveLength(1)
   const [lamps = ''] = await notes()
-  await view.getByText(lamps).waitFor()
+  await view.getByRole('button', { name: 'Lamps' }).waitFor()
 
   await main.click(`app.selected.${lamps}`)
   await view.getByRole('dialog').getByText('white', { exact: true }).waitFor()

@@ -74,6 +74,8 @@ export type FindingStatus = 'open' | 'acknowledged' | 'resolved'
 /** The user's decisions on one kind of action, added up. */
 export interface TrustPattern {
   readonly actionCategory: string
+  /** What the latest question called it, if not by its category. */
+  readonly called: string | null
   readonly platformId: string | null
   readonly approvedCount: number
   readonly rejectedCount: number

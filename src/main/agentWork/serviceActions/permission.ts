@@ -194,7 +194,7 @@ function recordAnswer(action: Action, { isStep, taskId }: Actor, isAgreed: boole
     decision: isAgreed ? 'approved' : 'rejected',
     context:
       route === 'rest'
-        ? { path: 'rest', capabilityId: name, platformId }
+        ? { path: 'rest', capabilityId: name, platformId, called: actionNameForUser(action) }
         : { path: isStep ? 'mcp' : 'service_task_mcp', toolName: name },
   })
   broadcastToRenderer('ui:stateChanged', { domain: 'governance' })

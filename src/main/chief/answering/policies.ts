@@ -35,7 +35,7 @@ export function proposeTrustPolicy(
   try {
     const { id, title } = createPolicy({
       workspaceId,
-      title: `Auto-approve "${category}" actions`,
+      title: `Auto-approve "${latest.called ?? category}" actions`,
       scope: { ...(platformId && { platformId }), actionCategories: [category] },
       content: { agentAccess: {}, approvalLevels: { [category]: 'auto' }, provisioningPermissions: {} },
       pros: [`Approved ${approved} times with 0 rejections`, `Last approved: ${latest.lastDecisionAt}`],

@@ -51,6 +51,7 @@ test('each platform has its own pattern', () => {
   decide(['rejected'])
   expect(getTrustPattern(WS, 'send')).toEqual({
     actionCategory: 'send',
+    called: null,
     platformId: null,
     approvedCount: 0,
     rejectedCount: 1,

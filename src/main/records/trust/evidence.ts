@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { TrustEvidence, TrustPattern } from '../../../contract/index.ts'
-import { db, table, value } from '../../frame/storage/index.ts'
+import { db, soundJson, table, value } from '../../frame/storage/index.ts'
 
 type NewEvidence = Pick<TrustEvidence, 'workspaceId' | 'actionCategory' | 'decision' | 'context'> &
   Partial<Pick<TrustEvidence, 'platformId' | 'capabilityId' | 'agentId'>>
@@ -67,7 +67,8 @@ function patterns(which: string, order: string, values: readonly (string | null)
        SUM(decision = 'approved') AS approvedCount,
        SUM(decision = 'rejected') AS rejectedCount,
        SUM(decision = 'skipped') AS skippedCount,
-       MAX(created_at) AS lastDecisionAt
+       MAX(created_at) AS lastDecisionAt,
+       ${soundJson('context')} ->> '$.called' AS called
      FROM trust_evidence_log WHERE workspace_id = ? ${which}
      GROUP BY action_category, platform_id ORDER BY ${order}`,
     values,

@@ -32,7 +32,7 @@ export function TrustOffer() {
 }
 
 function Offer({ pattern }: { pattern: TrustPattern }) {
-  const { actionCategory, platformId, approvedCount } = pattern
+  const { actionCategory, called, platformId, approvedCount } = pattern
   const accounts = useRequest(async () => {
     const connected = await window.tavik.platforms.list(DEFAULT_WS_ID)
     return connected
@@ -63,7 +63,7 @@ function Offer({ pattern }: { pattern: TrustPattern }) {
           <StateGlyph state="waiting" /> Waits for you
         </p>
         <h3 className={styles.title}>
-          Always approve “{actionCategory}” in {titled(platformId ?? '')} without asking?
+          Always approve “{called ?? actionCategory}” in {titled(platformId ?? '')} without asking?
         </h3>
         <p className={styles.text}>
           You have approved it {approvedCount} times and never declined. Kaelo would write the rule, and you

@@ -41,6 +41,7 @@ export function MemoryView() {
   })
 
   const { project, notes = NONE } = value ?? {}
+  const projectOf = (note: NoteSummary | null) => value?.projectNames.get(note?.projectId ?? '')
   const narrowed = onlyProject && project !== undefined
   const { query: wanted, found: all = NONE, isNear, error: searchError } = useSearch(query.trim(), notes)
   const ofProject = all.filter(note => note.projectId === project?.id)
@@ -171,7 +172,7 @@ export function MemoryView() {
         >
           {found.slice(0, shown).map((note, index) => (
             <li key={note.filePath} aria-posinset={index + 1} aria-setsize={found.length}>
-              <NoteRow note={note} onOpen={read.run} />
+              <NoteRow note={note} project={projectOf(note)} onOpen={read.run} />
             </li>
           ))}
           {found.length > shown && (
@@ -188,6 +189,7 @@ export function MemoryView() {
       )}
       <NoteSheet
         note={open}
+        project={projectOf(open)}
         noteOf={link => linkedNote(notes, link)}
         onOpen={read.run}
         onClose={() => setOpen(null)}

@@ -4,15 +4,14 @@ import { RegClickable } from '../../../../shared/index.ts'
 import { shortTitle, when } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
 
-/** A file's name without its folder, which is only an id. */
-const fileName = (id: string) => id.slice(id.lastIndexOf('/') + 1)
-
 interface NoteRowProps {
   note: NoteSummary
+  /** The name of the project to which the note belongs. */
+  project: string | undefined
   onOpen(note: NoteSummary): unknown
 }
 
-export const NoteRow = memo(function NoteRow({ note, onOpen }: NoteRowProps) {
+export const NoteRow = memo(function NoteRow({ note, project, onOpen }: NoteRowProps) {
   return (
     <RegClickable
       as="button"
@@ -27,10 +26,9 @@ export const NoteRow = memo(function NoteRow({ note, onOpen }: NoteRowProps) {
       </span>
       <span className={rows.word}>{when(note.createdAt)}</span>
       <span className={rows.line}>
-        <bdi className={rows.who}>{note.agentName}</bdi> ·{' '}
-        <span className={rows.id} data-tvk-work-of={note.agentId}>
-          {fileName(note.id)}
-        </span>
+        <bdi className={rows.who}>{note.agentName}</bdi>
+        {project && ' · '}
+        <bdi className={rows.rest}>{project}</bdi>
       </span>
     </RegClickable>
   )

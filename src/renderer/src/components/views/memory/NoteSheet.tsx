@@ -17,6 +17,8 @@ export interface OpenNote extends NoteSummary {
 
 interface NoteSheetProps {
   note: OpenNote | null
+  /** The name of the project to which the note belongs. */
+  project: string | undefined
   /** Finds the note to which a link leads. */
   noteOf(link: string): NoteSummary | undefined
   onOpen(note: NoteSummary): unknown
@@ -24,7 +26,7 @@ interface NoteSheetProps {
   onDeleted(note: NoteSummary): unknown
 }
 
-export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteSheetProps) {
+export function NoteSheet({ note, project, noteOf, onOpen, onClose, onDeleted }: NoteSheetProps) {
   const [asking, setAsking] = useState(false)
   const { text, superseded } = readableNote(note?.file ?? '')
   const told = withoutLinks(text)
@@ -58,15 +60,7 @@ export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteShee
         }
         title={shortTitle(note?.title ?? '')}
         workOf={note?.agentId}
-        about={
-          note && (
-            <>
-              <Facts of={[note.agentName.toUpperCase(), inFull(note.createdAt)]} />
-              {' · '}
-              <bdi data-tvk-work-of={note.agentId}>{note.id}</bdi>
-            </>
-          )
-        }
+        about={note && <Facts of={[note.agentName.toUpperCase(), project, inFull(note.createdAt)]} />}
         error={null}
         onClose={onClose}
         buttons={

@@ -20,8 +20,9 @@ export function useNotes() {
 async function readNotes(projectId: string | null) {
   const { memoryVault, projects } = window.tavik
   const stats = await memoryVault.getStats()
-  const [notes, all] = await Promise.all([memoryVault.listNotes(), projects.list()])
-  return { project: all.find(({ id }) => id === projectId), notes, stats }
+  const [notes, all] = await Promise.all([memoryVault.listNotes(), projects.list({ includeArchived: true })])
+  const project = all.find(({ id, archived }) => id === projectId && !archived)
+  return { project, projectNames: new Map(all.map(({ id, name }) => [id, name])), notes, stats }
 }
 
 /** The note to which a link leads. Links contain the name of a note's file, or its title. */

@@ -1,11 +1,14 @@
 import '@xyflow/react/dist/base.css'
 import {
   Background,
+  BezierEdge,
   type Connection,
   type Edge,
   type EdgeChangeset,
+  type EdgeProps,
   type NodeChangeset,
   ReactFlow,
+  SmoothStepEdge,
 } from '@xyflow/react'
 import { type KeyboardEvent, type MouseEvent, startTransition, useEffect, useRef, useState } from 'react'
 import type { StepPatch } from '../../../../../../contract/index.ts'
@@ -159,6 +162,7 @@ export function Canvas(props: CanvasProps) {
           nodes={nodes}
           edges={ways}
           nodeTypes={NODE_TYPES}
+          edgeTypes={EDGE_TYPES}
           selectNodesOnDrag={false}
           selectionKeyCode={null}
           multiSelectionKeyCode={null}
@@ -190,6 +194,12 @@ export function Canvas(props: CanvasProps) {
       />
     </div>
   )
+}
+
+const EDGE_TYPES = {
+  /** A curve to a step beside this one, or above it, would run through both. */
+  default: (way: EdgeProps) =>
+    way.targetY > way.sourceY ? <BezierEdge {...way} /> : <SmoothStepEdge {...way} />,
 }
 
 const SPOKEN = {

@@ -86,6 +86,20 @@ export function nearestPlace({ x, y }: Place, taken: readonly Place[]): Place {
 const distance = ({ right, down }: { right: number; down: number }) =>
   Math.hypot(right * ACROSS, down * DOWN) + (down < 0 ? ACROSS : 0)
 
+/**
+ * Where a new step stands. As long as nobody has drawn a way, that is below the last one, and the second after a decision
+ * stands beside the first. Later, it is where the user looks.
+ */
+export function placeForNext(steps: readonly WorkflowStep[], edges: readonly Ends[], seen: Place): Place {
+  const taken = [TRIGGER_PLACE, ...steps.map(placeOfNode)]
+  if (edges.length > 0) return nearestPlace(seen, taken)
+  const [last, before] = steps.toSorted((a, b) => b.stepOrder - a.stepOrder)
+  const { x, y } = last ? placeOfNode(last) : TRIGGER_PLACE
+  const beside = { x: x + ACROSS, y }
+  const isSecond = before?.nodeType === 'decision' && last?.nodeType === 'action'
+  return isSecond && isFree(beside, taken) ? beside : freePlace({ x, y: y + DOWN }, taken)
+}
+
 /** Places on a grid for steps that have none. Each lies below the step that leads to it. */
 export function computeLayout(
   steps: readonly WorkflowStep[],

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { alternativeJoins } from '../../../../../../contract/joins.ts'
 import { messageOf } from '../../../../../shared/index.ts'
-import { nearestPlace, type Place, placeOfNode, TRIGGER_PLACE, withPlaces } from '../canvas/layout.ts'
+import { type Place, placeForNext, withPlaces } from '../canvas/layout.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -83,9 +83,9 @@ export function useDrawing(workflowId: string) {
     const add = () =>
       attempt(async () => {
         if (!agentId) throw new Error('Hire an agent first: every step needs somebody who does it.')
-        const { steps } = drawn.current
+        const { steps, edges } = drawn.current
         const stepOrder = Math.max(0, ...steps.map(step => step.stepOrder)) + 1
-        const place = nearestPlace(wanted, [TRIGGER_PLACE, ...steps.map(placeOfNode)])
+        const place = placeForNext(steps, edges, wanted)
         const added = await window.tavik.workflows.addStep({
           workflowId,
           name: `${nodeType === 'decision' ? 'Decision' : 'Action'} ${stepOrder}`,
