@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { WorkflowStep } from '../../../../../../contract/index.ts'
-import { computeLayeredLayout, firstWays, nearestPlace, type Place, waysBack, withPlaces } from './layout.ts'
+import {
+  computeLayeredLayout,
+  firstWays,
+  nearestPlace,
+  type Place,
+  placeForNext,
+  waysBack,
+  withPlaces,
+} from './layout.ts'
 
 const step = (id: string, stepOrder: number, more: Partial<WorkflowStep> = {}) =>
   ({ id, stepOrder, nodeType: 'action', canvasX: null, canvasY: null, ...more }) as WorkflowStep
@@ -61,6 +69,32 @@ test('new steps gather around the middle, none on another', () => {
   for (let count = 0; count < 12; count++) places.push(nearestPlace({ x: 10, y: 10 }, places))
   expect(apart(places)).toBe(true)
   expect(Math.max(...places.map(({ x, y }) => Math.hypot(x, y)))).toBeLessThan(600)
+})
+
+test.each([
+  ['below the last one', [], 'aaa', '300,180 300,360 300,540'],
+  ['beside the first after a decision', [], 'daaa', '300,180 300,360 540,360 540,540'],
+  ['below a second decision', [], 'dda', '300,180 300,360 300,540'],
+  ['below one that was dragged', [[40.3, 301.3]], 'aa', '40.3,482 40.3,662'],
+  [
+    'beside others in its way',
+    [
+      [300, 400],
+      [300, 220],
+    ],
+    'a',
+    '540,400',
+  ],
+])('as long as no way is drawn, a new step stands %s', (_where, there, kinds, expected) => {
+  const steps = there.map(([canvasX, canvasY], index) => step(`${index}`, index + 1, { canvasX, canvasY }))
+  for (const kind of kinds) {
+    const { x, y } = placeForNext(steps, [], { x: 0, y: 0 })
+    const nodeType = kind === 'd' ? 'decision' : 'action'
+    steps.push(step(`${steps.length}`, steps.length + 1, { nodeType, canvasX: x, canvasY: y }))
+  }
+  expect(placed(steps.slice(there.length)).join(' ')).toBe(expected)
+  // With a way, it stands where the user looks.
+  expect(placeForNext(steps, ways('01'), { x: 900, y: 900 })).toEqual({ x: 900, y: 900 })
 })
 
 test.each([

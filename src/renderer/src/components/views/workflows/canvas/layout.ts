@@ -95,9 +95,10 @@ export function placeForNext(steps: readonly WorkflowStep[], edges: readonly End
   if (edges.length > 0) return nearestPlace(seen, taken)
   const [last, before] = steps.toSorted((a, b) => b.stepOrder - a.stepOrder)
   const { x, y } = last ? placeOfNode(last) : TRIGGER_PLACE
-  const beside = { x: x + ACROSS, y }
+  // A step that was dragged can stand between two pixels, and the next would be too near by a hair.
+  const beside = { x: Math.ceil(x) + ACROSS, y }
   const isSecond = before?.nodeType === 'decision' && last?.nodeType === 'action'
-  return isSecond && isFree(beside, taken) ? beside : freePlace({ x, y: y + DOWN }, taken)
+  return isSecond && isFree(beside, taken) ? beside : freePlace({ x, y: Math.ceil(y) + DOWN }, taken)
 }
 
 /** Places on a grid for steps that have none. Each lies below the step that leads to it. */
