@@ -4,6 +4,7 @@ import { oneLine } from '../../frame/storage/index.ts'
 import { appendToAgentFile } from '../../records/agents/index.ts'
 import { createPolicy } from '../../records/governance/index.ts'
 import {
+  getTrustPattern,
   listTrustPatterns,
   PROMOTABLE_APPROVALS,
   recordDeclinedPromotion,
@@ -61,7 +62,7 @@ export function declineProposal(
   const entry = [
     '---',
     `Date: ${new Date().toISOString()}`,
-    `Proposal declined for: "${category}"`,
+    `Proposal declined for: "${getTrustPattern(workspaceId, category)?.called ?? category}"`,
     `Reason: ${oneLine(reason)}`,
   ]
   try {
