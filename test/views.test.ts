@@ -20,7 +20,7 @@ story('a note is written, found, read and deleted', async ({ app }) => {
   }
   const notes = async () =>
     (await main.controls()).flatMap(({ id }) => /^app\.selected\.(.+)$/.exec(id)?.[1] ?? [])
-  expect(await notes()).toHaveLength(2)
+  await expect.poll(notes).toHaveLength(2)
 
   await main.type('app.search-notes', 'lamps')
   await expect.poll(notes).toHaveLength(1)
