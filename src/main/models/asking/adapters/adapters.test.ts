@@ -276,7 +276,7 @@ it('shortens nothing for a vendor that is only busy, whatever it calls that', as
   const hasShorter = vi.fn(() => true)
   const openai = new OpenAICompatibleAdapter('x', 'openai', 'k')
   const message = 'Too many tokens, please wait before trying again.'
-  for (const status of [429, 503]) {
+  for (const status of [429, 400, 503]) {
     vendors.openai.next({ status, text: message })
     const { error } = await hear(openai, { model: 'gpt-6-luna', hasShorter })
     expect(error).toMatchObject({ fault: 'busy' })
@@ -284,10 +284,30 @@ it('shortens nothing for a vendor that is only busy, whatever it calls that', as
   }
 
   // Some say so only in their stream.
-  const told = `data: ${JSON.stringify({ error: { code: 429, message } })}\n\n`
-  vendors.elevenlabs.on('/chat/completions', () => new Response(told))
   const gateway = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.elevenlabs.baseUrl)
-  expect((await hear(gateway)).error).toMatchObject({ fault: 'busy' })
+  for (const code of [429, 400, 503, undefined]) {
+    const told = `data: ${JSON.stringify({ error: { code, message } })}\n\n`
+    vendors.elevenlabs.on('/chat/completions', () => new Response(told))
+    expect((await hear(gateway)).error).toMatchObject({ fault: 'busy' })
+  }
+})
+
+it('shortens nothing for what a model has written into a call that its vendor refuses', async () => {
+  const hasShorter = vi.fn(() => true)
+  const groq = new OpenAICompatibleAdapter('x', 'groq', 'k')
+  const tool = { name: 'add', input: { text: 'The "context window" is 8 GB. Use your API key.' } }
+  vendors.groq.next({ thinking: 'Hm.', text: 'Yes.' }, { tool })
+  await hear(groq, { model: 'openai/gpt-oss-120b' })
+  const { text } = await hear(groq, { model: 'openai/gpt-oss-120b', hasShorter, readsCalls: true })
+  expect(text).toContain(JSON.stringify(tool.input))
+  expect(hasShorter).not.toHaveBeenCalled()
+
+  const error = {
+    message: 'Tool choice is required, but model did not call a tool',
+    failed_generation: tool.input.text,
+  }
+  vendors.groq.on('/chat/completions', () => Response.json({ error }, { status: 400 }))
+  await expect(groq.selectTool([], 'Add', 'openai/gpt-oss-120b')).rejects.toMatchObject({ fault: 'other' })
 })
 
 it('counts a model that is loaded with too little room as too small, also once its stream has begun', async () => {

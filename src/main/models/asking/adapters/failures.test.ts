@@ -38,6 +38,8 @@ it.each<[status: number, body: string, fault: ProviderFault, passes: boolean]>([
   [400, '[{"error":{"message":"The input token count (9) exceeds the maximum"}}]', 'length', false],
   [400, '{"error":{"message":"Range of input length should be [1, 30720]"}}', 'length', false],
   [400, '{"error":{"message":"the request exceeds the available context size"}}', 'length', false],
+  [400, '{"error":{"message":"too many tokens: size limit exceeded by 139 tokens"}}', 'length', false],
+  [400, '{"error":{"message":"Too many tokens, please wait before trying again."}}', 'busy', true],
   [
     404,
     '{"error":{"message":"No endpoints found matching your data policy (Free model publication)"}}',

@@ -92,14 +92,17 @@ export async function orRefused(response: Response): Promise<Response> {
   if (response.ok) return response
   const { status, headers } = response
   const body = await response.text()
-  const refusal = new HttpError(`status ${status}`, status, body, { headers })
+  const refusal = new HttpError(`status ${status}`, status, body.replace(WRITTEN, ''), { headers })
   bodies.set(refusal, body)
   throw refusal
 }
 
+/** What the model wrote, where a vendor repeats that in its refusal. It says nothing about the request. */
+const WRITTEN = /(?<="failed_generation": ?")[^"\\]*(\\.[^"\\]*)*/
+
 const bodies = new WeakMap<Error, string>()
 
-/** A refusal to the letter. The error's own text hides what looks like a key, which can be a part of what the model wrote. */
+/** A refusal to the letter, with what the model wrote. */
 export const bodyOf = (error: Error): string => bodies.get(rootOf(error)) ?? ''
 
 /** The failure with a sentence for the user. `name` is the vendor's, with the model that was asked. */
@@ -286,8 +289,11 @@ const NO_SUCH_MODEL =
 const TOO_LONG =
   /context.?(length|window|size)|prompt is too long|maximum prompt length|n_ctx|too many (input )?tokens|input token count|range of input length/i
 
+/** Whether a vendor is only busy, though it speaks of too many tokens. That can come under any status. */
+export const isTooMuchForNow = (report: string): boolean => /too many tokens[^.]*\bwait\b/i.test(report)
+
 /** Whether a vendor says that its model couldn't hold the request. */
-export const isTooLongFor = (report: string): boolean => TOO_LONG.test(report)
+export const isTooLongFor = (report: string): boolean => TOO_LONG.test(report) && !isTooMuchForNow(report)
 
 /** The vendor has the model, and the user's account there doesn't allow it. */
 const NOT_ALLOWED = /data policy/i
@@ -307,7 +313,7 @@ function faultOf(status: number, body: string): ProviderFault {
   if ([400, 403, 429].includes(status) && NO_CREDIT.test(body)) return 'credit'
   if (status === 429 && TOO_LARGE.test(body)) return 'length'
   if (status === 429 && NOT_IN_PLAN.test(body)) return 'other'
-  if (status === 408 || status === 429 || status > 501) return 'busy'
+  if (status === 408 || status === 429 || status > 501 || isTooMuchForNow(body)) return 'busy'
   if (status === 401) return 'key'
   if (status === 403 && /model_not_found/.test(body)) return 'model'
   // A path that isn't there may be that of the list of models.

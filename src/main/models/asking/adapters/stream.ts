@@ -5,6 +5,7 @@ import {
   failureIn,
   isPage,
   isTooLongFor,
+  isTooMuchForNow,
   StrayCall,
   UnfinishedAnswer,
   VendorFailure,
@@ -157,7 +158,7 @@ const STATUSES: Readonly<Record<string, number>> = {
 /** A vendor's report of a failure on the way, in whatever shape. */
 export function reportedFailure(name: string, report: string, error: unknown): ExplainedError {
   const { code, type } = error as { readonly code?: unknown; readonly type?: unknown }
-  const told = Number(code) || STATUSES[String(type)]
+  const told = isTooMuchForNow(report) ? 429 : Number(code) || STATUSES[String(type)]
   // Some servers load a model only for the first request, and with less room than it needs.
   const status = told !== 429 && isTooLongFor(report) ? 400 : told
   if (status) return vendorRefusal(name, status, report)
