@@ -157,19 +157,19 @@ story('who holds the button is heard, and answered aloud', { timeout: 180_000 },
   expect(await entries.count()).toBe(before)
 })
 
-story('nothing is sent when nobody speaks, and voice of an earlier version asks first', async ({ start }) => {
-  const app = await start({ addresses, args: microphone('silence.wav'), fromSources: true })
-  await meetKaelo(await app.window())
-  await app.call('storage', 'setAppPref', 'voice_earlier_mode', 'ptt')
-  await (await app.window()).page.reload()
+story('voice stays on over a restart, and nothing is sent when nobody speaks', async ({ home, start }) => {
+  const before = await start({ home, addresses })
+  const first = await before.window()
+  await meetKaelo(first)
+  await addOpenAI(first)
+  await first.page.evaluate(() => window.tavik.voice.setConfig({ voiceMode: 'conversational' }))
+  await before.kill()
+
+  const app = await start({ home, addresses, args: microphone('silence.wav') })
   const main = await app.window()
-  const question = main.page.getByText('recorded and sent to OpenAI')
-  await question.waitFor()
-  expect(await main.control('chief.talk').count()).toBe(0)
-  await main.picture('voice-question')
-  await main.click('chief.voice-on')
-  await question.waitFor({ state: 'detached' })
-  await addOpenAI(main)
+  await main.waitForControl('chief.talk')
+  expect(await main.page.evaluate(() => window.tavik.conversation.phase())).toBe('closed')
+  await main.page.evaluate(() => window.tavik.voice.setConfig({ voiceMode: 'ptt' }))
   openai.asked.length = 0
   await hold(main, 2000)
   const silence = main.page.getByText('No speech was heard, so nothing was sent.')

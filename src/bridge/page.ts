@@ -88,7 +88,6 @@ export const page = {
     add: request('provider:add'),
     remove: request('provider:remove'),
     list: request('provider:list'),
-    listRemoved: request('provider:listRemoved'),
     update: request('provider:update'),
     callOff: request('provider:callOff'),
     setKey: request('provider:setKey'),
@@ -425,7 +424,6 @@ export const page = {
     computerUse: {
       getEnabled: request('governance:computerUse:getEnabled'),
       setEnabled: request('governance:computerUse:setEnabled'),
-      wasEnabled: request('governance:computerUse:wasEnabled'),
       openPermissionSettings: request('governance:computerUse:openPermissionSettings'),
     },
   },
@@ -551,7 +549,6 @@ export const page = {
     canHear: request('voice:canHear'),
     talkKeys: request('voice:talkKeys'),
     dropSpeech: report('voice:dropSpeech'),
-    earlierMode: request('voice:earlierMode'),
     needsUser: report('voice:needsUser'),
     pttState: report('voice:pttState'),
     sessionState: report('voice:sessionState'),

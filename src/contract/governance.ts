@@ -161,7 +161,5 @@ export interface GovernanceRequests {
   'governance:trust:declinePromotion': (workspaceId: string, category: ShortText, reason: string) => void
   'governance:computerUse:getEnabled': () => boolean
   'governance:computerUse:setEnabled': (enabled: boolean) => boolean
-  /** Whether computer use was on in an earlier version, and the user hasn't decided yet whether it may be on again. */
-  'governance:computerUse:wasEnabled': () => boolean
   'governance:computerUse:openPermissionSettings': (pane: 'accessibility' | 'screen') => void
 }

@@ -46,9 +46,6 @@ export function wholeAddress(typed: string): string {
   return `${DOMAIN.test(host) && !THIS_COMPUTER.test(host) ? 'https' : 'http'}://${address}`
 }
 
-/** A provider that agents may still have on their lists. */
-export type RemovedProvider = Pick<ProviderConfig, 'id' | 'name'>
-
 export type NewProviderInput = Pick<ProviderConfig, 'vendor' | 'name' | 'type' | 'defaultModel' | 'enabled'> &
   Partial<Pick<ProviderConfig, 'baseUrl'>>
 
@@ -114,7 +111,6 @@ export interface ProviderRequests {
   'provider:add': (config: NewProviderInput, apiKey?: string) => ProviderConfig
   'provider:remove': (id: string) => boolean
   'provider:list': () => ListedProvider[]
-  'provider:listRemoved': () => RemovedProvider[]
   /** With a new key, all of it is stored or nothing. */
   'provider:update': (id: string, patch: ProviderPatch, apiKey?: string) => ProviderConfig | null
   /** The user has cancelled what they had entered for a provider or the voice, or for a new provider. */

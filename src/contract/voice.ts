@@ -97,8 +97,6 @@ export interface VoiceRequests {
   'voice:talkKeys': () => string | null
   /** Whether there is a service that can turn speech into text. */
   'voice:canHear': () => OkResult
-  /** The voice mode from an earlier version, as long as the user hasn't decided whether it still counts. */
-  'voice:earlierMode': () => VoiceMode | null
   'voice:connectProvider': (provider: string, keyId: string, apiKey: string) => SuccessResult
   'voice:fetchVoices': () => SuccessResult<{ voices: VoiceOption[] }>
   'wake:arm': () => OkResult

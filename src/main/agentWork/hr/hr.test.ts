@@ -3,21 +3,14 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
-import type { Agent, PauseState, Task, TaskOutcome } from '../../../contract/index.ts'
+import type { Agent, PauseState, TaskOutcome } from '../../../contract/index.ts'
 
 const vendors = await startVendors()
 const { ollama, google } = vendors
 replaceAddresses({ 'google-admin': vendors.addresses['google-generative'] })
 await import('../../frame/storage/testing.ts')
-const {
-  agentFolderPath,
-  createAgent,
-  deleteAgent,
-  incrementAgentTaskCount,
-  listAgents,
-  logWork,
-  readAgentFile,
-} = await import('../../records/agents/index.ts')
+const { agentFolderPath, createAgent, deleteAgent, incrementAgentTaskCount, listAgents, readAgentFile } =
+  await import('../../records/agents/index.ts')
 const { registerFindingHandlers } = await import('../../records/governance/index.ts')
 const { registerMemoryNoteHandlers } = await import('../memory/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
@@ -25,7 +18,7 @@ const { registerPauseHandlers } = await import('../../frame/settings/index.ts')
 const { DEFAULT_WS_ID, db } = await import('../../frame/storage/index.ts')
 const { createTask, registerTaskHandlers } = await import('../../records/tasks/index.ts')
 const { recordTaskOutcome, setTrustMode } = await import('../../records/trust/index.ts')
-const { forgetStudies, registerHrHandlers, requestHrCuration } = await import('./index.ts')
+const { registerHrHandlers, requestHrCuration } = await import('./index.ts')
 const { readyForPromotion } = await import('./promotion.ts')
 registerHrHandlers()
 registerFindingHandlers()
@@ -301,22 +294,6 @@ test('an account is created only after the user has agreed twice', async () => {
     password: expect.stringMatching(/^.{20}$/),
     changePasswordAtNextLogin: true,
   })
-})
-
-test('what others learn goes from the log of the HR agent, and its own work stays', async () => {
-  const { agentId } = await request('hr:getConfig')
-  const by = { workspaceId: DEFAULT_WS_ID, agentId: agentId ?? '', agentName: 'Aria', agentColor: '' }
-  const [study, own] = ['Ask Mira about the Rosewater rash', 'Write the weekly report']
-  const step = { request: study, study: { learner: 'Mira', part: 'Quiz' } } as unknown as Task['meta']['step']
-  createTask({ ...by, text: `${study}\n\nAll that she has read`, meta: { step } })
-  const damaged = createTask({ ...by, text: own })
-  db.run("UPDATE tasks SET meta = '{' WHERE id = ?", [damaged.id])
-  for (const done of [study, own, study]) logWork(by.agentId, done)
-  forgetStudies()
-  const log = readAgentFile(by.agentId, 'Memory.md')
-  expect(log).toContain(own)
-  expect(log).not.toContain('Rosewater')
-  expect(log.match(/^---$/gm)).toHaveLength(1)
 })
 
 test('curated knowledge says where it comes from', () => {

@@ -1,6 +1,6 @@
 import type { TaskMeta } from '../../../contract/index.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
-import { getTask, listSentByTasks } from '../../records/tasks/index.ts'
+import { getTask } from '../../records/tasks/index.ts'
 import { mailsIn } from '../../services/links/index.ts'
 import { type Action, wordsInName } from './action.ts'
 import type { Job } from './job.ts'
@@ -38,26 +38,17 @@ function recipientsOf({ name, effect, route, input }: Action, taskId = ''): stri
 const labelledFields = (sent: NonNullable<TaskMeta['sent']>) =>
   sent.flatMap(({ fields }) => fields.map(({ label, value }) => [label, value] as const))
 
-/** To whom the user has agreed, or has had something sent. The first time, that is read from the tasks. */
+/** To whom the user has agreed, or has had something sent. */
 const AGREED = 'agreed_recipients'
 
-export function listAgreedRecipients(): string[] {
-  const known = getAppPref(AGREED)
-  if (known) return JSON.parse(known)
-  return keepAgreed(recipientsAmong(labelledFields(listSentByTasks())))
-}
-
-function keepAgreed(mails: readonly string[]): string[] {
-  const all = [...new Set(mails)]
-  setAppPref(AGREED, JSON.stringify(all))
-  return all
-}
+export const listAgreedRecipients = (): string[] => JSON.parse(getAppPref(AGREED) ?? '[]')
 
 export const noteAgreedRecipients = (action: Action, taskId?: string): void =>
   agreeTo(recipientsOf(action, taskId))
 
 export function agreeTo(mails: readonly string[]): void {
-  if (mails.length > 0) keepAgreed([...listAgreedRecipients(), ...mails])
+  if (mails.length > 0)
+    setAppPref(AGREED, JSON.stringify([...new Set([...listAgreedRecipients(), ...mails])]))
 }
 
 /** Why the user is asked before something goes to somebody new whose address Kaelo has only read, whatever they have ticked. */

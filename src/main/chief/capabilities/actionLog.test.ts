@@ -1,9 +1,8 @@
 import '../../frame/storage/testing.ts'
 import { expect, test } from 'vitest'
 import { withoutMarks } from '../../../contract/workOf.ts'
-import { saveChiefConfig } from '../../frame/settings/index.ts'
-import { createChiefAgent, readAgentFile, writeAgentFile } from '../../records/agents/index.ts'
-import { actionLogSection, forgetRecorded, formatActionEntry, recordChiefAction } from './actionLog.ts'
+import { createChiefAgent, readAgentFile } from '../../records/agents/index.ts'
+import { actionLogSection, formatActionEntry, recordChiefAction } from './actionLog.ts'
 import { getDescriptor } from './catalogue/index.ts'
 
 const at = new Date(2026, 2, 4, 9, 5)
@@ -48,24 +47,12 @@ test('only what the chief changed is recorded, and what it left to the user says
 
 test('what was recorded has its own place, and no words of it stay in the log', () => {
   const { id } = createChiefAgent('Kaelo', 'calm')
-  saveChiefConfig({ agentId: id })
-  const log = () => readAgentFile(id, 'Memory.md')
-  const fact = { fact: 'The user has diabetes' }
-  const note = { text: 'Insulin at 8' }
-  const byEarlierVersions = [
-    formatActionEntry(at, 'Record a fact about the user', fact),
-    formatActionEntry(at, 'Write a memory note', note, 'mira-12345'),
-    formatActionEntry(at, 'Delete a memory note (the last step was left to the user)', { note: 'insulin' }),
-    line({ name: 'Sam' }),
-  ]
-  writeAgentFile(id, 'Memory.md', byEarlierVersions.join('\r\n'))
-  forgetRecorded()
-  expect(log()).toMatch(/user\r\n.*note\r\n.*\(the last step was left to the user\)\r\n.*: name=Sam$/)
-  recordChiefAction(id, getDescriptor('profile.update'), fact, 'done')
-  recordChiefAction(id, getDescriptor('memory.write'), note, 'done')
+  recordChiefAction(id, getDescriptor('profile.update'), { fact: 'The user has diabetes' }, 'done')
+  recordChiefAction(id, getDescriptor('memory.write'), { text: 'Insulin at 8' }, 'done')
   recordChiefAction(id, getDescriptor('memory.delete'), { note: 'insulin' }, 'done')
-  expect(log()).not.toMatch(/diabetes|insulin/i)
-  expect(log().match(/Record a fact|Write a|Delete a/g)).toHaveLength(6)
+  const log = readAgentFile(id, 'Memory.md')
+  expect(log).not.toMatch(/diabetes|insulin/i)
+  expect(log.match(/Record a fact|Write a|Delete a/g)).toHaveLength(3)
 })
 
 test('the chief reads its last thirty actions, and none of the notes between them', () => {

@@ -1,19 +1,12 @@
 import { markedInFile } from '../../../contract/workOf.ts'
-import { getChiefConfig } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { clip, fold, localMinute } from '../../frame/text/index.ts'
-import {
-  appendToAgentFile,
-  listAgents,
-  readAgentFileIfThere,
-  writeAgentFile,
-} from '../../records/agents/index.ts'
+import { appendToAgentFile, listAgents } from '../../records/agents/index.ts'
 import {
   type CapabilityDescriptor,
   type CapabilityParams,
   type EmitKind,
   effectOfCapability,
-  getDescriptor,
 } from './catalogue/index.ts'
 import type { DispatchOutcome } from './dispatch/index.ts'
 
@@ -72,17 +65,6 @@ export function recordUnbegun(chiefAgentId: string, what: string, workOf?: strin
   } catch (error) {
     console.warn('[Chief:memory] could not record what has not begun:', error)
   }
-}
-
-/** Removes from the log the words that earlier versions noted there of facts and notes. */
-export function forgetRecorded(): void {
-  const { agentId } = getChiefConfig()
-  if (!agentId) return
-  const titles = RECORDING.map(id => getDescriptor(id)?.title).join('|')
-  const before = readAgentFileIfThere(agentId, MEMORY)
-  const entries = new RegExp(`(${ENTRY.source}(?:${titles})(?: \\([^)]*\\))?): .*`, 'gm')
-  const log = before.replace(entries, '$1')
-  if (log !== before) writeAgentFile(agentId, MEMORY, log, before)
 }
 
 /** The id of the agent that gets what a call says, if there is one. */

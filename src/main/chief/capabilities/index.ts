@@ -1,4 +1,4 @@
-export { actionLogSection, agentGiven, forgetRecorded } from './actionLog.ts'
+export { actionLogSection, agentGiven } from './actionLog.ts'
 export {
   type CapabilityDescriptor,
   type CapabilityParams,

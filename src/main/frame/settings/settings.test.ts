@@ -4,7 +4,6 @@ import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { db, getAppPref, setAppPref } from '../storage/index.ts'
 import {
-  doubtEarlierComputerUse,
   getChiefConfig,
   getComputerUseEnabled,
   getControlConfig,
@@ -24,7 +23,6 @@ import {
   setMeetingConfig,
   setSearchConfig,
   setVoiceConfig,
-  wasComputerUseEnabled,
 } from './index.ts'
 
 registerSettingsHandlers()
@@ -52,20 +50,12 @@ test.each([
   expect(getCuIterationCap()).toBe(cap)
 })
 
-test('computer use that an earlier version had on goes off once, until its user says otherwise', () => {
+test('only who has switched computer use off has refused it', () => {
   expect(isComputerUseRefused()).toBe(false)
-  setAppPref('computer_use_enabled', 'true')
-  const start = () => {
-    doubtEarlierComputerUse()
-    return [getComputerUseEnabled(), wasComputerUseEnabled()]
+  for (const isOn of [true, false]) {
+    setComputerUseEnabled(isOn)
+    expect([getComputerUseEnabled(), isComputerUseRefused()]).toEqual([isOn, !isOn])
   }
-  expect(start()).toEqual([false, true])
-  expect(start()).toEqual([false, true])
-  expect(isComputerUseRefused()).toBe(false)
-  setComputerUseEnabled(true)
-  expect(start()).toEqual([true, false])
-  setComputerUseEnabled(false)
-  expect(isComputerUseRefused()).toBe(true)
 })
 
 test('the voice mode alone decides what is switched on, and fields that are not known survive', () => {

@@ -5,8 +5,6 @@ import { getAppPref, setAppPref } from '../storage/index.ts'
 const AUTO_UPDATE = 'auto_update_enabled'
 const PAUSED = 'system_agents_paused'
 const COMPUTER_USE = 'computer_use_enabled'
-/** Preference: "1" if computer use was on in an earlier version and the user still has to be asked about it. */
-const EARLIER_COMPUTER_USE = 'computer_use_earlier'
 const MODEL = 'computer_use_model'
 const ITERATION_CAP = 'computer_use_iteration_cap'
 
@@ -43,27 +41,10 @@ export function registerPauseHandlers(): void {
 }
 
 export const getComputerUseEnabled = (): boolean => getAppPref(COMPUTER_USE) === 'true'
-export function setComputerUseEnabled(enabled: boolean): void {
-  setAppPref(EARLIER_COMPUTER_USE, '')
-  switchTo(COMPUTER_USE, String(enabled))
-}
-
-/**
- * Switches computer use off once, if an earlier version has left it on, and has the user asked. At that time it allowed
- * less, and nothing left the computer.
- */
-export function doubtEarlierComputerUse(): void {
-  if (getAppPref(EARLIER_COMPUTER_USE) !== null) return
-  const wasOn = getComputerUseEnabled()
-  setAppPref(EARLIER_COMPUTER_USE, wasOn ? '1' : '')
-  if (wasOn) setAppPref(COMPUTER_USE, 'false')
-}
-
-export const wasComputerUseEnabled = (): boolean => getAppPref(EARLIER_COMPUTER_USE) === '1'
+export const setComputerUseEnabled = (enabled: boolean): void => switchTo(COMPUTER_USE, String(enabled))
 
 /** Whether the user has switched it off themselves. It is also off where they have never been at the switch. */
-export const isComputerUseRefused = (): boolean =>
-  getAppPref(COMPUTER_USE) === 'false' && !wasComputerUseEnabled()
+export const isComputerUseRefused = (): boolean => getAppPref(COMPUTER_USE) === 'false'
 
 /** The chosen model for computer use. Null until there is one; callers then have a default of their own. */
 export const getCuModelId = (): string | null => getAppPref(MODEL)

@@ -21,7 +21,6 @@ import {
   forgetRefusal,
   getProvider,
   listProviders,
-  listRemovedProviders,
   refusalOfProvider,
   removeProvider,
   reorderProviders,
@@ -40,7 +39,6 @@ export function registerProviderHandlers(): void {
   handle('provider:list', () =>
     listProviders().map(each => ({ ...each, refusal: refusalOfProvider(each.id) })),
   )
-  handle('provider:listRemoved', listRemovedProviders)
   handle('provider:update', update)
   handle('provider:callOff', callOffEntry)
   handle('provider:setKey', setKey)

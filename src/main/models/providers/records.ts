@@ -4,7 +4,6 @@ import type {
   ProviderConfig,
   ProviderPatch,
   ProviderVendor,
-  RemovedProvider,
 } from '../../../contract/index.ts'
 import { VENDORS } from '../../../contract/vendors.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
@@ -100,8 +99,9 @@ export function removeProvider(id: string): boolean {
   })
 }
 
-/** Removed providers with their names. Agents keep them on their lists, where these names are shown. */
-export const listRemovedProviders = (): RemovedProvider[] => JSON.parse(getAppPref(REMOVED) ?? '[]')
+/** Removed providers, which agents may still have on their lists. */
+export const listRemovedProviders = (): Pick<ProviderConfig, 'id' | 'name'>[] =>
+  JSON.parse(getAppPref(REMOVED) ?? '[]')
 
 /** How many model providers are configured, and how many of them are in use. */
 export function countProviders(): { all: number; enabled: number } {

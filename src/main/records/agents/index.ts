@@ -40,4 +40,4 @@ export {
 } from './templates.ts'
 export { appendUserFact, listUserFacts, replaceUserFact, sentencesNamed, userProfile } from './userFacts.ts'
 export { markVaultDirty, takeVaultDirty } from './vaultFlag.ts'
-export { logWork, taskInLog } from './workLog.ts'
+export { logWork } from './workLog.ts'

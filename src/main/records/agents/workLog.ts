@@ -3,10 +3,6 @@ import { oneLine } from '../../frame/storage/index.ts'
 import { besideEnvelopes, firstPart } from '../../frame/text/index.ts'
 import { appendToAgentFile } from './files.ts'
 
-/** How an entry names what was asked for. */
-export const taskInLog = (request: string): string =>
-  `Task: "${oneLine(firstPart(besideEnvelopes(request), 200))}"`
-
 /** Notes in the agent's Memory.md that it has done this, and whether that was more than a text. */
 export function logWork(
   agentId: string,
@@ -17,7 +13,7 @@ export function logWork(
   const entry = [
     '---',
     `Date: ${new Date().toISOString()}`,
-    taskInLog(request),
+    `Task: "${oneLine(firstPart(besideEnvelopes(request), 200))}"`,
     ...(project ? [`Project: ${oneLine(project.name)} (${project.id})`] : []),
     `Outcome: done${mark ? ` (${mark})` : ''}`,
   ]

@@ -2,12 +2,7 @@ import { shell } from 'electron'
 import { askFor } from '../../frame/desktopAccess/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { broadcastToRenderer, handle } from '../../frame/messages/index.ts'
-import {
-  doubtEarlierComputerUse,
-  getComputerUseEnabled,
-  setComputerUseEnabled,
-  wasComputerUseEnabled,
-} from '../../frame/settings/index.ts'
+import { getComputerUseEnabled, setComputerUseEnabled } from '../../frame/settings/index.ts'
 import { renderConstitutionMarkdownPublic } from './constitution.ts'
 import { checkDispatch } from './dispatch.ts'
 import {
@@ -22,7 +17,6 @@ import {
 import { renderPolicyMarkdown } from './policyMarkdown.ts'
 
 export function registerGovernanceHandlers(): void {
-  doubtEarlierComputerUse()
   handle('governance:constitution', renderConstitutionMarkdownPublic)
   handle('governance:policy:create', createPolicy)
   handle('governance:policy:ratify', ratifyPolicy)
@@ -42,7 +36,6 @@ export function registerGovernanceHandlers(): void {
     broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
     return getComputerUseEnabled()
   })
-  handle('governance:computerUse:wasEnabled', wasComputerUseEnabled)
   handle('governance:computerUse:openPermissionSettings', openPermissionSettings)
 }
 

@@ -1,12 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type {
-  NewTaskInput,
-  Task,
-  TaskFilter,
-  TaskMeta,
-  TaskPatch,
-  TaskStatus,
-} from '../../../contract/index.ts'
+import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../../contract/index.ts'
 import { isFileHeld } from '../../frame/errors/index.ts'
 import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
 import { moveArtifactToDeleted } from '../artifacts/index.ts'
@@ -170,14 +163,6 @@ export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskSta
     .all(`WHERE workflow_run_id = ? ${which} ORDER BY workflow_step_order, rowid`, [runId, ...values])
     .map(withEnd)
 }
-
-/** What tasks have sent to services, without the steps of workflows: these answer whoever writes. */
-export const listSentByTasks = (): NonNullable<TaskMeta['sent']> =>
-  db
-    .all<{ sent: string }>(
-      `SELECT ${META} ->> '$.sent' AS sent FROM tasks WHERE workflow_run_id IS NULL AND ${META} ->> '$.sent' IS NOT NULL`,
-    )
-    .flatMap(({ sent }) => JSON.parse(sent))
 
 /** Deletes a task, but keeps its record, which remembers the status that the task had. */
 export function softDeleteTask(id: string): void {

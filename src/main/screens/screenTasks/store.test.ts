@@ -49,28 +49,6 @@ test('a step is on record before it is done, and gets its outcome after', () => 
   expect(() => step('nobody')).toThrow(/FOREIGN KEY/)
 })
 
-test('what earlier versions have kept of typed texts is removed at the next start', () => {
-  begin('old')
-  const id = step('old')
-  const click = step('old')
-  const beside = { action_params_json: '{"type":"click"}', model_rationale: 'I enter hunter2' }
-  db.run('UPDATE computer_use_iterations SET action_params_json = ?, model_rationale = ? WHERE id = ?', [
-    ...Object.values(beside),
-    click,
-  ])
-  const typed = `{"type":"type","text":"hunter2","resolved":null}`
-  db.run(
-    'UPDATE computer_use_iterations SET action_params_json = ?, ax_context_json = ?, model_rationale = ? WHERE id = ?',
-    [typed, '{"frontmost":"a","focusedValue":"hunter2"}', 'I type hunter2', id],
-  )
-  runCuSelfCheck(vi.fn())
-  expect(row('computer_use_iterations', id)).toMatchObject({
-    ...{ action_params_json: '{"type":"type","resolved":null}', ax_context_json: '{"frontmost":"a"}' },
-    ...{ model_rationale: null, action_type: 'type', outcome: 'dispatching' },
-  })
-  expect(row('computer_use_iterations', click)).toMatchObject({ ...beside, model_rationale: null })
-})
-
 test('a task that a crash cut off is closed at the next start, and told of once', () => {
   begin('cut-off')
   step('cut-off')

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CuConsent, CuEffect, CuExpectation, CuMode, CuTaskEnded } from '../../../contract/index.ts'
 import { messageOf } from '../../frame/errors/index.ts'
-import { db, getAppPref, setAppPref, soundJson } from '../../frame/storage/index.ts'
+import { db } from '../../frame/storage/index.ts'
 import { settleRecording, settleRecordings } from './recording.ts'
 
 export interface CuTaskRecord {
@@ -170,37 +170,8 @@ export function runCuSelfCheck(tellOf: (orphan: OrphanedCuTask) => void): CuStat
   } catch (error) {
     console.warn('[CU:selfcheck] orphan reconciliation failed:', error)
   }
-  try {
-    forgetTyped()
-  } catch (error) {
-    console.warn('[CU:selfcheck] typed texts of earlier versions are still there:', error)
-  }
   void settleRecordings()
   return checks
-}
-
-const DONE = 'cu_steps_without_typed_text'
-
-/**
- * Removes what earlier versions have kept of the texts that tasks had typed. The model's words stood beside each action of
- * a turn.
- */
-function forgetTyped(): void {
-  if (getAppPref(DONE)) return
-  db.transaction(() => {
-    db.run(`
-      UPDATE computer_use_iterations SET model_rationale = NULL WHERE (task_id, iteration_n) IN
-        (SELECT task_id, iteration_n FROM computer_use_iterations WHERE action_params_json LIKE '%"text":%')`)
-    db.run(`
-      UPDATE computer_use_iterations
-      SET action_params_json = json_remove(${soundJson('action_params_json')}, '$.text')
-      WHERE action_params_json LIKE '%"text":%'`)
-    db.run(`
-      UPDATE computer_use_iterations
-      SET ax_context_json = json_remove(${soundJson('ax_context_json')}, '$.focusedValue')
-      WHERE ax_context_json LIKE '%"focusedValue":%'`)
-    setAppPref(DONE, '1')
-  })
 }
 
 function check(name: string, sql: string): CuStatementCheck {

@@ -1,11 +1,10 @@
 import { app, type BrowserWindow } from 'electron'
-import type { VoiceConfig, VoiceMode } from '../../../contract/index.ts'
+import type { VoiceConfig } from '../../../contract/index.ts'
 import { REFUSALS } from '../../../contract/voice.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { broadcastToRenderer, handle, handleOk, handleSuccess, onReport } from '../../frame/messages/index.ts'
 import { isOrbWindow, sendOverlayEvent } from '../../frame/orb/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../../frame/settings/index.ts'
-import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getMainWindow, openMainWindow } from '../../frame/window/index.ts'
 import { registerSessionIpc } from './activeSession.ts'
 import { dispatchToConversation, hearsMeeting } from './conversation.ts'
@@ -28,7 +27,6 @@ import { setWakeArmed } from './wake.ts'
 let wanted = new AbortController()
 
 export function registerVoiceHandlers(): void {
-  doubtEarlierMode()
   handle('voice:getConfig', voiceConfig)
   handle('voice:setConfig', applyVoiceConfigChange)
   handleSuccess('voice:testTTS', speakSample)
@@ -47,7 +45,6 @@ export function registerVoiceHandlers(): void {
     dispatchToConversation({ type: 'cancelled' })
   })
   handle('voice:talkKeys', talkKeys)
-  handle('voice:earlierMode', earlierMode)
   handleSuccess('voice:speak', text => {
     expectNoMeeting()
     return speakWhole(text)
@@ -90,25 +87,11 @@ function expectNoMeeting(): void {
   if (hearsMeeting()) throw new ExplainedError('MEETING_MODE_ACTIVE', REFUSALS['meeting-recording'])
 }
 
-/** The mode that an earlier version used, until the user has been asked about it; then empty. */
-const EARLIER_MODE = 'voice_earlier_mode'
-
-/** Earlier versions never said who gets the recordings. Until the user has answered, their voice stays off. */
-function doubtEarlierMode(): void {
-  if (getAppPref(EARLIER_MODE) !== null) return
-  const { voiceMode } = getVoiceConfig()
-  setAppPref(EARLIER_MODE, voiceMode === 'off' ? '' : voiceMode)
-  if (voiceMode !== 'off') setVoiceConfig({ voiceMode: 'off' })
-}
-
-const earlierMode = () => (getAppPref(EARLIER_MODE) || null) as VoiceMode | null
-
 /** The one way in which pages change the voice settings. Answers them as they are stored. */
 function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
   setVoiceConfig(patch)
   const config = getVoiceConfig()
   if (patch.voiceMode !== undefined) {
-    setAppPref(EARLIER_MODE, '')
     if (config.voiceMode !== 'conversational') {
       setWakeArmed(false)
       dispatchToConversation({ type: 'doorClose' })

@@ -13,14 +13,6 @@ const { request } = await import('../../../../test/request.ts')
 setAppPref('voice_config', '{"voiceMode":"conversational","voiceCharacterId":"echo"}')
 registerVoiceHandlers()
 
-test('voice that an earlier version had on waits for its user, who is asked once', async () => {
-  const stored = { voiceMode: 'off', voiceEnabled: false, voiceCharacterId: 'echo' }
-  expect(await request('voice:getConfig')).toMatchObject(stored)
-  expect(await request('voice:earlierMode')).toBe('conversational')
-  await request('voice:setConfig', { voiceMode: 'off' })
-  expect(await request('voice:earlierMode')).toBeNull()
-})
-
 test('the voice settings take what they know, and nothing else', async () => {
   const before = await request('voice:getConfig')
   const wrong = ['ptt', { voiceMode: 'loud' }, { voiceCharacterId: 7 }, null]

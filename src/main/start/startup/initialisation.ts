@@ -1,5 +1,5 @@
 import type { HrConfig } from '../../../contract/index.ts'
-import { forgetStudies, registerHrHandlers, startHrAgent } from '../../agentWork/hr/index.ts'
+import { registerHrHandlers, startHrAgent } from '../../agentWork/hr/index.ts'
 import { processWaitingNotes } from '../../agentWork/memory/index.ts'
 import { startAgentMemoryManager } from '../../agentWork/memoryManager/index.ts'
 import { registerSkillHandlers } from '../../agentWork/skills/index.ts'
@@ -14,7 +14,6 @@ import {
   verifyConnectorCredentials,
 } from '../../agentWork/workflows/index.ts'
 import { answerInMeeting, endInterruptedActions, registerChiefHandlers } from '../../chief/answering/index.ts'
-import { forgetRecorded } from '../../chief/capabilities/index.ts'
 import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../../frame/settings/index.ts'
 import {
   followWorkspace,
@@ -65,7 +64,6 @@ export const initialisation: readonly Step[] = [
     run: endInterruptedActions,
     warning: '[Chief] What a crash cut short could not be told:',
   },
-  { name: 'log of the chief', run: forgetRecorded, warning: '[Chief] Its log still has the words of facts:' },
   {
     name: 'agent folders',
     run: backfillAgentFolders,
@@ -126,7 +124,6 @@ export const initialisation: readonly Step[] = [
   { name: 'HR channels', run: registerHrHandlers },
   { name: 'notes-vault channels', run: registerVaultHandlers },
   { name: 'HR agent', run: () => announce('HrAgent', getHrConfig()) },
-  { name: 'HR log', run: forgetStudies, warning: '[HrAgent] Studies stay in its log:' },
   { name: 'HR loops', run: startHrAgent },
   { name: 'pause switch', run: registerPauseHandlers },
   { name: 'connector event poller', run: startEventPoller },

@@ -8,7 +8,7 @@ import {
 } from '../../../services/connections/index.ts'
 import { untilChangesAreReported } from '../../serviceActions/index.ts'
 import { findLackOrCircle } from '../runs/lacks.ts'
-import { getWatch, isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
+import { isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
 import { LONGEST_MS, MARGIN_MS } from './lists.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
@@ -51,16 +51,14 @@ export const hasMailWaiting = ({ id, connectorAccountId }: Workflow): boolean =>
   getMailWatches().get(id)?.accountId === connectorAccountId &&
   getPlatformCredential(connectorAccountId) !== null
 
-/** Earlier versions have only stored the time of the last look at each account. */
+/** Restoring a workspace stores only a time for each account, which holds for all workflows that watch it. */
 function stored(): (readonly [id: string, Watched])[] {
   const kept: Readonly<Record<string, Watched | number>> = JSON.parse(getAppPref(MAIL_PREF) ?? '{}')
   const times = Object.entries(kept).filter(([, each]) => typeof each === 'number')
   const before = new Map(times as [string, number][])
   const looks = listExternalEventWorkflows().flatMap(({ id, connectorAccountId }) => {
     const accountId = connectorAccountId ?? ''
-    // One that couldn't start had a watch of its own, from when on it had missed what came.
-    const missed = before.size > 0 && getWatch(id, accountId)
-    const checked = missed ? Date.parse(missed.checkedAt) : before.get(accountId)
+    const checked = before.get(accountId)
     return checked === undefined ? [] : [[id, { accountId, from: checked, checked }] as const]
   })
   const known = Object.entries(kept).filter((each): each is [string, Watched] => typeof each[1] === 'object')

@@ -308,7 +308,7 @@ test('in a restored workspace, mail that was just answered starts nothing, and n
   expect(contexts(id)).toEqual([expect.stringContaining('a1'), expect.stringContaining('a2')])
 })
 
-test('what an earlier version has noted of an account holds for each of its workflows', async () => {
+test('what a restore has noted of an account holds for each of its workflows', async () => {
   const account = await toGoogle()
   const [id, other] = [await watch(account, {}), await watch(account, {})]
   setAppPref('event_poller_mail', JSON.stringify({ [account]: Date.now() - 300_000, gone: 1 }))

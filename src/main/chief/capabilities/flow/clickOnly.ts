@@ -8,8 +8,6 @@ const CLICK_ONLY = [
   'chief.approve',
   'chief.arm-wake',
   'chief.talk',
-  'chief.voice-on',
-  'chief.computer-use-on',
   'chief.meeting-consent',
   'chief.meeting-approve',
   'consent.approve',

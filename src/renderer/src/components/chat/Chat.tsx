@@ -8,14 +8,12 @@ import { JoinCards, joins } from '../meeting/JoinCards.tsx'
 import { StartButton } from '../meeting/MeetingStart.tsx'
 import { MeetingFoot, Transcript } from '../meeting/Transcript.tsx'
 import { useReadingAlong } from '../meeting/useTranscript.ts'
-import { EarlierVoice } from '../voice/EarlierVoice.tsx'
 import { hearFor } from '../voice/pushToTalk.ts'
 import { UnsentSpeech } from '../voice/UnsentSpeech.tsx'
 import styles from './Chat.module.css'
 import { ChiefOffer } from './ChiefOffer.tsx'
 import { ChiefPanel } from './ChiefPanel.tsx'
 import { Composer } from './Composer.tsx'
-import { EarlierComputerUse } from './screenTask/EarlierComputerUse.tsx'
 import { followTasks, useTaskUnderWay } from './screenTask/runs.ts'
 import { ChiefTabs } from './tabs/ChiefTabs.tsx'
 import { useTabs } from './tabs/useTabs.ts'
@@ -173,8 +171,6 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
             <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
           ))}
         <JoinCards />
-        <EarlierVoice />
-        <EarlierComputerUse />
         {notice && (
           <p className={`second ${styles.notice}`} role="alert">
             {notice}
