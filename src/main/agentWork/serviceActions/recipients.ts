@@ -46,10 +46,8 @@ export const listAgreedRecipients = (): string[] => JSON.parse(getAppPref(AGREED
 export const noteAgreedRecipients = (action: Action, taskId?: string): void =>
   agreeTo(recipientsOf(action, taskId))
 
-export function agreeTo(mails: readonly string[]): void {
-  if (mails.length > 0)
-    setAppPref(AGREED, JSON.stringify([...new Set([...listAgreedRecipients(), ...mails])]))
-}
+export const agreeTo = (mails: readonly string[]): void =>
+  setAppPref(AGREED, JSON.stringify([...new Set([...listAgreedRecipients(), ...mails])]))
 
 /** Why the user is asked before something goes to somebody new whose address Kaelo has only read, whatever they have ticked. */
 export function doubtOfNewRecipients(
