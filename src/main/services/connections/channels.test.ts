@@ -49,9 +49,15 @@ const list = () => request('platform:list', 'ws-default')
 const connect = (suite: string, secret = CLIENT.secret) =>
   request('platform:connectOAuth', suite, ` ${CLIENT.id} `, secret)
 
+/** What the user's browser shows in the end. */
+let shown: Promise<string>
 beforeEach(() => {
-  // Stands in for the user's browser.
-  vi.spyOn(shell, 'openExternal').mockImplementation(async address => void fetch(address).catch(() => {}))
+  vi.spyOn(shell, 'openExternal').mockImplementation(async address => {
+    shown = fetch(address).then(
+      page => page.text(),
+      () => '',
+    )
+  })
 })
 afterEach(async () => {
   vi.restoreAllMocks()
@@ -212,9 +218,13 @@ test('an access token that ends is replaced, by the vendor of its own connection
     }
     const { account } = vendor.now
     vendor.now.account = { email: 'eve@example.org', name: 'Eve' }
+    const stored = getPlatformCredentialData(id)
+    const reason = `You signed in as eve@example.org, but this connection is for ${account.email}.`
     expect(await request('platform:reauthorizeOAuth', id)).toMatchObject({
-      error: expect.stringContaining(`this connection is for ${account.email}`),
+      error: expect.stringContaining(reason),
     })
+    expect(await shown).toContain(reason)
+    expect(getPlatformCredentialData(id)).toEqual(stored)
     vendor.now.account = account
     expect(await request('platform:reauthorizeOAuth', id)).toMatchObject({ success: true })
     expect(await request('platform:refreshOAuth', id)).toEqual({ success: true })

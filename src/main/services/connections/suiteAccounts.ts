@@ -3,7 +3,7 @@ import { DEFAULT_WS_ID } from '../../../contract/workspace.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
 import { getValidAccessToken, isExpiring } from './accessToken.ts'
-import { accountAlias, chooseCredentialForAccount, emailIn, isSameAccount } from './accounts.ts'
+import { accountAlias, chooseCredentialForAccount, emailIn } from './accounts.ts'
 import { getPlatformById } from './catalogue.ts'
 import {
   addPlatformCredential,
@@ -58,16 +58,9 @@ export async function reauthorizeOAuth(id: string): Promise<{ userEmail: string 
       { cause: error },
     )
   })
-  const { userEmail } = tokens
-  // Agents would otherwise work in another mailbox than the one that the connection names.
-  if (account && !isSameAccount(userEmail, account)) {
-    throw new ExplainedError(
-      `You signed in as ${userEmail}, but this connection is for ${account}. Try again with that account, or add the other one with “+ Add platform”.`,
-    )
-  }
   mergePlatformCredentialData(id, storable(tokens))
   markCredentialsStored(id, true)
-  return { userEmail }
+  return { userEmail: tokens.userEmail }
 }
 
 export async function refreshOAuth(id: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { address } from '../../frame/addresses/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { getJson, HttpError } from '../../frame/http/index.ts'
+import { isSameAccount } from './accounts.ts'
 import { signInWithBrowser } from './oauth/signIn.ts'
 import { expiryOf, requestTokens, type TokenAnswer } from './oauth/tokens.ts'
 
@@ -104,7 +105,7 @@ function suiteOf(platformId: string): Suite {
   return suite
 }
 
-/** Has the user sign in in their browser. `account` is suggested to them there. */
+/** Has the user sign in in their browser. An `account` is suggested to them there, and no other is taken then. */
 export async function signInToSuite(
   platformId: string,
   clientId: string,
@@ -131,12 +132,19 @@ export async function signInToSuite(
         grant_type: 'authorization_code',
         code_verifier: verifier,
       })
+      const signedIn = await readAccount(platformId, tokens.access_token).catch(unnamed(suite))
+      // Agents would otherwise work in another mailbox than the one that the connection names.
+      if (account && !isSameAccount(signedIn.userEmail, account)) {
+        throw new ExplainedError(
+          `You signed in as ${signedIn.userEmail}, but this connection is for ${account}. Try again with that account, or add the other one with “+ Add platform”.`,
+        )
+      }
       return {
         accessToken: tokens.access_token,
         refreshToken: tokens.refresh_token,
         expiresAt: expiryOf(tokens),
         scope: tokens.scope,
-        ...(await readAccount(platformId, tokens.access_token).catch(unnamed(suite))),
+        ...signedIn,
       }
     },
     connected: ({ userEmail }) => ({ heading, account: userEmail }),
