@@ -45,6 +45,8 @@ export function authorizationServer(origin: () => string, resource: () => string
     isAdministered: false,
     /** Whether a client that registers itself gets the usual scopes alone. */
     isStrict: false,
+    /** Whether each client gets a secret, and has to send it in the header. */
+    readsHeader: false,
     /** How many seconds new access tokens are valid. */
     lives: 3600,
     /** An answer of the token endpoint in place of its own. With a promise, it waits. */
@@ -62,8 +64,9 @@ export function authorizationServer(origin: () => string, resource: () => string
     const { client_name, redirect_uris = [], scope = '' } = (await request.json()) as Registration
     if (!client_name || !areKnown(scope)) return refused('invalid_client_metadata')
     const client_id = now.shares ?? randomUUID()
-    clients.set(client_id, { redirects: redirect_uris })
-    return Response.json({ client_id, client_name, redirect_uris }, { status: 201 })
+    const client_secret = now.readsHeader ? randomUUID() : undefined
+    clients.set(client_id, { secret: client_secret, redirects: redirect_uris })
+    return Response.json({ client_id, client_secret, client_name, redirect_uris }, { status: 201 })
   }
 
   /** Shows the consent page. If the program has made a mistake the page says so, and the browser never comes back. */
@@ -102,11 +105,18 @@ export function authorizationServer(origin: () => string, resource: () => string
     asked.push(form)
     const instead = await now.answers
     if (instead) return instead.clone()
-    const { client_id = '', client_secret, refresh_token = '' } = form
+    const { refresh_token = '' } = form
+    const sent = now.readsHeader ? inHeader(request) : form
+    if (!sent) return refused('invalid_client', 401, 'This client must authenticate with HTTP Basic.')
+    const { client_id = '', client_secret } = sent
     const client = clients.get(client_id)
-    if (!client || client.secret !== client_secret) return refused('invalid_client', 401)
+    if (!client || client.secret !== client_secret) {
+      return now.readsHeader
+        ? refused('invalid_client', 401, 'The secret is wrong.', { 'www-authenticate': 'Basic' })
+        : refused('invalid_client', 401)
+    }
     if (form.resource !== resource()) return refused('invalid_target')
-    if (form.grant_type === 'authorization_code') return exchanged(form)
+    if (form.grant_type === 'authorization_code') return exchanged({ ...form, client_id })
     const grant = refresh.get(refresh_token)
     if (replaced.has(refresh_token)) withdraw()
     if (grant?.client !== client_id) return refused('invalid_grant')
@@ -166,4 +176,15 @@ export function authorizationServer(origin: () => string, resource: () => string
 
 const areKnown = (scope: string) => scope.split(' ').every(each => !each || SCOPES.includes(each))
 
-const refused = (error: string, status = 400) => Response.json({ error }, { status })
+/** Reads the header for "Basic" as the standard for OAuth has it: both parts are encoded as in a form. */
+function inHeader({ headers }: Request): Record<string, string> | undefined {
+  const [, encoded] = /^Basic (.+)$/.exec(headers.get('authorization') ?? '') ?? []
+  if (!encoded) return undefined
+  const [client_id = '', client_secret = ''] = atob(encoded)
+    .split(':')
+    .map(part => decodeURIComponent(part.replaceAll('+', ' ')))
+  return { client_id, client_secret }
+}
+
+const refused = (error: string, status = 400, error_description?: string, headers?: Record<string, string>) =>
+  Response.json({ error, error_description }, { status, headers })

@@ -209,6 +209,30 @@ test('a client that its user has registered is asked for once, and again when it
   expect(await signIn(id)).toMatchObject({ needsManualReg: true })
 })
 
+test('a server that reads a client’s secret in the header alone is signed in to, and stays so', async () => {
+  const server = await start()
+  server.signIn.now.readsHeader = true
+  const id = await add(server.address)
+  expect(await signIn(id)).toMatchObject({ ok: true })
+  server.signIn.expire()
+  expect(await call(id)).toMatchObject(WORKS)
+  expect(
+    server.signIn.asked.map(form => [form.grant_type, 'client_id' in form, 'client_secret' in form]),
+  ).toEqual([
+    ['authorization_code', true, true],
+    ['authorization_code', false, false],
+    ['refresh_token', true, true],
+    ['refresh_token', false, false],
+  ])
+
+  const client = { clientId: 'https://me.example', clientSecret: 'a+b/c= 100%:ü' }
+  server.signIn.enter(client.clientId, client.clientSecret, callback)
+  expect(await signIn(id, client)).toMatchObject({ ok: true })
+  expect(await signIn(id, { ...client, clientSecret: 'mistyped' })).toMatchObject({
+    error: 'invalid_client: The secret is wrong. Check the client id and secret, and try again.',
+  })
+})
+
 test('whoever may not consent signs in with the client to which an administrator has', async () => {
   const server = await start()
   Object.assign(server.signIn.now, { registers: false, isAdministered: true })

@@ -16,6 +16,8 @@ export interface TokenAnswer {
 interface Refusal {
   readonly error?: string
   readonly error_description?: string | null
+  /** Whether the server speaks of the `Authorization` header. Not all that read it say so. */
+  readonly hasReadHeader?: boolean
 }
 
 /** The token endpoint has refused. Sending the same again wouldn't help. */
@@ -32,14 +34,32 @@ export async function requestTokens(
   service: string,
   fields: Readonly<Record<string, string>>,
 ): Promise<TokenAnswer> {
-  const answer: Partial<TokenAnswer> & Refusal = await getJson<TokenAnswer>(endpoint, {
-    service,
-    body: new URLSearchParams(fields).toString(),
-    // Some services only send JSON if they are asked for it.
-    headers: { 'content-type': 'application/x-www-form-urlencoded', accept: 'application/json' },
-    // No redirect is followed, since the secrets would go along to the other host.
-    redirect: 'manual',
-  }).catch(refusalIn)
+  const ask = (
+    form: Readonly<Record<string, string>>,
+    headers?: Readonly<Record<string, string>>,
+  ): Promise<Partial<TokenAnswer> & Refusal> =>
+    getJson<TokenAnswer>(endpoint, {
+      service,
+      body: new URLSearchParams(form).toString(),
+      // Some services only send JSON if they are asked for it.
+      headers: {
+        'content-type': 'application/x-www-form-urlencoded',
+        accept: 'application/json',
+        ...headers,
+      },
+      // No redirect is followed, since the secrets would go along to the other host.
+      redirect: 'manual',
+    }).catch(refusalIn)
+
+  let answer = await ask(fields)
+  const { client_id = '', client_secret, ...others } = fields
+  if (answer.error === 'invalid_client' && client_secret) {
+    // Some servers read these two in the header alone. One that doesn't look there only misses them now: its first answer
+    // says more.
+    const second = await ask(others, { authorization: basic(client_id, client_secret) })
+    const isMissed = ['invalid_client', 'invalid_request'].includes(second.error ?? '')
+    if (!isMissed || second.hasReadHeader) answer = second
+  }
   if (answer.error) {
     const reason = refusalInWords(answer)
     throw PASSING.includes(answer.error) ? new ExplainedError(reason) : new TokenRefused(reason)
@@ -49,6 +69,15 @@ export async function requestTokens(
   hideSecret(access_token)
   if (refresh_token) hideSecret(refresh_token)
   return { ...answer, access_token }
+}
+
+/**
+ * Servers should decode both parts, but not all do. So only those characters are encoded that would be read as others, or
+ * that can't be sent.
+ */
+function basic(id: string, secret: string): string {
+  const [user, password] = [id, secret].map(part => encodeURI(part).replace(/[+:]/g, encodeURIComponent))
+  return `Basic ${btoa(`${user}:${password}`)}`
 }
 
 /** When the access token ends, as an ISO time. */
@@ -79,7 +108,9 @@ function refusalIn(error: unknown): Refusal {
       const refusal: Refusal = JSON.parse(error.body)
       // After a fault of its own, the service still knows the sign-in, unless it says that this is the fault.
       const isTheirs = Number(error.status) >= 500 && refusal.error !== 'invalid_grant'
-      if (typeof refusal.error === 'string' && !isTheirs) return refusal
+      if (typeof refusal.error === 'string' && !isTheirs) {
+        return { ...refusal, hasReadHeader: error.headers?.has('www-authenticate') }
+      }
     } catch {}
   }
   throw error
