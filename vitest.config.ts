@@ -13,6 +13,9 @@ const define = { __APP_VERSION__: JSON.stringify(version) }
 /** A busy machine is no fault: what is waited for may take its time. */
 const expectPatiently = { poll: { timeout: 20_000 } }
 
+/** Units and pages are tested in one zone, wherever that is done. Tests about zones set their own. */
+const env = { TZ: 'UTC' }
+
 /**
  * Threads that load TypeScript run WebAssembly, unlike those of the built application. Node 24 now and then crashes when
  * it frees such code of one thread while another starts, so the tests' processes keep it.
@@ -27,6 +30,7 @@ export default defineConfig({
         define,
         test: {
           name: 'units',
+          env,
           execArgv,
           testTimeout: 60_000,
           hookTimeout: 60_000,
@@ -44,6 +48,7 @@ export default defineConfig({
         plugins: [react()],
         test: {
           name: 'pages',
+          env,
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: expectPatiently,
