@@ -288,13 +288,11 @@ async function connectWiki(app: App, name: string, tool: Tool) {
 
 story('an appointment at Microsoft is moved by its name, with one question', async ({ home, start }) => {
   const app = await start({ home, addresses })
-  /** Noon in Greenwich, when it is the same day nearly everywhere. */
-  const noon = new Date().setUTCHours(12, 0, 0, 0)
-  const at = (hours: number) => ({
-    dateTime: new Date(noon + hours * 3_600_000).toISOString(),
-    timeZone: 'UTC',
-  })
-  microsoft.calendar.push({ id: 'e1', subject: 'Dentist', start: at(48), end: at(49) })
+  const today = Date.now()
+  /** So many hours after the last midnight on the user's clock. */
+  const at = (hours: number) => new Date(new Date(today).setHours(hours, 0, 0, 0))
+  const inGraph = (time: Date) => ({ dateTime: time.toISOString(), timeZone: 'UTC' })
+  microsoft.calendar.push({ id: 'e1', subject: 'Dentist', start: inGraph(at(60)), end: inGraph(at(61)) })
   await signInAtSuite(app, 'microsoft_365')
   await hireWith('anthropic', (await app.window()).page, ['Nora'])
   const main = await app.window()
@@ -306,14 +304,14 @@ story('an appointment at Microsoft is moved by its name, with one question', asy
   await sheet.getByText('Dentist').first().waitFor()
   await main.page.keyboard.press('Escape')
 
-  const to = { id: 'dentist', start: { dateTime: at(96).dateTime.slice(0, 10) } }
+  const to = { id: 'dentist', start: { dateTime: at(108).toLocaleDateString('sv') } }
   vendors.anthropic.next(routedTo('microsoft_365'), taking('me.events.update', to))
   await dispatch(main, 'Move my dentist appointment by two days')
   const question = await app.box()
   await question.getByText(/on “Dentist \(.* → .*\)”/).waitFor()
   await question.screenshot({ path: 'out/pictures/acting-dentist.png' })
   await question.getByRole('button', { name: 'Proceed' }).click()
-  await expect.poll(() => microsoft.calendar[0]?.start.dateTime.slice(0, 10)).toBe(to.start.dateTime)
+  await expect.poll(() => microsoft.calendar[0]?.start.dateTime).toBe(at(108).toISOString())
 })
 
 /**

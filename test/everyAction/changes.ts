@@ -59,8 +59,10 @@ const called = (key: string, record: Stored) => {
   return key.search(OF_THE_DAY) >= 0 ? `${table} “${String(name ?? '').slice(0, 60)}”` : key
 }
 
+/** The database's own clock writes "2026-03-05 14:07:09" and means Greenwich's time. */
 const isNow = (value: unknown) =>
-  typeof value === 'string' && Math.abs(Date.now() - Date.parse(value)) < 60_000
+  typeof value === 'string' &&
+  Math.abs(Date.now() - Date.parse(value.replace(/ ([\d:]{8})$/, 'T$1Z'))) < 60_000
 
 function changesOf(key: string, old: Stored, now: Stored): string[] {
   if (!key.startsWith('file ')) {
