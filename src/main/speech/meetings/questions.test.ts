@@ -235,7 +235,8 @@ test('what is said over a reply is kept, its echo is not, and people silence it'
     await becomes('recording')
     expect(played.at(-1)).toMatchObject({ cancel: true })
   }
-  await new Promise(done => setTimeout(done, 1000))
+  // What takes a second to say then began after the reply was silenced.
+  await new Promise(done => setTimeout(done, 1100))
   say('On the 4th.')
   await vi.waitFor(async () => expect(await lines()).toContain('On the 4th.'), PATIENT)
   const question = '[invocation] When do we move?'
