@@ -108,7 +108,8 @@ export function authorizationServer(origin: () => string, resource: () => string
     const { refresh_token = '' } = form
     const sent = now.readsHeader ? inHeader(request) : form
     if (!sent) return refused('invalid_client', 401, 'This client must authenticate with HTTP Basic.')
-    const { client_id = '', client_secret } = sent
+    const { client_id, client_secret } = sent
+    if (!client_id) return new Response('client_id is missing', { status: 400 })
     const client = clients.get(client_id)
     if (!client || client.secret !== client_secret) {
       return now.readsHeader

@@ -56,7 +56,7 @@ export async function requestTokens(
   if (answer.error === 'invalid_client' && client_secret) {
     // Some servers read these two in the header alone. One that doesn't look there only misses them now: its first answer
     // says more.
-    const second = await ask(others, { authorization: basic(client_id, client_secret) })
+    const second = await ask(others, { authorization: basic(client_id, client_secret) }).catch(unlessRefused)
     const isMissed = ['invalid_client', 'invalid_request'].includes(second.error ?? '')
     if (!isMissed || second.hasReadHeader) answer = second
   }
@@ -113,5 +113,12 @@ function refusalIn(error: unknown): Refusal {
       }
     } catch {}
   }
+  throw error
+}
+
+/** A refusal that isn't worded as the standard has it. What passes by itself must not end a sign-in. */
+function unlessRefused(error: unknown): Refusal {
+  const status = error instanceof HttpError ? error.status : null
+  if (status && status < 500 && status !== 429) return { error: 'invalid_request' }
   throw error
 }
