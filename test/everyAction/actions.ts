@@ -656,7 +656,7 @@ export const ACTIONS = {
         changes: [
           'armed_joins join-fair: calendar_id = #',
           `armed_joins join-fair: ends_at = ${new Date('2999-03-06T10:00').toISOString()}`,
-          'armed_joins join-fair: event_starts_at = 2999-03-05T09:00:00Z',
+          `armed_joins join-fair: event_starts_at = ${new Date('2999-03-05T09:00').toISOString()}`,
           `armed_joins join-fair: starts_at = ${new Date('2999-03-06T09:00').toISOString()}`,
         ],
       },

@@ -26,7 +26,7 @@ const search = await serve(request => {
   return Response.json(found)
 })
 const google = await startGoogle()
-const day = (time: string) => ({ dateTime: `2999-03-05T${time}:00Z` })
+const day = (time: string) => ({ dateTime: new Date(`2999-03-05T${time}`).toISOString() })
 google.events.set('fair', { summary: 'Lamp fair', start: day('09:00'), end: day('10:00') })
 const desk = await startMac()
 afterAll(desk.end)
