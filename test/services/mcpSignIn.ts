@@ -109,11 +109,13 @@ export function authorizationServer(origin: () => string, resource: () => string
     const sent = now.readsHeader ? inHeader(request) : form
     if (!sent) return refused('invalid_client', 401, 'This client must authenticate with HTTP Basic.')
     const { client_id, client_secret } = sent
-    if (!client_id) return new Response('client_id is missing', { status: 400 })
+    if (!client_id) return new Response('client_id is missing', { status: 500 })
     const client = clients.get(client_id)
     if (!client || client.secret !== client_secret) {
       return now.readsHeader
-        ? refused('invalid_client', 401, 'The secret is wrong.', { 'www-authenticate': 'Basic' })
+        ? refused('invalid_client', 401, `Wrong: ${request.headers.get('authorization')}`, {
+            'www-authenticate': 'Basic',
+          })
         : refused('invalid_client', 401)
     }
     if (form.resource !== resource()) return refused('invalid_target')

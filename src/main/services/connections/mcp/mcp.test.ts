@@ -229,7 +229,7 @@ test('a server that reads a client’s secret in the header alone is signed in t
   server.signIn.enter(client.clientId, client.clientSecret, callback)
   expect(await signIn(id, client)).toMatchObject({ ok: true })
   expect(await signIn(id, { ...client, clientSecret: 'mistyped' })).toMatchObject({
-    error: 'invalid_client: The secret is wrong. Check the client id and secret, and try again.',
+    error: 'invalid_client: Wrong: Basic …. Check the client id and secret, and try again.',
   })
 })
 

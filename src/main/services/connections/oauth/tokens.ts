@@ -77,7 +77,10 @@ export async function requestTokens(
  */
 function basic(id: string, secret: string): string {
   const [user, password] = [id, secret].map(part => encodeURI(part).replace(/[+:]/g, encodeURIComponent))
-  return `Basic ${btoa(`${user}:${password}`)}`
+  const encoded = btoa(`${user}:${password}`)
+  // Some servers repeat what they refuse.
+  hideSecret(encoded)
+  return `Basic ${encoded}`
 }
 
 /** When the access token ends, as an ISO time. */
@@ -116,9 +119,12 @@ function refusalIn(error: unknown): Refusal {
   throw error
 }
 
-/** A refusal that isn't worded as the standard has it. What passes by itself must not end a sign-in. */
+/**
+ * A refusal that isn't worded as the standard has it: some servers fail with a mere 500 where they miss the client. What
+ * passes by itself must not end a sign-in.
+ */
 function unlessRefused(error: unknown): Refusal {
   const status = error instanceof HttpError ? error.status : null
-  if (status && status < 500 && status !== 429) return { error: 'invalid_request' }
+  if (status && status <= 500 && status !== 429) return { error: 'invalid_request' }
   throw error
 }
