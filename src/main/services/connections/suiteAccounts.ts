@@ -42,7 +42,7 @@ export async function connectOAuth(
 
 /** Has the user sign in again, with the client that the connection already has. */
 export async function reauthorizeOAuth(id: string): Promise<{ userEmail: string }> {
-  const { clientId, clientSecret, userEmail: account = '' } = getPlatformCredentialData(id) ?? {}
+  const { clientId, clientSecret, userEmail = '' } = getPlatformCredentialData(id) ?? {}
   const platformId = getPlatformCredential(id)?.platformId ?? ''
   if (!clientId || !clientSecret) {
     throw new ExplainedError(
@@ -50,6 +50,8 @@ export async function reauthorizeOAuth(id: string): Promise<{ userEmail: string 
       'The client that this connection was made with can’t be read here. Sign in with “+ Add platform”.',
     )
   }
+  // Microsoft's accounts are "unknown" where it didn't say who had signed in.
+  const account = userEmail.includes('@') ? userEmail : undefined
   const tokens = await signInToSuite(platformId, clientId, clientSecret, account).catch(error => {
     if (!(error instanceof TokenRefused) || !error.message.startsWith('invalid_client')) throw error
     throw new ExplainedError(

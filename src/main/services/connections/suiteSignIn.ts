@@ -132,7 +132,11 @@ export async function signInToSuite(
         grant_type: 'authorization_code',
         code_verifier: verifier,
       })
-      const signedIn = await readAccount(platformId, tokens.access_token).catch(unnamed(suite))
+      const signedIn = await readAccount(platformId, tokens.access_token).catch(error => {
+        // If the service doesn't say who has signed in, a new connection can be used all the same.
+        if (account || !(error instanceof HttpError) || error.status === null) throw error
+        return suite.accountIn({})
+      })
       // Agents would otherwise work in another mailbox than the one that the connection names.
       if (account && !isSameAccount(signedIn.userEmail, account)) {
         throw new ExplainedError(
@@ -177,11 +181,3 @@ export async function readAccount(platformId: string, accessToken: string): Prom
     await getJson<Profile>(profile, { service, headers: { authorization: `Bearer ${accessToken}` } }),
   )
 }
-
-/** Answers an account without a name if the service doesn't say who has signed in. It can be used all the same. */
-const unnamed =
-  ({ accountIn }: Suite) =>
-  (error: unknown): Account => {
-    if (error instanceof HttpError && error.status !== null) return accountIn({})
-    throw error
-  }
