@@ -459,6 +459,33 @@ story('with a soft radio, a wish is answered, and the conversation ends by itsel
   await talk(main).getByText('The blue one.').waitFor({ timeout: 40_000 })
 })
 
+story('who loses the microphone is only told to say again what hasn’t arrived', async ({ start }) => {
+  const main = await enterConversational(start)
+  const say = await openRoom(main)
+  const listening = main.page.getByText('Listening')
+  const notice = main.page.getByRole('alert').filter({ hasText: 'The microphone is gone' })
+
+  serveTranscripts(openai, 'Which lamp fits into my room?')
+  ollama.next({ text: 'The red one is the best for it.', rate: 2 })
+  await main.click('chief.talk')
+  await listening.waitFor({ timeout: 60_000 })
+  await say('request.wav')
+  await talk(main).getByText('Which lamp fits into my room?').waitFor()
+  await say.unplug({ hasOther: true })
+  await notice.waitFor()
+  expect(await notice.textContent()).toBe('The microphone is gone. Connect it again to go on.')
+  await talk(main).getByText('The red one is the best for it.').waitFor()
+
+  await main.click('chief.talk')
+  await listening.waitFor()
+  const said = say('request.wav')
+  await expect.poll(() => main.page.evaluate(() => window.tavik.conversation.phase())).toBe('capturing')
+  await say.unplug({ hasOther: true })
+  await main.page.getByText('what you said last wasn’t sent yet').waitFor()
+  await main.control('chief.send-speech').waitFor()
+  await said
+})
+
 /** How long somebody speaks in the sound file that a request has sent, from their first sound to the last. */
 function spokenMs(body: Buffer): number {
   const sound = body.subarray(body.indexOf('RIFF') + 44, body.lastIndexOf('\r\n--'))

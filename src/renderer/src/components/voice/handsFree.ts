@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/index.ts'
 import { heard } from './aloud.ts'
-import { LOST, openMicrophoneStream, showOpen, tellLevels, whenLost } from './microphone.ts'
+import { LOST, LOST_UNSENT, openMicrophoneStream, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { currentEars, isTalking } from './pushToTalk.ts'
 import { keepUnsent, tellCockpit, transcribeRecording, whileWanted } from './recordings.ts'
 import { followSpeech, tellUserApart, WORD_SCORE } from './utterance.ts'
@@ -119,7 +119,7 @@ export function followConversation(takeEar: () => Promise<Ear> | null): void {
     const ear = await takeEar()
     let endLevels = () => {}
     const follow = (stream: MediaStream) => {
-      whenLost(stream, () => conversation.failed(LOST))
+      whenLost(stream, () => conversation.failed(isCapturing || unreadPieces.length > 0 ? LOST_UNSENT : LOST))
       // While a reply is heard, the microphone hears that, and not the user.
       endLevels = tellLevels(stream, () => heard.get() !== null)
     }

@@ -31,7 +31,10 @@ export function showOpen(word: string, isWaiting = false): () => void {
   return () => show(uses.filter(other => other !== use))
 }
 
-export const LOST = 'The microphone is gone, so nothing was sent yet. Connect it again to go on.'
+export const LOST = 'The microphone is gone. Connect it again to go on.'
+/** The same where a recording is kept. What was said before it may have arrived, and would be done twice. */
+export const LOST_UNSENT =
+  'The microphone is gone, so what you said last wasn’t sent yet. Connect it again to go on.'
 
 export function whenLost(stream: MediaStream, tell: () => void): void {
   for (const track of stream.getTracks()) track.onended = tell

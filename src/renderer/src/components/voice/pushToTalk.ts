@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/index.ts'
 import { countClicks } from '../../../shared/orb/clicks.ts'
 import {
   closeMicrophoneStream,
-  LOST,
+  LOST_UNSENT,
   openMicrophoneStream,
   showOpen,
   tellLevels,
@@ -64,7 +64,7 @@ type Ending = 'wanted' | 'dropped' | 'silent' | keyof typeof CUT_OFF
  * Recordings that have ended too soon, with a sentence for each reason. The user decides whether they are sent, since
  * they may have wanted to say more.
  */
-const CUT_OFF = { long: LONG, lost: LOST }
+const CUT_OFF = { long: LONG, lost: LOST_UNSENT }
 
 interface Talk {
   readonly since: number
