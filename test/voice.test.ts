@@ -455,7 +455,8 @@ story('with a soft radio, a wish is answered, and the conversation ends by itsel
   ollama.next('The blue one.')
   pressShortcut(app)
   await main.control('chief.mic-off').waitFor()
-  await say('request.wav')
+  // Nobody speaks in the very moment in which it opens, when a pause isn't noticed yet.
+  await say('silence.wav', 'call.mp3')
   await talk(main).getByText('The blue one.').waitFor({ timeout: 40_000 })
 })
 

@@ -102,18 +102,24 @@ export const loudnessOf = (samples: Float32Array): number =>
 
 /** A shout or a laugh lasts for fewer steps, and isn't the measure of what is said after it. */
 const STEPS_MEASURED = 10
+/**
+ * As many as “Call Anna” has, for a recording of a single wish. In a conversation, people also call somebody in the next
+ * room, and go on more softly.
+ */
+export const STEPS_OF_WISH = 4
 
 /**
  * Tells whether a step of sound is loud enough to be the user's. The measure is the loudest second of speech until then,
- * but none while Kaelo speaks. It begins with how loud the user has called Kaelo, since a first wish is often too short.
+ * or fewer steps, but none while Kaelo speaks. It begins with how loud the user has called Kaelo, since a first wish is
+ * often too short.
  */
-export function tellUserApart(call = 0) {
-  let loudest: readonly number[] = new Array(STEPS_MEASURED).fill(call)
+export function tellUserApart(call = 0, stepsMeasured = STEPS_MEASURED) {
+  let loudest: readonly number[] = new Array(stepsMeasured).fill(call)
   return (samples: Float32Array, score: number, isKaeloSilent: boolean): boolean => {
     const loudness = loudnessOf(samples)
     loudest = loudest.map(each => each * FADING)
     if (isKaeloSilent && score >= SPEECH) {
-      loudest = [...loudest, loudness].sort((a, b) => b - a).slice(0, STEPS_MEASURED)
+      loudest = [...loudest, loudness].sort((a, b) => b - a).slice(0, stepsMeasured)
     }
     return loudness * TIMES_QUIETER >= (loudest.at(-1) ?? 0)
   }
