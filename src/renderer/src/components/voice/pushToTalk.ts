@@ -18,7 +18,7 @@ import {
   unlessDropped,
   whileWanted,
 } from './recordings.ts'
-import { followSpeech, STEPS_OF_WISH, tellUserApart, WORD_SCORE } from './utterance.ts'
+import { followSpeech, tellUserApart, WORD_SCORE } from './utterance.ts'
 
 /** If the button is released sooner, it was only a click. */
 const CLICK_MS = 250
@@ -208,7 +208,7 @@ function followPause(stream: MediaStream, end: Talk['end']) {
     WORD_SCORE,
   )
   // A radio in the room never pauses.
-  const isUsers = tellUserApart(0, STEPS_OF_WISH)
+  const isUsers = tellUserApart(0, true)
   const steps = import('./detector.ts').then(({ hearSteps }) =>
     hearSteps(
       async () => stream,

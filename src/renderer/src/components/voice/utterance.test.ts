@@ -103,3 +103,11 @@ test('whoever has called Kaelo is told from a soft radio before they have said a
   expect(isUsers(new Float32Array(1536).fill(0.03), 0.9, true)).toBe(true)
   expect(isUsers(new Float32Array(1536).fill(0.012), 0.9, true)).toBe(false)
 })
+
+test('after a single word a soft radio isn’t the user, but whoever goes on more softly is', () => {
+  const isUsers = tellUserApart(0, true)
+  const hear = (loudness: number) => isUsers(new Float32Array(1536).fill(loudness), 0.9, true)
+  expect([0.3, 0.3, 0.3, 0.3].map(hear)).toEqual([true, true, true, true])
+  expect(hear(0.035)).toBe(true)
+  expect(hear(0.015)).toBe(false)
+})

@@ -18,6 +18,8 @@ const LONGEST_MS = 5 * 60_000
 
 /** Speech that is so many times quieter than the user's isn't theirs: a radio plays, or others talk further away. */
 const TIMES_QUIETER = 6
+/** The same, measured by a single word. Whoever begins loudly goes on more softly, but not by so much. */
+const TIMES_QUIETER_THAN_WORD = 10
 /** How much the loudest speech still counts with each step. It fades by half in two minutes. */
 const FADING = 0.5 ** (STEP_MS / 120_000)
 
@@ -102,25 +104,23 @@ export const loudnessOf = (samples: Float32Array): number =>
 
 /** A shout or a laugh lasts for fewer steps, and isn't the measure of what is said after it. */
 const STEPS_MEASURED = 10
-/**
- * As many as “Call Anna” has, for a recording of a single wish. In a conversation, people also call somebody in the next
- * room, and go on more softly.
- */
-export const STEPS_OF_WISH = 4
 
 /**
  * Tells whether a step of sound is loud enough to be the user's. The measure is the loudest second of speech until then,
- * or fewer steps, but none while Kaelo speaks. It begins with how loud the user has called Kaelo, since a first wish is
- * often too short.
+ * but none while Kaelo speaks. It begins with how loud the user has called Kaelo, since a first wish is often too short.
+ * With `isWishAlone`, nothing else is said, so a word is a measure, too. In a conversation, people also call somebody in
+ * the next room.
  */
-export function tellUserApart(call = 0, stepsMeasured = STEPS_MEASURED) {
-  let loudest: readonly number[] = new Array(stepsMeasured).fill(call)
+export function tellUserApart(call = 0, isWishAlone = false) {
+  let loudest: readonly number[] = new Array(STEPS_MEASURED).fill(call)
   return (samples: Float32Array, score: number, isKaeloSilent: boolean): boolean => {
     const loudness = loudnessOf(samples)
     loudest = loudest.map(each => each * FADING)
     if (isKaeloSilent && score >= SPEECH) {
-      loudest = [...loudest, loudness].sort((a, b) => b - a).slice(0, stepsMeasured)
+      loudest = [...loudest, loudness].sort((a, b) => b - a).slice(0, STEPS_MEASURED)
     }
+    const [, word = 0] = loudest
+    if (isWishAlone && loudness * TIMES_QUIETER_THAN_WORD < word) return false
     return loudness * TIMES_QUIETER >= (loudest.at(-1) ?? 0)
   }
 }
