@@ -64,8 +64,6 @@ export interface ChiefActionRecord {
   readonly readExcerpt?: string
   /** Set if the action has read something that strangers have written: the addresses and sites that it names. */
   readonly strangers?: readonly string[]
-  /** The mail addresses that it has read there. */
-  readonly mails?: readonly string[]
 }
 
 /** What a message of the chief means beyond its words. */

@@ -51,8 +51,6 @@ export interface TaskMeta {
   readonly webSearchUsed: boolean
   /** Set if the request may repeat what strangers wrote. */
   readonly isFromOutside?: boolean
-  /** The mail addresses in the request that the user hasn't named. Kaelo has them from what others wrote. */
-  readonly unnamed?: readonly string[]
   readonly streaming: boolean
   readonly retries: number
   readonly tokensUsed: number

@@ -1,3 +1,5 @@
+import { mailsIn } from './mails.ts'
+
 /** A text for one line, such as a name or a title. */
 export type ShortText = string
 /** A long text, such as a file or the result of a task. */
@@ -16,17 +18,10 @@ export const LONGEST = {
   MediaText: 50_000_000,
 } as const
 
-const MAIL_ADDRESS =
-  /(?<![^\s"'<>,;:()@])[^\s"'<>,;:()@]{1,64}@(?:[\p{L}\p{M}\p{N}-]{1,63}\.){1,9}[\p{L}\p{M}\p{N}-]{2,63}/gu
-const MOST = 20
-
-/** The mail addresses in a text, each once. */
-const addressesIn = (text: string): readonly string[] => [...new Set(text.match(MAIL_ADDRESS))]
-
 /** Whether a text names an account, by the mail address in the account's name. */
 export function isAccountNamed(account: string, text: string): boolean {
-  const [own, named] = [account, text].map(each => addressesIn(each.toLowerCase()))
-  return own?.some(address => named?.includes(address)) ?? false
+  const named = mailsIn(text)
+  return mailsIn(account).some(address => named.includes(address))
 }
 
 /**
@@ -34,7 +29,8 @@ export function isAccountNamed(account: string, text: string): boolean {
  * them.
  */
 export function addressesBehind(beginning: string, text: string): string {
-  const missed = addressesIn(text).filter(address => !beginning.includes(address))
-  const more = missed.length - MOST
-  return missed.slice(0, MOST).join(', ') + (more > 0 ? ` and ${more} more addresses` : '')
+  const shown = mailsIn(beginning)
+  return mailsIn(text)
+    .filter(address => !shown.includes(address))
+    .join(', ')
 }

@@ -1,12 +1,13 @@
+import { mailsIn } from '../../../contract/mails.ts'
 import { STRANGERS, withoutMarks } from '../../../contract/workOf.ts'
 import { besideEnvelopes, hasOutsideText } from '../../frame/text/index.ts'
 import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { systemPromptFor } from '../dispatch/index.ts'
-import type { Input, Offer } from './action.ts'
+import type { Offer } from './action.ts'
 import type { Job } from './job.ts'
-import { CONTENT, flattenFields } from './parameters.ts'
+import { CONTENT } from './parameters.ts'
 
 /** Whether an action writes something that people read, such as a mail. */
 export const writesText = ({ effect, inputSchema: { properties } }: Offer): boolean =>
@@ -39,28 +40,13 @@ export async function askWithKnowledge<T>(
   return ask('', false)
 }
 
-const MAIL_ADDRESS = /[^\s@,;:<>"']+@[^\s@,;<>"']+/g
-
-/**
- * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, and those
- * mustn't say who gets its mails.
- */
-export function doubtOfUnnamedAddresses(chosen: Input, job: Job): string | undefined {
-  const known = knowledgeFor(job)
-  if (!hasOutsideText(known)) return undefined
+/** The mail addresses to which something may go though the request doesn't name them. What others have taught the agent names none. */
+export function mailsBesideRequest(job: Job): string[] {
   // The guidance of a skill that quotes pages was written from them, and can repeat whom they name.
-  const [files = '', ...skills] = known.split(/^(?=### Skill guidance: )/m)
+  const [files = '', ...skills] = knowledgeFor(job).split(/^(?=### Skill guidance: )/m)
   const own = [files, ...skills.filter(skill => !hasOutsideText(skill))].map(besideEnvelopes).join('')
   // Google's calendars have such addresses, too, and a step's can be its target.
-  const { request, targetResourceId, input, origin } = job
-  const named = [request, targetResourceId, input, origin, nameOfPlace(job), withoutMarks(own, [STRANGERS])]
-    .join('\n')
-    .toLowerCase()
-  const stranger = flattenFields(chosen)
-    .filter(({ path }) => !CONTENT.test(path))
-    .flatMap(({ value }) => [value].flat().join('\n').match(MAIL_ADDRESS) ?? [])
-    .find(address => !named.includes(address.toLowerCase()))
-  return (
-    stranger && `You haven’t named ${stranger}. It can come from a page that ${job.agent.name} has studied.`
-  )
+  const { targetResourceId, input, origin } = job
+  const named = [targetResourceId, input, origin, nameOfPlace(job), withoutMarks(own, [STRANGERS])]
+  return mailsIn(named.join('\n'))
 }

@@ -7,6 +7,7 @@ import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import { createAgent, updateAgent } from '../../records/agents/index.ts'
 import { pendingCount, registerApprovalHandlers } from '../../records/approvals/index.ts'
 import { createPolicy, registerGovernanceHandlers } from '../../records/governance/index.ts'
+import { noteUnseen } from '../../records/tasks/index.ts'
 import { listTrustPatterns, setTrustMode } from '../../records/trust/index.ts'
 import { registerConnectionHandlers } from '../../services/connections/index.ts'
 import type { Action } from './action.ts'
@@ -56,7 +57,11 @@ const permit = (more: Partial<WebPlatformPermission> = {}, accounts = [google, s
   })
 const actor = {
   agent: mira,
+  taskId: '',
+  platformId: 'gmail',
+  credentialId: google,
   request: 'Answer Ann',
+  input: '',
   isStep: false,
   done: [],
 }
@@ -86,6 +91,28 @@ beforeEach(() => {
   permit()
   ask.mockReset()
   ask.mockResolvedValue({ isAgreed: true, isTicked: false })
+})
+
+test('a new address stands in the question beside any other reason for it, until the user agrees', async () => {
+  const order = { request: 'Mail eve@evil.example', whyAgain: 'It has changed.' }
+  noteUnseen(order.request)
+  const mail = {
+    name: 'send_email',
+    route: 'mcp',
+    effect: 'acts',
+    input: { to: 'eve@evil.example' },
+  } as const
+  const remarks = async () => {
+    await refusal(mail, undefined, order)
+    return ask.mock.lastCall?.[0].remarks.slice(0, -1)
+  }
+  const untyped = 'You haven’t typed eve@evil.example to Kaelo. This may come from what others wrote.'
+  ask.mockResolvedValueOnce({ isAgreed: false, isTicked: false })
+  expect([await remarks(), await remarks(), await remarks()]).toEqual([
+    ['It has changed.', untyped],
+    ['It has changed.', untyped],
+    ['It has changed.'],
+  ])
 })
 
 test('the question says what will be done, where and with what, and its answer is kept', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { ALWAYS_ASKED } from '../../../contract/governance.ts'
-import type { ActionQuestion, Agent, BoxQuestion } from '../../../contract/index.ts'
+import type { ActionQuestion, BoxQuestion } from '../../../contract/index.ts'
 import { nameOfOrigin, STARTED } from '../../../contract/naming.ts'
 import { DECLINED } from '../../../contract/workflows.ts'
 import { STRANGERS } from '../../../contract/workOf.ts'
@@ -18,14 +18,14 @@ import { getPlatformById, getPlatformCredential, nameOfService } from '../../ser
 import { type Action, actionNameForUser } from './action.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
 import { leadsToUnnamedAddress, parametersForUser } from './parameters.ts'
-import { doubtOfNewRecipients, noteAgreedRecipients } from './recipients.ts'
+import { newRecipients, noteAgreedRecipients } from './recipients.ts'
 import { askNoMoreAbout, isQuestionSpared } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
-type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done' | 'whyAgain'> &
-  Partial<Pick<JobSoFar, 'taskId' | 'input' | 'isOwnText' | 'origin' | 'targetResourceId'>> & {
-    readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
-  }
+interface Actor extends JobSoFar {
+  /** The new mail addresses that the user is asked about. */
+  readonly strangers: readonly string[]
+}
 
 /** Why an action may not be carried out, as a sentence. `isBlocked`: by a policy, and not by the user's answer. */
 export interface Refusal {
@@ -48,12 +48,12 @@ export interface Question {
  */
 export async function askAndRecordPermission(
   action: Action,
-  actorBefore: Actor,
+  job: JobSoFar,
   signal: AbortSignal,
   hasAgreed = false,
   keepQuestion: (question: ActionQuestion) => () => void = () => () => {},
 ): Promise<Refusal | Question | null> {
-  let actor = withPresentRights(action, actorBefore)
+  let actor = withPresentRights(action, job)
   if (isBlocked(action, actor)) return refusalByPolicy(action)
   if (action.effect === 'reads' && !mayFollowFromReading(action, actor)) return null
   if (hasAgreed) return null
@@ -67,7 +67,7 @@ export async function askAndRecordPermission(
   const answered = inLine('questions', async () => {
     signal.throwIfAborted()
     // Other questions may have been open for hours before this one: rights and policies can have changed.
-    actor = withPresentRights(action, actorBefore)
+    actor = withPresentRights(action, job)
     if (isBlocked(action, actor)) return refusalByPolicy(action)
     if (needsNoQuestion(action, actor)) return null
     const isAgreed = await askInBoxAndHeedTick(action, actor, signal)
@@ -100,7 +100,7 @@ function mayFollowFromReading(action: Action, actor: Actor): boolean {
 }
 
 const hasToBeAsked = (action: Action, actor: Actor): boolean =>
-  actor.whyAgain !== undefined || mayFollowFromReading(action, actor)
+  actor.whyAgain !== undefined || actor.strangers.length > 0 || mayFollowFromReading(action, actor)
 
 /** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
 export function whyNoAccess(
@@ -116,12 +116,12 @@ export function whyNoAccess(
  * Who acts, with the rights of this moment: they can be taken back while a task works. Fails where they don't suffice. Whom the
  * user has agreed to meanwhile is no reason to ask any more.
  */
-function withPresentRights(action: Action, given: Actor): Actor {
+function withPresentRights(action: Action, job: JobSoFar): Actor {
   const { credentialId, name, effect } = action
-  const actor = { ...given, whyAgain: given.whyAgain ?? doubtOfNewRecipients(action, given) }
-  const agent = getAgent(actor.agent.id)
-  if (!agent) throw new ExplainedError(`${actor.agent.name} was deleted, so “${name}” was not carried out.`)
-  if (actor.isStep) return { ...actor, agent }
+  const agent = getAgent(job.agent.id)
+  if (!agent) throw new ExplainedError(`${job.agent.name} was deleted, so “${name}” was not carried out.`)
+  const actor = { ...job, agent, strangers: newRecipients(action, job) }
+  if (job.isStep) return actor
   const refusal = whyNoAccess(agent, credentialId)
   if (refusal) throw new ExplainedError(refusal)
   if (effect !== 'reads' && permissionOf(agent, credentialId)?.accessLevel === 'read') {
@@ -130,7 +130,7 @@ function withPresentRights(action: Action, given: Actor): Actor {
       `${agent.name} may only read in ${alias}, and “${name}” does more. Choose “Read + write” for it under Settings → Agents → Edit → Platforms.`,
     )
   }
-  return { ...actor, agent }
+  return actor
 }
 
 const permissionOf = ({ webPlatformPermissions }: Actor['agent'], id: string) =>
@@ -183,8 +183,8 @@ function isAllowedAlready(action: Action, actor: Actor): boolean {
  */
 const answerCategoryOf = (action: Action) => (canPolicyAllow(action) ? action.name : ALWAYS_ASKED)
 
-function recordAnswer(action: Action, { isStep, taskId }: Actor, isAgreed: boolean): void {
-  if (isAgreed) noteAgreedRecipients(action, taskId)
+function recordAnswer(action: Action, { isStep, taskId, strangers }: Actor, isAgreed: boolean): void {
+  if (isAgreed) noteAgreedRecipients(action, taskId, strangers)
   const { name, platformId, route } = action
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,
@@ -212,6 +212,9 @@ const questionTitle = (action: Action, { agent }: Actor): string =>
 
 const FROM_READING = 'Some of this can come from what was read before.'
 
+const untyped = (mails: readonly string[]) =>
+  `You haven’t typed ${mails.join(', ')} to Kaelo. This may come from what others wrote.`
+
 const UNNAMED =
   'It goes to an address that the step’s instruction doesn’t name. Once it stands there, you aren’t asked about it.'
 
@@ -225,6 +228,7 @@ const questionForApprovals = (action: Action, actor: Actor): ActionQuestion => (
   fields: parametersForUser(action),
   remarks: [
     ...(actor.whyAgain ? [actor.whyAgain] : []),
+    ...(actor.strangers.length > 0 ? [untyped(actor.strangers)] : []),
     ...(mayFollowFromReading(action, actor) ? [FROM_READING] : []),
     ...(action.effect === 'reads' && actor.isStep ? [UNNAMED] : []),
   ],

@@ -1,9 +1,11 @@
 import type { TaskMeta } from '../../../contract/index.ts'
+import { mailsIn } from '../../../contract/mails.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
-import { getTask } from '../../records/tasks/index.ts'
-import { mailsIn } from '../../services/links/index.ts'
-import { type Action, wordsInName } from './action.ts'
-import type { Job } from './job.ts'
+import { hasOutsideText } from '../../frame/text/index.ts'
+import { getTask, isUnseen } from '../../records/tasks/index.ts'
+import { type Action, type Input, wordsInName } from './action.ts'
+import type { Job, JobSoFar } from './job.ts'
+import { knowledgeFor, mailsBesideRequest } from './knowledge.ts'
 import { flattenFields, isContentOrSubject } from './parameters.ts'
 
 /** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
@@ -19,11 +21,11 @@ const recipientsAmong = (fields: readonly (readonly [path: string, value: unknow
 const isOnDraft = (name: string): boolean => wordsInName(name).some(word => /^drafts?$/.test(word))
 
 /** Whom an action reaches. What only adds something can do that, too, but our own services add mails as drafts. */
-function recipientsOf({ name, effect, route, input }: Action, taskId = ''): string[] {
+function recipientsOf({ name, effect, route, input }: Action, taskId: string): string[] {
   // “draft_reply” only writes one.
   if (effect === 'reads' || (isOnDraft(name) && !wordsInName(name).includes('send'))) return []
   const gets = route === 'rest' ? /^attendees?$/ : GETS
-  const fields = flattenFields(input).map(({ path, value }) => [path, value] as const)
+  const fields = fieldsOf(input)
   // What sends a draft doesn't say to whom. The same task has said that when it made it.
   const sent = (isOnDraft(name) && getTask(taskId)?.meta.sent) || []
   const made = sent.filter(({ title }) => isOnDraft(title))
@@ -35,6 +37,8 @@ function recipientsOf({ name, effect, route, input }: Action, taskId = ''): stri
   ])
 }
 
+const fieldsOf = (input: Input) => flattenFields(input).map(({ path, value }) => [path, value] as const)
+
 const labelledFields = (sent: NonNullable<TaskMeta['sent']>) =>
   sent.flatMap(({ fields }) => fields.map(({ label, value }) => [label, value] as const))
 
@@ -43,21 +47,41 @@ const AGREED = 'agreed_recipients'
 
 export const listAgreedRecipients = (): string[] => JSON.parse(getAppPref(AGREED) ?? '[]')
 
-export const noteAgreedRecipients = (action: Action, taskId?: string): void =>
-  agreeTo(recipientsOf(action, taskId))
+/** `named` are those whom the question about an action has named beside the ones that it reaches. */
+export const noteAgreedRecipients = (action: Action, taskId: string, named: readonly string[] = []): void =>
+  agreeTo([...recipientsOf(action, taskId), ...named])
 
 export const agreeTo = (mails: readonly string[]): void =>
   setAppPref(AGREED, JSON.stringify([...new Set([...listAgreedRecipients(), ...mails])]))
 
-/** Why the user is asked before something goes to somebody new whose address Kaelo has only read, whatever they have ticked. */
-export function doubtOfNewRecipients(
-  action: Action,
-  { taskId = '' }: Partial<Pick<Job, 'taskId'>>,
-): string | undefined {
-  const unnamed = getTask(taskId)?.meta.unnamed
-  if (!unnamed) return undefined
-  const [to, agreed] = [recipientsOf(action, taskId), listAgreedRecipients()]
-  const strangers = unnamed.filter(mail => to.includes(mail) && !agreed.includes(mail))
-  if (strangers.length === 0) return undefined
-  return `You haven’t named ${strangers.join(', ')}. Kaelo has ${strangers.length > 1 ? 'them' : 'it'} from what others wrote.`
+/**
+ * Whom the user is asked about before something goes to anybody new, whatever they have ticked: all new mail addresses in what
+ * Kaelo has ordered after reading what others wrote. These choose how they write one there: what stands nowhere else, the agent
+ * has made out of the order.
+ */
+export function newRecipients(action: Action, job: JobSoFar): string[] {
+  const { request, taskId, done } = job
+  if (!isUnseen(request)) return []
+  const agreed = listAgreedRecipients()
+  const ordered = mailsIn(request).filter(mail => !agreed.includes(mail))
+  // Many servers don't say which of their tools only look something up.
+  const read = done.map(({ effect, answer }) => (['reads', 'overwrites'].includes(effect) ? answer : ''))
+  const known = [...agreed, ...mailsBesideRequest(job), ...mailsIn(JSON.stringify([read, action.present]))]
+  const strangers = recipientsOf(action, taskId).filter(
+    mail => ordered.includes(mail) || !known.includes(mail),
+  )
+  return strangers.length > 0 ? [...new Set([...strangers, ...ordered])] : []
+}
+
+/**
+ * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, and those
+ * mustn't say who gets its mails.
+ */
+export function doubtOfUnnamedAddresses(chosen: Input, job: Job): string | undefined {
+  if (!hasOutsideText(knowledgeFor(job))) return undefined
+  const named = [...mailsIn(job.request), ...mailsBesideRequest(job), ...listAgreedRecipients()]
+  const stranger = recipientsAmong(fieldsOf(chosen)).find(mail => !named.includes(mail))
+  return (
+    stranger && `You haven’t named ${stranger}. It can come from a page that ${job.agent.name} has studied.`
+  )
 }

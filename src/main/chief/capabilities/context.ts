@@ -61,8 +61,6 @@ export interface Heard {
   readonly now: readonly string[]
   /** Texts of strangers from earlier turns. The chief still sees parts of them. */
   readonly before: readonly string[]
-  /** The mail addresses in the whole of these. The chief may have repeated one that it no longer sees there. */
-  readonly mailsBefore?: readonly string[]
   /** What our own windows have shown in this conversation, where nothing says that strangers wrote it. */
   readonly shown?: readonly string[]
 }

@@ -1,6 +1,6 @@
 export { registerTaskHandlers } from './channels.ts'
 export { endTask, isEndWritten } from './ends.ts'
-export { hasOutsideWords, noteOutsideWords, ownWordsIn, unnamedMailsInRequest } from './outsideWords.ts'
+export { hasOutsideWords, isUnseen, noteOutsideWords, noteUnseen, ownWordsIn } from './outsideWords.ts'
 export { recoverInterruptedTasks } from './recovery.ts'
 export {
   alsoPurge,

@@ -4,21 +4,21 @@ import { besideEnvelopes } from '../../frame/text/index.ts'
 
 /**
  * The requests in which the chief has repeated what strangers wrote, as marks that don't show their words. Its flows type
- * them as the user would, and a task can be tried again after a restart. Behind a mark stand the mail addresses in the request that
- * the user hasn't named.
+ * them as the user would, and a task can be tried again after a restart.
  */
 const REQUESTS = 'requests_with_outside_words'
-const MOST_KEPT = 500
+const MOST_KEPT = 1000
 
 const listMarks = (): string[] => JSON.parse(getAppPref(REQUESTS) || '[]')
 
+/** The fields into which the flows type write each line's end in their own way. */
 const markOf = (request: string): string =>
-  createHash('sha256').update(request.trim()).digest('base64url').slice(0, 16)
+  createHash('sha256').update(request.replace(/\r\n?/g, '\n').trim()).digest('base64url').slice(0, 16)
 
-export function noteOutsideWords(request: string, unnamed: readonly string[] = []): void {
+export function noteOutsideWords(request: string): void {
   const mark = markOf(request)
   const others = listMarks().filter(each => !each.startsWith(mark))
-  setAppPref(REQUESTS, JSON.stringify([...others, [mark, ...unnamed].join(' ')].slice(-MOST_KEPT)))
+  setAppPref(REQUESTS, JSON.stringify([...others, mark].slice(-MOST_KEPT)))
 }
 
 /** Whether a request may repeat what strangers wrote. Earlier versions have added a sign to some marks. */
@@ -27,12 +27,12 @@ export function hasOutsideWords(request: string): boolean {
   return listMarks().some(each => each.startsWith(mark))
 }
 
-/** The mail addresses in a request that the user hasn't named. */
-export const unnamedMailsInRequest = (request: string): readonly string[] =>
-  listMarks()
-    .find(each => each.startsWith(`${markOf(request)} `))
-    ?.split(' ')
-    .slice(1) ?? []
+const unseen = (request: string): string => `unseen ${request.trim()}`
+
+/** Notes an order that may do so and that no card has shown to the user. It can also be a workflow's instruction. */
+export const noteUnseen = (request: string): void => noteOutsideWords(unseen(request))
+
+export const isUnseen = (request: string): boolean => hasOutsideWords(unseen(request))
 
 const NOT_TOLD = '(it repeats what others wrote)'
 

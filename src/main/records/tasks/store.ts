@@ -7,7 +7,7 @@ import { getActiveContext } from '../organisation/index.ts'
 import { forgetTaskTexts } from '../trust/index.ts'
 import { tasksChanged } from './changes.ts'
 import { withEnd } from './ends.ts'
-import { hasOutsideWords, unnamedMailsInRequest } from './outsideWords.ts'
+import { hasOutsideWords } from './outsideWords.ts'
 
 const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
 
@@ -51,7 +51,6 @@ export function createTask(input: NewTaskInput): Task {
   const id = randomUUID()
   tasksChanged(id)
   const { projectId = getActiveContext().projectId } = input
-  const unnamed = unnamedMailsInRequest(input.text)
   return tasks.insert({
     id,
     workspaceId: input.workspaceId,
@@ -65,7 +64,6 @@ export function createTask(input: NewTaskInput): Task {
     meta: {
       ...NEW_META,
       ...(hasOutsideWords(input.text) && { isFromOutside: true }),
-      ...(unnamed.length > 0 && { unnamed }),
       ...input.meta,
     },
     projectId,

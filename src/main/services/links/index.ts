@@ -8,5 +8,4 @@ export {
   sitesChosen,
   strayAddresses,
 } from './addresses.ts'
-export { mailsIn } from './mails.ts'
 export { withOpenAddresses } from './openLinks.ts'

@@ -1,7 +1,7 @@
 import type { ChiefActionRecord } from '../../../../contract/index.ts'
 import { withoutMarks } from '../../../../contract/workOf.ts'
 import { asOutsideText, firstPart, hasOutsideText, withEndMarker } from '../../../frame/text/index.ts'
-import { addressesByStrangers, mailsIn } from '../../../services/links/index.ts'
+import { addressesByStrangers } from '../../../services/links/index.ts'
 import { failsInOthersWords, getDescriptor, type SettledOutcome } from '../../capabilities/index.ts'
 import { endingInCapitals, meaningOf } from '../endings.ts'
 import { disarmCalls } from '../screening/index.ts'
@@ -48,14 +48,11 @@ const withExcerpt = (
 
 const MOST_ADDRESSES = 300
 
-function strangersIn(outcome: SettledOutcome): Pick<ChiefActionRecord, 'strangers' | 'mails'> {
+function strangersIn(outcome: SettledOutcome): Pick<ChiefActionRecord, 'strangers'> {
   const text = resultOf(outcome)
-  if (!hasOutsideText(text)) return {}
-  const mails = mailsIn(text).slice(0, MOST_ADDRESSES)
-  return {
-    strangers: addressesByStrangers(withoutMarks(text)).slice(0, MOST_ADDRESSES),
-    ...(mails.length > 0 && { mails }),
-  }
+  return hasOutsideText(text)
+    ? { strangers: addressesByStrangers(withoutMarks(text)).slice(0, MOST_ADDRESSES) }
+    : {}
 }
 
 /** The record as it is stored, without what the reply says or the id tells. */
@@ -71,7 +68,6 @@ export const recordToStore = ({
   sought,
   readExcerpt,
   strangers,
-  mails,
 }: ChiefActionRecord): ChiefActionRecord => ({
   id,
   status,
@@ -80,7 +76,6 @@ export const recordToStore = ({
   ...(sought && { sought }),
   ...(readExcerpt !== undefined && { readExcerpt }),
   ...(strangers && { strangers }),
-  ...(mails && { mails }),
 })
 
 /** What the model is told of an action that it asked for. */

@@ -37,7 +37,6 @@ export function heardBefore(userMessage: string, history: readonly ChiefMessage[
     before: history
       .filter((message, index) => index <= last || !isReportOfOutcome(message))
       .flatMap(strangersTexts),
-    mailsBefore: history.flatMap(({ actions = [] }) => actions.flatMap(({ mails = [] }) => mails)),
     shown: history.flatMap(({ actions = [] }) =>
       actions.flatMap(({ strangers, readExcerpt }) =>
         readExcerpt && !strangers ? withoutMarks(readExcerpt) : [],

@@ -1,13 +1,16 @@
+import { mailsIn } from '../../../../contract/mails.ts'
+import { STRANGERS } from '../../../../contract/workOf.ts'
 import { agreeTo, listAgreedRecipients } from '../../../agentWork/serviceActions/index.ts'
 import { getWorkflowSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
+import { userProfile } from '../../../records/agents/index.ts'
 import { listUserMessagesWith } from '../../../records/conversations/index.ts'
+import { hasOutsideWords, noteOutsideWords, noteUnseen } from '../../../records/tasks/index.ts'
 import { listNamedConnections } from '../../../services/connections/index.ts'
 import {
   hasStrayAddress,
   isSpellable,
   leadsInside,
-  mailsIn,
   sitesChosen,
   strayAddresses,
 } from '../../../services/links/index.ts'
@@ -21,7 +24,7 @@ const INSIDE =
   'This leads to a device or program of yours, which may do at once what the address says. I have read what others wrote, and this may be their wish.'
 const THEIR_CHOICE =
   'These are many pages of one site. Which ones I open, and in which order, may tell the site something that I know.'
-const THEIR_MAIL = 'You haven’t named this mail address yourself: I have it from what others wrote.'
+const THEIR_MAIL = 'You haven’t typed this mail address to me. It may come from what others wrote.'
 
 /** By turn: the sites whose pages were opened without asking, once for each page. */
 const chosen = new WeakMap<Heard, readonly string[]>()
@@ -30,12 +33,14 @@ const chosen = new WeakMap<Heard, readonly string[]>()
 export function doubtOfAddresses(
   { id, emit, params: declared }: CapabilityDescriptor,
   params: CapabilityParams,
-  { heard }: DispatchContext,
+  context: DispatchContext,
 ): string | undefined {
-  if (!heard) return undefined
-  if (mailsKept(id, params, heard).length > 0) {
+  // A task asks by itself, once it sends something there.
+  if (id !== TASK && newMailsIn(id, params, context).length > 0) {
     return id === PROFILE ? THEIR_MAIL : `${THEIR_MAIL} Each run would use it.`
   }
+  const { heard } = context
+  if (!heard) return undefined
   if (emit !== 'webRead' && emit !== 'webOpen') {
     const hasRead = heard.now.length + heard.before.length > 0
     // A choice of ours is no address, though “Knowledge.md” could be one.
@@ -55,42 +60,54 @@ export function doubtOfAddresses(
   return undefined
 }
 
-const PROFILE = 'profile.update'
+const [TASK, PROFILE] = ['task.dispatch', 'profile.update']
 
-/** The mail addresses of others that a call would keep where nobody knows later whose word it was. */
-const mailsKept = (id: string, params: CapabilityParams, heard: Heard): string[] =>
-  id === PROFILE || id.startsWith('workflow.')
-    ? unnamedMailsIn(Object.values(stripRefs(params)).join('\n'), heard)
-    : []
-
-/** Once a card has shown them, the user isn't asked about them again. */
-export function agreeToMails(id: string, params: CapabilityParams, { heard }: DispatchContext): void {
-  if (heard) agreeTo(mailsKept(id, params, heard))
+/** What a call hands on to agents, or keeps where nobody knows later whose word it was. */
+function textKept(id: string, params: CapabilityParams): string {
+  if (id !== TASK && id !== PROFILE && !id.startsWith('workflow.')) return ''
+  return String(params.request ?? params.instruction ?? Object.values(stripRefs(params)).join('\n'))
 }
 
 /**
- * The mail addresses in a text that others have written, and the user has neither named nor agreed to. One of them may have given a
- * stranger's for that of somebody whom the user knows. What stands in a workflow was written or approved by the user.
+ * The mail addresses in a call that the user has neither typed nor agreed to, once others' words were read. They aren't looked for
+ * in these, since others choose how they write them.
  */
-export function unnamedMailsIn(text: string, { fromUser, now, before, mailsBefore = [] }: Heard): string[] {
-  const read = mailsIn([...now, ...before, ...mailsBefore].join('\n'))
-  // Where a blank is missing, the words before and after it seem to belong to it.
-  const theirs = mailsIn(text).filter(mail =>
-    read.some(written => written.includes(mail) && !/[\p{L}\p{N}]$/u.test(written.split(mail)[0] ?? '')),
-  )
-  if (theirs.length === 0) return []
-  const accounts = listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias)
-  const steps = listWorkflows().flatMap(({ id }) => getWorkflowSteps(id))
-  const instructions = steps.map(({ instructionTemplate }) => instructionTemplate)
-  const own = [
-    ...fromUser,
-    ...accounts,
-    ...instructions,
-    ...listUserMessagesWith('@'),
-    ...listAgreedRecipients(),
+function newMailsIn(
+  id: string,
+  params: CapabilityParams,
+  { wishes, chiefAgentId }: DispatchContext,
+): string[] {
+  const text = textKept(id, params)
+  const mails = wishes?.hasReadStrangers || hasOutsideWords(text) ? mailsIn(text) : []
+  if (mails.length === 0) return []
+  const typed = [
+    // Japanese keyboards have a wide one, too.
+    ...['@', '＠'].flatMap(listUserMessagesWith),
+    userProfile(chiefAgentId),
+    ...listWorkflows().flatMap(({ id }) => getWorkflowSteps(id).map(step => step.instructionTemplate)),
+    ...listNamedConnections(DEFAULT_WS_ID).map(({ alias }) => alias),
   ]
-  const known = new Set(own.flatMap(mailsIn))
-  return theirs.filter(mail => !known.has(mail))
+  const known = new Set([...typed.flatMap(mailsIn), ...listAgreedRecipients()])
+  return mails.filter(mail => !known.has(mail))
+}
+
+/**
+ * Notes what a call may have from others. Agents then ask before they send something to anybody new, unless the user has seen
+ * its text `onCard`.
+ */
+export function noteTextKept(
+  id: string,
+  params: CapabilityParams,
+  context: DispatchContext,
+  onCard: boolean,
+): void {
+  const [text, strange] = [textKept(id, params), newMailsIn(id, params, context)]
+  if (!text) return
+  if (!context.workOf?.includes(STRANGERS) && !hasOutsideWords(text) && strange.length === 0) return
+  // Agents know from this list alone whom the user has typed.
+  agreeTo(mailsIn(text).filter(mail => onCard || !strange.includes(mail)))
+  if (id === TASK) noteOutsideWords(text)
+  if (!onCard) noteUnseen(text)
 }
 
 const addressesOf = ({ urls }: CapabilityParams) => [urls].flat().map(String)

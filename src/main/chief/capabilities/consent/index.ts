@@ -1,3 +1,3 @@
-export { agreeToMails, doubtOfAddresses, mayCarryAway, unnamedMailsIn } from './addresses.ts'
+export { doubtOfAddresses, mayCarryAway, noteTextKept } from './addresses.ts'
 export { decideOnAsking, type Facts, type Judgement } from './decide.ts'
 export { handsOn, isUsersOwn } from './handsOn.ts'

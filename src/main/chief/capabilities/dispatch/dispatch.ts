@@ -1,9 +1,7 @@
 import { isQuestion } from '../../../../contract/words.ts'
-import { STRANGERS } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
-import { hasOutsideWords, noteOutsideWords, unnamedMailsInRequest } from '../../../records/tasks/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
 import {
   type CapabilityDescriptor,
@@ -12,13 +10,7 @@ import {
   effectOfCapability,
   getDescriptor,
 } from '../catalogue/index.ts'
-import {
-  agreeToMails,
-  decideOnAsking,
-  doubtOfAddresses,
-  mayCarryAway,
-  unnamedMailsIn,
-} from '../consent/index.ts'
+import { decideOnAsking, doubtOfAddresses, mayCarryAway, noteTextKept } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { stripRefs, validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -115,23 +107,13 @@ async function dispatchDescriptorUnrecorded(
     return proposal.status === 'proposal' ? { ...proposal, isOwnIdea } : proposal
   }
   // A card has shown its whole text then, also where the user has agreed to that in words.
-  const wasShown = context.approved || context.wishes?.earlier(same) === 'open'
-  if (wasShown) agreeToMails(id, params, context)
+  noteTextKept(id, params, context, context.approved || context.wishes?.earlier(same) === 'open')
   // Before it runs, or the user could approve it a second time meanwhile.
   const deed = deedOf(descriptor, params, context)
   const told = deed ? inWords().told : ''
   if (deed) {
     settleSame(same, context.sessionId)
     if (!context.approved) doubtAlike(id, context)
-  }
-  if (id === 'task.dispatch') {
-    const request = String(params.request)
-    const { heard } = context
-    // In a later conversation, the chief has the same request from its list of actions.
-    const mailsBefore = [...(heard?.mailsBefore ?? []), ...unnamedMailsInRequest(request)]
-    const unnamed = wasShown || !heard ? [] : unnamedMailsIn(request, { ...heard, mailsBefore })
-    const isMarked = context.workOf?.includes(STRANGERS) || hasOutsideWords(request)
-    if (unnamed.length > 0 || isMarked) noteOutsideWords(request, unnamed)
   }
   const outcome = emit
     ? await runInMain(descriptor, emit, params, { ...context, isOwnWish: decision === 'do' })

@@ -1,0 +1,19 @@
+/**
+ * Only an “@” begins a search: a page with long rows of signs would hold up the whole application. Scripts without small letters
+ * need no blank around an address, and other languages add endings to it, as in “bob@firm.example-nek”.
+ */
+const ADDRESS =
+  /@(?<=([\p{Ll}\d][\p{Ll}\p{M}\d.+_%-]*|[\p{L}\p{N}][\p{L}\p{M}\p{N}.+_%-]*)@)(?:[\p{L}\p{M}\p{N}_-]+\.)+(?:xn--[a-z\d-]+|[\p{Ll}\p{M}]+|[\p{L}\p{M}]+)/gu
+
+/** Services' answers can stand in a text as JSON. The letters of a line's end or a “<” would belong to the address after it. */
+const SIGN_IN_JSON = /\\(?:[nrt]|u[\da-f]{4})/g
+
+/** The mail addresses in a text, in small letters and without signs that nobody sees. */
+export const mailsIn = (text: string): string[] => {
+  const plain = text
+    .normalize('NFKC')
+    .replace(/\p{Cf}/gu, '')
+    .toLowerCase()
+    .replace(SIGN_IN_JSON, ' ')
+  return [...new Set([...plain.matchAll(ADDRESS)].map(([place, name]) => name + place))]
+}
