@@ -1,16 +1,11 @@
+import '../../frame/storage/testing.ts'
 import { expect, test, vi } from 'vitest'
-import { enterEmptyHome, startStorage } from '../../frame/storage/testingHome.ts'
+import { request } from '../../../../test/request.ts'
+import { broadcastChiefState, chiefState } from '../../frame/orb/index.ts'
+import { setMainWindow } from '../../frame/window/index.ts'
+import { conversationPhase, dispatchToConversation, pauseForTalk } from './conversation.ts'
+import { hearMeeting, registerVoiceHandlers } from './index.ts'
 
-enterEmptyHome()
-const { runMigrations, initWorkspace, setAppPref } = await startStorage()
-runMigrations()
-initWorkspace()
-const { hearMeeting, registerVoiceHandlers } = await import('./index.ts')
-const { broadcastChiefState, chiefState } = await import('../../frame/orb/index.ts')
-const { conversationPhase, dispatchToConversation, pauseForTalk } = await import('./conversation.ts')
-const { setMainWindow } = await import('../../frame/window/index.ts')
-const { request } = await import('../../../../test/request.ts')
-setAppPref('voice_config', '{"voiceMode":"conversational","voiceCharacterId":"echo"}')
 registerVoiceHandlers()
 
 test('the voice settings take what they know, and nothing else', async () => {
