@@ -22,7 +22,12 @@ test.each([
   ['xbob@firm.example.evil.example', ['xbob@firm.example.evil.example']],
   ['bob@firm\u200b.example\u00ad.evil.example', ['bob@firm.example.evil.example']],
   ['bob@firm.example@evil.example', ['bob@firm.example', 'firm.example@evil.example']],
-  ['Tell @bob and "@ann" at the firm', []],
+  ['bob@firm.example❤.example', ['bob@firm.example❤.example']],
+  // Unusual names get mails as well.
+  ['_@evil.example, bob~@evil.example', ['_@evil.example', 'bob~@evil.example']],
+  ['"bob@firm.example"@evil.example', ['bob@firm.example', 'firm.example"@evil.example']],
+  ['Tell @bob and "@ann" at the firm, (@bob.vale) and **@ann.vale**', []],
+  ['谢谢！@bob.vale {"by":"@ann.vale"}', []],
   ['Run report@latest or lamp@18.2.0, and order 3 lamps@4.50 €', []],
   ['See [films](https://films.example/@bob) and https://maps.example/@52.52,13.40', []],
 ])('in “%s”, there are the mail addresses %j', (text, mails) => expect(mailsIn(text)).toEqual(mails))
