@@ -44,7 +44,9 @@ test('a card that shows only the beginning of a text names all mail addresses be
 
 test('long rows of signs hold nothing up', () => {
   const [dots, dashes] = ['.'.repeat(100_000), '-'.repeat(100_000)]
-  const rows = ['a', 'a.', 'a宛', '\\\\', '!', '@', 'a@', '-@', '\u0301'].map(sign => sign.repeat(100_000))
+  const rows = ['a', 'a.', 'a宛', '\\\\', '!', '@', 'a@', '-@', '\u0301', '\u0301\u0316'].map(sign =>
+    sign.repeat(100_000),
+  )
   const texts = [
     `a${dots}é@b${dashes}c`,
     ...rows.flatMap(row => [row, `${row}@`, `a@${row}`, `a@b.xn--${row}`]),

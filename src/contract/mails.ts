@@ -12,7 +12,8 @@ const SIGN_IN_JSON = /\\(?:[nrt]|u[\da-f]{4})/g
 /** The mail addresses in a text, in small letters and without signs that nobody sees. */
 export const mailsIn = (text: string): string[] => {
   const plain = text
-    .normalize('NFKC')
+    // In parts, since a long row of accents takes minutes otherwise.
+    .replace(/.{1,999}/gu, part => part.normalize('NFKC'))
     .replace(/\p{Cf}/gu, '')
     .toLowerCase()
     .replace(SIGN_IN_JSON, ' ')
