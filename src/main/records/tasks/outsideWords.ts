@@ -32,7 +32,9 @@ const unseen = (request: string): string => `unseen ${request.trim()}`
 /** Notes an order that may do so and that no card has shown to the user. It can also be a workflow's instruction. */
 export const noteUnseen = (request: string): void => noteOutsideWords(unseen(request))
 
-export const isUnseen = (request: string): boolean => hasOutsideWords(unseen(request))
+/** Earlier versions have noted the new mail addresses of such an order behind its own mark. */
+export const isUnseen = (request: string): boolean =>
+  hasOutsideWords(unseen(request)) || listMarks().some(each => each.startsWith(`${markOf(request)} `))
 
 const NOT_TOLD = '(it repeats what others wrote)'
 
