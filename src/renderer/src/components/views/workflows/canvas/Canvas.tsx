@@ -19,7 +19,7 @@ import styles from './Canvas.module.css'
 import { type NodeCommand, type NodeTools, WorkflowLiveContext } from './context.ts'
 import { useNodeControls } from './controls.ts'
 import { type CanvasNode, type Graph, workflowOfNode } from './graph.ts'
-import { firstWays, waysBack } from './layout.ts'
+import { firstWays, NODE_W, waysBack } from './layout.ts'
 import { NODE_TYPES } from './nodes.tsx'
 import { FIT, MIN_ZOOM, Toolbar } from './Toolbar.tsx'
 import { useShownGraph } from './useShownGraph.ts'
@@ -197,9 +197,16 @@ export function Canvas(props: CanvasProps) {
 }
 
 const EDGE_TYPES = {
-  /** A curve to a step beside this one, or above it, would run through both. */
+  /**
+   * A curve to a step beside this one, or above it, would run through both. Where there is room for a step between them, that
+   * would hide how corners go on.
+   */
   default: (way: EdgeProps) =>
-    way.targetY > way.sourceY ? <BezierEdge {...way} /> : <SmoothStepEdge {...way} />,
+    way.targetY > way.sourceY || Math.abs(way.targetX - way.sourceX) >= 2 * NODE_W ? (
+      <BezierEdge {...way} />
+    ) : (
+      <SmoothStepEdge {...way} />
+    ),
 }
 
 const SPOKEN = {

@@ -159,7 +159,7 @@ export const placeOfNode = ({ canvasX, canvasY }: WorkflowStep): Place => ({
   y: canvasY ?? 0,
 })
 
-const NODE_W = 220
+export const NODE_W = 220
 const NODE_H = 80
 /** A decision is higher, since it needs room for its branches and for a question. */
 const DECISION_H = 150
