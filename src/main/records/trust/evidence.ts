@@ -61,6 +61,7 @@ export function recordDeclinedPromotion(workspaceId: string, category: string, r
   )
 }
 
+/** SQLite takes what isn't added up from the row with the MAX: `called` is the latest question's word. */
 function patterns(which: string, order: string, values: readonly (string | null)[]): TrustPattern[] {
   const groups = db.all<Omit<TrustPattern, 'promotable'>>(
     `SELECT action_category AS actionCategory, platform_id AS platformId,
