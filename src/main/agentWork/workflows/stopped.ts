@@ -14,6 +14,8 @@ import { listWorkflows } from './store/workflows.ts'
  */
 export function whyStopped(workflow: Workflow, quotesService = false): string | null {
   if (workflow.status !== 'active') return null
+  // A lesson begins only once, unless its user has given it a trigger.
+  if (workflow.study && workflow.triggerType === 'manual') return null
   const isWatching = workflow.triggerType === 'external_event'
   const reason =
     findLackOrCircle(workflow.id) ??

@@ -32,7 +32,7 @@ const sites = await startSites({
 })
 vi.stubEnv('TAVIK_HOSTS', sites.env.TAVIK_HOSTS)
 await import('../../frame/storage/testing.ts')
-const { createAgent, createHrAgent } = await import('../../records/agents/index.ts')
+const { createAgent, createHrAgent, deleteAgent } = await import('../../records/agents/index.ts')
 const { registerApprovalHandlers } = await import('../../records/approvals/index.ts')
 const { AGENT_SELF_DIR } = await import('../../agentWork/memory/index.ts')
 const { setProviders } = await import('../../models/asking/testing.ts')
@@ -400,6 +400,20 @@ test('studies have names for people, also those of earlier versions, and come af
   db.exec('UPDATE workflows SET study = NULL')
   runMigrations()
   expect(await names()).toEqual(['Weekly letter', 'Lamps, module 1'])
+})
+
+test('lessons that are over need nobody, and don’t count as stopped when their agent is deleted', async () => {
+  const { moduleRunId } = await study()
+  await reaches(moduleRunId, 'quiz-passed')
+  const { workflow_id: lesson } = await runOf(moduleRunId)
+  const needing = () => request('workflow:listNeeding', ada)
+  expect(await needing()).toEqual([])
+  await request('workflow:setSchedule', lesson, 'daily 08:00')
+  expect(await needing()).toEqual(['Lamps, module 1'])
+  deleteAgent(ada)
+  expect(await request('workflow:listStopped')).toHaveProperty(lesson)
+  await request('workflow:setSchedule', lesson, null)
+  expect(await request('workflow:listStopped')).toEqual({})
 })
 
 test('a quiz that its agent has left empty is not passed', async () => {

@@ -46,10 +46,10 @@ export const deleteDraftWorkflow = (id: string): boolean =>
 export const listDueWorkflows = (now: string): Workflow[] =>
   workflows.where({ status: 'active', triggerType: 'scheduled' }, 'AND next_run_at <= ?', [now])
 
-/** The workflows that need an agent or a connection. */
+/** The workflows that need an agent or a connection. Lessons that no trigger starts have had their run. */
 export const listWorkflowsNeeding = (id: string): Workflow[] =>
   workflows.all(
-    `WHERE status <> 'archived' AND (
+    `WHERE status <> 'archived' AND (study IS NULL OR trigger_type <> 'manual') AND (
        (trigger_type = 'external_event' AND connector_account_id = ?1) OR
        id IN (SELECT workflow_id FROM workflow_steps WHERE agent_id = ?1 OR
          (output_type = 'PlatformAction' AND json_extract(step_config, '$.platformCredentialId') = ?1)))
