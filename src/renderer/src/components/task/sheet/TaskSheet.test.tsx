@@ -47,6 +47,7 @@ beforeEach(() => {
     },
   )
   vi.stubGlobal('tavik', {
+    agents: { get: async (id: string) => (id === record.agentId ? {} : null) },
     tasks: {
       get: async () => stored,
       list: async () => [],
@@ -229,6 +230,23 @@ test('a refusal is shown in the sheet, and told to whoever pressed the button', 
   })
   expect(text()).toContain('Add a key first.')
 })
+
+test.each([
+  ['a failed task', { status: 'error', error: 'Overloaded' }, 'retry', 'Overloaded'],
+  ['a draft', { status: 'draft', result: 'A red fox', meta: image }, 'generate', 'A red fox'],
+] as const)(
+  '%s whose agent was deleted stays as it is, and says who can do it',
+  async (_case, task, id, kept) => {
+    const text = await show({ ...task, agentId: 'gone' })
+    const why = 'Mira was deleted. Give this to another agent, in the bar above the tasks.'
+    await act(async () => {
+      await expect(getControl(`taskDetail.${id}`)?.invoke()).rejects.toThrow(why)
+    })
+    expect(calls).not.toHaveBeenCalled()
+    expect(text()).toContain(why)
+    expect(text()).toContain(kept)
+  },
+)
 
 test('a flag takes its reason along, or none', async () => {
   await show({ status: 'done' })

@@ -20,16 +20,20 @@ export function TaskSheet() {
   const [isAsking, setAsking] = useState(false)
   useEffect(gatherLiveTexts, [])
 
-  /** Shows the task that was started. It can be a new one. */
-  async function follow(work: Promise<Started>): Promise<Started> {
-    const started = await work
+  /** Has the task's agent begin, and shows the task that was started. It can be a new one. */
+  async function follow(begin: () => Promise<Started>): Promise<Started> {
+    if (task && !(await window.tavik.agents.get(task.agentId))) {
+      const error = `${task.agentName} was deleted. Give this to another agent, in the bar above the tasks.`
+      return { ok: false, error }
+    }
+    const started = await begin()
     if (started.taskId) openInPlaceOf(id, started.taskId)
     await again()
     return started
   }
 
   const retry = () => {
-    if (changed.length === 0) return repeat && follow(repeat())
+    if (changed.length === 0) return repeat && follow(repeat)
     setAsking(true)
   }
 
@@ -49,14 +53,16 @@ export function TaskSheet() {
         }}
         onDraftGenerate={async draft => {
           const prompt = await storedPrompt(draft)
-          return follow(
+          return follow(() =>
             startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction: wishFor(draft), prompt }),
           )
         }}
         onDraftRefine={async (draft, instruction) => {
           const refinementContext = await storedPrompt(draft)
           const refinement = { instruction, refinementContext, wish: wishFor(draft) }
-          return follow(draftMedia({ ...mediaOrder(draft), outputType: mediaKind(draft), ...refinement }))
+          return follow(() =>
+            draftMedia({ ...mediaOrder(draft), outputType: mediaKind(draft), ...refinement }),
+          )
         }}
         onDraftCancel={async ({ id }) => {
           const answer = await window.tavik.tasks.softDelete(id)
@@ -69,7 +75,7 @@ export function TaskSheet() {
         regId="taskDetail.repeat"
         title="Do all of it again?"
         action="Do it again"
-        onConfirm={() => repeat && follow(repeat())}
+        onConfirm={() => repeat && follow(repeat)}
         onClose={() => setAsking(false)}
       >
         {changed.join(' ')} <strong>That would be done a second time.</strong>
