@@ -340,6 +340,64 @@ story(
   },
 )
 
+/** The connections of a workflow, such as "Check > Send: Yes". */
+const drawnIn = (main: AppWindow, workflow: string) =>
+  main.page.evaluate(async id => {
+    const { listEdges, listSteps } = window.tavik.workflows
+    const [steps, edges] = await Promise.all([listSteps(id), listEdges(id)])
+    const nameOf = (id: string | null) => steps.find(step => step.id === id)?.name
+    return edges.map(({ fromStepId, toStepId, branchLabel }) =>
+      [`${nameOf(fromStepId)} > ${nameOf(toStepId)}`, branchLabel].filter(Boolean).join(': '),
+    )
+  }, workflow)
+
+story('the first connection leaves the others as they were shown', async ({ app }) => {
+  await hire(await app.window(), { Otto: 'autonomous' })
+  const main = await app.window()
+  const { page } = main
+  const steps = ['Calendar', 'Tasks', 'Greeting', 'Weather'].map(name => ({ name, agent: 'Otto' }))
+  const plan = await draw(main, 'Plan', steps)
+  const [look, open, closed] = ['Look', 'Post', 'Notice'].map(name => ({ name, agent: 'Otto' }))
+  const ask = { name: 'Ask', agent: 'Otto', nodeType: 'decision' } as const
+  const shop = await draw(
+    main,
+    'Shop',
+    [look, ask, open, closed].flatMap(step => step ?? []),
+  )
+  await main.show('workflows')
+  await main.click(`workflows.selected.${plan}`)
+  const middleOf = async (name: string, end: string) => {
+    const box = await node(main, name).locator(`.react-flow__handle.${end}`).boundingBox()
+    return [(box?.x ?? 0) + (box?.width ?? 0) / 2, (box?.y ?? 0) + (box?.height ?? 0) / 2] as const
+  }
+  const connect = async (from: string, to: string) => {
+    await page.mouse.move(...(await middleOf(from, 'source')))
+    await page.mouse.down()
+    await page.mouse.move(...(await middleOf(to, 'target')), { steps: 5 })
+    await page.mouse.up()
+  }
+  const kept = ['Calendar > Tasks', 'Tasks > Greeting']
+  await connect('Calendar', 'Weather')
+  await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept])
+  // Taken back, it leaves everything as it was before.
+  await page.locator('.react-flow__edge[aria-label="From Calendar to Weather"]').focus()
+  for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
+  await expect.poll(() => drawnIn(main, plan)).toEqual([])
+  await connect('Calendar', 'Weather')
+  await expect.poll(() => drawnIn(main, plan)).toHaveLength(3)
+  await connect('Weather', 'Tasks')
+  await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept, 'Weather > Tasks'])
+
+  await main.click(`workflows.selected.${shop}`)
+  await node(main, 'Ask').click()
+  for (const [branch, target] of ['Post', 'Notice'].entries()) {
+    await page.locator('[data-tvk-control="workflows.upd-branch.step"]').nth(branch).click()
+    await page.locator('select[data-tvk-control="workflows.upd-branch"]').nth(branch).selectOption(target)
+  }
+  await main.click('workflows.btn-5')
+  await expect.poll(() => drawnIn(main, shop)).toEqual(['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask'])
+})
+
 story('Kaelo saves nothing that the user has only begun in a step', async ({ app }) => {
   await hire(await app.window(), { Juno: 'supervised' })
   const main = await app.window()

@@ -7,6 +7,7 @@ import {
   type Place,
   placeForNext,
   waysBack,
+  waysBeside,
   withPlaces,
 } from './layout.ts'
 
@@ -120,3 +121,24 @@ test.each([
     expect([...drawn.filter(way => !back.includes(way)), ...ways(next)]).toEqual(ways(...then.split(' ')))
   },
 )
+
+test.each([
+  ['a decision that gets its branches', 'adaaa', '23 24', '12 45'],
+  ['a decision with one branch that ends', 'adaa', '23 2-', '12 34'],
+  ['a decision whose other branches are still to come', 'adaa', '23', '12'],
+  ['a decision whose answers lead nowhere yet', 'adaa', '2- 2-', '12'],
+  ['a decision below another one', 'adadaa', '45 46', '12 34'],
+  ['a decision that comes earlier', 'aaad', '43 42', '14'],
+  ['a decision that leads back', 'ada', '23 21', '12'],
+  ['a way to a decision without branches', 'aadaa', '13', '12'],
+  ['a second way from a step', 'aaaa', '13', '12 34'],
+  ['a step that comes earlier', 'aaaa', '42', '14 23'],
+  ['a way to another workflow', 'aaa', '3-', '12 23'],
+  ['a whole order', 'aaa', '31 12', ''],
+])('what was shown stays beside %s', (_what, kinds, drawn, stays) => {
+  const steps = [...kinds].map((kind, index) =>
+    step(`${index + 1}`, index + 1, { nodeType: kind === 'd' ? 'decision' : 'action' }),
+  )
+  const shown = waysBeside(steps, ways(...drawn.split(' ')))
+  expect(shown.map(({ fromStepId, toStepId }) => `${fromStepId}${toStepId}`).join(' ')).toBe(stays)
+})

@@ -1,5 +1,5 @@
 import { Graph, layout } from '@dagrejs/dagre'
-import type { StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
+import type { NewEdgeInput, StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
 
 /** The upper left corner of a node, in pixels without zoom. */
 export interface Place {
@@ -8,6 +8,8 @@ export interface Place {
 }
 
 type Ends = Pick<StepEdge, 'fromStepId' | 'toStepId'>
+
+const byOrder = (a: WorkflowStep, b: WorkflowStep) => a.stepOrder - b.stepOrder
 
 export const TRIGGER_PLACE: Place = { x: 300, y: 0 }
 
@@ -18,7 +20,7 @@ const DOWN = 180
 /** The ways between the steps. As long as nobody has drawn one, the steps follow each other in their order. */
 export function waysBetweenSteps(steps: readonly WorkflowStep[], edges: readonly Ends[]): readonly Ends[] {
   if (edges.length > 0) return edges
-  const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
+  const ordered = steps.toSorted(byOrder)
   return ordered.slice(1).map(({ id }, index) => ({ fromStepId: ordered[index]?.id ?? '', toStepId: id }))
 }
 
@@ -27,7 +29,7 @@ export function waysBetweenSteps(steps: readonly WorkflowStep[], edges: readonly
  * begin at once. They go on following each other instead, and the later of the two moves to the earlier.
  */
 export function firstWays(steps: readonly WorkflowStep[], from: string, to: string): readonly Ends[] {
-  const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
+  const ordered = steps.toSorted(byOrder)
   const [earlier, later] = ordered.filter(({ id }) => id === from || id === to)
   const moved = ordered.flatMap(step => {
     if (step === later || !later) return []
@@ -38,6 +40,30 @@ export function firstWays(steps: readonly WorkflowStep[], from: string, to: stri
     moved.map((step, index) => ({ ...step, stepOrder: index + 1 })),
     [],
   )
+}
+
+/**
+ * The ways that stay beside the first that are drawn from a step, though none of them was. A step to which one of those leads no
+ * longer follows the one before it. What stands below a decision can become its branches, so it isn't connected before these
+ * are known.
+ */
+export function waysBeside(steps: readonly WorkflowStep[], drawn: readonly NewEdgeInput[]): readonly Ends[] {
+  const known = new Map(steps.map(step => [step.id, step]))
+  const source = known.get(drawn[0]?.fromStepId ?? '')
+  if (!source) return []
+  const led = new Set(drawn.map(way => way.toStepId))
+  const [first, ...others] = steps.filter(({ id }) => led.has(id)).toSorted(byOrder)
+  const comesEarlier = first && byOrder(others.at(-1) ?? first, source) < 0
+  const ways = comesEarlier ? firstWays(steps, source.id, first.id) : waysBetweenSteps(steps, [])
+  let isBelow = source.nodeType === 'action'
+  let isOpen = false
+  return ways.filter(({ fromStepId, toStepId }) => {
+    isBelow ||= fromStepId === source.id
+    const decides = known.get(fromStepId)?.nodeType === 'decision'
+    if (decides) isOpen = isBelow
+    else if (drawn.length > 1 && led.has(fromStepId)) isOpen = false
+    return !decides && !isOpen && !led.has(toStepId)
+  })
 }
 
 /**
@@ -107,7 +133,7 @@ export function computeLayout(
   edges: readonly Ends[],
 ): ReadonlyMap<string, Place> {
   const places = new Map<string, Place>()
-  const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
+  const ordered = steps.toSorted(byOrder)
   const known = new Set(steps.map(({ id }) => id))
   const queue = rootsOf(ordered, edges).map(({ id }, slot) => ({ id, slot, depth: 0 }))
   for (const { id, slot, depth } of queue) {

@@ -58,8 +58,7 @@ export function SaveRow(props: SaveRowProps) {
       )}
       {steps.length > 1 && edges.length === 0 && (
         <p className={`second ${styles.hint}`}>
-          No steps are connected yet, so they run one after the other. Once some are, a step that no line
-          leads to begins at once.
+          No steps are connected yet, so they run one after the other.
         </p>
       )}
       {isAtWork && (
