@@ -352,7 +352,8 @@ export interface WorkflowRequests {
   'workflow:updateStep': (id: string, patch: StepPatch) => WorkflowStep | null
   'workflow:deleteStep': (id: string) => boolean
   'workflow:reorderSteps': (workflowId: string, orderedIds: readonly string[]) => boolean
-  'workflow:run': (workflowId: string) => OkResult<{ runId: string }>
+  /** Without a project, it runs for the active one. */
+  'workflow:run': (workflowId: string, projectId?: string | null) => OkResult<{ runId: string }>
   /** Starts a run again, with the same thing that had started it, such as a mail. */
   'workflow:runAgain': (runId: string) => OkResult<{ runId: string }>
   /**

@@ -72,7 +72,7 @@ export function registerWorkflowHandlers(): void {
   handleOr('workflow:deleteEdge', no, deleteStepEdge)
 
   endWithTask(cancelRunWith)
-  handle('workflow:run', id => triggerWorkflow(id, 'manual'))
+  handle('workflow:run', (id, projectId) => triggerWorkflow(id, 'manual', null, undefined, projectId))
   handle('workflow:runAgain', runAgain)
   handle('workflow:approve', approveWaitingStep)
   handle('workflow:skip', taskId => answerWaitingStep(taskId, { kind: 'skip' }))

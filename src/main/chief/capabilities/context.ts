@@ -6,6 +6,8 @@ export interface DispatchContext {
   readonly workspaceId: string
   readonly chiefAgentId: string
   readonly sessionId: string
+  /** The project in which the user has asked, or to which the chief has switched since. They may look into another. */
+  readonly place?: { projectId: string | null }
   /** Whether the user has approved exactly this action. */
   readonly approved: boolean
   /** Why the user has to be asked, even if the action itself doesn't need that. */

@@ -4,6 +4,7 @@ import { forUser } from '../../../frame/errors/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { isTooLong } from '../../../models/asking/index.ts'
 import { countChiefMessages, eventMessage, listChiefMessages } from '../../../records/conversations/index.ts'
+import { getActiveContext } from '../../../records/organisation/index.ts'
 import { withOpenAddresses } from '../../../services/links/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../../speech/voice/index.ts'
 import { endingInCapitals } from '../endings.ts'
@@ -58,6 +59,7 @@ export async function chiefChatFull(
         workspaceId: DEFAULT_WS_ID,
         chiefAgentId,
         sessionId,
+        place: { ...getActiveContext() },
         approved: false,
         triggeringMessage: userMessage,
         heard: prepared.heard,

@@ -112,7 +112,8 @@ async function dispatchDescriptorUnrecorded(
   const deed = deedOf(descriptor, params, context)
   const told = deed ? inWords().told : ''
   if (deed) {
-    settleSame(same, context.sessionId)
+    // Whoever says yes to a question may look into another project by now.
+    Object.assign(context.place ?? {}, settleSame(same, context.sessionId))
     if (!context.approved) doubtAlike(id, context)
   }
   const outcome = emit

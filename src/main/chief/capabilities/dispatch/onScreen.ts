@@ -9,6 +9,7 @@ import {
   listChiefMessages,
   wasDeleted,
 } from '../../../records/conversations/index.ts'
+import { getActiveContext } from '../../../records/organisation/index.ts'
 import { agentGiven, recordUnbegun } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -16,17 +17,20 @@ import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } f
 import { endingOf } from './deeds.ts'
 import { refusedOutcome, type SettledOutcome } from './outcomes.ts'
 
+/** What makes another project the active one. */
+const SWITCHES = ['project.create', 'project.switch', 'projectSwitcher.default-workspace']
+
 /** Plays a capability on the main window, and judges it by what the interface reports. */
 export async function playOnScreen(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
-  { signal, sessionId, chiefAgentId }: Pick<DispatchContext, 'signal' | 'sessionId' | 'chiefAgentId'>,
+  { signal, sessionId, chiefAgentId, place }: DispatchContext,
   { deed: what = descriptor.title, workOf }: Pick<ChiefActionRecord, 'deed' | 'workOf'> = {},
 ): Promise<SettledOutcome> {
   const { id, title } = descriptor
   let flow: Flow
   try {
-    flow = compileFlow(descriptor, params)
+    flow = { ...compileFlow(descriptor, params), ...place }
   } catch (error) {
     return refusedOutcome(id, `'${id}' could not compile: ${(error as Error).message}`)
   }
@@ -61,6 +65,7 @@ export async function playOnScreen(
     const message = `The user stopped '${id}' after ${progress.steps} of its ${progress.of} steps on screen — treating as NOT done.`
     return { status: 'failed', ending: status, progress, id, message, evidence }
   }
+  if (place && SWITCHES.includes(id)) Object.assign(place, getActiveContext())
   const content = flow.read && { content: surfaceEnvelope(title, surfaceText) }
   const how =
     status === 'handoff'

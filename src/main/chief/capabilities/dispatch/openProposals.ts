@@ -47,19 +47,22 @@ export function keepProposal(proposal: Omit<PendingProposal, 'createdAt' | 'doub
 
 /**
  * Withdraws the questions about an action, except for the one with the given token: it is being done, was asked about
- * again or isn't wanted. It could otherwise be done twice.
+ * again or isn't wanted. It could otherwise be done twice. Answers where the user was asked.
  */
-export function settleSame(sameAs: string, sessionId: string, token?: string): void {
+export function settleSame(sameAs: string, sessionId: string, token?: string): DispatchContext['place'] {
+  let place: DispatchContext['place']
   for (const [each, { context, ...proposal }] of pending) {
     if (each === token || proposal.sameAs !== sameAs || context.sessionId !== sessionId) continue
     pending.delete(each)
     settled.add(each)
+    place = context.place
     try {
       noteDecision(sessionId, each)
     } catch (error) {
       console.warn('[Chief] a settled question still looks open in its conversation:', error)
     }
   }
+  return place
 }
 
 /** An answer has done something of this kind. Whether that settles a question about the like, it only tells at its end. */

@@ -20,6 +20,9 @@ export interface FlowOptions {
  */
 const LANDING_MS = 1000
 
+/** The project for what the flow that is being played starts; undefined where the active one counts. */
+export let projectOfFlow: Flow['projectId']
+
 /** Plays a flow, one control after the other, so slowly that the user can follow. */
 export async function runFlow(
   flow: Flow,
@@ -34,10 +37,12 @@ export async function runFlow(
     isLeft: !flow.read && Boolean(last?.handoff || last?.input !== undefined),
   }
   let run: FlowRun | undefined
+  projectOfFlow = flow.projectId
   try {
     run = await playAll(flow, doing, onCheckpoint, options)
     return run
   } finally {
+    projectOfFlow = undefined
     const isWanted = run?.status === 'handoff' || (flow.read && run?.status === 'completed')
     // If something is still being started, its text stays in the field until then.
     const isUsed = run?.status === 'completed' && !flow.read

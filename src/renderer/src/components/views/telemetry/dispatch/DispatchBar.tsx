@@ -5,6 +5,7 @@ import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, messageOf, RegButton, RegField } from '../../../../../shared/index.ts'
 import { noteText } from '../../../../lib/begun.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
+import { projectOfFlow } from '../../../../lib/player/runFlow.ts'
 import { useBegun } from '../../../../lib/useBegun.ts'
 import { wandShown } from '../../../../lib/wand.ts'
 import { shortTitle } from '../../../../lib/wording.ts'
@@ -38,7 +39,6 @@ const failed = (error: unknown) => ({ ok: false, error: messageOf(error) }) as c
 /** The bar in which the user gives the agents work. The chief can use it for them. */
 export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const records = useRecords()
-  const projectId = records.context.value?.projectId ?? null
   const field = useRef<HTMLTextAreaElement>(null)
   const order = useOrder()
   useBegun(begunRequest)
@@ -54,6 +54,8 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     bar.set(during)
     // The chief gives back what the user has only begun, and this is sent.
     if (isUsers) noteText(REQUEST)
+    const active = records.context.value?.projectId ?? null
+    const projectId = isUsers || projectOfFlow === undefined ? active : projectOfFlow
     const started = await dispatchRequest(wanted, projectId, asDraft).catch(failed)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
     if (isUsers && !started.ok) noteText(REQUEST, sent.own.text)

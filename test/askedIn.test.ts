@@ -1,0 +1,94 @@
+import { expect } from 'vitest'
+import { action, button, meetKaelo, say, talk } from './chief.ts'
+import { hire } from './hire.ts'
+import { signIn } from './signIn.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import { draw } from './workflow.ts'
+
+const { addresses, ollama } = await startVendors()
+const story = storyWith(() => ({ addresses }))
+
+story('what Kaelo starts belongs to the project in which it was asked for', async ({ app }) => {
+  const main = await app.window()
+  await meetKaelo(main)
+  await hire(main, { Mira: 'autonomous' })
+  await main.waitForControl('authRing.authenticate')
+  await signIn(main)
+  await draw(main, 'Newsletter', [{ name: 'Write the newsletter', agent: 'Mira', outputType: 'Text' }])
+  const projects = await main.page.evaluate(async () => {
+    const { create } = window.tavik.projects
+    const made = [await create({ name: 'Orrin' }), await create({ name: 'Vale' })]
+    return made.flatMap(answer => (answer.ok ? answer.project.id : []))
+  })
+  const lookInto = async (name: 'Orrin' | 'Vale') => {
+    await main.click('projectSwitcher.toggle-open')
+    await main.click(`projectSwitcher.select.${projects[name === 'Orrin' ? 0 : 1]}`)
+  }
+  const filed = () =>
+    app.home
+      .query(`SELECT text, name FROM tasks LEFT JOIN projects
+           ON projects.id = COALESCE(project_id, meta ->> '$.step.projectId') ORDER BY tasks.rowid`)
+      .map(({ text, name }) => `${text}: ${name}`)
+
+  ollama.always('Fine.')
+  const give = (request: string) => action('task.dispatch', { request, agent: 'Mira' })
+  /** Asks in Orrin's project, and looks into Vale's before Kaelo has an answer. */
+  const ask = async (message: string, ...replies: string[]) => {
+    await lookInto('Orrin')
+    const looked = Promise.withResolvers<void>()
+    const [first = '', ...others] = replies
+    ollama.next({ text: first, until: looked.promise }, ...others)
+    await say(main, message)
+    await lookInto('Vale')
+    looked.resolve()
+  }
+  const count = async (number: number) => {
+    const done = () => app.home.query("SELECT id FROM tasks WHERE status = 'done'").length
+    await expect.poll(done).toBe(number)
+    await talk(main).getByText('now', { exact: true }).waitFor({ state: 'detached' })
+  }
+
+  await ask('Have Mira list the discounts', give('List the discounts'))
+  await count(1)
+  await ask('Run the newsletter', action('workflow.runNow', { workflow: 'Newsletter' }))
+  await count(2)
+  await ask(
+    'Switch to Vale and have her count',
+    action('project.switch', { project: 'Vale' }),
+    give('Count the cups'),
+  )
+  await count(3)
+
+  ollama.agree(message => message === 'Yes')
+  const cards = () => button(main, 'chief.approve')
+  await ask(
+    'Are there lamps?',
+    `Shall she? ${give('Count the lamps')}`,
+    `Shall she? ${give('Count the lamps')}`,
+  )
+  await cards().click()
+  await count(4)
+  await ask(
+    'Are there vases?',
+    `Shall she? ${give('Count the vases')}`,
+    `Shall she? ${give('Count the vases')}`,
+  )
+  await cards().waitFor()
+  ollama.next(give('Count the vases'))
+  await say(main, 'Yes')
+  await count(5)
+
+  await main.show('telemetry')
+  await main.type('app.dispatch-a-task-to-your-agents-shi', 'Write by hand')
+  await main.click('app.play-click-2')
+  await count(6)
+  expect(filed(), await talk(main).innerText()).toEqual([
+    'List the discounts: Orrin',
+    'Write the newsletter: Orrin',
+    'Count the cups: Vale',
+    'Count the lamps: Orrin',
+    'Count the vases: Orrin',
+    'Write by hand: Vale',
+  ])
+})
