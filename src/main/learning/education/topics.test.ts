@@ -4,7 +4,11 @@ import { partsOfGuidance } from './topics.ts'
 const GUIDE = 'Check the rims first.\n\nThen the pads.'
 
 test.each([
-  ['a line', `${GUIDE}\n\nKNOWN BY: rim brake*, *bremse*, VAT, the, C.`, ['rim brake*', '*bremse*', 'VAT']],
+  [
+    'a line',
+    `${GUIDE}\n\nKNOWN BY: rim brake*, *bremse*, VAT, tax*, *tax*, the, C.`,
+    ['rim brake*', '*bremse*', 'VAT', 'tax*'],
+  ],
   [
     'a list',
     `${GUIDE}\n\n**Known by:**\n\n- **rim brakes**\n* pads\n3. Felgen\n\n`,

@@ -15,8 +15,8 @@ Then write one last line that begins with "${KNOWN_BY}:". The agent is given you
 /** Models put signs of their own around these words, and some make a list of what follows. */
 const KNOWN_LINE = new RegExp(`^[^\\p{L}\\n]*${KNOWN_BY}[^\\p{L}\\p{N}*]*`, 'imu')
 const BULLET = /^(?:\d+[.)]\s|[*•-]\s|[^\p{L}\p{N}*])+/u
-/** Such as "the" and "for", but not "VAT". */
-const SHORT = /^\*?\p{Script=Latin}(?:\p{Script=Latin}?|\p{Ll}{2})\*?$/u
+/** Such as "the" and "for", but not "VAT" or "tax*". Within words, three letters stand for anything: "*tax*" is in "syntax". */
+const SHORT = /^(?!\p{L}{3}\*)\*?\p{Script=Latin}(?:\p{Script=Latin}?|\p{Ll}{2})\*?$/u
 
 /** HR's guidance, and the words and phrases that it has named. */
 export function partsOfGuidance(answer: string): {
