@@ -9,10 +9,8 @@ import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../
 import styles from './ProposalCard.module.css'
 import said from './Said.module.css'
 
-/** How often each kind of action had been approved when its rule was declined. */
+/** How often each kind of action had been approved when its rule was declined. Twice that is worth another question. */
 const DECLINED = 'tavik:declinedRules'
-/** After so many further approvals it is worth another question. */
-const AGAIN = 5
 
 /** Offers a rule for what the user has always approved so far. */
 export function TrustOffer() {
@@ -50,8 +48,12 @@ function Offer({ pattern }: { pattern: TrustPattern }) {
     return answer
   })
   const declining = useAction(async () => {
-    await window.tavik.chief.declineProposal(actionCategory, reason.trim() || 'No reason given.')
-    localStorage.setItem(DECLINED, JSON.stringify({ ...declinedRules(), [kindOf(pattern)]: approvedCount }))
+    const { chief, governance } = window.tavik
+    await chief.declineProposal(actionCategory, reason.trim() || 'No reason given.')
+    // More may have been approved since the offer was made.
+    const now = await governance.getTrustPattern(DEFAULT_WS_ID, actionCategory, platformId)
+    const count = now?.approvedCount ?? approvedCount
+    localStorage.setItem(DECLINED, JSON.stringify({ ...declinedRules(), [kindOf(pattern)]: count }))
     setOutcome('You declined. Kaelo goes on asking each time.')
   })
 
@@ -77,7 +79,7 @@ function Offer({ pattern }: { pattern: TrustPattern }) {
           regId="chief.rule-reason"
           surface="chief"
           className={`field small ${styles.reason}`}
-          placeholder="Why not? Kaelo learns from it."
+          placeholder="Reason (optional)"
           value={reason}
           onChange={event => setReason(event.target.value)}
         />
@@ -127,7 +129,7 @@ function worthARule(patterns: readonly TrustPattern[], policies: readonly Policy
       pattern.platformId !== null &&
       pattern.actionCategory !== ALWAYS_ASKED &&
       !ruled.includes(kindOf(pattern)) &&
-      pattern.approvedCount >= (declined[kindOf(pattern)] ?? -AGAIN) + AGAIN,
+      pattern.approvedCount >= 2 * (declined[kindOf(pattern)] ?? 0),
   )
   return found ?? null
 }
