@@ -8,7 +8,7 @@ import { story } from './story.ts'
 import { installTranscriber, speech } from './transcriber/index.ts'
 import { startVendors } from './vendors/index.ts'
 
-const { addresses, ollama } = await startVendors()
+const { addresses, ollama, openai } = await startVendors()
 
 async function enter(app: App) {
   const main = await app.window()
@@ -107,5 +107,67 @@ story(
     ])
     expect(home.query('SELECT status FROM meetings')).toEqual([{ status: 'aborted' }])
     expect(pieces()).toBeGreaterThan(before)
+  },
+)
+
+story(
+  'a vendor added during a meeting gets of it only what its user gives to it by name',
+  { timeout: 180_000 },
+  async ({ home, start }) => {
+    const { main: program, resources } = copyApplication(home)
+    installTranscriber(resources, home.inside('.config/DuvevOV'))
+    const env = { TMPDIR: home.path }
+    const app = await start({ home, main: program, addresses, env, args: microphone('silence.wav') })
+    const main = await app.window()
+    await signIn(main)
+    await meetKaelo(main)
+    const { page } = main
+    const patient = { timeout: 40_000 }
+    const record = async (sends: string) => {
+      await main.click('chief.meeting-start')
+      await page.getByText(sends).waitFor(patient)
+      await main.control('chief.meeting-consent').click(patient)
+      await main.control('chief.meeting-stop').waitFor(patient)
+      await say(page, 'We dismiss Bob.')
+      await page.getByText('We dismiss Bob.').waitFor(patient)
+    }
+    const switchOllama = (enabled: boolean) =>
+      page.evaluate(async isOn => {
+        const [ollama] = await window.tavik.providers.list()
+        await window.tavik.providers.update(ollama?.id ?? '', { enabled: isOn })
+      }, enabled)
+    const isTold = () => JSON.stringify(openai.asked.map(({ body }) => body)).includes('Bob')
+
+    await record('Nothing. Ollama writes the minutes on this computer.')
+    await page.evaluate(() =>
+      window.tavik.providers.add(
+        { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: 'gpt-4o', enabled: true },
+        'key',
+      ),
+    )
+    await switchOllama(false)
+    await main.click('chief.meeting-stop')
+    await talk(main).getByText('to stay on this computer, and only OpenAI is ready').waitFor(patient)
+    await talk(main).getByText('For the minutes, OpenAI gets the text.').waitFor()
+    await main.picture('meeting-stays', { width: 960, height: 600 })
+
+    await switchOllama(true)
+    const actionItems = [{ what: 'Write to Bob', who: null, when: null }]
+    ollama.next(`\`\`\`json\n${JSON.stringify({ actionItems })}\n\`\`\``)
+    await page.getByRole('button', { name: 'Write the minutes' }).click()
+    await page.getByRole('checkbox').click()
+    await switchOllama(false)
+    const begin = page.getByRole('button', { name: 'Start 1 task' })
+    await begin.click()
+    await talk(main).getByText('Press again if OpenAI may have the text.').waitFor()
+    await main.picture('meeting-task-leaves', { width: 960, height: 600 })
+    expect(isTold()).toBe(false)
+    await begin.click()
+    await expect.poll(isTold).toBe(true)
+
+    openai.always('- Said.')
+    await record('The text to OpenAI, for the minutes')
+    await main.click('chief.meeting-stop')
+    await talk(main).getByText('the minutes are ready').last().waitFor(patient)
   },
 )

@@ -29,7 +29,7 @@ const LAST_WORDS_MS = 3000
 const TAIL_FOR_CHIEF = 20
 
 /** The meeting of this moment, until its minutes are written. */
-interface Meeting extends Pick<MeetingRow, 'id' | 'title' | 'startedAt' | 'mode' | 'appId'> {
+interface Meeting extends Pick<MeetingRow, 'id' | 'title' | 'startedAt' | 'mode' | 'appId' | 'mayLeave'> {
   readonly scribe: Scribe
   /** Aborted as soon as nothing is recorded any more. */
   readonly over: AbortController
@@ -211,13 +211,13 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
       clearTimeout(timers.get(effect.timer))
       break
     case 'askChief': {
-      const { id: meetingId, title, over } = current
+      const { id: meetingId, title, mayLeave, over } = current
       const lines = current.scribe.lines
         .slice(-TAIL_FOR_CHIEF)
         .map(({ offsetMs, line }) => `[${formatOffset(offsetMs)}] ${line}`)
       const { question } = effect
       push(window, 'meeting:invoked', { question })
-      void askChief({ meetingId, title, lines, question, signal: over.signal }).then(event => {
+      void askChief({ meetingId, title, mayLeave, lines, question, signal: over.signal }).then(event => {
         if (meeting !== current) return
         const isAwaited = state.phase === 'awaitingReply'
         dispatchMeeting(event)

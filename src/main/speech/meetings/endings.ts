@@ -11,6 +11,7 @@ import { tellMeeting } from '../../records/conversations/index.ts'
 import { shownSession } from '../voice/index.ts'
 import { minutesBeside, openTranscript } from './files.ts'
 import { draftMeetingMinutes, emptyMinutes, isMinutes, transcriptHasSpeech } from './minutes.ts'
+import { readerOf } from './reader.ts'
 import { forgetUnshown, getMeeting, keepUnshown, listUnshown, updateMeeting } from './records.ts'
 import type { Scribe } from './scribe.ts'
 import { removeSpeech, speechLeft } from './segments.ts'
@@ -48,17 +49,22 @@ const writing = new Map<string, Promise<MeetingDone | null>>()
 
 /**
  * Writes the minutes of a meeting that has ended, tells how that went, and answers the same; null where the meeting was
- * deleted meanwhile. Whoever asks while they are being written waits for the same ones.
+ * deleted meanwhile. Whoever asks while they are being written waits for the same ones. `readerId` is the provider to
+ * which the user has agreed.
  */
-export function writeMinutes(id: string, read?: Scribe['read']): Promise<MeetingDone | null> {
+export function writeMinutes(
+  id: string,
+  read?: Scribe['read'],
+  readerId?: string,
+): Promise<MeetingDone | null> {
   const known = writing.get(id)
   if (known) return known
-  const written = write(id, read).finally(() => writing.delete(id))
+  const written = write(id, read, readerId).finally(() => writing.delete(id))
   writing.set(id, written)
   return written
 }
 
-async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | null> {
+async function write(id: string, read?: Scribe['read'], readerId?: string): Promise<MeetingDone | null> {
   await rests.get(id)?.over
   const meeting = getMeeting(id)
   if (!meeting) return null
@@ -74,7 +80,7 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
           meetingId: id,
           status: 'done',
           transcriptPath,
-          ...(await draft(meeting, transcript, signal, !read)),
+          ...(await draft(meeting, transcript, signal, !read, readerId)),
         }
       } catch (failure) {
         const error = signal.aborted ? STOPPED : forUser(failure, 'meeting: minutes')
@@ -118,11 +124,13 @@ const STOPPED = 'You ended them before they were written.'
 type Drafted = Pick<MeetingDone & { status: 'done' }, 'title' | 'summaryLine' | 'actionItems' | 'minutesPath'>
 
 async function draft(
-  { id, title, transcriptPath }: MeetingRow,
+  meeting: MeetingRow,
   transcript: string,
   signal: AbortSignal,
   isAsked: boolean,
+  readerId?: string,
 ): Promise<Drafted> {
+  const { id, title, transcriptPath } = meeting
   const minutesPath = minutesBeside(transcriptPath)
   const hasSpeech = transcriptHasSpeech(transcript)
   // Who asks for them all the same gets them of what there is.
@@ -133,7 +141,7 @@ async function draft(
     // The file would say nothing more, so it isn't offered.
     return { title, summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [], minutesPath: null }
   }
-  const minutes = await draftMeetingMinutes(transcript, title, signal)
+  const minutes = await draftMeetingMinutes(transcript, title, signal, () => readerOf(meeting, readerId))
   const { minutesMd, suggestedTitle, actionItems } = minutes
   if (!isMinutes(minutes)) {
     replaceFile(join(transcriptPath, '..', ANSWER), minutesMd)

@@ -35,7 +35,7 @@ export function withoutTimesAbove(reply: string, messages: readonly ChatMessage[
   return reply.replace(TIME_IN_ACTION, (all, time: string) => (times.includes(time) ? '"' : all))
 }
 
-interface Listener {
+interface Listener extends Pick<CallOptions, 'providerId' | 'staysLocal'> {
   /** Receives the next piece that may be shown. */
   readonly onText?: (text: string) => void
   /** Called when the answer has broken off, and another provider begins anew. */
@@ -97,7 +97,7 @@ export async function saysYes(
 export async function callChiefModel(
   promptFor: NonNullable<CallOptions['promptFor']>,
   messages: readonly ChatMessage[],
-  { onText, onNewAnswer, onConsent, onWait, checkMaterialChange, shorten, signal }: Listener = {},
+  { onText, onNewAnswer, ...listener }: Listener = {},
 ): Promise<Reply> {
   let reply = ''
   let beginning = ''
@@ -131,17 +131,7 @@ export async function callChiefModel(
     readsCalls: true,
     changesFrom: CHANGES_FROM,
   }
-  const options = {
-    caller: 'chief',
-    agent: null,
-    promptFor,
-    checkMaterialChange,
-    shorten,
-    signal,
-    onWait,
-    onConsent,
-    onNewAnswer: startAgain,
-  }
+  const options = { ...listener, caller: 'chief', agent: null, promptFor, onNewAnswer: startAgain }
   for await (const piece of callWithFailover('tools', request, options)) {
     sendOverlayEvent('chief:pulse', { rate: 0.7 })
     const text = reply ? piece : begin(piece)

@@ -82,8 +82,11 @@ function Terms() {
   const model = useSpeechModel()
   const others = useOthers(title.useValue())
   const start = useAction(async (): Promise<OkResult> => {
+    const mayLeave = writer.value?.isLocal === false
     const options = await meetingOptionsFor(others, title.get().trim())
-    return options ? startMeeting({ ...options, joinId: joined?.joinId }) : { ok: false, error: CHANGED }
+    return options
+      ? startMeeting({ ...options, joinId: joined?.joinId, mayLeave })
+      : { ok: false, error: CHANGED }
   })
   const agree = async () => {
     const answer = await start.run()

@@ -1,7 +1,8 @@
 import type { OkResult } from '../../../../contract/index.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
+import { RegButton, useAction } from '../../../shared/index.ts'
 import { withFailureExplained } from './explained.ts'
+import { useReaders } from './useReaders.ts'
 import styles from './WriteMinutes.module.css'
 
 interface WriteMinutesProps {
@@ -27,15 +28,10 @@ export function WriteMinutes({
   known,
   onEnd,
 }: WriteMinutesProps) {
-  const writer = useRequest(() => window.tavik.meeting.minutesWriter())
-  const reader = writer.value?.isLocal === false ? writer.value.name : null
+  const readers = useReaders([undefined])
   const write = useAction(async (): Promise<OkResult> => {
-    const now = await window.tavik.meeting.minutesWriter()
-    if (now?.isLocal === false && now.name !== reader) {
-      writer.replace(now)
-      return { ok: false, error: `Press again if ${now.name} may have the text.` }
-    }
-    const answer = await withFailureExplained(window.tavik.meeting.writeMinutes(meetingId))
+    const [reader] = await readers.agreed()
+    const answer = await withFailureExplained(window.tavik.meeting.writeMinutes(meetingId, reader?.id))
     await onEnd()
     return answer
   })
@@ -46,13 +42,13 @@ export function WriteMinutes({
         regId={`${surface}.meeting-write.${meetingId}`}
         surface={surface}
         className={className}
-        disabled={isBusy || writer.underWay}
+        disabled={isBusy || readers.underWay}
         onClick={() => write.run()}
       >
         {isBusy ? 'Under way …' : 'Write the minutes'}
       </RegButton>
       <div className={styles.below}>
-        {reader && <p className="second">{`For the minutes, ${reader} gets the text.`}</p>}
+        {readers.names && <p className="second">{`For the minutes, ${readers.names} gets the text.`}</p>}
         <ErrorLine>{write.error === known ? null : write.error}</ErrorLine>
       </div>
     </>
