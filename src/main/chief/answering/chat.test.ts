@@ -1105,12 +1105,29 @@ test('a call to stop ends the answer of any conversation, and names it elsewhere
   }
 })
 
-test('an answer that can’t be stored is still given', async () => {
-  db.exec(`CREATE TRIGGER full BEFORE INSERT ON chief_conversations WHEN new.role = 'assistant'
-    BEGIN SELECT RAISE(FAIL, 'database or disk is full'); END`)
-  ollama.next(learn('Likes rye'), 'Noted.')
-  const answer = await say('Note that I like rye').finally(() => db.exec('DROP TRIGGER full'))
-  expect(answer).toMatchObject({ response: 'Noted.', actions: [{ status: 'done' }] })
+test('an answer that comes to a full disk is still given, and takes its place once there is room', async () => {
+  const long = (text: string) => `${text}${' And so on.'.repeat(2000)}`
+  ollama.next(learn('Likes rye'), long('Noted.'), long('Gone.'), long('It is.'))
+  db.exec('PRAGMA max_page_count = 1')
+  try {
+    expect(await say('I like rye')).toMatchObject({ response: long('Noted.'), actions: [{ status: 'done' }] })
+    await request('chief:chat', 'deleted', 'Hello?')
+    await request('chief:deleteSession', 'deleted')
+    await say('Is it late?')
+  } finally {
+    db.exec('PRAGMA max_page_count = 4294967294')
+  }
+  ollama.next('Good night.')
+  await say('Good night')
+  const said = [`assistant: ${long('Noted.')}`, 'user: Is it late?', `assistant: ${long('It is.')}`]
+  expect(await contents()).toEqual([
+    'user: I like rye',
+    ...said,
+    'user: Good night',
+    'assistant: Good night.',
+  ])
+  expect(asked().map(({ content }) => content)).toContain(long('It is.'))
+  expect(await contents('deleted')).toEqual([])
 })
 
 test('a message that was left without an answer is stored once, however often it is sent', async () => {

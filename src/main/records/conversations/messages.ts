@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefEvent, ChiefMessage, MeetingDone } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
-import { db, type SqlValue, table, value } from '../../frame/storage/index.ts'
+import { db, type SqlValue, table, value, writeWhenRoom } from '../../frame/storage/index.ts'
 import { eventIn, eventMessage } from './events.ts'
 import { withNames } from './names.ts'
-import { EVENT, touchChiefSession } from './sessions.ts'
+import { EVENT, touchChiefSession, wasDeleted } from './sessions.ts'
 
 const PAGE = 40
 /** Messages can share a time only if another version stored them; then the order of storing counts. */
@@ -40,12 +40,14 @@ const messages = table<Row>('chief_conversations', {
   workOf: OPTIONAL,
 })
 
+type More = Partial<Pick<Row, 'actions' | 'createdAt' | 'event' | 'undone' | 'workOf'>>
+
 /** Adds a message and answers its id. The first message also creates the session. */
 export function insertChiefMessage(
   sessionId: string,
   role: ChiefMessage['role'],
   content: string,
-  { event = null, ...more }: Partial<Pick<Row, 'actions' | 'event' | 'undone' | 'workOf'>> = {},
+  { event = null, ...more }: More = {},
 ): string {
   const id = randomUUID()
   db.transaction(() => {
@@ -54,6 +56,15 @@ export function insertChiefMessage(
   })
   broadcastToRenderer('chief:stored', { sessionId })
   return id
+}
+
+/** Adds what the chief has said or done. On a full disk, that takes its place once there is room. */
+export function insertWhenRoom(sessionId: string, content: string, more: More): void {
+  let late: More = {}
+  writeWhenRoom(`message ${randomUUID()} of a conversation`, () => {
+    if (!wasDeleted(sessionId)) insertChiefMessage(sessionId, 'assistant', content, { ...more, ...late })
+  })
+  late = { createdAt: new Date().toISOString() }
 }
 
 /** The latest messages, oldest first. */

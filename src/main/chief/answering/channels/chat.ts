@@ -3,12 +3,14 @@ import type { ChiefActionRecord, ChiefAnswer, ChiefEvent, ChiefMessage } from '.
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
+import { writeWaiting } from '../../../frame/storage/index.ts'
 import {
   completeLatest,
   countChiefMessages,
   eventIn,
   eventMessage,
   insertChiefMessage,
+  insertWhenRoom,
   listChiefMessages,
 } from '../../../records/conversations/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
@@ -27,6 +29,8 @@ export async function answerMessage(
   if (!agentId) return { error: 'Chief not initialized — complete onboarding first.' }
   if (isChiefPaused()) return { response: PAUSED }
 
+  // An answer may have waited for room. Kaelo has to know what it has done.
+  writeWaiting()
   const history = listChiefMessages(sessionId, howManyMessagesToRead(countChiefMessages(sessionId)))
   if (isSentAgain(sessionId, message, history.at(-1))) history.pop()
   else insertChiefMessage(sessionId, 'user', message)
@@ -54,7 +58,7 @@ const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | un
 function store(sessionId: string, result: ChiefTurnResult): void {
   const { undone, workOf } = result
   const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
-    insertChiefMessage(sessionId, 'assistant', content, { actions, event, undone, workOf })
+    insertWhenRoom(sessionId, content, { actions, event, undone, workOf })
   switch (result.type) {
     case 'text':
     case 'proposal':

@@ -3,7 +3,7 @@ import { readIn, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import {
   eventMessage,
-  insertChiefMessage,
+  insertWhenRoom,
   listBegun,
   noteDecision,
 } from '../../../records/conversations/index.ts'
@@ -98,7 +98,7 @@ function note(
   workOf?: string,
 ): void {
   const { content, event } = eventMessage(fact)
-  keep(() => insertChiefMessage(sessionId, 'assistant', content, { actions, event, workOf }))
+  keep(() => insertWhenRoom(sessionId, content, { actions, event, workOf }))
 }
 
 /** Stores something about a decision. If that fails, the decision still counts. */
