@@ -40,7 +40,7 @@ export function useDrawing(workflowId: string) {
   // The latest state, even before it is drawn. One change can follow another before that.
   const drawn = useRef<Drawing>(NOTHING)
   const changes = useRef(0)
-  const adding = useRef<Promise<unknown>>(Promise.resolve())
+  const last = useRef<Promise<unknown>>(Promise.resolve())
   /** The ids of the connections that were stored beside the first. */
   const beside = useRef('')
 
@@ -82,35 +82,37 @@ export function useDrawing(workflowId: string) {
     void attempt(load)
   }, [attempt, load])
 
-  /** Adds a step and answers its place. One is added after the other, so that each gets its own place and number. */
-  const addStep = ({ agentId, nodeType, ...wanted }: NewStep): Promise<Outcome<Place>> => {
-    const add = () =>
-      attempt(async () => {
-        if (!agentId) throw new Error('Hire an agent first: every step needs somebody who does it.')
-        const { steps, edges } = drawn.current
-        const stepOrder = Math.max(0, ...steps.map(step => step.stepOrder)) + 1
-        const place = placeForNext(steps, edges, wanted)
-        const added = await window.tavik.workflows.addStep({
-          workflowId,
-          name: `${nodeType === 'decision' ? 'Decision' : 'Action'} ${stepOrder}`,
-          stepOrder,
-          agentId,
-          instructionTemplate: '',
-          outputType: nodeType === 'decision' ? 'None' : 'Text',
-          nodeType,
-          joinMode: 'all',
-          storeToMemory: false,
-          canvasX: place.x,
-          canvasY: place.y,
-        })
-        if (!added) throw new Error('The step could not be added. Try again.')
-        show(({ steps, edges }) => ({ steps: [...steps, added], edges }))
-        return place
-      })
-    const outcome = adding.current.then(add)
-    adding.current = outcome
+  /** Makes one change after the other, since each depends on what is drawn already. */
+  const inTurn = <T>(store: () => Promise<T>): Promise<Outcome<T>> => {
+    const outcome = last.current.then(() => attempt(store))
+    last.current = outcome
     return outcome
   }
+
+  /** Adds a step and answers its place. */
+  const addStep = ({ agentId, nodeType, ...wanted }: NewStep): Promise<Outcome<Place>> =>
+    inTurn(async () => {
+      if (!agentId) throw new Error('Hire an agent first: every step needs somebody who does it.')
+      const { steps, edges } = drawn.current
+      const stepOrder = Math.max(0, ...steps.map(step => step.stepOrder)) + 1
+      const place = placeForNext(steps, edges, wanted)
+      const added = await window.tavik.workflows.addStep({
+        workflowId,
+        name: `${nodeType === 'decision' ? 'Decision' : 'Action'} ${stepOrder}`,
+        stepOrder,
+        agentId,
+        instructionTemplate: '',
+        outputType: nodeType === 'decision' ? 'None' : 'Text',
+        nodeType,
+        joinMode: 'all',
+        storeToMemory: false,
+        canvasX: place.x,
+        canvasY: place.y,
+      })
+      if (!added) throw new Error('The step could not be added. Try again.')
+      show(({ steps, edges }) => ({ steps: [...steps, added], edges }))
+      return place
+    })
 
   const changeSteps = async (patches: ReadonlyMap<string, StepPatch>) => {
     show(({ steps, edges }) => ({
@@ -174,7 +176,7 @@ export function useDrawing(workflowId: string) {
    * drawn already isn't drawn twice. Answers the connections that are wanted, and then those that stay beside the first.
    */
   const replaceEdges = (old: readonly StepEdge[], wanted: readonly (NewEdgeInput & { id?: string })[]) =>
-    attempt(async () => {
+    inTurn(async () => {
       const { workflows } = window.tavik
       const before = drawn.current.edges
       const others = before.filter(edge => !old.some(({ id }) => id === edge.id))
