@@ -40,7 +40,7 @@ export interface TaskStep {
   readonly sender?: string
   /** How often the user has corrected the step while it waited for their approval. */
   readonly corrected?: number
-  /** The branch that the agent of a decision has chosen. */
+  /** The branch that the agent of a decision has chosen, or its user instead. */
   readonly branch?: string
   /** Only for studies: the agent who learns, and what this step produces, such as "quiz questions". */
   readonly study?: { readonly learner: ShortText; readonly part: string }

@@ -1,11 +1,12 @@
-import type { StepEdge, Task, TaskPatch, WorkflowStep } from '../../../../contract/index.ts'
+import type { StepEdge, Task, TaskMeta, TaskPatch, WorkflowStep } from '../../../../contract/index.ts'
 import { inputOf, requestOf } from '../../../../contract/tasks.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { firstPart } from '../../../frame/text/index.ts'
-import { getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
+import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { getAgentTrustStats, recordTaskOutcome } from '../../../records/trust/index.ts'
 import { endWriting } from '../../dispatch/index.ts'
 import { correctTaskNote } from '../../memory/index.ts'
+import { withoutScope } from '../../skills/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
 import { labelledOutput } from './instruction.ts'
@@ -32,15 +33,11 @@ export async function followDecision(
         `Expected one of: [${labels.join(', ')}]. Got: "${firstPart(result.trim(), 80)}"`,
     )
   }
+  const decided = { ...patch, meta: withBranch(meta, label) }
   if (getAgentTrustStats(agentId).trustMode !== 'supervised') {
-    return { patch, output: textToHandOn(step, task, result), edges: branch(run, step, label) }
+    return { patch: decided, output: textToHandOn(step, task, result), edges: branch(run, step, label) }
   }
-  const waiting = {
-    status: 'paused_decision',
-    completedAt: null,
-    meta: { ...meta, step: meta.step && { ...meta.step, branch: label } },
-  } as const
-  const stored = updateTask(taskId, { ...patch, ...waiting })
+  const stored = updateTask(taskId, { ...decided, status: 'paused_decision', completedAt: null })
   endWriting(taskId)
   tellWindows(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
   return stored && askToConfirmBranch(run, step, stored)
@@ -66,9 +63,35 @@ export async function askToConfirmBranch(run: Run, step: WorkflowStep, task: Tas
   const isOverridden = !isSame(label, agentBranch)
   if (isOverridden) recordDecisionOverride(task, label)
   nameWaitingBranch(run, taskId)
-  const patch = { status: 'done', completedAt: new Date().toISOString() } as const
+  const completedAt = new Date().toISOString()
+  const patch = { status: 'done', completedAt, meta: withBranch(meta, label) } as const
   return { patch, output: textToHandOn(step, task, isOverridden ? label : result), edges }
 }
+
+const withBranch = (meta: TaskMeta, branch: string): TaskMeta => ({
+  ...meta,
+  step: meta.step && { ...meta.step, branch },
+})
+
+/**
+ * What a step that has ended hands to another one, even where it leads there only since. Nothing, if it hasn't ended, or if a
+ * decision has gone elsewhere.
+ */
+export function handedTo({ plan, tasks }: Run, next: WorkflowStep, from: WorkflowStep): string | undefined {
+  const task = getTask(tasks.get(from.id) ?? '')
+  if (!task?.completedAt) return undefined
+  if (task.status === 'cancelled') return ''
+  const { result, meta } = task
+  if (from.nodeType === 'action') return outputOf(from, task, result ?? '')
+  const taken = meta.step?.branch ?? ''
+  const isTaken = edgesFrom(plan, from).some(
+    ({ toStepId, branchLabel }) => toStepId === next.id && isSame(branchLabel, taken),
+  )
+  return isTaken ? textToHandOn(from, task, taken) : undefined
+}
+
+export const outputOf = (step: WorkflowStep, task: Task, result: string): string =>
+  task.meta.step?.passesOn ? textToHandOn(step, task, result) : withoutScope(result)
 
 /** What the next step gets of a decision or a picture: that, and the text that it was about. */
 export function textToHandOn(step: WorkflowStep, task: Task, answer: string): string {

@@ -18,10 +18,9 @@ import { getTask, updateTask } from '../../../records/tasks/index.ts'
 import { recordTaskOutcome } from '../../../records/trust/index.ts'
 import { runTaskWork } from '../../dispatch/index.ts'
 import { writeVaultNote } from '../../memory/index.ts'
-import { withoutScope } from '../../skills/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
-import { askToConfirmBranch, followDecision, textToHandOn } from './decision.ts'
+import { askToConfirmBranch, followDecision, outputOf } from './decision.ts'
 import type { Handoff } from './instruction.ts'
 import { agentsWhoseWorkIsShown, consentFor, type Run, tellWindows } from './live.ts'
 import { agentOf, initialStatusOf, type Job, matchTaskToStep } from './newJob.ts'
@@ -69,8 +68,7 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   if (run.hasEnded) return { patch, output: result, edges: [] }
   maybeWriteVaultNote(step, task, result, mark)
   if (step.nodeType === 'decision') return followDecision(run, step, task, patch)
-  const output = task.meta.step?.passesOn ? textToHandOn(step, task, result) : withoutScope(result)
-  return { patch, output, edges: edgesFrom(run.plan, step) }
+  return { patch, output: outputOf(step, task, result), edges: edgesFrom(run.plan, step) }
 }
 
 const NEVER_ASKED =

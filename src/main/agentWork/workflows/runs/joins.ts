@@ -3,44 +3,65 @@ import { plainInputOf } from '../../../../contract/tasks.ts'
 import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { withoutScope } from '../../skills/index.ts'
 import { loadJoinState } from '../store/runs.ts'
+import { handedTo } from './decision.ts'
 import { type Handoff, labelledOutput } from './instruction.ts'
 import { type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob, newTask } from './newJob.ts'
-import { nameOfStep, type Plan, parentsOf, stepById, stepOfTask } from './plan.ts'
+import { isJoin, nameOfStep, type Plan, parentsOf, stepById, stepOfTask } from './plan.ts'
 
 /**
  * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
  * Until then its task waits.
  */
 export function jobsAtJoin(run: Run, step: WorkflowStep): Job[] {
-  const parents = parentsOf(run.plan, step) ?? []
-  const arrived = loadJoinState(run.id, step.id)
   const taskId = run.tasks.get(step.id)
   const waiting = taskId ? getTask(taskId) : null
   const hasBegun = taskId !== undefined && waiting?.status !== 'waiting_join'
-  if (hasBegun || arrived.length === 0) return []
+  const isReached = waiting || loadJoinState(run.id, step.id).length > 0
+  const arrived = hasBegun || !isReached ? [] : arrivedAt(run, step)
+  if (arrived.length === 0) return []
 
-  const agent = agentOf(step)
-  const [n, total] = [arrived.length, parents.length]
+  const [n, total] = [arrived.length, parentsOf(run.plan, step).length]
   if (n === total || step.joinMode === 'any') {
-    return [newJob(run, step, agent, gathered(run, arrived), waiting)]
+    return [newJob(run, step, agentOf(step), gathered(run, step, arrived), waiting)]
   }
   const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${missing(run, step).join(', ')}`
+  if (waiting?.text === text) return []
   if (waiting) updateTask(waiting.id, { text })
   else {
-    const task = newTask(run, step, agent, { text, status: 'waiting_join' })
+    const task = newTask(run, step, agentOf(step), { text, status: 'waiting_join' })
     const { name: stepName, stepOrder } = step
     tellWindows(run, { type: 'stepWaiting', taskId: task.id, stepOrder, stepName, n, total })
   }
   return []
 }
 
-function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff {
-  const parents = arrived.map(({ parentStepId }) => stepById(run.plan, parentStepId))
-  return {
-    text: arrived.map(({ result }, index) => labelledOutput(parents[index], result)).join('\n\n'),
-    ...handoffFrom(run, arrived),
-  }
+/** The jobs of steps that have waited for others, and now wait for none: their user can have changed what leads to them. */
+export const jobsThatWaited = (run: Run): Job[] =>
+  getWorkflowRunTasks(run.id, 'waiting_join').flatMap(task => {
+    const step = stepOfTask(run.plan, task)
+    return step ? jobsAtJoin(run, step) : []
+  })
+
+/** What has come from the steps that lead to this one now, in the order in which it came. */
+function arrivedAt(run: Run, step: WorkflowStep): ReturnType<typeof loadJoinState> {
+  const parents = parentsOf(run.plan, step)
+  const noted = loadJoinState(run.id, step.id).filter(({ parentStepId }) => parents.includes(parentStepId))
+  const others = parents.filter(id => !noted.some(({ parentStepId }) => parentStepId === id))
+  return [
+    ...noted,
+    ...others.flatMap(parentStepId => {
+      const parent = stepById(run.plan, parentStepId)
+      const result = parent && handedTo(run, step, parent)
+      return result === undefined ? [] : { parentStepId, result }
+    }),
+  ]
+}
+
+function gathered(run: Run, step: WorkflowStep, arrived: ReturnType<typeof arrivedAt>): Handoff {
+  const textOf = ({ parentStepId, result }: (typeof arrived)[number]) =>
+    isJoin(run.plan, step) ? labelledOutput(stepById(run.plan, parentStepId), result) : result
+  return { text: arrived.map(textOf).join('\n\n'), ...handoffFrom(run, arrived) }
 }
 
 /** What is known of what these steps have handed on, and the text alone. */
@@ -82,11 +103,11 @@ const isFromOutside = ({ meta }: Task): boolean =>
   meta.changed !== undefined || meta.step?.isFromOutside === true
 
 /** The names of the earlier steps from which this one is still waiting for a result. */
-function missing({ id, plan }: Run, step: WorkflowStep): string[] {
-  const arrived = loadJoinState(id, step.id).map(({ parentStepId }) => parentStepId)
-  return (parentsOf(plan, step) ?? [])
+function missing(run: Run, step: WorkflowStep): string[] {
+  const arrived = arrivedAt(run, step).map(({ parentStepId }) => parentStepId)
+  return parentsOf(run.plan, step)
     .filter(parentId => !arrived.includes(parentId))
-    .map(parentId => stepById(plan, parentId))
+    .map(parentId => stepById(run.plan, parentId))
     .map(parent => (parent ? nameOfStep(parent) : '?'))
 }
 
@@ -95,6 +116,7 @@ export function whyNeverBegun(run: Run, task: Task): string {
   const step = stepOfTask(run.plan, task)
   const names = step ? missing(run, step).map(name => `“${name}”`) : []
   const subject = step ? `“${nameOfStep(step)}”` : 'This step'
+  if (names.length === 0) return `${subject} never began: no other step leads to it any more.`
   return (
     `${subject} never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
     'Where the answers of a decision are among them, let these meet in a step of their own first, set to “Wait for Any”.'

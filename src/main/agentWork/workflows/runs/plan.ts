@@ -28,7 +28,7 @@ export const stepById = ({ steps }: Plan, id: string | null): WorkflowStep | und
  * number.
  */
 export const stepOfTask = (plan: Plan, { meta, workflowStepOrder }: Task): WorkflowStep | undefined =>
-  stepById(plan, meta.step?.id ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
+  meta.step ? stepById(plan, meta.step.id) : plan.steps.find(step => step.stepOrder === workflowStepOrder)
 
 export const nameOfStep = ({ name, stepOrder }: Pick<WorkflowStep, 'name' | 'stepOrder'>): string =>
   name || `Step ${stepOrder}`
@@ -41,11 +41,13 @@ export const edgesFrom = ({ edges }: Plan, { id }: WorkflowStep): StepEdge[] =>
 /** Whether a run begins with the step. */
 export const isRoot = (plan: Plan, step: WorkflowStep): boolean => edgesTo(plan, step).length === 0
 
-/** If several connections lead to a step: the steps from which they come. */
-export function parentsOf(plan: Plan, step: WorkflowStep): readonly string[] | null {
-  const edges = edgesTo(plan, step)
-  return edges.length > 1 ? [...new Set(edges.map(edge => edge.fromStepId))] : null
-}
+/** Whether several connections lead to a step. */
+export const isJoin = (plan: Plan, step: WorkflowStep): boolean => edgesTo(plan, step).length > 1
+
+/** The steps that lead to this one. */
+export const parentsOf = (plan: Plan, step: WorkflowStep): readonly string[] => [
+  ...new Set(edgesTo(plan, step).map(edge => edge.fromStepId)),
+]
 
 /** The answers that a decision can give. */
 export function labelsOf(plan: Plan, step: WorkflowStep): string[] {

@@ -12,7 +12,6 @@ import type {
   TaskMeta,
   TrustMode,
   WorkflowEvent,
-  WorkflowStep,
 } from '../../../../contract/index.ts'
 import { titleOf } from '../../../../contract/naming.ts'
 import { listEvents } from '../../../frame/events/index.ts'
@@ -79,17 +78,20 @@ type Draft = Partial<NewStepInput> & { readonly name: string }
 /** Creates a workflow. Connections have the form "From > To" or "From > To: label". */
 function draw(agentId: string, drafts: readonly Draft[], ...ways: readonly string[]) {
   const { id } = createWorkflow({ name: 'Report' })
-  const steps = new Map<string, WorkflowStep>()
   drafts.forEach((draft, index) => {
     const basis = { workflowId: id, stepOrder: index + 1, agentId, outputType: 'None' } as const
-    const step = addWorkflowStep({ ...basis, instructionTemplate: `Do ${draft.name}`, ...draft })
-    steps.set(draft.name, step)
+    addWorkflowStep({ ...basis, instructionTemplate: `Do ${draft.name}`, ...draft })
   })
+  connect(id, ...ways)
+  return id
+}
+
+function connect(workflowId: string, ...ways: readonly string[]): void {
+  const ids = new Map(getWorkflowSteps(workflowId).map(({ name, id }) => [name, id]))
   for (const way of ways) {
     const [, from = '', to = '', branchLabel = null] = /^(.+) > (.+?)(?:: (.+))?$/.exec(way) ?? []
-    addStepEdge({ fromStepId: steps.get(from)?.id ?? '', toStepId: steps.get(to)?.id, branchLabel })
+    addStepEdge({ fromStepId: ids.get(from) ?? '', toStepId: ids.get(to), branchLabel })
   }
-  return id
 }
 
 function start(workflowId: string, ...context: [context: string] | []): string {
@@ -293,6 +295,85 @@ test('a run whose steps were connected anew while it waited names those that nev
     remark: expect.stringMatching(/^“Check”, “Send” never began: /),
   })
 })
+
+test.each([
+  [
+    'one of three',
+    'Prices > Send, Stock > Send, Boss > Send',
+    'Prices',
+    '',
+    /^Output from 'Stock':.*'Boss':/s,
+  ],
+  ['one of two', 'Prices > Send, Boss > Send', 'Prices', '', /^Boss says/],
+  [
+    'one with another before it',
+    'Look > Prices, Prices > Send, Boss > Send',
+    'Prices',
+    'Look > Send',
+    /'Boss':.*'Look':/s,
+  ],
+  [
+    'one that waited',
+    'Look > Check, Boss > Check, Check > Send',
+    'Check',
+    'Look > Send, Boss > Send',
+    /'Boss':.*'Look':/s,
+  ],
+  [
+    'the branch that was taken',
+    'Ask > Prices: Yes, Prices > Send, Boss > Send',
+    'Prices',
+    'Ask > Send: Yes',
+    /'Boss':.*'Ask':/s,
+  ],
+  [
+    'the other branch',
+    'Ask > Look: Yes, Ask > Check: No, Check > Send, Boss > Send',
+    'Check',
+    'Ask > Send: No',
+    undefined,
+  ],
+])(
+  'where %s is deleted while a run waits, the next step begins after all approvals that still lead to it',
+  async (_what, ways, deleted, bridges, handed) => {
+    const [does, asks] = [hire('autonomous').id, hire('supervised').id]
+    const names = [...new Set(ways.split(/ > |: \w+|, /).filter(Boolean))]
+    const workflow = draw(
+      does,
+      names.map(name => ({
+        name,
+        ...(/Stock|Boss/.test(name) && { agentId: asks }),
+        ...(name === 'Ask' && { nodeType: 'decision' }),
+      })),
+      ...ways.split(', '),
+    )
+    vendor.always(({ body }) => {
+      const [, name] = /Do (\w+)/.exec(body.messages.at(-1).content) ?? []
+      return name === 'Ask' ? 'Yes' : `${name} says so`
+    })
+    const run = start(workflow)
+    const idOf = (name: string) => getWorkflowSteps(workflow).find(step => step.name === name)?.id ?? ''
+    const taskFor = (name: string) =>
+      getWorkflowRunTasks(run).find(({ meta }) => meta.step?.id === idOf(name))
+    await soon(() =>
+      expect(liveRuns.get(run)?.jobs).toBe(names.filter(name => /Stock|Boss/.test(name)).length),
+    )
+
+    connect(workflow, ...bridges.split(', ').filter(Boolean))
+    await request('workflow:deleteStep', idOf(deleted))
+    const stock = taskFor('Stock')
+    if (stock) {
+      await request('workflow:approve', stock.id)
+      await soon(() => expect(taskFor('Stock')?.status).toBe('done'))
+    }
+    restart()
+    expect(taskFor('Send')?.status ?? 'waiting_join').toBe('waiting_join')
+    await request('workflow:approve', taskFor('Boss')?.id ?? '')
+    await ended(run)
+    expect(taskFor('Send')?.status).toBe(handed ? 'done' : 'cancelled')
+    if (handed) expect(taskFor('Send')?.text).toMatch(handed)
+  },
+)
 
 test('a model that says more than the branch is asked once more, and what it says then counts', async () => {
   const steps = [{ name: 'Judge', nodeType: 'decision' }, { name: 'Praise' }] as const

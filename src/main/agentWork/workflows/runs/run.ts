@@ -32,11 +32,11 @@ import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { countStartAndCheck, type Rounds } from './endless.ts'
 import { doJob, type Outcome } from './job.ts'
-import { disconnectedSteps, handoffFrom, jobsAtJoin, whyNeverBegun } from './joins.ts'
+import { disconnectedSteps, handoffFrom, jobsAtJoin, jobsThatWaited, whyNeverBegun } from './joins.ts'
 import { whatWorkflowLacks } from './lacks.ts'
 import { goLive, liveRuns, liveRunsOf, type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
-import { detectCycles, isRoot, nameOfStep, parentsOf, stepById, stepOfTask } from './plan.ts'
+import { detectCycles, isJoin, isRoot, nameOfStep, stepById, stepOfTask } from './plan.ts'
 
 /** Why a run has failed. */
 interface Failure {
@@ -198,7 +198,10 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
     if (patch.status === 'done' && !task.meta.step?.study) incrementAgentTaskCount(agentId)
     const followed = run.hasEnded ? [] : edges
     return {
-      next: followed.flatMap(edge => follow(run, step, output, edge)),
+      next: [
+        ...followed.flatMap(edge => follow(run, step, output, edge)),
+        ...(run.hasEnded ? [] : jobsThatWaited(run)),
+      ],
       others: followed.flatMap(({ toWorkflowId }) => (toWorkflowId ? storeOther(toWorkflowId) : [])),
     }
   })
@@ -232,9 +235,7 @@ function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWork
   const { plan } = run
   const step = stepById(plan, toStepId)
   if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
-  if (!parentsOf(plan, step)) {
-    // The user may have drawn a circle since the run began.
-    if (run.tasks.has(step.id)) return []
+  if (!isJoin(plan, step) && !run.tasks.has(step.id)) {
     return [
       newJob(run, step, agentOf(step), {
         text: output,
