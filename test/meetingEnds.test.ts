@@ -1,3 +1,5 @@
+import { copyFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { App } from './app.ts'
 import { meetKaelo, talk } from './chief.ts'
@@ -109,6 +111,48 @@ story(
     expect(pieces()).toBeGreaterThan(before)
   },
 )
+
+for (const platform of ['darwin', 'win32'] as const) {
+  story(
+    `as if on ${platform}, where DuvevOV goes on without its window, a recording ends with that only after a question`,
+    { timeout: 120_000 },
+    async ({ home, start }) => {
+      const { main, resources } = copyApplication(home)
+      installTranscriber(resources, home.inside('.config/DuvevOV'))
+      copyFileSync(join(resources, 'whisper-cli'), join(resources, 'whisper-cli.exe'))
+      const options = { home, main, platform, env: { TMPDIR: home.path }, args: microphone('silence.wav') }
+      const questions = ({ person }: App) =>
+        person.notices.flatMap(({ kind, details }) => (kind === 'dialog.showMessageBox' ? [details] : []))
+      const meetings = () => home.query('SELECT status FROM meetings').map(({ status }) => status)
+
+      const app = await start(options)
+      const page = await enter(app)
+      const close = () => page.evaluate(() => void window.tavik.window.close())
+      await begin(page)
+      app.person.see('dialog.showMessageBox')
+      await close()
+      const box = await app.dialog()
+      await close()
+      app.person.act('app.quit')
+      await box.getByRole('button', { name: 'Cancel' }).click()
+      await page.evaluate(() => window.tavik.system.ping())
+      expect(questions(app)).toMatchObject([{ message: 'End the recording of “Plan”?', cancelId: 1 }])
+      expect(meetings()).toEqual(['recording'])
+      app.person.answer('dialog.showMessageBox', { response: 0 })
+      await close()
+      await expect.poll(meetings).toEqual(['done'])
+      await app.quit()
+
+      const again = await start(options)
+      await begin(await enter(again))
+      again.person.answer('dialog.showMessageBox', { response: 0 })
+      again.person.act('app.quit')
+      expect(await again.ended).toBe(0)
+      expect(questions(again)).toMatchObject([{ message: 'Quit DuvevOV while it is at work?' }])
+      expect(meetings()).toEqual(['done', 'aborted'])
+    },
+  )
+}
 
 story(
   'a vendor added during a meeting gets of it only what its user gives to it by name',

@@ -21,42 +21,44 @@ let isAsking = false
 /** Whether the application may end now, with whatever is under way. The user is asked at most once. */
 export async function mayEnd(reason: keyof typeof QUESTIONS): Promise<boolean> {
   if (isEndDecided || !isAppBusy()) return true
+  const names = workUnderWay().map(({ name }) => `• ${name}`)
+  const more = names.length - MOST_NAMED
+  const detail = [
+    'This would end unfinished:',
+    ...names.slice(0, MOST_NAMED),
+    ...(more > 0 ? [`and ${more} more`] : []),
+  ].join('\n')
+  // After ⌘H no window is visible, nor would a question be.
+  const below = openWindows().find(window => window.isFocusable()) ?? getMainWindow()
+  isEndDecided = await ask({ ...QUESTIONS[reason], detail }, below)
+  return isEndDecided
+}
+
+/** Whether a window may close with which some work ends. Nobody is asked once the whole application ends. */
+export const mayClose = async (window: BrowserWindow, question: Question): Promise<boolean> =>
+  isEndDecided || ask(question, window)
+
+interface Question extends Pick<MessageBoxOptions, 'message' | 'detail'> {
+  readonly goOn: string
+}
+
+/** While one question is open, there is no other. */
+async function ask({ goOn, ...question }: Question, below: BrowserWindow | null): Promise<boolean> {
   if (isAsking) return false
   isAsking = true
   try {
-    isEndDecided = await ask(reason)
-    return isEndDecided
+    // Whoever quits from the Dock or taskbar may be elsewhere, and wouldn't see the question.
+    if (!BrowserWindow.getFocusedWindow()) {
+      if (below) bringToFront(below)
+      else if (process.platform === 'darwin') comeForward()
+    }
+    const buttons = [goOn, 'Cancel']
+    const options = { type: 'warning', ...question, buttons, defaultId: CANCEL, cancelId: CANCEL } as const
+    const { response } = await askUser({ ...options, noLink: true }, below)
+    return response === GO_ON
   } finally {
     isAsking = false
   }
-}
-
-async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
-  const { message, goOn } = QUESTIONS[reason]
-  const names = workUnderWay().map(({ name }) => `• ${name}`)
-  const more = names.length - MOST_NAMED
-  const options = {
-    type: 'warning',
-    message,
-    detail: [
-      'This would end unfinished:',
-      ...names.slice(0, MOST_NAMED),
-      ...(more > 0 ? [`and ${more} more`] : []),
-    ].join('\n'),
-    buttons: [goOn, 'Cancel'],
-    defaultId: CANCEL,
-    cancelId: CANCEL,
-    noLink: true,
-  } satisfies MessageBoxOptions
-  // After ⌘H no window is visible, nor would a question be.
-  const below = openWindows().find(window => window.isFocusable()) ?? getMainWindow()
-  // Whoever quits from the Dock or taskbar may be elsewhere, and wouldn't see the question.
-  if (!BrowserWindow.getFocusedWindow()) {
-    if (below) bringToFront(below)
-    else if (process.platform === 'darwin') comeForward()
-  }
-  const { response } = await askUser(options, below)
-  return response === GO_ON
 }
 
 /** From now on, the user is asked before a click ends work under way. */

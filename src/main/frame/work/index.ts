@@ -1,5 +1,5 @@
 export { awaitRestart, doAlone, expectAlone, standStill } from './alone.ts'
-export { askBeforeTheEnd, mayEnd } from './ending.ts'
+export { askBeforeTheEnd, mayClose, mayEnd } from './ending.ts'
 export { inLine, unlessAborted } from './line.ts'
 export {
   CANCELLED,

@@ -1,11 +1,15 @@
 import { app, type BrowserWindow } from 'electron'
 import { onReport, push } from '../../frame/messages/index.ts'
+import { clipLine } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
-import { dispatchMeeting, meetingPhase } from './controller.ts'
+import { mayClose } from '../../frame/work/index.ts'
+import { dispatchMeeting, meetingPhase, snapshot } from './controller.ts'
 import { isLive } from './state.ts'
 
 /** If the page hangs, the end doesn't wait for it any longer than this. */
 const LONGEST_WAIT_MS = 3000
+
+const STAYS_OPEN = 'DuvevOV hears a meeting only while this window is open. You can minimise it instead.'
 
 let handOver = () => {}
 
@@ -38,11 +42,16 @@ export function endWithWindow(): void {
 function holdForLastWords(window: BrowserWindow): void {
   let isLeaving = false
   window.on('close', event => {
-    // The user can close it a second time, and then it doesn't wait.
+    // The user can close it again after they have agreed, and then it doesn't wait.
     if (isLeaving || event.defaultPrevented || window !== getMainWindow() || !isLive(meetingPhase())) return
-    isLeaving = true
     event.preventDefault()
-    void lastWords().then(() => window.isDestroyed() || window.close())
+    const message = `End the recording of “${clipLine(snapshot().title, 80)}”?`
+    void mayClose(window, { message, detail: STAYS_OPEN, goOn: 'End the recording' }).then(async may => {
+      if (!may) return
+      isLeaving = true
+      await lastWords()
+      if (!window.isDestroyed()) window.close()
+    })
   })
   window.on('closed', () => {
     if (!getMainWindow()) stop('user')
