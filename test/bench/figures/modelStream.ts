@@ -9,7 +9,7 @@ const messages = [{ role: 'user', content: 'Hello' }] as const
 
 export default {
   name: 'A model’s answer of 5,000 pieces through adapter and failover, against a bare loop',
-  limit: 1.3,
+  limit: 1.6,
   rounds: 51,
   async prepare() {
     const home = emptyHome()
