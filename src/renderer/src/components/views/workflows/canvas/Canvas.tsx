@@ -1,6 +1,7 @@
 import '@xyflow/react/dist/base.css'
 import {
   Background,
+  BaseEdge,
   BezierEdge,
   type Connection,
   type Edge,
@@ -196,13 +197,32 @@ export function Canvas(props: CanvasProps) {
   )
 }
 
+/** How much room a line has below a node and above the next one, and how far its bends reach. */
+const ROOM = 70
+const BEND = 50
+
+/** A line that passes the steps in its way beside them. */
+function Bow({ x, sourceX, sourceY, targetX, targetY, ...way }: EdgeProps & { x: number }) {
+  const { id, label, style, markerEnd, interactionWidth } = way
+  const down = targetY > sourceY ? 1 : -1
+  const room = down > 0 ? Math.min(ROOM, (targetY - sourceY) / 2) : 0
+  const [top, bottom] = [sourceY + room, targetY - room]
+  const path =
+    `M${sourceX},${sourceY} C${sourceX},${sourceY + BEND} ${x},${top - down * BEND} ${x},${top} ` +
+    `L${x},${bottom} C${x},${bottom + down * BEND} ${targetX},${targetY - BEND} ${targetX},${targetY}`
+  const shown = { id, label, style, markerEnd, interactionWidth }
+  return <BaseEdge {...shown} path={path} labelX={x} labelY={(top + bottom) / 2} />
+}
+
 const EDGE_TYPES = {
   /**
    * A curve to a step beside this one, or above it, would run through both. Where there is room for a step between them, that
    * would hide how corners go on.
    */
   default: (way: EdgeProps) =>
-    way.targetY > way.sourceY || Math.abs(way.targetX - way.sourceX) >= 2 * NODE_W ? (
+    typeof way.data?.x === 'number' ? (
+      <Bow {...way} x={way.data.x} />
+    ) : way.targetY > way.sourceY || Math.abs(way.targetX - way.sourceX) >= 2 * NODE_W ? (
       <BezierEdge {...way} />
     ) : (
       <SmoothStepEdge {...way} />

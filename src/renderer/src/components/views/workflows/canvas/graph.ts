@@ -3,7 +3,15 @@ import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../
 import { partOfStudy } from '../../../../../../contract/naming.ts'
 import { C } from '../../../../palette.ts'
 import { idEnd, type LiveStep, type PendingItem } from '../runs/live.ts'
-import { freePlace, type Place, placeOfNode, rootsOf, TRIGGER_PLACE, waysBetweenSteps } from './layout.ts'
+import {
+  freePlace,
+  type Place,
+  placeOfNode,
+  rootsOf,
+  TRIGGER_PLACE,
+  wayAround,
+  waysBetweenSteps,
+} from './layout.ts'
 
 export type TriggerNodeType = Node<{ readonly workflow: Workflow }, 'trigger'>
 
@@ -15,6 +23,8 @@ export type StepNodeType = Node<
     readonly agentName: string
     /** The labels of the connections that leave a decision. */
     readonly branches: readonly string[]
+    /** Whether a run begins with this step and with others. */
+    readonly startsAtOnce: boolean
     readonly live: LiveStep | undefined
     readonly pending: PendingItem | undefined
     /** The end of the ids of its controls. */
@@ -54,6 +64,7 @@ export function buildNodes(graph: Graph): CanvasNode[] {
     edges.filter(edge => edge.branchLabel),
     edge => edge.fromStepId,
   )
+  const roots = rootsOf(steps, waysBetweenSteps(steps, edges))
   const basis = (id: string, position: Place) => ({
     id,
     position,
@@ -81,6 +92,7 @@ export function buildNodes(graph: Graph): CanvasNode[] {
         name,
         agentName,
         branches: branches.get(id)?.map(edge => edge.branchLabel ?? '') ?? NONE,
+        startsAtOnce: roots.length > 1 && roots.includes(step),
         live: live.get(stepOrder),
         pending,
         idEnd: pending ? idEnd(pending, waiting) : '',
@@ -123,12 +135,18 @@ const OTHER = '#8491a1'
 export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 'steps' | 'edges'>): Edge[] {
   const names = new Map(steps.map(({ id, name }) => [id, name]))
   const ways = waysBetweenSteps(steps, edges)
+  const places = new Map(steps.map(step => [step.id, placeOfNode(step)]))
+  const around = (from: string, to: string | null = null) => {
+    const place = places.get(to ?? '')
+    return { data: { x: place && wayAround(places.get(from) ?? TRIGGER_PLACE, place, [...places.values()]) } }
+  }
   const begins = rootsOf(steps, ways).map(({ id }) => ({ fromStepId: triggerId(workflow.id), toStepId: id }))
   const implied = [...begins, ...(ways === edges ? [] : ways)].map(({ fromStepId: source, toStepId }) => ({
     id: `trigger-to-${toStepId}`,
     source,
     target: toStepId ?? '',
     ...look(TRIGGER, TRIGGER),
+    ...around(source, toStepId),
     ariaLabel: `From ${names.get(source) ?? 'the trigger'} to ${names.get(toStepId ?? '')}`,
     selectable: false,
     focusable: false,
@@ -143,7 +161,8 @@ export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 
       : look(OTHER, OTHER, { strokeDasharray: '4 3' })
     const to = toStepId ? names.get(toStepId) : 'another workflow'
     const label = branchLabel ? { label: branchLabel } : {}
-    return [{ id, source, target, ...colours, ...label, ariaLabel: `From ${names.get(source)} to ${to}` }]
+    const ariaLabel = `From ${names.get(source)} to ${to}`
+    return [{ id, source, target, ...colours, ...label, ...around(source, toStepId), ariaLabel }]
   })
   return [...implied, ...drawn]
 }

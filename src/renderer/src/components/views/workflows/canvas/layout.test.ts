@@ -6,6 +6,7 @@ import {
   nearestPlace,
   type Place,
   placeForNext,
+  wayAround,
   waysBack,
   waysBeside,
   withPlaces,
@@ -141,4 +142,18 @@ test.each([
   )
   const shown = waysBeside(steps, ways(...drawn.split(' ')))
   expect(shown.map(({ fromStepId, toStepId }) => `${fromStepId}${toStepId}`).join(' ')).toBe(stays)
+})
+
+test.each([
+  ['to the next step', [300, 0], [300, 180], undefined],
+  ['past a step', [300, 0], [300, 360], 518],
+  ['past a step with another beside it', [300, 180], [300, 540], 278],
+  ['from one column to another', [540, 0], [300, 360], 518],
+  ['back up', [300, 360], [300, 180], 278],
+  ['to the step beside', [300, 360], [540, 360], undefined],
+] as const)('a way %s runs behind no step', (_where, [fromX, fromY], [toX, toY], expected) => {
+  const places = [180, 360, 540].map(y => ({ x: 300, y }))
+  const beside = { x: 420, y: 360 }
+  const steps = fromY === 180 ? [...places, beside] : places
+  expect(wayAround({ x: fromX, y: fromY }, { x: toX, y: toY }, steps)).toBe(expected)
 })

@@ -35,7 +35,8 @@ type StepProps = NodeProps<StepNodeType>
 /** The node of a step. It is drawn again when its content changes, but not when it is moved or measured. */
 const StepNode = memo(DrawnStep, (one, other) => one.data === other.data && one.type === other.type)
 
-function DrawnStep({ type, data: { step, name, agentName, branches, live, pending, idEnd } }: StepProps) {
+function DrawnStep({ type, data }: StepProps) {
+  const { step, name, agentName, branches, startsAtOnce, live, pending, idEnd } = data
   const decides = type === 'decision'
   return (
     <div
@@ -49,6 +50,7 @@ function DrawnStep({ type, data: { step, name, agentName, branches, live, pendin
       <header className={styles.kind}>
         {type}
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
+        {startsAtOnce && <span className={styles.start}>Starts at once</span>}
       </header>
       <strong className={styles.title} dir="auto" data-tvk-work-of={step.agentId}>
         {name}

@@ -59,6 +59,7 @@ const sameWay = (old: Edge, wanted: Edge): Edge =>
   old.source === wanted.source &&
   old.target === wanted.target &&
   old.label === wanted.label &&
-  old.ariaLabel === wanted.ariaLabel
+  old.ariaLabel === wanted.ariaLabel &&
+  old.data?.x === wanted.data?.x
     ? old
     : { ...wanted, selected: old.selected }
