@@ -32,7 +32,7 @@ type Moment = string | number | Date
 export const isSameDay = (a: Moment, b: Moment): boolean =>
   new Date(a).toDateString() === new Date(b).toDateString()
 
-/** A time for a list. For today, only the hour is shown. */
+/** A time for a list. For today, only the hour is shown, so what is `memo` needs `useToday` with it. */
 export function when(iso: string, now = new Date()): string {
   const date = new Date(iso)
   if (Number.isNaN(date.getTime())) return iso

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { isByKey } from '../../lib/keyboard.ts'
+import { useDays } from '../../lib/today.ts'
 import { useMedia } from '../../lib/useMedia.ts'
 import { Agents } from '../agents/Agents.tsx'
 import { Chat } from '../chat/Chat.tsx'
@@ -39,6 +40,7 @@ function Panes() {
   const narrow = useMedia('(width < 1120px)')
   const layout = useRef<HTMLDivElement>(null)
   const pane = useRef<HTMLElement>(null)
+  useDays()
   usePaneKeys(layout)
   useRunNotices()
   useEffect(followVoice, [])

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { Entry } from '../../../../shared/conversation/entry.ts'
+import { useToday } from '../../../lib/today.ts'
 import { dayOf, isSameDay } from '../../../lib/wording.ts'
 import { DecisionRow } from './DecisionRow.tsx'
 import styles from './Said.module.css'
@@ -14,6 +15,7 @@ interface EntryRowProps {
 
 /** One entry, under its date when a new day begins with it. */
 export const EntryRow = memo(function EntryRow({ entry, before, conversation }: EntryRowProps) {
+  useToday()
   const isNewDay = !isSameDay(entry.at, before ?? Date.now())
   return (
     <>

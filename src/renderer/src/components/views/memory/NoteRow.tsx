@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import type { NoteSummary } from '../../../../../contract/index.ts'
 import { RegClickable } from '../../../../shared/index.ts'
+import { useToday } from '../../../lib/today.ts'
 import { shortTitle, when } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
 
@@ -12,6 +13,7 @@ interface NoteRowProps {
 }
 
 export const NoteRow = memo(function NoteRow({ note, project, onOpen }: NoteRowProps) {
+  useToday()
   return (
     <RegClickable
       as="button"

@@ -4,6 +4,7 @@ import { titleOf } from '../../../../../contract/naming.ts'
 import { workOfTask } from '../../../../../contract/workOf.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
+import { useToday } from '../../../lib/today.ts'
 import { shortTitle } from '../../../lib/wording.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
 import { openTask } from '../../task/openTask.ts'
@@ -41,6 +42,7 @@ export const TaskRow = memo(function TaskRow({
   onRestore,
   onPurge,
 }: TaskRowProps) {
+  useToday()
   const { id, status, startedAt, createdAt } = task
   const { state, word } = lookOfTask(task)
   const isDeleted = status === 'deleted'
