@@ -7,7 +7,7 @@ import { setComputerUseEnabled } from '../../frame/settings/index.ts'
 import { setProviders } from '../../models/asking/testing.ts'
 import { createAgent } from '../../records/agents/index.ts'
 import { eventMessage, insertChiefMessage } from '../../records/conversations/index.ts'
-import { registerComputerUseHandlers } from '../../screens/screenTasks/index.ts'
+import { getActiveTaskInfo, registerComputerUseHandlers } from '../../screens/screenTasks/index.ts'
 import { registerChiefHandlers } from './index.ts'
 
 const APP = 'com.mail'
@@ -88,3 +88,32 @@ test('what the goal of a task on the screen quotes of an agent’s work is kept 
   // It may still say what the page wants, so elsewhere it doesn't pass for words of the chief's alone.
   expect((await request('chief:callOff', 'here')).told).toMatchObject({ workOf: STRANGERS })
 }, 20_000)
+
+test('a task on the screen ends with its conversation, and with no other', async () => {
+  setProviders({ vendor: 'anthropic', baseUrl: openai.baseUrl })
+  setComputerUseEnabled(true)
+  const { agentId } = await request('chief:saveConfig', { onboardingComplete: true })
+  const begin = (sessionId: string) =>
+    request('cu:start', {
+      agentId: agentId ?? '',
+      sessionId,
+      goal: 'Tidy up',
+      targetApp: 'Mail',
+      mode: 'supervised',
+    })
+  const over = () => vi.waitFor(() => expect(getActiveTaskInfo()).toBeNull())
+  await over()
+  for (const hasBegun of [true, false]) {
+    const sessionId = `begun ${hasBegun}`
+    const start = begin(sessionId)
+    if (hasBegun) {
+      await start
+      await request('chief:deleteSession', 'another')
+      expect(await begin('a third')).toMatchObject({ reason: 'A computer-use task is already running.' })
+    }
+    await request('chief:deleteSession', sessionId)
+    expect(await start).toMatchObject({ ok: hasBegun })
+    expect(await begin(sessionId)).toMatchObject({ reason: 'Its conversation was deleted.' })
+    await over()
+  }
+})

@@ -6,7 +6,7 @@ import { getCuIterationCap, getCuModelId } from '../../frame/settings/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
-import { noteTaskStart, workOfGoal } from '../../records/conversations/index.ts'
+import { noteTaskStart, wasDeleted, workOfGoal } from '../../records/conversations/index.ts'
 import { checkComputerUseDispatch, isConstitutionallyBannedTarget } from '../../records/governance/index.ts'
 import { runComputerUseTask } from './loop.ts'
 import { AnthropicCUAdapter } from './model/adapter.ts'
@@ -27,10 +27,13 @@ const UNPROVEN =
  */
 let starting: { readonly request: CuStartRequest; readonly stop: AbortController } | null = null
 
-/** Answers what was stopped. */
-export function stopAnyTask(): Pick<CuTaskSpec, 'goal' | 'workOf' | 'targetApp' | 'sessionId'> | null {
-  if (!starting) return stopActiveTask()
+/** Stops the task, or only one of this conversation. Answers what was stopped. */
+export function stopAnyTask(
+  sessionId?: string,
+): Pick<CuTaskSpec, 'goal' | 'workOf' | 'targetApp' | 'sessionId'> | null {
+  if (!starting) return stopActiveTask(sessionId)
   const { request, stop } = starting
+  if (sessionId && request.sessionId !== sessionId) return null
   stop.abort(new ExplainedError('You have stopped it before it began.'))
   return { ...request, workOf: quotedIn(request) }
 }
@@ -61,6 +64,7 @@ export async function startComputerUseTask(request: CuStartRequest): Promise<CuS
 async function startAlone(taskId: string, request: CuStartRequest): Promise<string> {
   const unavailable = cuUnavailableReason()
   if (unavailable) throw new ExplainedError(unavailable)
+  if (wasDeleted(request.sessionId ?? '')) throw new ExplainedError('Its conversation was deleted.')
   if (starting || isTaskActive()) throw new ExplainedError('A computer-use task is already running.')
   const stop = new AbortController()
   starting = { request, stop }

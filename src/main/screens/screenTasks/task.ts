@@ -183,9 +183,9 @@ export function releaseTask(task: ActiveCuTask): void {
   if (active === task) active = null
 }
 
-/** Nothing more is clicked or typed from here on. Answers what was stopped. */
-export function stopActiveTask() {
-  if (!active) return null
+/** Nothing more is clicked or typed from here on, or not for this conversation. Answers what was stopped. */
+export function stopActiveTask(ofSession?: string) {
+  if (!active || (ofSession && active.sessionId !== ofSession)) return null
   console.log('[CU:start] STOP requested — abort signalled')
   active.end(new TaskEnd('STOPPED', active.whenStopped))
   const { goal, workOf, targetName: targetApp, sessionId } = active

@@ -10,6 +10,7 @@ import {
   listChiefSessions,
   renameChiefSession,
 } from '../../../records/conversations/index.ts'
+import { stopAnyTask } from '../../../screens/screenTasks/index.ts'
 import { declineProposal, proposeTrustPolicy } from '../policies.ts'
 import { getAwarenessFeed } from '../prompt/index.ts'
 import { messageAsShown } from '../titles.ts'
@@ -37,6 +38,7 @@ export function registerChiefHandlers(): void {
   })
   handle('chief:deleteSession', id => {
     stopDeletedConversation(id)
+    stopAnyTask(id)
     const { deletedMessages } = deleteChiefSession(id)
     console.log(`[Chief] session ${id} deleted — ${deletedMessages} message(s) removed`)
     return { ok: true, deletedMessages }
