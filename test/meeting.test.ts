@@ -73,6 +73,8 @@ story(
     await main.picture('meeting', { width: 960, height: 600 })
     app.person.act('powerMonitor.resume')
     await page.getByText('The computer was asleep. Is the meeting over?').waitFor()
+    const notices = app.person.notices.filter(({ kind }) => kind === 'notification.show')
+    expect(notices).toMatchObject([{ details: { title: '“Lamp supplier” is still being recorded' } }])
     await main.picture('meeting-woken', { width: 960, height: 600 })
     await main.click('chief.meeting-goes-on')
     await main.control('chief.meeting-over').waitFor({ state: 'detached' })

@@ -10,9 +10,10 @@ import type {
 } from '../../../contract/index.ts'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { handle, handleOk, handleOr, onReport, push } from '../../frame/messages/index.ts'
+import { showNotification } from '../../frame/notifications/index.ts'
 import { getMeetingConfig, setMeetingConfig } from '../../frame/settings/index.ts'
 import { oneLine, patiently, realPathInside, writeWhenRoom } from '../../frame/storage/index.ts'
-import { localMinute } from '../../frame/text/index.ts'
+import { clipLine, localMinute } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { expectWork } from '../../frame/work/index.ts'
 import { forgetMeeting, settleMeeting } from '../../records/conversations/index.ts'
@@ -101,7 +102,13 @@ export function registerMeetingIpc(answer: Answer): void {
   setInterval(lookAfterJoins, JOIN_SCHEDULER_TICK_MS).unref()
   endWithWindow()
   powerMonitor.on('resume', () => {
-    if (isLive(meetingPhase())) push(getMainWindow(), 'meeting:woken')
+    if (!isLive(meetingPhase())) return
+    push(getMainWindow(), 'meeting:woken')
+    // The window may lie behind others.
+    showNotification({
+      title: `“${clipLine(snapshot().title, 80)}” is still being recorded`,
+      body: 'The computer was asleep. Is the meeting over?',
+    })
   })
 }
 
