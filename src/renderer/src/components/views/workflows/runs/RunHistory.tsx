@@ -120,6 +120,10 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
           {nameOfOrigin({ subject: subjectOf(context), sender: senderOf(context) })}
         </span>
         <span className="value">{when(startedAt)}</span>
+        <span className={`second ${styles.opens}`}>
+          {status === 'completed' && mark}
+          <span>OPEN →</span>
+        </span>
       </RegClickable>
       {state === 'running' && (
         <Btn variant="ghost" regId={`workflows.cancel-run.${id}`} onClick={onCancel}>
@@ -138,7 +142,6 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
           Run again
         </Btn>
       )}
-      {status === 'completed' && mark && <p className={`second ${styles.remark}`}>{mark}</p>}
       {remark && remark !== RUN_CANCELLED && (
         <p className={`second ${styles.remark}`} dir="auto" data-tvk-work-of={theirs}>
           {remark}
