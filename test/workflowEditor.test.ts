@@ -464,6 +464,32 @@ story('a branch that is drawn while a decision’s panel has unsaved changes sta
   await expect.poll(drawn).toEqual({ Yes: file, No: file, Perhaps: ask })
 })
 
+story('whoever deletes a workflow reads which other one starts it', async ({ app }) => {
+  await hire(await app.window(), { Otto: 'autonomous' })
+  const main = await app.window()
+  const old = await draw(main, 'Invoices', [{ name: 'List', agent: 'Otto' }])
+  const first = await draw(main, 'Weekly report', [{ name: 'Sum up', agent: 'Otto' }])
+  await main.page.evaluate(
+    async ([id, toWorkflowId]) => {
+      const [step] = await window.tavik.workflows.listSteps(id)
+      await window.tavik.workflows.addEdge({ fromStepId: step?.id ?? '', toWorkflowId })
+    },
+    [first, old] as const,
+  )
+  await main.show('workflows')
+  for (const [id, names] of [
+    [old, 1],
+    [first, 0],
+  ] as const) {
+    await main.click(`workflows.selected.${id}`)
+    await main.click('workflows.delete-3')
+    await main.control('workflows.delete-3.cancel').waitFor()
+    const said = 'It is started by “Weekly report”: choose there what is to start instead.'
+    expect(await main.page.getByText(said).count()).toBe(names)
+    await main.click('workflows.delete-3.cancel')
+  }
+})
+
 story('a saved draft shows its runs, except beside a trigger that isn’t saved yet', async ({ app }) => {
   await hire(await app.window(), { Otto: 'autonomous' })
   const main = await app.window()

@@ -372,7 +372,7 @@ export interface WorkflowRequests {
   /** Why a waiting step can't be approved, as a sentence; null if it can. */
   'workflow:whyStuck': (taskId: string) => string | null
   /** The names of the workflows that need an agent or a connection. */
-  'workflow:listNeeding': (agentOrConnectionId: string) => string[]
+  'workflow:listNeeding': (agentConnectionOrWorkflowId: string) => string[]
   'workflow:getRunTasks': (runId: string) => Task[]
   'workflow:getActivePending': (runId: string) => WorkflowPendingItem[]
   /** If the schedule is empty or absent, the workflow no longer starts by itself. */

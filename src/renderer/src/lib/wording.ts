@@ -90,3 +90,5 @@ export const capitalised = (words: string): string => words.charAt(0).toUpperCas
 /** The name of a list for those who don't see its filters: users of screen readers, and the chief. */
 export const listName = (name: string, ...only: readonly unknown[]): string =>
   [name, ...only.filter(Boolean).map(part => `only those ${part}`)].join(', ')
+
+export const quoted = (titles: readonly string[]): string => titles.map(title => `“${title}”`).join(', ')

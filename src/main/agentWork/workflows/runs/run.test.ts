@@ -795,6 +795,7 @@ test('a way can lead to another workflow, whose run has a life of its own', asyn
   const workflow = draw(agentId, [{ name: 'A' }])
   const fromStepId = getWorkflowSteps(workflow)[0]?.id ?? ''
   for (const toWorkflowId of [other, draft]) addStepEdge({ fromStepId, toWorkflowId })
+  expect(await request('workflow:listNeeding', other)).toEqual(['Report'])
   const run = start(workflow)
   await ended(run)
   expect(statusOf(run)).toBe('completed')

@@ -46,12 +46,13 @@ export const deleteDraftWorkflow = (id: string): boolean =>
 export const listDueWorkflows = (now: string): Workflow[] =>
   workflows.where({ status: 'active', triggerType: 'scheduled' }, 'AND next_run_at <= ?', [now])
 
-/** The workflows that need an agent or a connection. Lessons that no trigger starts have had their run. */
+/** The workflows that need an agent or a connection, or that start another one. Lessons that no trigger starts have had their run. */
 export const listWorkflowsNeeding = (id: string): Workflow[] =>
   workflows.all(
-    `WHERE status <> 'archived' AND (study IS NULL OR trigger_type <> 'manual') AND (
+    `WHERE status <> 'archived' AND id <> ?1 AND (study IS NULL OR trigger_type <> 'manual') AND (
        (trigger_type = 'external_event' AND connector_account_id = ?1) OR
        id IN (SELECT workflow_id FROM workflow_steps WHERE agent_id = ?1 OR
+         id IN (SELECT from_step_id FROM workflow_step_edges WHERE to_workflow_id = ?1) OR
          (output_type = 'PlatformAction' AND json_extract(step_config, '$.platformCredentialId') = ?1)))
      ORDER BY name`,
     [id],

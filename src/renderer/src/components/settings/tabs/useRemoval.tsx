@@ -4,6 +4,7 @@ import type { TaskStatus } from '../../../../../contract/index.ts'
 import { titleOf } from '../../../../../contract/naming.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useAction } from '../../../../shared/index.ts'
+import { quoted } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 
 interface Removal {
@@ -90,5 +91,3 @@ function Halted({ kind, name, workflows, atWork, steps }: Pick<Removal, 'kind' |
     </>
   )
 }
-
-const quoted = (titles: readonly string[]) => titles.map(title => `“${title}”`).join(', ')

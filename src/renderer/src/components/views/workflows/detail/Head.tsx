@@ -5,7 +5,7 @@ import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
-import { counted } from '../../../../lib/wording.ts'
+import { counted, quoted } from '../../../../lib/wording.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Btn } from '../form/Btn.tsx'
 import styles from './WorkflowDetail.module.css'
@@ -22,7 +22,9 @@ interface HeadProps {
 export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhance }: HeadProps) {
   const title = workflowTitle(workflow)
   const [renaming, setRenaming] = useState(false)
-  const [asking, setAsking] = useState(false)
+  /** The workflows that start this one, while the user is asked whether to delete it. */
+  const [starting, setStarting] = useState<readonly string[] | null>(null)
+  const asking = useAction(async () => setStarting(await window.tavik.workflows.listNeeding(workflow.id)))
   const rename = useAction(async (name: string) => {
     if (name && name !== title) {
       const stored = await window.tavik.workflows.update(workflow.id, { name })
@@ -66,13 +68,13 @@ export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhan
         <Btn regId="workflows.enhance" variant="ghost" disabled={enhancing.underWay} onClick={enhancing.run}>
           Enhance <Icon name="wand" size={16} />
         </Btn>
-        <Btn regId="workflows.delete-3" variant="danger" onClick={() => setAsking(true)}>
+        <Btn regId="workflows.delete-3" variant="danger" onClick={asking.run}>
           Delete
         </Btn>
       </header>
-      <ErrorLine className={styles.error}>{rename.error ?? enhancing.error}</ErrorLine>
+      <ErrorLine className={styles.error}>{rename.error ?? enhancing.error ?? asking.error}</ErrorLine>
       <Confirmation
-        open={asking}
+        open={starting !== null}
         regId="workflows.delete-3"
         title={`Delete workflow "${title}"?`}
         action="Delete"
@@ -80,9 +82,12 @@ export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhan
           if (!(await window.tavik.workflows.delete(workflow.id))) return NOT_DELETED
           onDeleted()
         }}
-        onClose={() => setAsking(false)}
+        onClose={() => setStarting(null)}
       >
         {isRunning && 'It is running: that is cancelled. '}
+        {starting?.length
+          ? `It is started by ${quoted(starting)}: choose there what is to start instead. `
+          : ''}
         <strong>This cannot be undone.</strong>
       </Confirmation>
     </>
