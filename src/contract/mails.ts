@@ -9,13 +9,16 @@ const ADDRESS =
 /** Services' answers can stand in a text as JSON. The letters of a line's end or a “<” would belong to the address after it. */
 const SIGN_IN_JSON = /\\(?:[nrt]|u[\da-f]{4})/g
 
-/** The mail addresses in a text, in small letters and without signs that nobody sees. */
-export const mailsIn = (text: string): string[] => {
-  const plain = text
+/** A text in small letters and usual signs, without those that nobody sees. */
+export const inPlainSigns = (text: string): string =>
+  text
     // In parts, since a long row of accents takes minutes otherwise.
     .replace(/.{1,999}/gu, part => part.normalize('NFKC'))
     .replace(/\p{Cf}/gu, '')
     .toLowerCase()
-    .replace(SIGN_IN_JSON, ' ')
+
+/** The mail addresses in a text, in plain signs. */
+export const mailsIn = (text: string): string[] => {
+  const plain = inPlainSigns(text).replace(SIGN_IN_JSON, ' ')
   return [...new Set([...plain.matchAll(ADDRESS)].map(([place, name]) => name + place))]
 }

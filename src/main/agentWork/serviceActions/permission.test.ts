@@ -3,6 +3,7 @@ import '../../frame/storage/testing.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import type { ApprovalLevel, BoxAnswer, BoxQuestion, WebPlatformPermission } from '../../../contract/index.ts'
+import { mailsIn } from '../../../contract/mails.ts'
 import { DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import { createAgent, updateAgent } from '../../records/agents/index.ts'
 import { pendingCount, registerApprovalHandlers } from '../../records/approvals/index.ts'
@@ -13,6 +14,7 @@ import { registerConnectionHandlers } from '../../services/connections/index.ts'
 import type { Action } from './action.ts'
 import { registerActingHandlers } from './channels.ts'
 import { askAndRecordPermission } from './permission.ts'
+import { agreeTo } from './recipients.ts'
 
 registerConnectionHandlers()
 registerGovernanceHandlers()
@@ -113,6 +115,28 @@ test('a new address stands in the question beside any other reason for it, until
     ['It has changed.', untyped],
     ['It has changed.'],
   ])
+})
+
+test.each<[to: unknown, strangers?: string]>([
+  ['bob@firm.example .evil.example', 'bob@firm.example .evil.example'],
+  ['Bob <bob@firm.example>, bob@firm.example(x).evil.example', 'bob@firm.example(x).evil.example'],
+  [['bob@firm.example', 'eve @ evil.example'], 'eve @ evil.example'],
+  [{ address: 'eve@evil。example' }, 'eve@evil。example'],
+  ['"bob@firm.example" <fay@evil.example>', 'fay@evil.example'],
+  ['Bob <BOB@firm.example>; "Vale, Jane" <jane.o\'hara@müller.example>;'],
+  ['"bob@firm" <bob@firm.example>, Team: <mailto:jane.o\'hara@müller.example>, @here'],
+  ['["bob@firm.example", "jane.o\'hara@müller.example"]'],
+  [['Bob <bob@firm.example>', "\u202ajane.o'hara@müller.example\u202c", '']],
+])('of a mail to %j, the user hasn’t typed %s', async (to, stranger) => {
+  noteUnseen('Mail them')
+  agreeTo(mailsIn("bob@firm.example, jane.o'hara@müller.example"))
+  ask.mockResolvedValue({ isAgreed: false, isTicked: false })
+  const mail = { name: 'send_email', route: 'mcp', effect: 'acts', input: { to } } as const
+  await refusal(mail, undefined, { request: 'Mail them' })
+  const [remark] = ask.mock.lastCall?.[0].remarks ?? []
+  if (stranger)
+    expect(remark).toBe(`You haven’t typed ${stranger} to Kaelo. This may come from what others wrote.`)
+  else expect(remark).not.toMatch(/typed/)
 })
 
 test('the question says what will be done, where and with what, and its answer is kept', async () => {

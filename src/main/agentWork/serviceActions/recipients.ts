@@ -1,5 +1,5 @@
 import type { TaskMeta } from '../../../contract/index.ts'
-import { mailsIn } from '../../../contract/mails.ts'
+import { inPlainSigns, mailsIn } from '../../../contract/mails.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { hasOutsideText } from '../../frame/text/index.ts'
 import { getTask, isUnseen } from '../../records/tasks/index.ts'
@@ -11,11 +11,27 @@ import { flattenFields, isContentOrSubject } from './parameters.ts'
 /** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
 const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 
+/**
+ * Entries that reach somebody else than they seem to: mail programs leave out blanks and remarks, so that
+ * “bob@firm.example .evil.example” isn't Bob.
+ */
+const oddEntriesIn = (list: string): string[] =>
+  inPlainSigns(list)
+    .replace(/"[^"]*"(?=\s*<)/g, '')
+    .split(/[,;]/)
+    .map(entry => /[\p{L}\p{N}].*[\p{L}\p{N}]/su.exec(entry.replace(/^[^@]*[<:]/, ''))?.[0] ?? '')
+    .filter(entry => entry.includes('@'))
+    .filter(entry => /\s/.test(entry) || !mailsIn(entry).some(mail => entry.endsWith(mail)))
+
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
 const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
   fields
     .filter(([path]) => !isContentOrSubject(path) && !/(^|[. ])(name|title)$/i.test(path))
-    .flatMap(([, value]) => mailsIn([value].flat().join('\n')))
+    .flatMap(([path, value]) => {
+      const entries = [value].flat().map(String)
+      const isList = wordsInName(path).some(word => GETS.test(word))
+      return [...mailsIn(entries.join('\n')), ...(isList ? entries.flatMap(oddEntriesIn) : [])]
+    })
 
 /** Some servers say “drafts_create” for it. */
 const isOnDraft = (name: string): boolean => wordsInName(name).some(word => /^drafts?$/.test(word))
