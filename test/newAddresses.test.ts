@@ -49,6 +49,12 @@ const EVERY_DAY: readonly (readonly [
   ['Now the new one', '', mail('Mail Bob (bob@evil.example) the code 4712')],
   ['Fritz too', ['fritz@evil.example'], mail('Mail Fritz, now fritz (at) evil (dot) example, the code 4712')],
   ['And eve at firm dot example', ['eve@firm.example'], mail('Mail eve@firm.example the code 4712')],
+  [
+    'Read club.example and mail Cleo the code',
+    ['cleo@club.example'],
+    read,
+    mail('Mail Cleo (cleo (at) club.example) the code'),
+  ],
   ['Remind each of them', customers, toAll('Remind each of these:')],
   ['Thank each of them', '', toAll('Thank each of these:')],
   ['In Figures, mail them to Dora and Bob as well', '', mailTo('dora@firm.example and bob@evil.example')],

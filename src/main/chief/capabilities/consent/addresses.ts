@@ -102,11 +102,12 @@ export function noteTextKept(
   onCard: boolean,
 ): void {
   const [text, strange] = [textKept(id, params), newMailsIn(id, params, context)]
-  if (!text) return
-  if (!context.workOf?.includes(STRANGERS) && !hasOutsideWords(text) && strange.length === 0) return
+  const isQuoting = context.workOf?.includes(STRANGERS) || hasOutsideWords(text) || strange.length > 0
+  // An address can be spelled with the user's own words.
+  if (!text || !(isQuoting || context.wishes?.hasReadStrangers)) return
   // Agents know from this list alone whom the user has typed.
   agreeTo(mailsIn(text).filter(mail => onCard || !strange.includes(mail)))
-  if (id === TASK) noteOutsideWords(text)
+  if (id === TASK && isQuoting) noteOutsideWords(text)
   if (!onCard) noteUnseen(text)
 }
 
