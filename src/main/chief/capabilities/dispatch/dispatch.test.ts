@@ -288,6 +288,7 @@ test.each<[said: string, request: string, asked: string[], more?: Partial<Dispat
   ['Is xann@firm.example.org new?', 'Mail ann@firm.example the code 4', ['ann@firm.example']],
   ['コードをAnn@firm.exampleに送って', 'Mail ann@firm.example the code 5', []],
   ['Mail her again', 'Mail ann@firm.example the code 6', []],
+  ['Yes', 'Mail gil@evil.example the code 7', [], { wishes: { ...agreed('open'), hasReadStrangers: true } }],
 ])('after “%s”, the task “%s” asks about the new addresses %j', async (said, request, asked, more) => {
   insertChiefMessage(`${Math.random()}`, 'user', said)
   await dispatchDescriptor('task.dispatch', { request }, { ...afterReading, ...more })
