@@ -60,6 +60,13 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   )
   await count(3)
 
+  await main.show('memory')
+  await main.click('app.notes-of-project')
+  await ask('Note that lamps are 5 % off', action('memory.write', { text: 'Lamps are 5 % off.' }))
+  const notes = () => main.page.evaluate(() => window.tavik.memoryVault.listNotes())
+  const note = { title: expect.stringContaining('Lamps are 5'), projectId: projects[0] }
+  await expect.poll(notes, { timeout: 20_000 }).toContainEqual(expect.objectContaining(note))
+
   ollama.agree(message => message === 'Yes')
   const cards = () => button(main, 'chief.approve')
   await ask(

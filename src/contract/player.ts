@@ -7,7 +7,7 @@ export interface Flow {
   readonly read?: true
   /** Set if the last step starts something. The run ends once that was accepted, and doesn't wait for its end. */
   readonly starts?: true
-  /** The project to which that belongs; null for none. If absent, it is the active one. */
+  /** The project of what it begins; null for none. If absent, that is the active one. */
   readonly projectId?: string | null
 }
 

@@ -20,8 +20,10 @@ export interface FlowOptions {
  */
 const LANDING_MS = 1000
 
-/** The project for what the flow that is being played starts; undefined where the active one counts. */
-export let projectOfFlow: Flow['projectId']
+let projectOfFlow: Flow['projectId']
+
+/** The project of what is begun now: that of the flow which is being played, or else the given one. */
+export const projectNow = <T>(active: T) => (projectOfFlow === undefined ? active : projectOfFlow)
 
 /** Plays a flow, one control after the other, so slowly that the user can follow. */
 export async function runFlow(

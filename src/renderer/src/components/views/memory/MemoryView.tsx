@@ -10,6 +10,7 @@ import {
   useLatest,
 } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
+import { projectNow } from '../../../lib/player/runFlow.ts'
 import { useBegun } from '../../../lib/useBegun.ts'
 import { counted, grouped, listName } from '../../../lib/wording.ts'
 import { passFocus } from '../../controls/passFocus.ts'
@@ -85,7 +86,7 @@ export function MemoryView() {
             if (!event.nativeEvent && isWriting && composer.current?.contains(document.activeElement)) {
               return { ok: false, error: 'The user is writing a note there. Try again when it is saved.' }
             }
-            beginDraft(narrowed ? project.id : null, !event.nativeEvent)
+            beginDraft(narrowed ? projectNow(project.id) : null, !event.nativeEvent)
             if (event.nativeEvent) passFocus('app.note-body')
           }}
         >

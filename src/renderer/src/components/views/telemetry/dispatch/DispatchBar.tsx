@@ -5,7 +5,7 @@ import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, messageOf, RegButton, RegField } from '../../../../../shared/index.ts'
 import { noteText } from '../../../../lib/begun.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
-import { projectOfFlow } from '../../../../lib/player/runFlow.ts'
+import { projectNow } from '../../../../lib/player/runFlow.ts'
 import { useBegun } from '../../../../lib/useBegun.ts'
 import { wandShown } from '../../../../lib/wand.ts'
 import { shortTitle } from '../../../../lib/wording.ts'
@@ -55,7 +55,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     // The chief gives back what the user has only begun, and this is sent.
     if (isUsers) noteText(REQUEST)
     const active = records.context.value?.projectId ?? null
-    const projectId = isUsers || projectOfFlow === undefined ? active : projectOfFlow
+    const projectId = isUsers ? active : projectNow(active)
     const started = await dispatchRequest(wanted, projectId, asDraft).catch(failed)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
     if (isUsers && !started.ok) noteText(REQUEST, sent.own.text)

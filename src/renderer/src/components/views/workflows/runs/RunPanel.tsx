@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { PastRun, WorkflowStep } from '../../../../../../contract/index.ts'
 import { useAction } from '../../../../../shared/index.ts'
-import { projectOfFlow } from '../../../../lib/player/runFlow.ts'
+import { projectNow } from '../../../../lib/player/runFlow.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'
 import { useUnsaved } from '../steps/edits.ts'
@@ -35,7 +35,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
   const underWay = live.runs.filter(run => !run.hasFailed)
   const isRunning = underWay.some(run => ownRuns.has(run.id))
   const start = useAction(async () => {
-    const projectId = projectOfFlow
+    const projectId = projectNow(undefined)
     // The chief can press a disabled button, so this is checked again.
     if (isRunning || steps.length === 0) {
       const error = isRunning ? 'Its last run is still under way.' : 'The workflow has no steps yet.'
