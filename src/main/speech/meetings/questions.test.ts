@@ -74,6 +74,8 @@ beforeEach(async () => {
 })
 
 test('a question counts by when it was spoken, and whoever asks, nothing is carried out', async () => {
+  // The meeting was to stay on this computer, so a vendor that comes first by now is passed over.
+  setProviders({ vendor: 'openai' }, { vendor: 'ollama', baseUrl: ollama.baseUrl })
   const { id } = createProject('Lamps')
   behave({ takesMs: 1500 })
   const call = '<capability_action>{"id":"project.delete","params":{"project":"Lamps"}}</capability_action>'
