@@ -1,11 +1,6 @@
 import type { ChiefFact } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
-import {
-  eventMessage,
-  insertChiefMessage,
-  wasDeleted,
-  workOfGoal,
-} from '../../records/conversations/index.ts'
+import { eventMessage, insertWhenRoom, wasDeleted, workOfGoal } from '../../records/conversations/index.ts'
 
 type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
 
@@ -18,7 +13,7 @@ export function tellConversation(sessionId: string, ended: Ended): void {
   try {
     if (wasDeleted(sessionId)) return
     const { content, event } = eventMessage({ type: 'taskEnded', ...ended })
-    insertChiefMessage(sessionId, 'assistant', content, { event, workOf: workOfGoal(sessionId, ended.goal) })
+    insertWhenRoom(sessionId, content, { event, workOf: workOfGoal(sessionId, ended.goal) })
     broadcastToRenderer('chief:cuResult', { sessionId, taskId, content, event })
     console.log(
       `[CU:result] injected into Chief session ${sessionId} (${content.length} chars, state=${state})`,
