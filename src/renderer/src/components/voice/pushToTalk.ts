@@ -208,7 +208,7 @@ function followPause(stream: MediaStream, end: Talk['end']) {
     WORD_SCORE,
   )
   // A radio in the room never pauses.
-  const isUsers = tellUserApart(0, true)
+  const isUsers = tellUserApart()
   const steps = import('./detector.ts').then(({ hearSteps }) =>
     hearSteps(
       async () => stream,

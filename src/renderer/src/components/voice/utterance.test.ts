@@ -92,6 +92,7 @@ test('a soft radio isn’t the user, nor does Kaelo’s own voice make them one'
   expect(hear(0.03)).toBe(true)
   // Nor does one loud call make the user too quiet.
   hear(0.9, 8)
+  for (let step = 0; step < 10; step++) isUsers(new Float32Array(1536), 0, true)
   hear(0.9, 20, false)
   expect(hear(0.03)).toBe(true)
   // Whoever has moved away is heard again after some minutes.
@@ -105,9 +106,15 @@ test('whoever has called Kaelo is told from a soft radio before they have said a
 })
 
 test('after a single word a soft radio isn’t the user, but whoever goes on more softly is', () => {
-  const isUsers = tellUserApart(0, true)
-  const hear = (loudness: number) => isUsers(new Float32Array(1536).fill(loudness), 0.9, true)
-  expect([0.3, 0.3, 0.3, 0.3].map(hear)).toEqual([true, true, true, true])
+  const isUsers = tellUserApart()
+  const hear = (loudness: number, score = 0.9) => isUsers(new Float32Array(1536).fill(loudness), score, true)
+  expect([0.3, 0.3, 0.3, 0.3].map(each => hear(each))).toEqual([true, true, true, true])
   expect(hear(0.035)).toBe(true)
   expect(hear(0.015)).toBe(false)
+  // The news is read with pauses.
+  for (let step = 0; step < 10; step++) hear(0.005, 0.2)
+  expect(hear(0.015)).toBe(false)
+  // The word was for somebody in the next room.
+  for (let step = 0; step < 10; step++) hear(0.001, 0)
+  expect(hear(0.015)).toBe(true)
 })

@@ -4,6 +4,8 @@ const STEP_MS = 96
 const STEPS_BEFORE = 6
 const SPEECH = 0.5
 const FAINT = 0.3
+/** Where a soft radio plays, the detector is seldom so sure that nobody speaks. */
+const SILENCE = 0.1
 /**
  * The sum of the scores of a word's steps. Even the shortest word has more, and coughs, knocks and typing have less,
  * however loud they are.
@@ -108,19 +110,23 @@ const STEPS_MEASURED = 10
 /**
  * Tells whether a step of sound is loud enough to be the user's. The measure is the loudest second of speech until then,
  * but none while Kaelo speaks. It begins with how loud the user has called Kaelo, since a first wish is often too short.
- * With `isWishAlone`, nothing else is said, so a word is a measure, too. In a conversation, people also call somebody in
- * the next room.
+ * A word is a measure, too, until a second of silence: a radio goes on, but whoever has called somebody in the next room
+ * waits for them.
  */
-export function tellUserApart(call = 0, isWishAlone = false) {
+export function tellUserApart(call = 0) {
   let loudest: readonly number[] = new Array(STEPS_MEASURED).fill(call)
+  let isWordMeasure = false
+  let silence = 0
   return (samples: Float32Array, score: number, isKaeloSilent: boolean): boolean => {
     const loudness = loudnessOf(samples)
     loudest = loudest.map(each => each * FADING)
+    silence = score < SILENCE ? silence + 1 : 0
+    isWordMeasure &&= silence < STEPS_MEASURED
     if (isKaeloSilent && score >= SPEECH) {
       loudest = [...loudest, loudness].sort((a, b) => b - a).slice(0, STEPS_MEASURED)
+      isWordMeasure ||= loudness >= (loudest[1] ?? 0)
     }
-    const [, word = 0] = loudest
-    if (isWishAlone && loudness * TIMES_QUIETER_THAN_WORD < word) return false
+    if (isWordMeasure && loudness * TIMES_QUIETER_THAN_WORD < (loudest[1] ?? 0)) return false
     return loudness * TIMES_QUIETER >= (loudest.at(-1) ?? 0)
   }
 }
