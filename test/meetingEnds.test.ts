@@ -175,11 +175,11 @@ story(
       await say(page, 'We dismiss Bob.')
       await page.getByText('We dismiss Bob.').waitFor(patient)
     }
-    const switchOllama = (enabled: boolean) =>
-      page.evaluate(async isOn => {
+    const switchOffOllama = () =>
+      page.evaluate(async () => {
         const [ollama] = await window.tavik.providers.list()
-        await window.tavik.providers.update(ollama?.id ?? '', { enabled: isOn })
-      }, enabled)
+        await window.tavik.providers.update(ollama?.id ?? '', { enabled: false })
+      })
     const isTold = () => JSON.stringify(openai.asked.map(({ body }) => body)).includes('Bob')
 
     await record('Nothing. Ollama writes the minutes on this computer.')
@@ -189,27 +189,18 @@ story(
         'key',
       ),
     )
-    await switchOllama(false)
+    await switchOffOllama()
     await main.click('chief.meeting-stop')
-    await talk(main).getByText('to stay on this computer, and only OpenAI is ready').waitFor(patient)
+    await talk(main).getByText('This was to stay on this computer').waitFor(patient)
     await talk(main).getByText('For the minutes, OpenAI gets the text.').waitFor()
     await main.picture('meeting-stays', { width: 960, height: 600 })
 
-    await switchOllama(true)
-    const actionItems = [{ what: 'Write to Bob', who: null, when: null }]
-    ollama.next(`\`\`\`json\n${JSON.stringify({ actionItems })}\n\`\`\``)
-    await page.getByRole('button', { name: 'Write the minutes' }).click()
-    await page.getByRole('checkbox').click()
-    await switchOllama(false)
-    const begin = page.getByRole('button', { name: 'Start 1 task' })
-    await begin.click()
-    await talk(main).getByText('Press again if OpenAI may have the text.').waitFor()
-    await main.picture('meeting-task-leaves', { width: 960, height: 600 })
     expect(isTold()).toBe(false)
-    await begin.click()
-    await expect.poll(isTold).toBe(true)
-
     openai.always('- Said.')
+    await page.getByRole('button', { name: 'Write the minutes' }).click()
+    await talk(main).getByText('the minutes are ready').last().waitFor(patient)
+    expect(isTold()).toBe(true)
+
     await record('The text to OpenAI, for the minutes')
     await main.click('chief.meeting-stop')
     await talk(main).getByText('the minutes are ready').last().waitFor(patient)

@@ -18,17 +18,14 @@ export interface MeetingRow {
   readonly minutesPath: string | null
   readonly mode: MeetingMode | null
   readonly appId: MeetingApp | null
-  /**
-   * Whether its user was told at the start that a vendor gets the text. Otherwise it stays on this computer until they
-   * choose who gets it.
-   */
-  readonly mayLeave: boolean
 }
 
-export interface MeetingOptions extends Partial<Pick<MeetingRow, 'mayLeave'>> {
+export interface MeetingOptions {
   readonly title?: ShortText
   /** The card of a calendar meeting with which the user has begun this. */
   readonly joinId?: string
+  /** Set if the user was told that a vendor gets the text. Otherwise it stays on this computer until they choose one. */
+  readonly mayLeave?: boolean
   readonly mode?: MeetingMode
   readonly appId?: MeetingApp
   /** Set if everyone has agreed that the sound of the call's application is recorded, too. */
@@ -194,11 +191,8 @@ export interface MeetingRequests {
   'meeting:delete': (id: string) => OkResult
   'meeting:reveal': (id: string) => OkResult
   'meeting:openMinutes': (id: string) => OkResult
-  /**
-   * Writes the minutes of a meeting that has ended without any. Answers when they are done. `readerId` is the provider
-   * elsewhere that was named beside the button.
-   */
-  'meeting:writeMinutes': (id: string, readerId?: string) => OkResult
+  /** Writes the minutes of a meeting that has ended without any. Answers when they are done. */
+  'meeting:writeMinutes': (id: string) => OkResult
   'meeting:approveActionItems': (
     meetingId: string,
     items: readonly ApprovedActionItem[],
@@ -212,8 +206,8 @@ export interface MeetingRequests {
   'meeting:findCall': (appId: MeetingApp, title: ShortText) => OpenCall | null
   'meeting:probeScreenPermission': () => 'granted' | 'denied' | 'no-helper'
   'meeting:openScreenSettings': () => OkResult
-  /** The provider that would write the minutes now, or do an agent's task of them; null if there is none. */
-  'meeting:minutesWriter': (agentId?: string) => { id: string; name: string; isLocal: boolean } | null
+  /** The provider that would write the minutes now; null if there is none. */
+  'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
 }
 
 export interface SpokenSegment {

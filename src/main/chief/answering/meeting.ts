@@ -20,7 +20,7 @@ const SHOWN =
  * carried out for it.
  */
 export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
-  const { meetingId, title, lines, question, isSpoken, signal, reader } = asked
+  const { meetingId, title, lines, question, isSpoken, signal, staysLocal } = asked
   if (isChiefPaused()) return PAUSED
   const { agentId } = getChiefConfig()
   if (!agentId) throw new ExplainedError('Kaelo isn’t set up yet.')
@@ -44,7 +44,7 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     {
       live: { text: '', actions: [] },
       signal,
-      reader,
+      staysLocal,
       isOnlyTalk: true,
       saidInRoom: isSpoken ? justSaid.join('\n') : undefined,
     },

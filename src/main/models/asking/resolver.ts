@@ -202,6 +202,8 @@ const isAllowed = ({ aiPermissions }: Worker, id: string): boolean =>
 
 /** What the user reads when there is no provider at all for the work. */
 const NONE = 'No model provider is ready. Add one, or check its key, in Settings → Providers.'
+const NONE_HERE =
+  'This was to stay on this computer, and no model here is ready for it. Look at Settings → Providers.'
 const NONE_FOR: Readonly<Partial<Record<Capability, string>>> = {
   'image-gen':
     'No connected provider supports image generation yet. Add an OpenAI or Google AI key with image access in ' +
@@ -211,13 +213,14 @@ const NONE_FOR: Readonly<Partial<Record<Capability, string>>> = {
   'video-gen': 'Video generation requires a Google AI (Gemini) API key. Add it in Settings → Providers.',
 }
 
-function whyNone(capability: Capability, { providerId, ...work }: WorkOptions): string {
+function whyNone(capability: Capability, { providerId, staysLocal, ...work }: WorkOptions): string {
   const workers = limited(work)
   if (providerId) {
     const barred = workers.find(worker => !isAllowed(worker, providerId))
     const state = barred ? `is not among the providers of ${barred.name}` : stateOf(providerId, capability)
     return `${nameOf(providerId)} ${state}. Choose another provider for this, or look at Settings → Providers.`
   }
+  if (staysLocal) return NONE_HERE
   const [first, ...others] = workers
   if (!first) return NONE_FOR[capability] ?? NONE
   const shared = first.aiPermissions.allowedProviderIds.filter(id =>

@@ -16,6 +16,7 @@ import { oneLine, patiently, realPathInside, writeWhenRoom } from '../../frame/s
 import { clipLine, localMinute } from '../../frame/text/index.ts'
 import { getMainWindow } from '../../frame/window/index.ts'
 import { expectWork } from '../../frame/work/index.ts'
+import { resolveProvider, runsInCloud } from '../../models/asking/index.ts'
 import { forgetMeeting, settleMeeting } from '../../records/conversations/index.ts'
 import { openPermissionSettings } from '../../records/governance/index.ts'
 import { approveActionItems } from './actionItems.ts'
@@ -36,10 +37,9 @@ import { forgetSpeech, isAnySpeechLeft, tellUnshown, writeMinutes } from './endi
 import { createMeetingFiles, type MeetingFiles, meetingsBaseDir, ownFolder } from './files.ts'
 import { checkJoins, openCall, showJoinCards } from './joins.ts'
 import { endWithWindow } from './lastWords.ts'
-import { gapsIn } from './minutes.ts'
+import { gapsIn, MINUTES_CALLER } from './minutes.ts'
 import { followMoved } from './movedJoins.ts'
 import { type Answer, answerQuestions } from './questions.ts'
-import { minutesWriter } from './reader.ts'
 import { createMeeting, deleteMeetingRow, getMeeting, listMeetings } from './records.ts'
 import { DownloadEnded, deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
 import { isLive } from './state.ts'
@@ -87,7 +87,10 @@ export function registerMeetingIpc(answer: Answer): void {
     updateArmedJoinStatus(id, 'cancelled')
     void checkJoins()
   })
-  handle('meeting:minutesWriter', minutesWriter)
+  handle('meeting:minutesWriter', async () => {
+    const writer = resolveProvider('text', { caller: MINUTES_CALLER, agent: null })
+    return writer && { name: writer.config.name, isLocal: !(await runsInCloud(writer.adapter, writer.model)) }
+  })
   handle('meeting:findCall', findCall)
   handle('meeting:probeScreenPermission', probeScreenPermission)
   handleOk('meeting:openScreenSettings', () => openPermissionSettings('screen'))
@@ -131,7 +134,7 @@ function start({
   appId,
   joinId,
   withOthers = false,
-  mayLeave,
+  mayLeave = false,
 }: MeetingOptions): { ok: true } | Refusal {
   if (!localSttStatus().ready) return { ok: false, error: 'LOCAL_STT_NOT_INSTALLED' }
   if (isLive(meetingPhase())) return { ok: false, error: 'MEETING_ALREADY_LIVE' }
@@ -148,8 +151,8 @@ function start({
   const startedAt = now.toISOString()
   try {
     const id = randomUUID()
-    const row = createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId, mayLeave })
-    beginMeeting(row, withOthers)
+    const row = createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId })
+    beginMeeting(row, withOthers, !mayLeave)
   } catch (error) {
     patiently(() => rmSync(dir, { recursive: true, force: true }))
     return refused('MEETING_ROW_FAILED', error)
@@ -218,11 +221,11 @@ async function openMinutes(id: string): Promise<void> {
 const STILL_RECORDED = 'This meeting is still being recorded. Stop that first.'
 
 /** Writes the minutes again, and answers once that is done. */
-async function writeAnew(id: string, readerId?: string): Promise<void> {
+async function writeAnew(id: string): Promise<void> {
   const { transcriptPath } = existing(id)
   if (snapshot().meetingId === id && isLive(meetingPhase())) throw new ExplainedError(STILL_RECORDED)
   if (!existsSync(transcriptPath)) throw new ExplainedError(TRANSCRIPT_GONE)
-  const end = await writeMinutes(id, undefined, readerId)
+  const end = await writeMinutes(id)
   if (end?.status === 'error') throw new ExplainedError(end.error ?? '')
 }
 

@@ -29,8 +29,10 @@ const LAST_WORDS_MS = 3000
 const TAIL_FOR_CHIEF = 20
 
 /** The meeting of this moment, until its minutes are written. */
-interface Meeting extends Pick<MeetingRow, 'id' | 'title' | 'startedAt' | 'mode' | 'appId' | 'mayLeave'> {
+interface Meeting extends Pick<MeetingRow, 'id' | 'title' | 'startedAt' | 'mode' | 'appId'> {
   readonly scribe: Scribe
+  /** Its user was told that no vendor gets the text. */
+  readonly staysLocal: boolean
   /** Aborted as soon as nothing is recorded any more. */
   readonly over: AbortController
   /** Recording counts as work that the application's end would interrupt. This says that it is over. */
@@ -69,12 +71,13 @@ followWaits(id => id === state.meetingId && tellState())
 const tellState = () => push(getMainWindow(), 'meeting:stateChanged', snapshot())
 
 /** Begins to record. In a call, the others are recorded only if everyone has agreed to that. */
-export function beginMeeting(row: MeetingRow, withOthers: boolean): void {
+export function beginMeeting(row: MeetingRow, withOthers: boolean, staysLocal: boolean): void {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>()
   const isShown = () => meeting === begun
   const isCall = row.mode === 'virtual'
   const begun: Meeting = {
     ...row,
+    staysLocal,
     end,
     over: new AbortController(),
     leaveCall: null,
@@ -211,13 +214,13 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
       clearTimeout(timers.get(effect.timer))
       break
     case 'askChief': {
-      const { id: meetingId, title, mayLeave, over } = current
+      const { id: meetingId, title, staysLocal, over } = current
       const lines = current.scribe.lines
         .slice(-TAIL_FOR_CHIEF)
         .map(({ offsetMs, line }) => `[${formatOffset(offsetMs)}] ${line}`)
       const { question } = effect
       push(window, 'meeting:invoked', { question })
-      void askChief({ meetingId, title, mayLeave, lines, question, signal: over.signal }).then(event => {
+      void askChief({ meetingId, title, staysLocal, lines, question, signal: over.signal }).then(event => {
         if (meeting !== current) return
         const isAwaited = state.phase === 'awaitingReply'
         dispatchMeeting(event)
@@ -261,7 +264,7 @@ async function finish(current: Meeting, isCutOff: boolean): Promise<void> {
   const tell = () => meeting === current && tellState()
   void writeDownRest(current, scribe.speech, isCutOff ? LAST_WORDS_MS : 0).then(tell)
   tell()
-  const end = await writeMinutes(id, scribe.read).catch(failure => {
+  const end = await writeMinutes(id, current).catch(failure => {
     const error = forUser(failure, 'meeting: minutes')
     return { status: 'error', error } as const
   })

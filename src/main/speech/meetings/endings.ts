@@ -11,7 +11,6 @@ import { tellMeeting } from '../../records/conversations/index.ts'
 import { shownSession } from '../voice/index.ts'
 import { minutesBeside, openTranscript } from './files.ts'
 import { draftMeetingMinutes, emptyMinutes, isMinutes, transcriptHasSpeech } from './minutes.ts'
-import { readerOf } from './reader.ts'
 import { forgetUnshown, getMeeting, keepUnshown, listUnshown, updateMeeting } from './records.ts'
 import type { Scribe } from './scribe.ts'
 import { removeSpeech, speechLeft } from './segments.ts'
@@ -47,24 +46,26 @@ export function writeDownRest(
 
 const writing = new Map<string, Promise<MeetingDone | null>>()
 
+/** A meeting that was recorded just now. Absent where the user asks for the minutes. */
+interface Recorded {
+  readonly scribe: Pick<Scribe, 'read'>
+  /** Its user was told that no vendor gets the text. */
+  readonly staysLocal: boolean
+}
+
 /**
  * Writes the minutes of a meeting that has ended, tells how that went, and answers the same; null where the meeting was
- * deleted meanwhile. Whoever asks while they are being written waits for the same ones. `readerId` is the provider to
- * which the user has agreed.
+ * deleted meanwhile. Whoever asks while they are being written waits for the same ones.
  */
-export function writeMinutes(
-  id: string,
-  read?: Scribe['read'],
-  readerId?: string,
-): Promise<MeetingDone | null> {
+export function writeMinutes(id: string, recorded?: Recorded): Promise<MeetingDone | null> {
   const known = writing.get(id)
   if (known) return known
-  const written = write(id, read, readerId).finally(() => writing.delete(id))
+  const written = write(id, recorded).finally(() => writing.delete(id))
   writing.set(id, written)
   return written
 }
 
-async function write(id: string, read?: Scribe['read'], readerId?: string): Promise<MeetingDone | null> {
+async function write(id: string, recorded?: Recorded): Promise<MeetingDone | null> {
   await rests.get(id)?.over
   const meeting = getMeeting(id)
   if (!meeting) return null
@@ -75,12 +76,12 @@ async function write(id: string, read?: Scribe['read'], readerId?: string): Prom
     async (signal): Promise<MeetingDone> => {
       try {
         // Others may get the minutes.
-        const transcript = withoutUnspoken((read ?? openTranscript(transcriptPath).read)())
+        const transcript = withoutUnspoken((recorded?.scribe ?? openTranscript(transcriptPath)).read())
         return {
           meetingId: id,
           status: 'done',
           transcriptPath,
-          ...(await draft(meeting, transcript, signal, !read, readerId)),
+          ...(await draft(meeting, transcript, signal, recorded)),
         }
       } catch (failure) {
         const error = signal.aborted ? STOPPED : forUser(failure, 'meeting: minutes')
@@ -124,24 +125,22 @@ const STOPPED = 'You ended them before they were written.'
 type Drafted = Pick<MeetingDone & { status: 'done' }, 'title' | 'summaryLine' | 'actionItems' | 'minutesPath'>
 
 async function draft(
-  meeting: MeetingRow,
+  { id, title, transcriptPath }: MeetingRow,
   transcript: string,
   signal: AbortSignal,
-  isAsked: boolean,
-  readerId?: string,
+  recorded?: Recorded,
 ): Promise<Drafted> {
-  const { id, title, transcriptPath } = meeting
   const minutesPath = minutesBeside(transcriptPath)
   const hasSpeech = transcriptHasSpeech(transcript)
   // Who asks for them all the same gets them of what there is.
-  if (!(isAsked && hasSpeech) && speechLeft().has(id)) throw new ExplainedError(UNWRITTEN)
+  if ((recorded || !hasSpeech) && speechLeft().has(id)) throw new ExplainedError(UNWRITTEN)
   if (!hasSpeech) {
     replaceFile(minutesPath, emptyMinutes(title))
     recordMeeting(id, { minutesPath })
     // The file would say nothing more, so it isn't offered.
     return { title, summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [], minutesPath: null }
   }
-  const minutes = await draftMeetingMinutes(transcript, title, signal, () => readerOf(meeting, readerId))
+  const minutes = await draftMeetingMinutes(transcript, title, signal, recorded?.staysLocal)
   const { minutesMd, suggestedTitle, actionItems } = minutes
   if (!isMinutes(minutes)) {
     replaceFile(join(transcriptPath, '..', ANSWER), minutesMd)

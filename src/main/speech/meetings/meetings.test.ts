@@ -402,42 +402,20 @@ test('a model that refuses has written no minutes, and is asked again', async ()
 })
 
 const openAI = { vendor: 'openai', baseUrl: openai.baseUrl } as const
-const elsewhere = { vendor: 'ollama', baseUrl: ollama.baseUrl.replace('127.0.0.1', '0.0.0.0') } as const
 
-test.each([
-  ['is switched off', [{ vendor: 'ollama', enabled: false }, openAI], openai],
-  ['is replaced', [openAI], openai],
-  ['has moved to another computer', [elsewhere], ollama],
-] as const)(
-  'what was to stay on this computer stays there when its model %s',
-  async (_case, setups, other) => {
-    const isTold = () => JSON.stringify(other.asked.map(({ body }) => body)).includes('Bob')
-    await begin()
-    say('We dismiss Bob.')
-    await vi.waitFor(async () => expect(await lines()).toHaveLength(1), PATIENT)
-    const [{ id } = { id: '' }] = setProviders(...setups).slice(-1)
-    other.asked.length = 0
-    other.always('- Said.')
-    report('meeting:called')
-    report('meeting:question', { wavB64: speech('Who goes?'), startOffsetMs: 4000, endOffsetMs: 6000 })
-    await vi.waitFor(
-      () => expect(announced()).toEqual([{ reason: expect.stringMatching(/^invoke-failed: .* to stay on/) }]),
-      PATIENT,
-    )
-    const { meeting, done } = await stop()
-    expect(done).toMatchObject({
-      status: 'error',
-      error: expect.stringContaining('to stay on this computer'),
-    })
-    expect(await request('meeting:writeMinutes', meeting.id)).toMatchObject({ ok: false })
-    expect(isTold()).toBe(false)
+test('what was to stay on this computer leaves it only once its user has a vendor write the minutes', async () => {
+  openai.asked.length = 0
+  openai.always('- Said.')
+  await begin()
+  say('We dismiss Bob.')
+  setProviders({ vendor: 'ollama', enabled: false }, openAI)
+  const { meeting, done } = await stop()
+  expect(done).toMatchObject({ status: 'error', error: expect.stringContaining('to stay on this computer') })
+  expect(openai.asked).toEqual([])
 
-    expect(await request('meeting:minutesWriter')).toMatchObject({ id, isLocal: false })
-    expect(await request('meeting:writeMinutes', meeting.id, id)).toEqual({ ok: true })
-    expect(isTold()).toBe(true)
-    expect((await over()).minutes).toBe('- Said.')
-  },
-)
+  expect(await request('meeting:writeMinutes', meeting.id)).toEqual({ ok: true })
+  expect((await over()).minutes).toBe('- Said.')
+})
 
 test('a model on this computer comes before a vendor’s, unless that was to get the text', async () => {
   openai.asked.length = 0
@@ -449,14 +427,6 @@ test('a model on this computer comes before a vendor’s, unless that was to get
     expect((await stop()).minutes).toBe(mayLeave ? '- Said by a vendor.' : '- Said.')
     expect(openai.asked).toHaveLength(Number(mayLeave))
   }
-})
-
-test('where the model on this computer isn’t running, the user can have a vendor write the minutes', async () => {
-  const [, { id } = { id: '' }] = setProviders({ vendor: 'ollama', baseUrl: 'http://127.0.0.1:2' }, openAI)
-  await begin()
-  say('One')
-  expect((await stop()).done).toMatchObject({ error: expect.stringContaining('Is it running?') })
-  expect(await request('meeting:minutesWriter')).toMatchObject({ id, isLocal: false })
 })
 
 test('where a small model writes nothing but the block with the tasks, they are the minutes', async () => {

@@ -4,8 +4,10 @@ import { CHIEF_NAME } from '../../frame/storage/index.ts'
 import { asOutsideText, localMinute } from '../../frame/text/index.ts'
 import { answerWithFailover, isObject, isTooLong, objectIn } from '../../models/asking/index.ts'
 import { suggestAssignee } from './actionItems.ts'
-import { MINUTES_CALLER, type Reader } from './reader.ts'
 import { MARKS } from './transcriptMarks.ts'
+
+/** The name under which the minutes ask for a provider. */
+export const MINUTES_CALLER = 'meeting-minutes'
 
 export interface MeetingMinutes {
   /** What the file of the minutes holds. */
@@ -73,12 +75,17 @@ export async function draftMeetingMinutes(
   transcript: string,
   title: string,
   signal: AbortSignal,
-  reader: () => Reader,
+  staysLocal = false,
 ): Promise<MeetingMinutes> {
   // Its head has the time of Greenwich, and the minutes would tell that, or another day.
   const [, start = ''] = /^Started (\S+Z) /m.exec(transcript) ?? []
   const begun = start && dayAndTime(new Date(start))
-  const ask = askAbout(`"${title}"${begun && `, begun on ${begun}`}`, oneSidedIn(transcript), signal, reader)
+  const ask = askAbout(
+    `"${title}"${begun && `, begun on ${begun}`}`,
+    oneSidedIn(transcript),
+    signal,
+    staysLocal,
+  )
   for (let source = transcript.replace(start, begun); ; ) {
     try {
       return parseMinutesOutput(await ask(MINUTES, source))
@@ -131,7 +138,7 @@ const NOTES: Assignment = {
 }
 
 /** Asks a model about one meeting. Its user is asked at most once whether that may cost money. */
-function askAbout(meeting: string, oneSided: string, signal: AbortSignal, reader: () => Reader): Ask {
+function askAbout(meeting: string, oneSided: string, signal: AbortSignal, staysLocal: boolean): Ask {
   let checkMaterialChange = true
   const onConsent = () => {
     checkMaterialChange = false
@@ -158,7 +165,7 @@ function askAbout(meeting: string, oneSided: string, signal: AbortSignal, reader
       canShorten: true,
       checkMaterialChange,
       onConsent,
-      ...reader(),
+      staysLocal,
     })
     return isCutOff ? withCutOff(text.replace(OPEN_FENCE, ''), CUT_OFF) : text
   }

@@ -273,3 +273,11 @@ test('who corrects Kaelo in its own words is written down', async () => {
   await vi.waitFor(async () => expect((await lines()).at(-1)).toBe('We move on the 5th of May.'), PATIENT)
   expect(await lines()).toContain('Not on the 4th of May, on the 5th.')
 })
+
+test('where no model on this computer is left, no vendor is asked in its place', async () => {
+  setProviders({ vendor: 'openai' })
+  report('meeting:called')
+  say('When do we move?', 'meeting:question')
+  await vi.waitFor(() => expect(announced).toHaveLength(1), PATIENT)
+  expect(announced).toEqual([{ reason: expect.stringMatching(/^invoke-failed: This was to stay on/) }])
+})

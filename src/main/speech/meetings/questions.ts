@@ -1,8 +1,6 @@
-import type { MeetingRow } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { getMeetingConfig } from '../../frame/settings/index.ts'
 import { canSpeak, ECHO_LEARNED_MS, followSound, isSpeaking, speakWhole } from '../voice/index.ts'
-import { type Reader, readerOf } from './reader.ts'
 import type { MeetingEvent } from './state.ts'
 import { withoutUnspoken } from './transcriptMarks.ts'
 
@@ -16,8 +14,8 @@ export interface MeetingQuestion {
   readonly isSpoken: boolean
   /** Aborted when the meeting ends: then nobody waits for the answer any more. */
   readonly signal: AbortSignal
-  /** Which providers may be asked. */
-  readonly reader: Reader
+  /** Its user was told that no vendor gets the text. */
+  readonly staysLocal: boolean
 }
 
 export type Answer = (question: MeetingQuestion) => Promise<string>
@@ -51,13 +49,12 @@ export function answerQuestions(next: Answer, { learned, over }: Follower): void
 /** What comes of a question. */
 export async function askChief({
   lines,
-  mayLeave,
   ...question
-}: Omit<MeetingQuestion, 'isSpoken' | 'reader'> & Pick<MeetingRow, 'mayLeave'>): Promise<MeetingEvent> {
+}: Omit<MeetingQuestion, 'isSpoken'>): Promise<MeetingEvent> {
   const isSpoken = getMeetingConfig().replyMode === 'speak' && canSpeak()
   const mayBeTold = isSpoken ? lines.filter(line => withoutUnspoken(line)) : lines
   try {
-    const text = await answer({ ...question, lines: mayBeTold, isSpoken, reader: readerOf({ mayLeave }) })
+    const text = await answer({ ...question, lines: mayBeTold, isSpoken })
     return { type: 'replyReady', at: Date.now(), text, isSpoken }
   } catch (error) {
     return { type: 'replyFailed', at: Date.now(), error: forUser(error, 'meeting: question') }

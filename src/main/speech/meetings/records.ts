@@ -1,5 +1,5 @@
 import type { MeetingDone, MeetingOptions, MeetingRow } from '../../../contract/index.ts'
-import { db, flag, table, value } from '../../frame/storage/index.ts'
+import { db, table, value } from '../../frame/storage/index.ts'
 
 const meetings = table<MeetingRow>('meetings', {
   id: value(),
@@ -11,11 +11,10 @@ const meetings = table<MeetingRow>('meetings', {
   minutesPath: value(),
   mode: value(),
   appId: value(),
-  mayLeave: flag(),
 })
 
 type NewMeeting = Pick<MeetingRow, 'id' | 'title' | 'startedAt' | 'transcriptPath'> &
-  Pick<MeetingOptions, 'mode' | 'appId' | 'mayLeave'>
+  Pick<MeetingOptions, 'mode' | 'appId'>
 
 export const createMeeting = (meeting: NewMeeting): MeetingRow =>
   meetings.insert({ ...meeting, status: 'recording' })

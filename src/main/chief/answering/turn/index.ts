@@ -21,7 +21,7 @@ export { recordOfApproved, recordToStore } from './actionRecord.ts'
 export { howManyMessagesToRead } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
-type Options = Occasion & Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal' | 'reader'>>
+type Options = Occasion & Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal' | 'staysLocal'>>
 
 /** In how many messages an action is looked for that isn't to be done again. The model reads fewer. */
 const REMEMBERED = 200
@@ -36,7 +36,7 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal, reader, ...occasion }: Options = {
+  { live, signal, staysLocal, ...occasion }: Options = {
     live: { text: '', actions: [] },
   },
 ): Promise<ChiefTurnResult> {
@@ -80,7 +80,7 @@ export async function chiefChatFull(
       ),
       live,
       signal,
-      reader,
+      staysLocal,
     }
   } catch (error) {
     rest()

@@ -35,7 +35,7 @@ export function withoutTimesAbove(reply: string, messages: readonly ChatMessage[
   return reply.replace(TIME_IN_ACTION, (all, time: string) => (times.includes(time) ? '"' : all))
 }
 
-interface Listener extends Pick<CallOptions, 'providerId' | 'staysLocal'> {
+interface Listener extends Pick<CallOptions, 'staysLocal'> {
   /** Receives the next piece that may be shown. */
   readonly onText?: (text: string) => void
   /** Called when the answer has broken off, and another provider begins anew. */

@@ -166,7 +166,7 @@ async function askModel(turn: Turn): Promise<Answer> {
     shorten: (request: ModelRequest) =>
       shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
     signal,
-    ...turn.reader,
+    staysLocal: turn.staysLocal,
   }
   const readBefore = turn.workOf
   const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)

@@ -1,12 +1,7 @@
 import type { ChiefActionRecord, ChiefLive } from '../../../../contract/index.ts'
 import { markedAsWorkOf, readIn, STRANGERS } from '../../../../contract/workOf.ts'
 import { hasOutsideText } from '../../../frame/text/index.ts'
-import {
-  type CallOptions,
-  type ChatMessage,
-  keptFrom,
-  type ProviderAdapter,
-} from '../../../models/asking/index.ts'
+import { type ChatMessage, keptFrom, type ProviderAdapter } from '../../../models/asking/index.ts'
 import type { DispatchContext } from '../../capabilities/index.ts'
 import { noteOnUnseenMessages } from '../prompt/index.ts'
 import type { Hearing } from './heard.ts'
@@ -51,8 +46,8 @@ export interface Turn {
   readonly speech: Speech
   readonly live: ChiefLive
   readonly signal: AbortSignal | undefined
-  /** Which providers may be asked, where not every one may. */
-  readonly reader?: Pick<CallOptions, 'providerId' | 'staysLocal'> | undefined
+  /** Only a model on this computer may be asked. */
+  readonly staysLocal?: boolean | undefined
   readonly isOnlyTalk: boolean
   /**
    * The agents whose work was read by the models that have replied. The replies may quote it, so another provider that

@@ -26,10 +26,5 @@ export function prepareMeetingTables(): void {
   `)
 
   addColumns('armed_joins', { event_starts_at: 'TEXT', calendar_id: 'TEXT' })
-  addColumns('meetings', {
-    mode: 'TEXT',
-    app_id: 'TEXT',
-    unshown: 'TEXT',
-    may_leave: 'INTEGER NOT NULL DEFAULT 0',
-  })
+  addColumns('meetings', { mode: 'TEXT', app_id: 'TEXT', unshown: 'TEXT' })
 }

@@ -9,7 +9,6 @@ import { HudSelect } from '../controls/HudSelect.tsx'
 import { useRecords } from '../records/useRecords.ts'
 import { withFailureExplained } from './explained.ts'
 import styles from './MeetingEnd.module.css'
-import { useReaders } from './useReaders.ts'
 import { WriteMinutes } from './WriteMinutes.tsx'
 
 interface MeetingEndProps {
@@ -63,12 +62,7 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
       </div>
       <ErrorLine>{open.error}</ErrorLine>
       {end.status === 'done' && !isSettled && (
-        <ActionItems
-          meetingId={meetingId}
-          items={end.actionItems}
-          mayLeave={row.value?.mayLeave}
-          onSettle={onSettle}
-        />
+        <ActionItems meetingId={meetingId} items={end.actionItems} onSettle={onSettle} />
       )}
     </>
   )
@@ -80,11 +74,10 @@ const GONE = { NOT_FOUND: 'This meeting has been deleted, with its files.' }
 interface ActionItemsProps extends Pick<MeetingEndProps, 'onSettle'> {
   meetingId: string
   items: readonly ActionItem[]
-  mayLeave: boolean | undefined
 }
 
 /** Lets the user choose which items agents do. Most are meant for people. */
-function ActionItems({ meetingId, items, mayLeave, onSettle }: ActionItemsProps) {
+function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
   const records = useRecords()
   const agents = records.agents.value ?? []
   const projectId = records.context.value?.projectId
@@ -104,9 +97,7 @@ function ActionItems({ meetingId, items, mayLeave, onSettle }: ActionItemsProps)
       return next
     })
 
-  const readers = useReaders(mayLeave ? [] : [...new Set(assigned.values())])
   const start = useAction(async () => {
-    await readers.agreed()
     const chosen = items.flatMap(({ what, when }, place) =>
       assigned.has(place) ? { what, when: when ?? undefined, agentId: assigned.get(place) } : [],
     )
@@ -162,7 +153,7 @@ function ActionItems({ meetingId, items, mayLeave, onSettle }: ActionItemsProps)
           regId={`chief.meeting-approve.${meetingId}`}
           surface="chief"
           className={`button ${assigned.size > 0 ? 'primary' : ''}`}
-          disabled={assigned.size === 0 || start.underWay || readers.underWay}
+          disabled={assigned.size === 0 || start.underWay}
           onClick={() => start.run()}
         >
           <span className="cut" title={project || undefined}>
@@ -180,7 +171,6 @@ function ActionItems({ meetingId, items, mayLeave, onSettle }: ActionItemsProps)
           Dismiss
         </RegButton>
       </div>
-      {readers.names && <p className="second">{`The text of these tasks goes to ${readers.names}.`}</p>}
       <ErrorLine>{start.error}</ErrorLine>
     </section>
   )

@@ -1,8 +1,7 @@
 import type { OkResult } from '../../../../contract/index.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../shared/index.ts'
+import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
 import { withFailureExplained } from './explained.ts'
-import { useReaders } from './useReaders.ts'
 import styles from './WriteMinutes.module.css'
 
 interface WriteMinutesProps {
@@ -28,10 +27,15 @@ export function WriteMinutes({
   known,
   onEnd,
 }: WriteMinutesProps) {
-  const readers = useReaders([undefined])
+  const writer = useRequest(() => window.tavik.meeting.minutesWriter())
+  const reader = writer.value?.isLocal === false ? writer.value.name : null
   const write = useAction(async (): Promise<OkResult> => {
-    const [reader] = await readers.agreed()
-    const answer = await withFailureExplained(window.tavik.meeting.writeMinutes(meetingId, reader?.id))
+    const now = await window.tavik.meeting.minutesWriter()
+    if (now?.isLocal === false && now.name !== reader) {
+      writer.replace(now)
+      return { ok: false, error: `Press again if ${now.name} may have the text.` }
+    }
+    const answer = await withFailureExplained(window.tavik.meeting.writeMinutes(meetingId))
     await onEnd()
     return answer
   })
@@ -42,13 +46,13 @@ export function WriteMinutes({
         regId={`${surface}.meeting-write.${meetingId}`}
         surface={surface}
         className={className}
-        disabled={isBusy || readers.underWay}
+        disabled={isBusy || writer.underWay}
         onClick={() => write.run()}
       >
         {isBusy ? 'Under way …' : 'Write the minutes'}
       </RegButton>
       <div className={styles.below}>
-        {readers.names && <p className="second">{`For the minutes, ${readers.names} gets the text.`}</p>}
+        {reader && <p className="second">{`For the minutes, ${reader} gets the text.`}</p>}
         <ErrorLine>{write.error === known ? null : write.error}</ErrorLine>
       </div>
     </>
