@@ -13,6 +13,8 @@ const GO_ON = 0
 const CANCEL = 1
 /** More would make the box higher than a small screen. */
 const MOST_NAMED = 8
+/** On macOS, another application can cancel a shutdown, and nobody tells of that. */
+const LONGEST_SHUTDOWN_MS = 2 * 60_000
 
 /** The user has agreed to the end, or the system demands it and can't be kept waiting. */
 let isEndDecided = false
@@ -65,6 +67,9 @@ async function ask({ goOn, ...question }: Question, below: BrowserWindow | null)
 export function askBeforeTheEnd(): void {
   powerMonitor.on('shutdown', () => {
     isEndDecided = true
+    setTimeout(() => {
+      isEndDecided = false
+    }, LONGEST_SHUTDOWN_MS).unref()
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.prependListener(signal, () => {
