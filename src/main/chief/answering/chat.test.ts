@@ -7,7 +7,7 @@ import { markedAsWorkOf } from '../../../contract/workOf.ts'
 import { writeVaultNote } from '../../agentWork/memory/index.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
 import { registerPauseHandlers, setComputerUseEnabled, setVoiceConfig } from '../../frame/settings/index.ts'
-import { db, setAppPref } from '../../frame/storage/index.ts'
+import { db, setAppPref, writeWaiting } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
 import { appendToAgentFile, createAgent, deleteAgent, updateAgent } from '../../records/agents/index.ts'
 import { eventMessage, insertChiefMessage, listChiefMessages } from '../../records/conversations/index.ts'
@@ -708,6 +708,22 @@ test('an approved action that the end of the application has cut short says so o
     expect.stringContaining('INTERRUPTED'),
     expect.stringContaining('[Approved & executed'),
   ])
+})
+
+test('what was approved and done on a full disk is told as done, and by the next start, too', async () => {
+  ollama.next(action('browser.readPage'))
+  const { capabilityProposal } = (await say('Read it')) as Extract<ChiefAnswer, { response: string }>
+  const run = vi.spyOn(db, 'run')
+  whileReading = async () =>
+    void run.mockImplementation(() => {
+      throw Object.assign(new Error(), { code: 'ENOSPC' })
+    })
+  const approved = request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+  expect(await approved.finally(() => run.mockRestore())).toMatchObject({ status: 'done' })
+  whileReading = async () => {}
+  writeWaiting()
+  endInterruptedActions()
+  expect((await contents()).slice(2)).toEqual([expect.stringContaining('[Approved & executed')])
 })
 
 test('an action that stands in a text is quoted, not carried out', async () => {

@@ -1,6 +1,7 @@
 import type { CapabilityOutcome, ChiefActionRecord, ChiefFact } from '../../../../contract/index.ts'
 import { readIn, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
+import { writeWhenRoom } from '../../../frame/storage/index.ts'
 import {
   eventMessage,
   insertWhenRoom,
@@ -40,7 +41,7 @@ export const approveAction = (token: string, sessionId: string): Promise<Capabil
       if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail, reason }, actions, workOf)
       return { ...outcome, ...(outcome.status === 'done' ? { evidence: detail } : { message: detail }) }
     } finally {
-      keep(() => noteDecision(sessionId, token))
+      keep(() => writeWhenRoom(`the end of action ${token}`, () => noteDecision(sessionId, token)))
     }
   })
 

@@ -1,5 +1,6 @@
 import { isQuestion } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
+import { writeWhenRoom } from '../../../frame/storage/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
@@ -47,7 +48,10 @@ export async function dispatchDescriptor(
     const given = context.deeds?.findLast(deed => deed.id === id)?.params.agent
     const agent = raw.agent || (given && getAgent(String(given))?.name)
     recordChiefAction(chiefAgentId, descriptor, stripRefs({ ...raw, agent }), outcome.status, workOf)
-    noteCapabilityUse(workspaceId, chiefAgentId, id, descriptor.title)
+    // On a full disk, what was done would otherwise be told as a failure.
+    writeWhenRoom(`the use of ${id}`, () =>
+      noteCapabilityUse(workspaceId, chiefAgentId, id, descriptor.title),
+    )
   }
   return outcome
 }
