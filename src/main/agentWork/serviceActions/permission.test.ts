@@ -123,6 +123,8 @@ test.each<[to: unknown, strangers?: string]>([
   [['bob@firm.example', 'eve @ evil.example'], 'eve @ evil.example'],
   [{ address: 'eve@evil。example' }, 'eve@evil。example'],
   ['"bob@firm.example" <fay@evil.example>', 'fay@evil.example'],
+  ['Bob <~@evil.example>', '~@evil.example'],
+  ["bob@firm.example <bob@firm.example>, 'bob@firm.example' <bob@firm.example>"],
   ['Bob <BOB@firm.example>; "Vale, Jane" <jane.o\'hara@müller.example>;'],
   ['"bob@firm" <bob@firm.example>, Team: <mailto:jane.o\'hara@müller.example>, @here'],
   ['["bob@firm.example", "jane.o\'hara@müller.example"]'],

@@ -18,9 +18,11 @@ const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 const oddEntriesIn = (list: string): string[] =>
   inPlainSigns(list)
     .replace(/"[^"]*"(?=\s*<)/g, '')
-    .split(/[,;]/)
-    .map(entry => /[\p{L}\p{N}].*[\p{L}\p{N}]/su.exec(entry.replace(/^[^@]*[<:]/, ''))?.[0] ?? '')
-    .filter(entry => entry.includes('@'))
+    .split(/[,;<]/)
+    // What leads to an address or stands around it, as in “mailto:” or JSON.
+    .map(entry => entry.replace(/^(?:[^@]*:)?[\s"'([{]*|[^\p{L}\p{N}]+$/gu, ''))
+    // “@here” is nobody's address.
+    .filter(entry => entry.lastIndexOf('@') > 0)
     .filter(entry => /\s/.test(entry) || !mailsIn(entry).some(mail => entry.endsWith(mail)))
 
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
