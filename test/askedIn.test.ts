@@ -15,7 +15,9 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   await hire(main, { Mira: 'autonomous' })
   await main.waitForControl('authRing.authenticate')
   await signIn(main)
-  await draw(main, 'Newsletter', [{ name: 'Write the newsletter', agent: 'Mira', outputType: 'Text' }])
+  const newsletter = await draw(main, 'Newsletter', [
+    { name: 'Write the newsletter', agent: 'Mira', outputType: 'Text' },
+  ])
   const projects = await main.page.evaluate(async () => {
     const { create } = window.tavik.projects
     const made = [await create({ name: 'Orrin' }), await create({ name: 'Vale' })]
@@ -86,16 +88,26 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   await say(main, 'Yes')
   await count(5)
 
+  // Kaelo is still at something else, for Orrin's project.
+  await main.page.evaluate(
+    projectId => void window.__tvkPlayer.run({ id: '', projectId, steps: [{ controlId: 'none' }] }),
+    projects[0],
+  )
+  await main.show('workflows')
+  await main.click(`workflows.selected.${newsletter}`)
+  await main.click('workflows.run-now')
+  await count(6)
   await main.show('telemetry')
   await main.type('app.dispatch-a-task-to-your-agents-shi', 'Write by hand')
   await main.click('app.play-click-2')
-  await count(6)
+  await count(7)
   expect(filed(), await talk(main).innerText()).toEqual([
     'List the discounts: Orrin',
     'Write the newsletter: Orrin',
     'Count the cups: Vale',
     'Count the lamps: Orrin',
     'Count the vases: Orrin',
+    'Write the newsletter: Vale',
     'Write by hand: Vale',
   ])
 })

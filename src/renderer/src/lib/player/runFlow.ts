@@ -22,8 +22,9 @@ const LANDING_MS = 1000
 
 let projectOfFlow: Flow['projectId']
 
-/** The project of what is begun now: that of the flow which is being played, or else the given one. */
-export const projectNow = <T>(active: T) => (projectOfFlow === undefined ? active : projectOfFlow)
+/** The project of what is begun now: the given one if the user begins it, and otherwise that of the flow, if it has one. */
+export const projectNow = <T>(isUsers: boolean, active: T) =>
+  isUsers || projectOfFlow === undefined ? active : projectOfFlow
 
 /** Plays a flow, one control after the other, so slowly that the user can follow. */
 export async function runFlow(
@@ -44,7 +45,6 @@ export async function runFlow(
     run = await playAll(flow, doing, onCheckpoint, options)
     return run
   } finally {
-    projectOfFlow = undefined
     const isWanted = run?.status === 'handoff' || (flow.read && run?.status === 'completed')
     // If something is still being started, its text stays in the field until then.
     const isUsed = run?.status === 'completed' && !flow.read

@@ -86,7 +86,10 @@ export function MemoryView() {
             if (!event.nativeEvent && isWriting && composer.current?.contains(document.activeElement)) {
               return { ok: false, error: 'The user is writing a note there. Try again when it is saved.' }
             }
-            beginDraft(narrowed ? projectNow(project.id) : null, !event.nativeEvent)
+            beginDraft(
+              narrowed ? projectNow(Boolean(event.nativeEvent), project.id) : null,
+              !event.nativeEvent,
+            )
             if (event.nativeEvent) passFocus('app.note-body')
           }}
         >

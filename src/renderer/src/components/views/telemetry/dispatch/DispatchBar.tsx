@@ -54,8 +54,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     bar.set(during)
     // The chief gives back what the user has only begun, and this is sent.
     if (isUsers) noteText(REQUEST)
-    const active = records.context.value?.projectId ?? null
-    const projectId = isUsers ? active : projectNow(active)
+    const projectId = projectNow(isUsers, records.context.value?.projectId ?? null)
     const started = await dispatchRequest(wanted, projectId, asDraft).catch(failed)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
     if (isUsers && !started.ok) noteText(REQUEST, sent.own.text)

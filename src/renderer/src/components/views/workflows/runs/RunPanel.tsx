@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import type { PastRun, WorkflowStep } from '../../../../../../contract/index.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { projectNow } from '../../../../lib/player/runFlow.ts'
@@ -34,8 +34,8 @@ const hasBrokenOff = ({ status, triggeredBy, repeatedBy, sent }: PastRun): boole
 export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunPanelProps) {
   const underWay = live.runs.filter(run => !run.hasFailed)
   const isRunning = underWay.some(run => ownRuns.has(run.id))
-  const start = useAction(async () => {
-    const projectId = projectNow(undefined)
+  const start = useAction(async ({ nativeEvent }: MouseEvent) => {
+    const projectId = projectNow(Boolean(nativeEvent), undefined)
     // The chief can press a disabled button, so this is checked again.
     if (isRunning || steps.length === 0) {
       const error = isRunning ? 'Its last run is still under way.' : 'The workflow has no steps yet.'
