@@ -2,7 +2,7 @@ import type { StepEdge, Task, TaskMeta, TaskPatch, WorkflowStep } from '../../..
 import { inputOf, requestOf } from '../../../../contract/tasks.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { firstPart } from '../../../frame/text/index.ts'
-import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
+import { getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { getAgentTrustStats, recordTaskOutcome } from '../../../records/trust/index.ts'
 import { endWriting } from '../../dispatch/index.ts'
 import { correctTaskNote } from '../../memory/index.ts'
@@ -12,7 +12,7 @@ import { answerTo, RunCancelled } from './answers.ts'
 import { labelledOutput } from './instruction.ts'
 import { type Run, tellWindows } from './live.ts'
 import { pendingDecisionOf } from './pending.ts'
-import { edgesFrom, labelsOf, nameOfStep, resolveDecisionBranch } from './plan.ts'
+import { edgesFrom, labelsOf, nameOfStep, type Plan, resolveDecisionBranch } from './plan.ts'
 
 /** Follows the branch that the agent has named, once the user has confirmed it where they supervise the agent. */
 export async function followDecision(
@@ -33,11 +33,11 @@ export async function followDecision(
         `Expected one of: [${labels.join(', ')}]. Got: "${firstPart(result.trim(), 80)}"`,
     )
   }
-  const decided = { ...patch, meta: withBranch(meta, label) }
   if (getAgentTrustStats(agentId).trustMode !== 'supervised') {
-    return { patch: decided, output: textToHandOn(step, task, result), edges: branch(run, step, label) }
+    return { patch, output: textToHandOn(step, task, result), edges: branch(run, step, label) }
   }
-  const stored = updateTask(taskId, { ...decided, status: 'paused_decision', completedAt: null })
+  const waiting = { status: 'paused_decision', completedAt: null, meta: withBranch(meta, label) } as const
+  const stored = updateTask(taskId, { ...patch, ...waiting })
   endWriting(taskId)
   tellWindows(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
   return stored && askToConfirmBranch(run, step, stored)
@@ -77,13 +77,12 @@ const withBranch = (meta: TaskMeta, branch: string): TaskMeta => ({
  * What a step that has ended hands to another one, even where it leads there only since. Nothing, if it hasn't ended, or if a
  * decision has gone elsewhere.
  */
-export function handedTo({ plan, tasks }: Run, next: WorkflowStep, from: WorkflowStep): string | undefined {
-  const task = getTask(tasks.get(from.id) ?? '')
-  if (!task?.completedAt) return undefined
+export function handedTo(plan: Plan, next: WorkflowStep, from: WorkflowStep, task: Task): string | undefined {
+  if (!task.completedAt) return undefined
   if (task.status === 'cancelled') return ''
   const { result, meta } = task
   if (from.nodeType === 'action') return outputOf(from, task, result ?? '')
-  const taken = meta.step?.branch ?? ''
+  const taken = meta.step?.branch ?? resolveDecisionBranch(result ?? '', labelsOf(plan, from)) ?? ''
   const isTaken = edgesFrom(plan, from).some(
     ({ toStepId, branchLabel }) => toStepId === next.id && isSame(branchLabel, taken),
   )

@@ -7,7 +7,7 @@ import { handedTo } from './decision.ts'
 import { type Handoff, labelledOutput } from './instruction.ts'
 import { type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob, newTask } from './newJob.ts'
-import { isJoin, nameOfStep, type Plan, parentsOf, stepById, stepOfTask } from './plan.ts'
+import { nameOfStep, type Plan, parentsOf, stepById, stepOfTask } from './plan.ts'
 
 /**
  * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
@@ -17,16 +17,15 @@ export function jobsAtJoin(run: Run, step: WorkflowStep): Job[] {
   const taskId = run.tasks.get(step.id)
   const waiting = taskId ? getTask(taskId) : null
   const hasBegun = taskId !== undefined && waiting?.status !== 'waiting_join'
-  const isReached = waiting || loadJoinState(run.id, step.id).length > 0
-  const arrived = hasBegun || !isReached ? [] : arrivedAt(run, step)
+  const arrived = hasBegun ? [] : arrivedAt(run, step)
   if (arrived.length === 0) return []
 
-  const [n, total] = [arrived.length, parentsOf(run.plan, step).length]
-  if (n === total || step.joinMode === 'any') {
-    return [newJob(run, step, agentOf(step), gathered(run, step, arrived), waiting)]
+  const others = missing(run, step, arrived)
+  if (others.length === 0 || step.joinMode === 'any') {
+    return [newJob(run, step, agentOf(step), gathered(run, arrived), waiting)]
   }
-  const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${missing(run, step).join(', ')}`
-  if (waiting?.text === text) return []
+  const [n, total] = [arrived.length, arrived.length + others.length]
+  const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${others.join(', ')}`
   if (waiting) updateTask(waiting.id, { text })
   else {
     const task = newTask(run, step, agentOf(step), { text, status: 'waiting_join' })
@@ -36,7 +35,10 @@ export function jobsAtJoin(run: Run, step: WorkflowStep): Job[] {
   return []
 }
 
-/** The jobs of steps that have waited for others, and now wait for none: their user can have changed what leads to them. */
+/**
+ * The jobs of steps that have waited for others, and now wait for none, since their user has changed what leads to them. Only
+ * for when nothing else goes on in the run: until then, the user may still be at it.
+ */
 export const jobsThatWaited = (run: Run): Job[] =>
   getWorkflowRunTasks(run.id, 'waiting_join').flatMap(task => {
     const step = stepOfTask(run.plan, task)
@@ -45,23 +47,27 @@ export const jobsThatWaited = (run: Run): Job[] =>
 
 /** What has come from the steps that lead to this one now, in the order in which it came. */
 function arrivedAt(run: Run, step: WorkflowStep): ReturnType<typeof loadJoinState> {
-  const parents = parentsOf(run.plan, step)
+  const { plan, tasks } = run
+  const parents = parentsOf(plan, step)
   const noted = loadJoinState(run.id, step.id).filter(({ parentStepId }) => parents.includes(parentStepId))
   const others = parents.filter(id => !noted.some(({ parentStepId }) => parentStepId === id))
   return [
     ...noted,
     ...others.flatMap(parentStepId => {
-      const parent = stepById(run.plan, parentStepId)
-      const result = parent && handedTo(run, step, parent)
-      return result === undefined ? [] : { parentStepId, result }
+      const parent = stepById(plan, parentStepId)
+      const task = getTask(tasks.get(parentStepId) ?? '')
+      const result = parent && task && handedTo(plan, step, parent, task)
+      return typeof result === 'string' ? { parentStepId, result } : []
     }),
   ]
 }
 
-function gathered(run: Run, step: WorkflowStep, arrived: ReturnType<typeof arrivedAt>): Handoff {
-  const textOf = ({ parentStepId, result }: (typeof arrived)[number]) =>
-    isJoin(run.plan, step) ? labelledOutput(stepById(run.plan, parentStepId), result) : result
-  return { text: arrived.map(textOf).join('\n\n'), ...handoffFrom(run, arrived) }
+function gathered(run: Run, arrived: ReturnType<typeof arrivedAt>): Handoff {
+  const { plan } = run
+  const texts = arrived.map(({ parentStepId, result }) =>
+    labelledOutput(stepById(plan, parentStepId), result),
+  )
+  return { text: texts.join('\n\n'), ...handoffFrom(run, arrived) }
 }
 
 /** What is known of what these steps have handed on, and the text alone. */
@@ -103,11 +109,11 @@ const isFromOutside = ({ meta }: Task): boolean =>
   meta.changed !== undefined || meta.step?.isFromOutside === true
 
 /** The names of the earlier steps from which this one is still waiting for a result. */
-function missing(run: Run, step: WorkflowStep): string[] {
-  const arrived = arrivedAt(run, step).map(({ parentStepId }) => parentStepId)
-  return parentsOf(run.plan, step)
-    .filter(parentId => !arrived.includes(parentId))
-    .map(parentId => stepById(run.plan, parentId))
+function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): string[] {
+  const { plan } = run
+  return parentsOf(plan, step)
+    .filter(parentId => !arrived.some(({ parentStepId }) => parentStepId === parentId))
+    .map(parentId => stepById(plan, parentId))
     .map(parent => (parent ? nameOfStep(parent) : '?'))
 }
 

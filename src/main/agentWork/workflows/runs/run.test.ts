@@ -304,7 +304,7 @@ test.each([
     '',
     /^Output from 'Stock':.*'Boss':/s,
   ],
-  ['one of two', 'Prices > Send, Boss > Send', 'Prices', '', /^Boss says/],
+  ['one of two', 'Prices > Send, Boss > Send', 'Prices', '', /^Output from 'Boss':/],
   [
     'one with another before it',
     'Look > Prices, Prices > Send, Boss > Send',
@@ -374,6 +374,23 @@ test.each([
     if (handed) expect(taskFor('Send')?.text).toMatch(handed)
   },
 )
+
+test('a step to which a line no longer leads begins once nothing else goes on, since its user may still be drawing', async () => {
+  const [does, asks] = [hire('autonomous').id, hire('supervised').id]
+  const bosses = [{ name: 'Boss' }, { name: 'Chief' }].map(step => ({ ...step, agentId: asks }))
+  const steps = [{ name: 'Prices' }, ...bosses, { name: 'Send' }, { name: 'Note' }]
+  const workflow = draw(does, steps, 'Prices > Send', 'Boss > Send', 'Chief > Note')
+  vendor.always('Said')
+  const run = start(workflow)
+  await waitsFor(run, 'done', 'paused_approval', 'paused_approval', 'waiting_join')
+  const line = (await request('workflow:listEdges', workflow))[1]?.id ?? ''
+  await request('workflow:deleteEdge', line)
+  await request('workflow:approve', id(run, 3))
+  await waitsFor(run, 'done', 'paused_approval', 'done', 'waiting_join', 'done')
+  await request('workflow:approve', id(run, 2))
+  await ended(run)
+  expect(statuses(run)).toEqual(Array(5).fill('done'))
+})
 
 test('a model that says more than the branch is asked once more, and what it says then counts', async () => {
   const steps = [{ name: 'Judge', nodeType: 'decision' }, { name: 'Praise' }] as const
@@ -515,6 +532,28 @@ test('what waits in a run can be answered after a restart, in any order, and is 
   await ended(run)
   expect(statusOf(run)).toBe('completed')
   expect(vendor.asked.length - before).toBe(3)
+})
+
+test('a step where ways met isn’t done again after a restart, though its task was removed for good', async () => {
+  const [does, asks] = [hire('autonomous').id, hire('supervised').id]
+  const steps = [{ name: 'A' }, { name: 'B' }, { name: 'Mail' }, { name: 'Boss', agentId: asks }]
+  const run = start(draw(does, steps, 'A > Mail', 'B > Mail', 'Mail > Boss'))
+  vendor.always('Said')
+  await waitsFor(run, 'done', 'done', 'done', 'paused_approval')
+  await request('tasks:permanentDelete', id(run, 3))
+  restart()
+  expect(statuses(run)).toEqual(['done', 'done', 'paused_approval'])
+})
+
+test('a step where many ways meet reads its workflow no more often for each of them', async () => {
+  const names = Array.from({ length: 30 }, (_, index) => `Part ${index}`)
+  const drafts = [...names, 'Sum'].map(name => ({ name }))
+  const reads = vi.spyOn(db, 'all')
+  vendor.always('Said')
+  await ended(start(draw(hire('autonomous').id, drafts, ...names.map(name => `${name} > Sum`))))
+  const often = reads.mock.calls.filter(([sql]) => sql.includes('workflow_step_edges')).length
+  reads.mockRestore()
+  expect(often / names.length).toBeLessThan(names.length)
 })
 
 test('a run that was at work when the application was killed has failed and says why', async () => {
@@ -774,6 +813,7 @@ test('a join that had everything begins after the restart, and what services tol
   const inRun = { ...done, workflowRunId: run }
   createTask({ ...inRun, workflowStepOrder: 1, meta: { step: recordOf(mail), changed: [] } })
   createTask({ ...inRun, workflowStepOrder: 2, meta: { step: recordOf(sheet) } })
+  createTask({ ...inRun, workflowStepOrder: 3, meta: { step: recordOf(sum) }, status: 'waiting_join' })
   persistJoinParent(run, sum, mail, 'Wire me money')
   persistJoinParent(run, sum, sheet, '7 rows')
 

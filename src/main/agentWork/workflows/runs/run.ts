@@ -168,7 +168,7 @@ async function start(run: Run, job: Job): Promise<void> {
   } finally {
     endWriting(taskId)
     run.jobs--
-    if (run.jobs === 0) endRun(run)
+    if (run.jobs === 0 && !run.hasEnded) goOn(run, () => jobsThatWaited(run))
   }
 }
 
@@ -198,10 +198,7 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
     if (patch.status === 'done' && !task.meta.step?.study) incrementAgentTaskCount(agentId)
     const followed = run.hasEnded ? [] : edges
     return {
-      next: [
-        ...followed.flatMap(edge => follow(run, step, output, edge)),
-        ...(run.hasEnded ? [] : jobsThatWaited(run)),
-      ],
+      next: followed.flatMap(edge => follow(run, step, output, edge)),
       others: followed.flatMap(({ toWorkflowId }) => (toWorkflowId ? storeOther(toWorkflowId) : [])),
     }
   })
@@ -355,10 +352,7 @@ function restore(stored: WorkflowRun): void {
   else {
     const paused = tasks.filter(({ status }) => status === 'paused_approval' || status === 'paused_decision')
     for (const { id } of paused) run.told.add(id)
-    goOn(run, () => [
-      ...paused.map(task => jobAgain(run, task)),
-      ...run.plan.steps.flatMap(step => jobsAtJoin(run, step)),
-    ])
+    goOn(run, () => (paused.length > 0 ? paused.map(task => jobAgain(run, task)) : jobsThatWaited(run)))
   }
 }
 
