@@ -20,7 +20,7 @@ const oddEntriesIn = (list: string): string[] =>
     .replace(/"[^"]*"(?=\s*<)/g, '')
     .split(/[,;<]/)
     // What leads to an address or stands around it, as in “mailto:” or JSON.
-    .map(entry => entry.replace(/^(?:[^@]*:)?[\s"'([{]*|[^\p{L}\p{N}]+$/gu, ''))
+    .map(entry => entry.replace(/^(?:[^@]*:)?[\s"'([{]*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
     // “@here” is nobody's address.
     .filter(entry => entry.lastIndexOf('@') > 0)
     .filter(entry => /\s/.test(entry) || !mailsIn(entry).some(mail => entry.endsWith(mail)))
