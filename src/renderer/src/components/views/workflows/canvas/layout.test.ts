@@ -135,7 +135,7 @@ test.each([
   ['a second way from a step', 'aaaa', '13', '12 34'],
   ['a step that comes earlier', 'aaaa', '42', '14 23'],
   ['a way to another workflow', 'aaa', '3-', '12 23'],
-  ['a whole order', 'aaa', '31 12', ''],
+  ['a whole order', 'aaaa', '31 12 24', ''],
 ])('what was shown stays beside %s', (_what, kinds, drawn, stays) => {
   const steps = [...kinds].map((kind, index) =>
     step(`${index + 1}`, index + 1, { nodeType: kind === 'd' ? 'decision' : 'action' }),

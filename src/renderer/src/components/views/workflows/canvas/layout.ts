@@ -43,27 +43,28 @@ export function firstWays(steps: readonly WorkflowStep[], from: string, to: stri
 }
 
 /**
- * The ways that stay beside the first that are drawn from a step, though none of them was. A step to which one of those leads no
- * longer follows the one before it. What stands below a decision can become its branches, so it isn't connected before these
- * are known.
+ * The ways that stay beside the first that are drawn from a step. A step to which one of those leads no longer follows the one
+ * before it. What stands below a decision can become its branches, so it isn't connected before these are known.
  */
 export function waysBeside(steps: readonly WorkflowStep[], drawn: readonly NewEdgeInput[]): readonly Ends[] {
-  const known = new Map(steps.map(step => [step.id, step]))
-  const source = known.get(drawn[0]?.fromStepId ?? '')
-  if (!source) return []
-  const led = new Set(drawn.map(way => way.toStepId))
-  const [first, ...others] = steps.filter(({ id }) => led.has(id)).toSorted(byOrder)
-  const comesEarlier = first && byOrder(others.at(-1) ?? first, source) < 0
-  const ways = comesEarlier ? firstWays(steps, source.id, first.id) : waysBetweenSteps(steps, [])
-  let isBelow = source.nodeType === 'action'
-  let isOpen = false
-  return ways.filter(({ fromStepId, toStepId }) => {
-    isBelow ||= fromStepId === source.id
-    const decides = known.get(fromStepId)?.nodeType === 'decision'
-    if (decides) isOpen = isBelow
-    else if (drawn.length > 1 && led.has(fromStepId)) isOpen = false
-    return !decides && !isOpen && !led.has(toStepId)
-  })
+  const source = steps.find(({ id }) => id === drawn[0]?.fromStepId)
+  const isWholeOrder = drawn.some(way => way.fromStepId !== source?.id)
+  if (!source || isWholeOrder) return []
+  const led = steps.filter(({ id }) => drawn.some(way => way.toStepId === id)).toSorted(byOrder)
+  const [first] = led
+  const comesEarlier = led.every(step => byOrder(step, source) < 0)
+  const ways = first && comesEarlier ? firstWays(steps, source.id, first.id) : waysBetweenSteps(steps, [])
+
+  const decides = (id: string) => steps.some(step => step.id === id && step.nodeType === 'decision')
+  // More branches are to come from a decision that leads nowhere yet, or by a single line.
+  const settled = first && drawn.length > 1 ? source.id : null
+  const open = ways.findIndex(({ fromStepId }) => decides(fromStepId) && fromStepId !== settled)
+  return ways.filter(
+    ({ fromStepId, toStepId }, index) =>
+      !decides(fromStepId) &&
+      !led.some(({ id }) => id === toStepId) &&
+      (open < 0 || index < open || toStepId === source.id),
+  )
 }
 
 /**

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { alternativeJoins } from '../../../../../../contract/joins.ts'
 import { messageOf } from '../../../../../shared/index.ts'
-import { type Place, placeForNext, waysBeside, waysBetweenSteps, withPlaces } from '../canvas/layout.ts'
+import { type Place, placeForNext, waysBeside, withPlaces } from '../canvas/layout.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -26,8 +26,6 @@ const WAY = ['fromStepId', 'toStepId', 'toWorkflowId', 'branchLabel'] as const
 const isSameWay = (one: NewEdgeInput, other: NewEdgeInput) =>
   WAY.every(field => (one[field] || null) === (other[field] || null))
 
-const idsOf = (edges: readonly StepEdge[]) => edges.map(({ id }) => id).join()
-
 const GONE = 'The step could not be changed: it is no longer there.'
 
 /**
@@ -41,8 +39,6 @@ export function useDrawing(workflowId: string) {
   const drawn = useRef<Drawing>(NOTHING)
   const changes = useRef(0)
   const last = useRef<Promise<unknown>>(Promise.resolve())
-  /** The ids of the connections that were stored beside the first. */
-  const beside = useRef('')
 
   const show = useCallback((change: Change) => {
     changes.current++
@@ -180,23 +176,15 @@ export function useDrawing(workflowId: string) {
       const { workflows } = window.tavik
       const before = drawn.current.edges
       const others = before.filter(edge => !old.some(({ id }) => id === edge.id))
-      const { steps } = drawn.current
-      const implied = before.length === 0 ? waysBeside(steps, wanted) : []
-      // Who takes the first one back gets back what was shown before, unless that was the same connection.
-      const isTakenBack =
-        wanted.length === 0 &&
-        others.length > 0 &&
-        idsOf(others) === beside.current &&
-        !waysBetweenSteps(steps, []).some(way => old.some(edge => isSameWay({ ...edge, ...way }, edge)))
+      const beside = before.length === 0 ? waysBeside(drawn.current.steps, wanted) : []
       const stored: StepEdge[] = []
-      for (const { id, ...edge } of [...wanted, ...implied] as typeof wanted) {
+      for (const { id, ...edge } of [...wanted, ...beside] as typeof wanted) {
         const same = [...others, ...stored].find(each => isSameWay(each, edge))
         stored.push(
           same ?? ((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge))),
         )
       }
-      if (before.length === 0) beside.current = idsOf(stored.slice(wanted.length))
-      const gone = (isTakenBack ? before : old).filter(({ id }) => !stored.some(edge => edge.id === id))
+      const gone = old.filter(({ id }) => !stored.some(edge => edge.id === id))
       show(({ steps, edges }) => {
         const kept = edges
           .filter(({ id }) => !gone.some(edge => edge.id === id))
