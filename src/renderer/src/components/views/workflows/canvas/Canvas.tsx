@@ -20,7 +20,7 @@ import styles from './Canvas.module.css'
 import { type NodeCommand, type NodeTools, WorkflowLiveContext } from './context.ts'
 import { useNodeControls } from './controls.ts'
 import { type CanvasNode, type Graph, workflowOfNode } from './graph.ts'
-import { firstWays, NODE_W, waysBack } from './layout.ts'
+import { firstWays, waysBack } from './layout.ts'
 import { NODE_TYPES } from './nodes.tsx'
 import { FIT, MIN_ZOOM, Toolbar } from './Toolbar.tsx'
 import { useShownGraph } from './useShownGraph.ts'
@@ -197,32 +197,25 @@ export function Canvas(props: CanvasProps) {
   )
 }
 
-/** How much room a line has below a node and above the next one, and how far its bends reach. */
-const ROOM = 70
-const BEND = 50
-
-/** A line that passes the steps in its way beside them. */
+/** A line that passes the steps in its way at `x`. It bends in the room between two rows. */
 function Bow({ x, sourceX, sourceY, targetX, targetY, ...way }: EdgeProps & { x: number }) {
   const { id, label, style, markerEnd, interactionWidth } = way
-  const down = targetY > sourceY ? 1 : -1
-  const room = down > 0 ? Math.min(ROOM, (targetY - sourceY) / 2) : 0
+  const room = targetY > sourceY ? 70 : 0
   const [top, bottom] = [sourceY + room, targetY - room]
+  const bend = room ? -50 : 50
   const path =
-    `M${sourceX},${sourceY} C${sourceX},${sourceY + BEND} ${x},${top - down * BEND} ${x},${top} ` +
-    `L${x},${bottom} C${x},${bottom + down * BEND} ${targetX},${targetY - BEND} ${targetX},${targetY}`
+    `M${sourceX},${sourceY} C${sourceX},${sourceY + 50} ${x},${top + bend} ${x},${top} ` +
+    `L${x},${bottom} C${x},${bottom - bend} ${targetX},${targetY - 50} ${targetX},${targetY}`
   const shown = { id, label, style, markerEnd, interactionWidth }
   return <BaseEdge {...shown} path={path} labelX={x} labelY={(top + bottom) / 2} />
 }
 
 const EDGE_TYPES = {
-  /**
-   * A curve to a step beside this one, or above it, would run through both. Where there is room for a step between them, that
-   * would hide how corners go on.
-   */
+  /** A curve to a step beside this one, or above it, would run through both. */
   default: (way: EdgeProps) =>
     typeof way.data?.x === 'number' ? (
       <Bow {...way} x={way.data.x} />
-    ) : way.targetY > way.sourceY || Math.abs(way.targetX - way.sourceX) >= 2 * NODE_W ? (
+    ) : way.targetY > way.sourceY ? (
       <BezierEdge {...way} />
     ) : (
       <SmoothStepEdge {...way} />

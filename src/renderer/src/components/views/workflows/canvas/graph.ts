@@ -135,18 +135,12 @@ const OTHER = '#8491a1'
 export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 'steps' | 'edges'>): Edge[] {
   const names = new Map(steps.map(({ id, name }) => [id, name]))
   const ways = waysBetweenSteps(steps, edges)
-  const places = new Map(steps.map(step => [step.id, placeOfNode(step)]))
-  const around = (from: string, to: string | null = null) => {
-    const place = places.get(to ?? '')
-    return { data: { x: place && wayAround(places.get(from) ?? TRIGGER_PLACE, place, [...places.values()]) } }
-  }
   const begins = rootsOf(steps, ways).map(({ id }) => ({ fromStepId: triggerId(workflow.id), toStepId: id }))
   const implied = [...begins, ...(ways === edges ? [] : ways)].map(({ fromStepId: source, toStepId }) => ({
     id: `trigger-to-${toStepId}`,
     source,
     target: toStepId ?? '',
     ...look(TRIGGER, TRIGGER),
-    ...around(source, toStepId),
     ariaLabel: `From ${names.get(source) ?? 'the trigger'} to ${names.get(toStepId ?? '')}`,
     selectable: false,
     focusable: false,
@@ -161,10 +155,13 @@ export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 
       : look(OTHER, OTHER, { strokeDasharray: '4 3' })
     const to = toStepId ? names.get(toStepId) : 'another workflow'
     const label = branchLabel ? { label: branchLabel } : {}
-    const ariaLabel = `From ${names.get(source)} to ${to}`
-    return [{ id, source, target, ...colours, ...label, ...around(source, toStepId), ariaLabel }]
+    return [{ id, source, target, ...colours, ...label, ariaLabel: `From ${names.get(source)} to ${to}` }]
   })
-  return [...implied, ...drawn]
+  const places = new Map(steps.map(step => [step.id, placeOfNode(step)]))
+  return [...implied, ...drawn].map(way => {
+    const [from = TRIGGER_PLACE, to] = [places.get(way.source), places.get(way.target)]
+    return { ...way, data: { x: to && wayAround(from, to, [...places.values()]) } }
+  })
 }
 
 const look = (stroke: string, head: string, dashes = {}) => ({

@@ -128,37 +128,31 @@ export function placeForNext(steps: readonly WorkflowStep[], edges: readonly End
   return isSecond && isFree(beside, taken) ? beside : freePlace({ x, y: Math.ceil(y) + DOWN }, taken)
 }
 
-/** The width of a node as it is drawn, and how far from it a line passes: in the middle between two columns. */
+/** The width of a node as it is drawn. */
 const WIDTH = 196
-const ASIDE = (ACROSS - WIDTH) / 2
 
 /**
- * How far to the right a line has to run so that it passes the steps in its way beside them, and not behind them. Nothing if none
- * is in its way.
+ * Where a line runs that passes the steps in its way beside them, and not behind them: downwards rather at their right, and
+ * upwards at their left, so that one can tell them apart. Nothing if none is in its way.
  */
 export function wayAround(from: Place, to: Place, steps: readonly Place[]): number | undefined {
   const [begin, end] = [from.y + NODE_H, to.y]
+  const isDown = end > begin
   const passed = steps.filter(({ y }) => (y + NODE_H / 2 - begin) * (y + NODE_H / 2 - end) < 0)
-  const isNear = (x: number, step: Place, by: number) => x > step.x - by && x < step.x + WIDTH + by
-  /** Where the usual curve is at this height. */
-  const curveAt = (y: number) => {
-    const part = (y - begin) / (end - begin)
-    return from.x + WIDTH / 2 + (to.x - from.x) * part * part * (3 - 2 * part)
-  }
-  const isFree =
-    end > begin
-      ? !passed.some(step => [0, NODE_H / 2, NODE_H].some(down => isNear(curveAt(step.y + down), step, 0)))
-      : begin - end < 2 * NODE_H
-  if (isFree) return undefined
-  const aside = (x: number, by: 1 | -1): number => {
-    const step = passed.find(step => isNear(x, step, ASIDE))
-    return step ? aside(by > 0 ? step.x + WIDTH + ASIDE : step.x - ASIDE, by) : x
-  }
-  const middle = (from.x + to.x + WIDTH) / 2
-  const [right, left] = [aside(middle, 1), aside(middle, -1)]
-  // Where both are as near, lines up run at the left, and can be told from those down.
-  const further = right - middle - (middle - left)
-  return further < 0 || (further === 0 && end > begin) ? right : left
+  const middle = (from.x + to.x) / 2
+  // The usual line down crosses from one side to the other, and that up runs in the middle between both.
+  const slope = isDown ? (to.x - from.x) / (end - begin) : 0
+  const isHidden = passed.some(({ x, y }) => {
+    const there = middle + slope * (y + NODE_H / 2 - (begin + end) / 2)
+    return Math.abs(there - x) < WIDTH / 2 + Math.abs(slope) * NODE_H
+  })
+  if (!isHidden) return undefined
+  const aside = isDown ? ACROSS / 2 : -ACROSS / 2
+  const [nearest = middle] = passed
+    .flatMap(({ x }) => [x + aside, x - aside])
+    .filter(gap => passed.every(({ x }) => Math.abs(x - gap) >= ACROSS / 2))
+    .toSorted((a, b) => Math.abs(a - middle) - Math.abs(b - middle))
+  return nearest + WIDTH / 2
 }
 
 /** Places on a grid for steps that have none. Each lies below the step that leads to it. */
@@ -219,7 +213,7 @@ export const placeOfNode = ({ canvasX, canvasY }: WorkflowStep): Place => ({
   y: canvasY ?? 0,
 })
 
-export const NODE_W = 220
+const NODE_W = 220
 const NODE_H = 80
 /** A decision is higher, since it needs room for its branches and for a question. */
 const DECISION_H = 150
