@@ -126,7 +126,9 @@ test.each<[to: unknown, strangers?: string]>([
   ['Bob <~@evil.example>', '~@evil.example'],
   ["bob@firm.example <bob@firm.example>, 'bob@firm.example' <bob@firm.example>"],
   ['Bob <BOB@firm.example>; "Vale, Jane" <jane.o\'hara@müller.example>;'],
-  ['"bob@firm" <bob@firm.example>, Team: <mailto:jane.o\'hara@müller.example>, @here'],
+  [
+    '"bob@firm" <bob@firm.example>, Team: <mailto:jane.o\'hara@müller.example>, @here, Roma @ Harbour, <4f.1@host-3>',
+  ],
   ['["bob@firm.example", "jane.o\'hara@müller.example"]'],
   [['Bob <bob@firm.example>', "\u202ajane.o'hara@müller.example\u202c", '']],
 ])('of a mail to %j, the user hasn’t typed %s', async (to, stranger) => {
