@@ -379,6 +379,12 @@ story('the first connection leaves the others as they were shown', async ({ app 
   const kept = ['Calendar > Tasks', 'Tasks > Greeting']
   await connect('Calendar', 'Weather')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept])
+  // Taken back, it leaves everything as it was before.
+  await page.locator('.react-flow__edge[aria-label="From Calendar to Weather"]').focus()
+  for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
+  await expect.poll(() => drawnIn(main, plan)).toEqual([])
+  await connect('Calendar', 'Weather')
+  await expect.poll(() => drawnIn(main, plan)).toHaveLength(3)
   await connect('Weather', 'Tasks')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept, 'Weather > Tasks'])
 

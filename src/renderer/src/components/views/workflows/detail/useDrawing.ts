@@ -39,6 +39,8 @@ export function useDrawing(workflowId: string) {
   const drawn = useRef<Drawing>(NOTHING)
   const changes = useRef(0)
   const last = useRef<Promise<unknown>>(Promise.resolve())
+  /** The connections that were stored beside the first. */
+  const beside = useRef<readonly StepEdge[]>([])
 
   const show = useCallback((change: Change) => {
     changes.current++
@@ -176,15 +178,21 @@ export function useDrawing(workflowId: string) {
       const { workflows } = window.tavik
       const before = drawn.current.edges
       const others = before.filter(edge => !old.some(({ id }) => id === edge.id))
-      const beside = before.length === 0 ? waysBeside(drawn.current.steps, wanted) : []
+      const isFirst = before.length === 0
+      // Who takes the first one back has the steps in their order again.
+      const isUntouched =
+        others.length === beside.current.length && others.every(edge => beside.current.includes(edge))
+      const unwanted = wanted.length === 0 && isUntouched ? before : old
+      const implied = isFirst ? waysBeside(drawn.current.steps, wanted) : []
       const stored: StepEdge[] = []
-      for (const { id, ...edge } of [...wanted, ...beside] as typeof wanted) {
+      for (const { id, ...edge } of [...wanted, ...implied] as typeof wanted) {
         const same = [...others, ...stored].find(each => isSameWay(each, edge))
         stored.push(
           same ?? ((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge))),
         )
       }
-      const gone = old.filter(({ id }) => !stored.some(edge => edge.id === id))
+      if (isFirst) beside.current = stored.slice(wanted.length)
+      const gone = unwanted.filter(({ id }) => !stored.some(edge => edge.id === id))
       show(({ steps, edges }) => {
         const kept = edges
           .filter(({ id }) => !gone.some(edge => edge.id === id))
