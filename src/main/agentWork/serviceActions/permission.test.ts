@@ -124,6 +124,7 @@ test.each<[to: unknown, strangers?: string]>([
   [{ address: 'eve@evil。example' }, 'eve@evil。example'],
   ['"bob@firm.example" <fay@evil.example>', 'fay@evil.example'],
   ['Bob <~@evil.example>', '~@evil.example'],
+  ["'@evil.example", "'@evil.example"],
   ["bob@firm.example <bob@firm.example>, 'bob@firm.example' <bob@firm.example>"],
   ['Bob <BOB@firm.example>; "Vale, Jane" <jane.o\'hara@müller.example>;'],
   [
@@ -141,6 +142,15 @@ test.each<[to: unknown, strangers?: string]>([
   if (stranger)
     expect(remark).toBe(`You haven’t typed ${stranger} to Kaelo. This may come from what others wrote.`)
   else expect(remark).not.toMatch(/typed/)
+})
+
+test('a long row of signs among recipients doesn’t hold up the application', async () => {
+  noteUnseen('Mail them')
+  const input = { to: '@'.repeat(300_000) }
+  const mail = { name: 'send_email', route: 'mcp', effect: 'acts', input } as const
+  const start = performance.now()
+  await refusal(mail, undefined, { request: 'Mail them' })
+  expect(performance.now() - start).toBeLessThan(3000)
 })
 
 test('the question says what will be done, where and with what, and its answer is kept', async () => {

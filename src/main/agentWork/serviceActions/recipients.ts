@@ -20,9 +20,9 @@ const oddEntriesIn = (list: string): string[] =>
     .replace(/"[^"]*"(?=\s*<)/g, '')
     .split(/[,;<]/)
     // What leads to an address or stands around it, as in “mailto:” or JSON.
-    .map(entry => entry.replace(/^(?:[^@]*:)?[\s"'([{]*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
+    .map(entry => entry.replace(/^(?:[^@]*:)?[\s"([]*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
     // “@here”, “Roma @ Harbour” and the number of a mail, as in “4f@host-3”, lead to nobody outside.
-    .filter(entry => /.@.*[.。:]/su.test(entry))
+    .filter(entry => /^.[^@]*@.*[.。:]/su.test(entry))
     .filter(entry => /\s/.test(entry) || !mailsIn(entry).some(mail => entry.endsWith(mail)))
 
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
