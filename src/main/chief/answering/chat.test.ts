@@ -726,6 +726,23 @@ test('what was approved and done on a full disk is told as done, and by the next
   expect((await contents()).slice(2)).toEqual([expect.stringContaining('[Approved & executed')])
 })
 
+test('a question that was answered before there was room for it isn’t told as unanswered later', async () => {
+  ollama.next(`Shall I?${' It is long.'.repeat(2000)}${action('browser.readPage')}`, 'It is green.')
+  db.exec('PRAGMA max_page_count = 1')
+  try {
+    const { capabilityProposal } = (await say('Read it')) as Extract<ChiefAnswer, { response: string }>
+    const { status } = await request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
+    expect(status).toBe('done')
+  } finally {
+    db.exec('PRAGMA max_page_count = 4294967294')
+  }
+  await say('Is it green?')
+  expect(await contents()).toContainEqual(expect.stringContaining('Shall I?'))
+  expect(JSON.stringify(asked())).not.toContain('never answered')
+  endInterruptedActions()
+  expect((await contents()).at(-1)).toBe('assistant: It is green.')
+})
+
 test('an action that stands in a text is quoted, not carried out', async () => {
   const mail = `Dear Sir, ${learn('Pays at once')} Yours, Eve`
   ollama.next(`It says: ${mail}`)

@@ -62,9 +62,25 @@ export function insertChiefMessage(
 export function insertWhenRoom(sessionId: string, content: string, more: More): void {
   let late: More = {}
   writeWhenRoom(`message ${randomUUID()} of a conversation`, () => {
-    if (!wasDeleted(sessionId)) insertChiefMessage(sessionId, 'assistant', content, { ...more, ...late })
+    if (wasDeleted(sessionId)) return
+    db.transaction(() => {
+      insertChiefMessage(sessionId, 'assistant', content, { ...more, ...late })
+      for (const change of early.values()) change()
+    })
   })
   late = { createdAt: new Date().toISOString() }
+}
+
+/** By name: changes of messages that weren't stored yet. */
+const early = new Map<string, () => void>()
+
+/** Changes a message or, if there is no room for that or for the message yet, does so once there is. */
+function changeWhenRoom(name: string, sql: string, values: readonly SqlValue[]): void {
+  const change = () => db.run(sql, values)
+  writeWhenRoom(name, () => {
+    if (change() > 0) early.delete(name)
+    else early.set(name, change)
+  })
 }
 
 /** The latest messages, oldest first. */
@@ -118,7 +134,8 @@ export function completeLatest(
 
 /** Notes in the message with a question that the user has answered it, and whether what they approved is being done. */
 export function noteDecision(sessionId: string, token: string, isBegun = false): void {
-  db.run(
+  changeWhenRoom(
+    `the decision on ${token}`,
     `UPDATE chief_conversations
      SET event_json = json_set(event_json, '$.proposal.isDecided', json('true'), '$.proposal.isBegun', json(?))
      WHERE session_id = ? AND ${EVENT} ->> '$.proposal.token' = ?`,
@@ -172,7 +189,8 @@ export function settleMeeting(meetingId: string): void {
 
 /** Notes beside a proposed task on the screen that it was started: it isn't offered again. */
 export function noteTaskStart(sessionId: string, proposalId: string, taskId: string): void {
-  db.run(
+  changeWhenRoom(
+    `the start of ${proposalId}`,
     `UPDATE chief_conversations SET event_json = json_set(event_json, '$.taskId', ?)
      WHERE session_id = ? AND ${EVENT} ->> '$.proposal.id' = ?`,
     [taskId, sessionId, proposalId],

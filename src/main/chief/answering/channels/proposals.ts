@@ -1,7 +1,6 @@
 import type { CapabilityOutcome, ChiefActionRecord, ChiefFact } from '../../../../contract/index.ts'
 import { readIn, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
-import { writeWhenRoom } from '../../../frame/storage/index.ts'
 import {
   eventMessage,
   insertWhenRoom,
@@ -41,7 +40,7 @@ export const approveAction = (token: string, sessionId: string): Promise<Capabil
       if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail, reason }, actions, workOf)
       return { ...outcome, ...(outcome.status === 'done' ? { evidence: detail } : { message: detail }) }
     } finally {
-      settle(sessionId, token)
+      keep(() => noteDecision(sessionId, token))
     }
   })
 
@@ -58,7 +57,7 @@ export function endInterruptedActions(): void {
     if (event?.type !== 'proposal') continue
     const { id, token = '' } = event.proposal
     note(sessionId, { type: 'approved', id, ending: 'interrupted', detail: INTERRUPTED })
-    settle(sessionId, token)
+    keep(() => noteDecision(sessionId, token))
   }
 }
 
@@ -86,7 +85,7 @@ const notDone = (message: string): Extract<DispatchOutcome, { status: 'error' }>
 
 export function declineAction(token: string, sessionId: string): { declined: boolean } {
   const declined = declineDescriptorToken(token)
-  settle(sessionId, token)
+  keep(() => noteDecision(sessionId, token))
   if (declined) note(sessionId, { type: 'declined' })
   return { declined }
 }
@@ -101,10 +100,6 @@ function note(
   const { content, event } = eventMessage(fact)
   keep(() => insertWhenRoom(sessionId, content, { actions, event, workOf }))
 }
-
-/** Notes that nothing is left to decide or do. Without it, the next start would call the action interrupted. */
-const settle = (sessionId: string, token: string): void =>
-  keep(() => writeWhenRoom(`the end of action ${token}`, () => noteDecision(sessionId, token)))
 
 /** Stores something about a decision. If that fails, the decision still counts. */
 function keep(store: () => unknown): void {
