@@ -191,8 +191,11 @@ export interface MeetingRequests {
   'meeting:delete': (id: string) => OkResult
   'meeting:reveal': (id: string) => OkResult
   'meeting:openMinutes': (id: string) => OkResult
-  /** Writes the minutes of a meeting that has ended without any. Answers when they are done. */
-  'meeting:writeMinutes': (id: string) => OkResult
+  /**
+   * Writes the minutes of a meeting that has ended without any. Answers when they are done. `mayLeave` as for the
+   * recording.
+   */
+  'meeting:writeMinutes': (id: string, mayLeave?: boolean) => OkResult
   'meeting:approveActionItems': (
     meetingId: string,
     items: readonly ApprovedActionItem[],

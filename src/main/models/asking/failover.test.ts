@@ -154,31 +154,35 @@ describe('an agent with a provider of its own', () => {
   })
 })
 
-test('a paid provider takes over from a local one once the user agrees, and only its answer is kept', async () => {
-  const [from, to] = setProviders(at('ollama'), at('openai'))
-  const questions = watchQuestions(() => consent(true))
-  ollama.next(half)
-  openai.next('The whole answer.')
+test.each([{ what: 'any work' }, { what: 'work that was to stay here', staysLocal: true }])(
+  'a paid provider takes over $what from a local one once the user agrees, and only its answer is kept',
+  async ({ staysLocal }) => {
+    const [from, to] = setProviders(at('ollama'), at('openai'))
+    const questions = watchQuestions(() => consent(true))
+    ollama.next(half)
+    openai.next('The whole answer.')
 
-  const shown: string[] = []
-  const answer = await answerWithFailover('text', HELLO, {
-    caller: 'chief',
-    ...OWN,
-    onText: text => shown.push(text),
-    onNewAnswer: () => shown.push(' | '),
-  })
-
-  expect(answer).toBe('The whole answer.')
-  expect(shown.join('')).toBe('Half an | The whole answer.')
-  expect(questions).toEqual([
-    {
-      from: { id: from?.id, name: 'My ollama', vendor: 'ollama', type: 'local' },
-      to: { id: to?.id, name: 'My openai', vendor: 'openai', type: 'cloud' },
-      reason: 'local-to-paid',
+    const shown: string[] = []
+    const answer = await answerWithFailover('text', HELLO, {
       caller: 'chief',
-    },
-  ])
-})
+      ...OWN,
+      staysLocal,
+      onText: text => shown.push(text),
+      onNewAnswer: () => shown.push(' | '),
+    })
+
+    expect(answer).toBe('The whole answer.')
+    expect(shown.join('')).toBe('Half an | The whole answer.')
+    expect(questions).toEqual([
+      {
+        from: { id: from?.id, name: 'My ollama', vendor: 'ollama', type: 'local' },
+        to: { id: to?.id, name: 'My openai', vendor: 'openai', type: 'cloud' },
+        reason: 'local-to-paid',
+        caller: 'chief',
+      },
+    ])
+  },
+)
 
 test('without the user’s consent nothing is sent to the paid provider, and the failure says why', async () => {
   setProviders(at('ollama'), at('openai'))

@@ -89,7 +89,9 @@ export async function* chatWith(
     ...message,
     content: textForProvider(message.content),
   }))
-  const { signal, staysLocal } = options
+  const { signal } = options
+  // A vendor is only asked here once the user has agreed to it.
+  const staysLocal = options.staysLocal && adapter.type === 'local'
   let shorter: ModelRequest | undefined
   const findShorter = () => {
     shorter ??= options.shorten?.(request)
@@ -220,8 +222,10 @@ async function* askWithFallback<T>(
   signal?.throwIfAborted()
   const primary = chooseProvider(capability, options)
   let other: ProviderResolution | null | undefined
+  // The user is asked before it leaves this computer.
+  const staysLocal = options.staysLocal && !checkMaterialChange
   const findOther = () =>
-    (other ??= resolveProvider(capability, { ...options, excludeIds: [primary.config.id] }))
+    (other ??= resolveProvider(capability, { ...options, staysLocal, excludeIds: [primary.config.id] }))
   let failure: unknown
   let hasBegun = false
   try {

@@ -36,7 +36,7 @@ export interface WorkOptions {
   readonly shows?: readonly Worker[]
   /** The one that the user chose by hand. No other one takes its place. */
   readonly providerId?: string | null
-  /** The request holds something that a model on this computer has said, and must stay here. */
+  /** The request must stay on this computer, unless the user is asked when it fails here, and agrees. */
   readonly staysLocal?: boolean
 }
 

@@ -221,11 +221,11 @@ async function openMinutes(id: string): Promise<void> {
 const STILL_RECORDED = 'This meeting is still being recorded. Stop that first.'
 
 /** Writes the minutes again, and answers once that is done. */
-async function writeAnew(id: string): Promise<void> {
+async function writeAnew(id: string, mayLeave = false): Promise<void> {
   const { transcriptPath } = existing(id)
   if (snapshot().meetingId === id && isLive(meetingPhase())) throw new ExplainedError(STILL_RECORDED)
   if (!existsSync(transcriptPath)) throw new ExplainedError(TRANSCRIPT_GONE)
-  const end = await writeMinutes(id)
+  const end = await writeMinutes(id, { staysLocal: !mayLeave })
   if (end?.status === 'error') throw new ExplainedError(end.error ?? '')
 }
 

@@ -46,10 +46,10 @@ export function writeDownRest(
 
 const writing = new Map<string, Promise<MeetingDone | null>>()
 
-/** A meeting that was recorded just now. Absent where the user asks for the minutes. */
-interface Recorded {
-  readonly scribe: Pick<Scribe, 'read'>
-  /** Its user was told that no vendor gets the text. */
+interface Order {
+  /** That of a meeting which was recorded just now. Absent where the user asks for the minutes. */
+  readonly scribe?: Pick<Scribe, 'read'>
+  /** The user was told that no vendor gets the text. */
   readonly staysLocal: boolean
 }
 
@@ -57,15 +57,15 @@ interface Recorded {
  * Writes the minutes of a meeting that has ended, tells how that went, and answers the same; null where the meeting was
  * deleted meanwhile. Whoever asks while they are being written waits for the same ones.
  */
-export function writeMinutes(id: string, recorded?: Recorded): Promise<MeetingDone | null> {
+export function writeMinutes(id: string, order: Order): Promise<MeetingDone | null> {
   const known = writing.get(id)
   if (known) return known
-  const written = write(id, recorded).finally(() => writing.delete(id))
+  const written = write(id, order).finally(() => writing.delete(id))
   writing.set(id, written)
   return written
 }
 
-async function write(id: string, recorded?: Recorded): Promise<MeetingDone | null> {
+async function write(id: string, order: Order): Promise<MeetingDone | null> {
   await rests.get(id)?.over
   const meeting = getMeeting(id)
   if (!meeting) return null
@@ -76,12 +76,12 @@ async function write(id: string, recorded?: Recorded): Promise<MeetingDone | nul
     async (signal): Promise<MeetingDone> => {
       try {
         // Others may get the minutes.
-        const transcript = withoutUnspoken((recorded?.scribe ?? openTranscript(transcriptPath)).read())
+        const transcript = withoutUnspoken((order.scribe ?? openTranscript(transcriptPath)).read())
         return {
           meetingId: id,
           status: 'done',
           transcriptPath,
-          ...(await draft(meeting, transcript, signal, recorded)),
+          ...(await draft(meeting, transcript, signal, order)),
         }
       } catch (failure) {
         const error = signal.aborted ? STOPPED : forUser(failure, 'meeting: minutes')
@@ -128,19 +128,19 @@ async function draft(
   { id, title, transcriptPath }: MeetingRow,
   transcript: string,
   signal: AbortSignal,
-  recorded?: Recorded,
+  { scribe, staysLocal }: Order,
 ): Promise<Drafted> {
   const minutesPath = minutesBeside(transcriptPath)
   const hasSpeech = transcriptHasSpeech(transcript)
   // Who asks for them all the same gets them of what there is.
-  if ((recorded || !hasSpeech) && speechLeft().has(id)) throw new ExplainedError(UNWRITTEN)
+  if ((scribe || !hasSpeech) && speechLeft().has(id)) throw new ExplainedError(UNWRITTEN)
   if (!hasSpeech) {
     replaceFile(minutesPath, emptyMinutes(title))
     recordMeeting(id, { minutesPath })
     // The file would say nothing more, so it isn't offered.
     return { title, summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [], minutesPath: null }
   }
-  const minutes = await draftMeetingMinutes(transcript, title, signal, recorded?.staysLocal)
+  const minutes = await draftMeetingMinutes(transcript, title, signal, staysLocal)
   const { minutesMd, suggestedTitle, actionItems } = minutes
   if (!isMinutes(minutes)) {
     replaceFile(join(transcriptPath, '..', ANSWER), minutesMd)

@@ -411,9 +411,11 @@ test('what was to stay on this computer leaves it only once its user has a vendo
   setProviders({ vendor: 'ollama', enabled: false }, openAI)
   const { meeting, done } = await stop()
   expect(done).toMatchObject({ status: 'error', error: expect.stringContaining('to stay on this computer') })
+  // The button still named nobody when it was pressed.
+  expect(await request('meeting:writeMinutes', meeting.id)).toMatchObject({ ok: false })
   expect(openai.asked).toEqual([])
 
-  expect(await request('meeting:writeMinutes', meeting.id)).toEqual({ ok: true })
+  expect(await request('meeting:writeMinutes', meeting.id, true)).toEqual({ ok: true })
   expect((await over()).minutes).toBe('- Said.')
 })
 

@@ -75,7 +75,7 @@ export async function draftMeetingMinutes(
   transcript: string,
   title: string,
   signal: AbortSignal,
-  staysLocal = false,
+  staysLocal: boolean,
 ): Promise<MeetingMinutes> {
   // Its head has the time of Greenwich, and the minutes would tell that, or another day.
   const [, start = ''] = /^Started (\S+Z) /m.exec(transcript) ?? []
@@ -139,9 +139,9 @@ const NOTES: Assignment = {
 
 /** Asks a model about one meeting. Its user is asked at most once whether that may cost money. */
 function askAbout(meeting: string, oneSided: string, signal: AbortSignal, staysLocal: boolean): Ask {
-  let checkMaterialChange = true
+  let isAgreed = false
   const onConsent = () => {
-    checkMaterialChange = false
+    isAgreed = true
   }
   return async ({ instructions, ...size }, source) => {
     let isCutOff = false
@@ -163,9 +163,9 @@ function askAbout(meeting: string, oneSided: string, signal: AbortSignal, staysL
       agent: null,
       signal,
       canShorten: true,
-      checkMaterialChange,
+      checkMaterialChange: !isAgreed,
       onConsent,
-      staysLocal,
+      staysLocal: staysLocal && !isAgreed,
     })
     return isCutOff ? withCutOff(text.replace(OPEN_FENCE, ''), CUT_OFF) : text
   }

@@ -162,7 +162,7 @@ async function askModel(turn: Turn): Promise<Answer> {
     onNewAnswer: speech.startAgain,
     onConsent: () => changeState(turn, { mayCost: true }),
     onWait: showWaits(context.sessionId, live),
-    checkMaterialChange: !turn.state.mayCost,
+    checkMaterialChange: !turn.state.mayCost && !turn.staysLocal,
     shorten: (request: ModelRequest) =>
       shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
     signal,
