@@ -134,6 +134,9 @@ for (const platform of ['darwin', 'win32'] as const) {
       const box = await app.dialog()
       await close()
       app.person.act('app.quit')
+      // Both have arrived before the answer.
+      await page.evaluate(() => window.tavik.system.ping())
+      await app.person.look()
       await box.getByRole('button', { name: 'Cancel' }).click()
       await page.evaluate(() => window.tavik.system.ping())
       expect(questions(app)).toMatchObject([{ message: 'End the recording of “Plan”?', cancelId: 1 }])
