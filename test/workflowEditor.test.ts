@@ -387,14 +387,20 @@ story('the first connection leaves the others as they were shown', async ({ app 
   await expect.poll(() => drawnIn(main, plan)).toHaveLength(3)
   await connect('Weather', 'Tasks')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept, 'Weather > Tasks'])
+  // What nobody has drawn closes no circle.
+  await connect('Greeting', 'Calendar')
+  const moved = ['Calendar > Weather', 'Calendar > Tasks', 'Weather > Tasks', 'Greeting > Calendar']
+  await expect.poll(() => drawnIn(main, plan)).toEqual(moved)
 
   await main.click(`workflows.selected.${shop}`)
   await node(main, 'Ask').click()
   for (const [branch, target] of ['Post', 'Notice'].entries()) {
     await page.locator('[data-tvk-control="workflows.upd-branch.step"]').nth(branch).click()
     await page.locator('select[data-tvk-control="workflows.upd-branch"]').nth(branch).selectOption(target)
+    await main.click('workflows.btn-5')
+    await expect.poll(() => drawnIn(main, shop)).toContainEqual(expect.stringContaining(`Ask > ${target}`))
   }
-  await main.click('workflows.btn-5')
+  // A notice that follows the post would go out with both answers.
   await expect.poll(() => drawnIn(main, shop)).toEqual(['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask'])
 })
 

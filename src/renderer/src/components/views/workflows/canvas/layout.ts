@@ -148,8 +148,7 @@ export function wayAround(from: Place, to: Place, steps: readonly Place[]): numb
   })
   if (!isHidden) return undefined
   const aside = isDown ? ACROSS / 2 : -ACROSS / 2
-  const [nearest = middle] = passed
-    .flatMap(({ x }) => [x + aside, x - aside])
+  const [nearest = middle] = [...new Set(passed.flatMap(({ x }) => [x + aside, x - aside]))]
     .filter(gap => passed.every(({ x }) => Math.abs(x - gap) >= ACROSS / 2))
     .toSorted((a, b) => Math.abs(a - middle) - Math.abs(b - middle))
   return nearest + WIDTH / 2

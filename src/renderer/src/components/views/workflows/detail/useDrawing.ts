@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { alternativeJoins } from '../../../../../../contract/joins.ts'
 import { messageOf } from '../../../../../shared/index.ts'
-import { type Place, placeForNext, waysBeside, withPlaces } from '../canvas/layout.ts'
+import { type Place, placeForNext, waysBack, waysBeside, withPlaces } from '../canvas/layout.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -39,8 +39,8 @@ export function useDrawing(workflowId: string) {
   const drawn = useRef<Drawing>(NOTHING)
   const changes = useRef(0)
   const last = useRef<Promise<unknown>>(Promise.resolve())
-  /** The connections that were stored beside the first. */
-  const beside = useRef<readonly StepEdge[]>([])
+  /** The ids of the connections that were stored beside the first, and that nobody has drawn since. */
+  const beside = useRef<readonly string[]>([])
 
   const show = useCallback((change: Change) => {
     changes.current++
@@ -139,7 +139,7 @@ export function useDrawing(workflowId: string) {
    * was drawn in front of it. If nothing followed it, the branch of a decision stays, and ends there.
    */
   const deleteStep = (id: string) =>
-    attempt(async () => {
+    inTurn(async () => {
       const { workflows } = window.tavik
       const before = drawn.current.edges
       const into = before.filter(edge => edge.toStepId === id)
@@ -179,10 +179,6 @@ export function useDrawing(workflowId: string) {
       const before = drawn.current.edges
       const others = before.filter(edge => !old.some(({ id }) => id === edge.id))
       const isFirst = before.length === 0
-      // Who takes the first one back has the steps in their order again.
-      const isUntouched =
-        others.length === beside.current.length && others.every(edge => beside.current.includes(edge))
-      const unwanted = wanted.length === 0 && isUntouched ? before : old
       const implied = isFirst ? waysBeside(drawn.current.steps, wanted) : []
       const stored: StepEdge[] = []
       for (const { id, ...edge } of [...wanted, ...implied] as typeof wanted) {
@@ -191,8 +187,20 @@ export function useDrawing(workflowId: string) {
           same ?? ((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge))),
         )
       }
-      if (isFirst) beside.current = stored.slice(wanted.length)
-      const gone = unwanted.filter(({ id }) => !stored.some(edge => edge.id === id))
+      const ids = stored.map(({ id }) => id)
+      beside.current = isFirst ? ids.slice(wanted.length) : beside.current.filter(id => !ids.includes(id))
+      const undrawn = others.filter(({ id }) => beside.current.includes(id))
+      // Who takes the first one back has the steps in their order again.
+      const isTakenBack =
+        wanted.length === 0 && undrawn.length === others.length && undrawn.length === beside.current.length
+      let ways = isTakenBack ? [] : [...others, ...stored]
+      // What nobody has drawn leads to no new branch, and closes no circle.
+      for (const edge of undrawn.toReversed()) {
+        const isBranch = wanted.some(way => way.branchLabel && way.toStepId === edge.toStepId)
+        const leadsBack = waysBack(ways, edge.fromStepId, edge.toStepId ?? '').length > 0
+        if (isBranch || leadsBack) ways = ways.filter(({ id }) => id !== edge.id)
+      }
+      const gone = before.filter(({ id }) => !ways.some(edge => edge.id === id))
       show(({ steps, edges }) => {
         const kept = edges
           .filter(({ id }) => !gone.some(edge => edge.id === id))
