@@ -379,18 +379,18 @@ story('the first connection leaves the others as they were shown', async ({ app 
   const kept = ['Calendar > Tasks', 'Tasks > Greeting']
   await connect('Calendar', 'Weather')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept])
-  // Taken back, it leaves everything as it was before.
-  await page.locator('.react-flow__edge[aria-label="From Calendar to Weather"]').focus()
-  for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
-  await expect.poll(() => drawnIn(main, plan)).toEqual([])
-  await connect('Calendar', 'Weather')
-  await expect.poll(() => drawnIn(main, plan)).toHaveLength(3)
   await connect('Weather', 'Tasks')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept, 'Weather > Tasks'])
   // What nobody has drawn closes no circle.
   await connect('Greeting', 'Calendar')
   const moved = ['Calendar > Weather', 'Calendar > Tasks', 'Weather > Tasks', 'Greeting > Calendar']
   await expect.poll(() => drawnIn(main, plan)).toEqual(moved)
+  // Taken back, they leave everything as it was before.
+  for (const way of ['Calendar to Weather', 'Weather to Tasks', 'Greeting to Calendar']) {
+    await page.locator(`.react-flow__edge[aria-label="From ${way}"]`).focus()
+    for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
+  }
+  await expect.poll(() => drawnIn(main, plan)).toEqual([])
 
   await main.click(`workflows.selected.${shop}`)
   await node(main, 'Ask').click()

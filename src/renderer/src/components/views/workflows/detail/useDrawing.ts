@@ -198,7 +198,9 @@ export function useDrawing(workflowId: string) {
       for (const edge of undrawn.toReversed()) {
         const isBranch = wanted.some(way => way.branchLabel && way.toStepId === edge.toStepId)
         const leadsBack = waysBack(ways, edge.fromStepId, edge.toStepId ?? '').length > 0
-        if (isBranch || leadsBack) ways = ways.filter(({ id }) => id !== edge.id)
+        if (!isBranch && !leadsBack) continue
+        ways = ways.filter(({ id }) => id !== edge.id)
+        beside.current = beside.current.filter(id => id !== edge.id)
       }
       const gone = before.filter(({ id }) => !ways.some(edge => edge.id === id))
       show(({ steps, edges }) => {
