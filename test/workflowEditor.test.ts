@@ -357,12 +357,12 @@ story('the first connection leaves the others as they were shown', async ({ app 
   const { page } = main
   const steps = ['Calendar', 'Tasks', 'Greeting', 'Weather'].map(name => ({ name, agent: 'Otto' }))
   const plan = await draw(main, 'Plan', steps)
-  const [look, open, closed] = ['Look', 'Post', 'Notice'].map(name => ({ name, agent: 'Otto' }))
+  const [look, open, closed, log] = ['Look', 'Post', 'Notice', 'Log'].map(name => ({ name, agent: 'Otto' }))
   const ask = { name: 'Ask', agent: 'Otto', nodeType: 'decision' } as const
   const shop = await draw(
     main,
     'Shop',
-    [look, ask, open, closed].flatMap(step => step ?? []),
+    [look, ask, open, closed, log].flatMap(step => step ?? []),
   )
   await main.show('workflows')
   await main.click(`workflows.selected.${plan}`)
@@ -379,6 +379,8 @@ story('the first connection leaves the others as they were shown', async ({ app 
   const kept = ['Calendar > Tasks', 'Tasks > Greeting']
   await connect('Calendar', 'Weather')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept])
+  await main.click('workflows.run-now')
+  await page.getByText('Completed.').waitFor()
   await connect('Weather', 'Tasks')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept, 'Weather > Tasks'])
   // What nobody has drawn closes no circle.
@@ -394,6 +396,9 @@ story('the first connection leaves the others as they were shown', async ({ app 
 
   await main.click(`workflows.selected.${shop}`)
   await node(main, 'Ask').click()
+  // Who writes the question first leaves the steps below as they are.
+  await main.type('workflows.what-should-this-agent-decide', 'Is it open?')
+  await main.click('workflows.btn-5')
   for (const [branch, target] of ['Post', 'Notice'].entries()) {
     await page.locator('[data-tvk-control="workflows.upd-branch.step"]').nth(branch).click()
     await page.locator('select[data-tvk-control="workflows.upd-branch"]').nth(branch).selectOption(target)
@@ -401,7 +406,8 @@ story('the first connection leaves the others as they were shown', async ({ app 
     await expect.poll(() => drawnIn(main, shop)).toContainEqual(expect.stringContaining(`Ask > ${target}`))
   }
   // A notice that follows the post would go out with both answers.
-  await expect.poll(() => drawnIn(main, shop)).toEqual(['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask'])
+  const all = ['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask', 'Notice > Log']
+  await expect.poll(() => drawnIn(main, shop)).toEqual(all)
 })
 
 story('Kaelo saves nothing that the user has only begun in a step', async ({ app }) => {

@@ -58,7 +58,9 @@ export function DecisionConfig(props: StepConfigProps) {
       new Map([[step.id, { name, agentId, instructionTemplate: instruction, ...suggested }]]),
     )
     if (!updated.ok) return updated
-    const wanted = branches.flatMap(({ id, label, target }) =>
+    // While no steps are connected, branches that are only offered would cut off the steps below.
+    const chosen = edges.length > 0 || edits.branches ? branches : []
+    const wanted = chosen.flatMap(({ id, label, target }) =>
       label.trim() ? { id, fromStepId: step.id, branchLabel: label.trim(), ...endsOf(target) } : [],
     )
     const connected = await tools.replaceEdges(governed, wanted)
