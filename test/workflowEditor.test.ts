@@ -400,6 +400,9 @@ story('the first connection leaves the others as they were shown', async ({ app 
   await main.type('workflows.what-should-this-agent-decide', 'Is it open?')
   await main.click('workflows.btn-5')
   for (const [branch, target] of ['Post', 'Notice'].entries()) {
+    // Between the two, the user looks at something else.
+    for (const id of [plan, shop]) await main.click(`workflows.selected.${id}`)
+    await node(main, 'Ask').click()
     await page.locator('[data-tvk-control="workflows.upd-branch.step"]').nth(branch).click()
     await page.locator('select[data-tvk-control="workflows.upd-branch"]').nth(branch).selectOption(target)
     await main.click('workflows.btn-5')

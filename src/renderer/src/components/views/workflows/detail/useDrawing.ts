@@ -26,6 +26,12 @@ const WAY = ['fromStepId', 'toStepId', 'toWorkflowId', 'branchLabel'] as const
 const isSameWay = (one: NewEdgeInput, other: NewEdgeInput) =>
   WAY.every(field => (one[field] || null) === (other[field] || null))
 
+/**
+ * Of each workflow, the ids of the connections that were stored beside the first, and that nobody has drawn since. They are
+ * known for as long as the page is open: the user may look at another workflow between two branches.
+ */
+const undrawnWays = new Map<string, readonly string[]>()
+
 const GONE = 'The step could not be changed: it is no longer there.'
 
 /**
@@ -39,8 +45,6 @@ export function useDrawing(workflowId: string) {
   const drawn = useRef<Drawing>(NOTHING)
   const changes = useRef(0)
   const last = useRef<Promise<unknown>>(Promise.resolve())
-  /** The ids of the connections that were stored beside the first, and that nobody has drawn since. */
-  const beside = useRef<readonly string[]>([])
 
   const show = useCallback((change: Change) => {
     changes.current++
@@ -188,11 +192,13 @@ export function useDrawing(workflowId: string) {
         )
       }
       const ids = stored.map(({ id }) => id)
-      beside.current = isFirst ? ids.slice(wanted.length) : beside.current.filter(id => !ids.includes(id))
-      const undrawn = others.filter(({ id }) => beside.current.includes(id))
+      let beside = isFirst
+        ? ids.slice(wanted.length)
+        : (undrawnWays.get(workflowId) ?? []).filter(id => !ids.includes(id))
+      const undrawn = others.filter(({ id }) => beside.includes(id))
       // Who takes the first one back has the steps in their order again.
       const isTakenBack =
-        wanted.length === 0 && undrawn.length === others.length && undrawn.length === beside.current.length
+        wanted.length === 0 && undrawn.length === others.length && undrawn.length === beside.length
       let ways = isTakenBack ? [] : [...others, ...stored]
       // What nobody has drawn leads to no new branch, and closes no circle.
       for (const edge of undrawn.toReversed()) {
@@ -200,8 +206,9 @@ export function useDrawing(workflowId: string) {
         const leadsBack = waysBack(ways, edge.fromStepId, edge.toStepId ?? '').length > 0
         if (!isBranch && !leadsBack) continue
         ways = ways.filter(({ id }) => id !== edge.id)
-        beside.current = beside.current.filter(id => id !== edge.id)
+        beside = beside.filter(id => id !== edge.id)
       }
+      undrawnWays.set(workflowId, beside)
       const gone = before.filter(({ id }) => !ways.some(edge => edge.id === id))
       show(({ steps, edges }) => {
         const kept = edges
