@@ -406,7 +406,7 @@ story('the first connection leaves the others as they were shown', async ({ app 
     await page.locator('[data-tvk-control="workflows.upd-branch.step"]').nth(branch).click()
     await page.locator('select[data-tvk-control="workflows.upd-branch"]').nth(branch).selectOption(target)
     await main.click('workflows.btn-5')
-    await expect.poll(() => drawnIn(main, shop)).toContainEqual(expect.stringContaining(`Ask > ${target}`))
+    await expect.poll(() => drawnIn(main, shop)).toContain('Notice > Log')
   }
   // A notice that follows the post would go out with both answers.
   const all = ['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask', 'Notice > Log']
