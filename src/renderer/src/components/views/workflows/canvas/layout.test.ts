@@ -130,7 +130,7 @@ test.each([
   ['a decision whose answers lead nowhere yet', 'adaa', '2- 2-', '12'],
   ['a decision below another one', 'adadaa', '45 46', '12 34'],
   ['a decision that comes earlier', 'aaad', '43 42', '14'],
-  ['a decision that leads back', 'ada', '23 21', '12'],
+  ['a decision that leads back', 'aada', '34 32', '12 23'],
   ['a way to a decision without branches', 'aadaa', '13', '12'],
   ['a second way from a step', 'aaaa', '13', '12 34'],
   ['a step that comes earlier', 'aaaa', '42', '14 23'],

@@ -59,11 +59,12 @@ export function waysBeside(steps: readonly WorkflowStep[], drawn: readonly NewEd
   // More branches are to come from a decision that leads nowhere yet, or by a single line.
   const settled = first && drawn.length > 1 ? source.id : null
   const open = ways.findIndex(({ fromStepId }) => decides(fromStepId) && fromStepId !== settled)
+  const above = ways.findIndex(({ toStepId }) => toStepId === source.id)
   return ways.filter(
     ({ fromStepId, toStepId }, index) =>
       !decides(fromStepId) &&
-      !led.some(({ id }) => id === toStepId) &&
-      (open < 0 || index < open || toStepId === source.id),
+      (index < above || !led.some(({ id }) => id === toStepId)) &&
+      (open < 0 || index < open || index === above),
   )
 }
 

@@ -200,11 +200,15 @@ export function useDrawing(workflowId: string) {
       const isTakenBack =
         wanted.length === 0 && undrawn.length === others.length && undrawn.length === beside.length
       let ways = isTakenBack ? [] : [...others, ...stored]
-      // What nobody has drawn leads to no new branch, and closes no circle.
+      const leadsBack = ({ fromStepId, toStepId }: NewEdgeInput) => {
+        const unbranched = ways.filter(way => !way.branchLabel)
+        return waysBack(unbranched, fromStepId, toStepId ?? '').length > 0
+      }
+      // What nobody has drawn leads to no new branch, and closes no circle. Where a branch leads back, it stays, or the
+      // decision would begin at once, with nothing to decide about.
+      const branches = wanted.filter(way => way.branchLabel && !leadsBack(way))
       for (const edge of undrawn.toReversed()) {
-        const isBranch = wanted.some(way => way.branchLabel && way.toStepId === edge.toStepId)
-        const leadsBack = waysBack(ways, edge.fromStepId, edge.toStepId ?? '').length > 0
-        if (!isBranch && !leadsBack) continue
+        if (!leadsBack(edge) && !branches.some(({ toStepId }) => toStepId === edge.toStepId)) continue
         ways = ways.filter(({ id }) => id !== edge.id)
         beside = beside.filter(id => id !== edge.id)
       }
