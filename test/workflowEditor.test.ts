@@ -357,12 +357,13 @@ story('the first connection leaves the others as they were shown', async ({ app 
   const { page } = main
   const steps = ['Calendar', 'Tasks', 'Greeting', 'Weather'].map(name => ({ name, agent: 'Otto' }))
   const plan = await draw(main, 'Plan', steps)
-  const [look, open, closed, log] = ['Look', 'Post', 'Notice', 'Log'].map(name => ({ name, agent: 'Otto' }))
+  const names = ['Look', 'Post', 'Stamp', 'Notice', 'Log']
+  const [look, ...below] = names.map(name => ({ name, agent: 'Otto' }))
   const ask = { name: 'Ask', agent: 'Otto', nodeType: 'decision' } as const
   const shop = await draw(
     main,
     'Shop',
-    [look, ask, open, closed, log].flatMap(step => step ?? []),
+    [look, ask, ...below].flatMap(step => step ?? []),
   )
   await main.show('workflows')
   await main.click(`workflows.selected.${plan}`)
@@ -399,16 +400,26 @@ story('the first connection leaves the others as they were shown', async ({ app 
   // Who writes the question first leaves the steps below as they are.
   await main.type('workflows.what-should-this-agent-decide', 'Is it open?')
   await main.click('workflows.btn-5')
-  for (const [branch, target] of ['Post', 'Notice'].entries()) {
-    // Between the two, the user looks at something else.
+  const lead = async (branch: number, target: string) => {
+    // Between two branches, the user looks at something else.
     for (const id of [plan, shop]) await main.click(`workflows.selected.${id}`)
     await node(main, 'Ask').click()
     await page.locator('[data-tvk-control="workflows.upd-branch.step"]').nth(branch).click()
     await page.locator('select[data-tvk-control="workflows.upd-branch"]').nth(branch).selectOption(target)
     await main.click('workflows.btn-5')
-    await expect.poll(() => drawnIn(main, shop)).toContain('Notice > Log')
+    const stored = [expect.stringContaining(`Ask > ${target}`), 'Notice > Log']
+    await expect.poll(() => drawnIn(main, shop)).toEqual(expect.arrayContaining(stored))
   }
-  // A notice that follows the post would go out with both answers.
+  await lead(0, 'Post')
+  // Whoever saves or deletes a step draws no connection by it.
+  await node(main, 'Post').click()
+  await main.click('workflows.btn-4')
+  await node(main, 'Stamp').click()
+  await main.click('workflows.delete')
+  await node(main, 'Stamp').waitFor({ state: 'detached' })
+  await lead(1, 'Look')
+  await lead(1, 'Notice')
+  // A notice that follows the post would go out with both answers, and without the look, Ask would begin at once.
   const all = ['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask', 'Notice > Log']
   await expect.poll(() => drawnIn(main, shop)).toEqual(all)
 })

@@ -157,6 +157,11 @@ export function useDrawing(workflowId: string) {
       const added = await Promise.all(
         bridges.filter((way, index) => !isDrawn(way, index)).map(workflows.addEdge),
       )
+      // Between connections that nobody has drawn, nobody has drawn the new ones either.
+      const undrawn = undrawnWays.get(workflowId) ?? []
+      const around = [...into, ...next].map(edge => edge.id)
+      const follow = around.every(id => undrawn.includes(id)) ? added.map(edge => edge.id) : []
+      undrawnWays.set(workflowId, [...undrawn.filter(id => !around.includes(id)), ...follow])
       const lost = into.filter(edge => !edge.branchLabel || next.length > 0)
       show(({ steps, edges }) => ({
         steps: steps.filter(step => step.id !== id),

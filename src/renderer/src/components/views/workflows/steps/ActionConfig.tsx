@@ -65,7 +65,7 @@ export function ActionConfig(props: StepConfigProps) {
     if (!updated.ok) return updated
     const ends = endsOf(target)
     const isChosen = ends.toStepId || ends.toWorkflowId
-    if (target.mode === 'none' || isChosen) {
+    if (edits.target && (target.mode === 'none' || isChosen)) {
       const next = isChosen ? [{ id: governed?.id, fromStepId: step.id, branchLabel: null, ...ends }] : []
       const connected = await tools.replaceEdges(governed ? [governed] : [], next)
       if (!connected.ok) return connected
