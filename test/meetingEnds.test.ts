@@ -28,12 +28,6 @@ const say = (page: Page, text: string, at = 1000) =>
     at,
   ] as const)
 
-const switchModel = (page: Page, isOn: boolean) =>
-  page.evaluate(async enabled => {
-    const [model] = await window.tavik.providers.list()
-    await window.tavik.providers.update(model?.id ?? '', { enabled })
-  }, isOn)
-
 const lines = (page: Page) =>
   page.evaluate(async () => (await window.tavik.meeting.lines()).map(({ line }) => line))
 
@@ -68,13 +62,8 @@ story(
     await talk(again).getByText('Meeting "Plan" has no minutes.').waitFor()
     await talk(again).getByText('the last words before that may be missing').waitFor()
     await again.picture('meeting-without-minutes', { width: 960, height: 600 })
-    const write = again.page.getByRole('button', { name: 'Write the minutes' })
-    await switchModel(again.page, false)
-    await write.click()
-    await talk(again).getByText('No model provider is ready.').waitFor()
-    await switchModel(again.page, true)
     ollama.next('I can’t help with that.')
-    await write.click()
+    await again.page.getByRole('button', { name: 'Write the minutes' }).click()
     await talk(again).getByText('“I can’t help with that.”').waitFor()
     await again.picture('meeting-refused', { width: 1280, height: 800 })
     ollama.next('- We move in May.')

@@ -140,7 +140,9 @@ describe('an agent with a provider of its own', () => {
       /^None of .*: My ollama is switched off/,
     )
     expect(refusal('text', { agent: agentWith(paid.id), shows: [ada] })).toMatch(/no provider in common/)
-    expect(resolveProvider('text', { agent: null, staysLocal: true })).toBeNull()
+    expect(refusal('text', { agent: null, staysLocal: true })).toMatch(/^This was to stay on this computer/)
+    setProviders()
+    expect(refusal('text', { agent: null, staysLocal: true })).toMatch(/^No model provider is ready/)
   })
 
   test('may be given several, of which the user’s first one is asked', () => {

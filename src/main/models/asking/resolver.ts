@@ -220,7 +220,7 @@ function whyNone(capability: Capability, { providerId, staysLocal, ...work }: Wo
     const state = barred ? `is not among the providers of ${barred.name}` : stateOf(providerId, capability)
     return `${nameOf(providerId)} ${state}. Choose another provider for this, or look at Settings → Providers.`
   }
-  if (staysLocal) return NONE_HERE
+  if (staysLocal && resolveProvider(capability, work)) return NONE_HERE
   const [first, ...others] = workers
   if (!first) return NONE_FOR[capability] ?? NONE
   const shared = first.aiPermissions.allowedProviderIds.filter(id =>

@@ -35,7 +35,7 @@ export function WriteMinutes({
       writer.replace(now)
       return { ok: false, error: `Press again if ${now.name} may have the text.` }
     }
-    const answer = await withFailureExplained(window.tavik.meeting.writeMinutes(meetingId, !now?.isLocal))
+    const answer = await withFailureExplained(window.tavik.meeting.writeMinutes(meetingId, reader !== null))
     await onEnd()
     return answer
   })
