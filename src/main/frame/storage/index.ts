@@ -28,7 +28,7 @@ export { listSessionLogs, readSessionLog, sessionLog } from './sessionLogs.ts'
 export { type Database, openDatabase, type SqlValue } from './sqlite.ts'
 export { followWorkspace } from './storedPaths.ts'
 export { type Column, flag, json, nullableFlag, soundJson, type Table, table, value } from './table.ts'
-export { writeWaiting, writeWhenRoom } from './whenRoom.ts'
+export { isWriteWaiting, writeWaiting, writeWhenRoom } from './whenRoom.ts'
 export {
   getWorkspace,
   getWorkspaceConfig,

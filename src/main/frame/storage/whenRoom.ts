@@ -29,6 +29,8 @@ export function writeWhenRoom(name: string, write: () => void): boolean {
 const isPassing = (error: unknown) =>
   isDiskFull(error) || (error instanceof DatabaseFailure && error.fault === 'held')
 
+export const isWriteWaiting = (): boolean => waiting.size > 0
+
 /** Tries all of it again now. */
 export function writeWaiting(): void {
   clearTimeout(timer)

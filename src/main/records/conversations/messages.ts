@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefEvent, ChiefMessage, MeetingDone } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../frame/messages/index.ts'
-import { db, type SqlValue, table, value, writeWhenRoom } from '../../frame/storage/index.ts'
+import { db, isWriteWaiting, type SqlValue, table, value, writeWhenRoom } from '../../frame/storage/index.ts'
 import { eventIn, eventMessage } from './events.ts'
 import { withNames } from './names.ts'
 import { EVENT, touchChiefSession, wasDeleted } from './sessions.ts'
@@ -71,7 +71,7 @@ export function insertWhenRoom(sessionId: string, content: string, more: More): 
   late = { createdAt: new Date().toISOString() }
 }
 
-/** By name: changes of messages that weren't stored yet. */
+/** By name: changes of messages that may still wait for room. */
 const early = new Map<string, () => void>()
 
 /** Changes a message or, if there is no room for that or for the message yet, does so once there is. */
@@ -79,7 +79,7 @@ function changeWhenRoom(name: string, sql: string, values: readonly SqlValue[]):
   const change = () => db.run(sql, values)
   writeWhenRoom(name, () => {
     if (change() > 0) early.delete(name)
-    else early.set(name, change)
+    else if (isWriteWaiting()) early.set(name, change)
   })
 }
 
