@@ -367,14 +367,10 @@ story('the first connection leaves the others as they were shown', async ({ app 
   )
   await main.show('workflows')
   await main.click(`workflows.selected.${plan}`)
-  const middleOf = async (name: string, end: string) => {
-    const box = await node(main, name).locator(`.react-flow__handle.${end}`).boundingBox()
-    return [(box?.x ?? 0) + (box?.width ?? 0) / 2, (box?.y ?? 0) + (box?.height ?? 0) / 2] as const
-  }
   const connect = async (from: string, to: string) => {
-    await page.mouse.move(...(await middleOf(from, 'source')))
+    await node(main, from).locator('.react-flow__handle.source').hover()
     await page.mouse.down()
-    await page.mouse.move(...(await middleOf(to, 'target')), { steps: 5 })
+    await node(main, to).locator('.react-flow__handle.target').hover()
     await page.mouse.up()
   }
   const kept = ['Calendar > Tasks', 'Tasks > Greeting']
