@@ -390,6 +390,16 @@ story('the first connection leaves the others as they were shown', async ({ app 
     for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
   }
   await expect.poll(() => drawnIn(main, plan)).toEqual([])
+  // Whoever ends a step that leads nowhere leaves the others as they are.
+  await connect('Calendar', 'Greeting')
+  await expect.poll(() => drawnIn(main, plan)).toHaveLength(3)
+  await node(main, 'Calendar').click()
+  await main.click('workflows.delete')
+  await node(main, 'Calendar').waitFor({ state: 'detached' })
+  await node(main, 'Tasks').click()
+  for (const control of ['workflows.target-mode.none', 'workflows.btn-4']) await main.click(control)
+  await page.waitForTimeout(300)
+  expect(await drawnIn(main, plan)).toEqual(['Greeting > Weather'])
 
   await main.click(`workflows.selected.${shop}`)
   await node(main, 'Ask').click()

@@ -203,7 +203,10 @@ export function useDrawing(workflowId: string) {
       const undrawn = others.filter(({ id }) => beside.includes(id))
       // Who takes the first one back has the steps in their order again.
       const isTakenBack =
-        wanted.length === 0 && undrawn.length === others.length && undrawn.length === beside.length
+        old.length > 0 &&
+        wanted.length === 0 &&
+        undrawn.length === others.length &&
+        undrawn.length === beside.length
       let ways = isTakenBack ? [] : [...others, ...stored]
       const leadsBack = ({ fromStepId, toStepId }: NewEdgeInput) => {
         const unbranched = ways.filter(way => !way.branchLabel)
