@@ -69,7 +69,7 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   const note = { title: expect.stringContaining('Lamps are 5'), projectId: projects[0] }
   await expect.poll(notes, { timeout: 20_000 }).toContainEqual(expect.objectContaining(note))
 
-  ollama.agree(message => message === 'Yes')
+  ollama.agree(message => /^(Yes|Have)/.test(message))
   const cards = () => button(main, 'chief.approve')
   await ask(
     'Are there lamps?',
@@ -87,6 +87,12 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   ollama.next(give('Count the vases'))
   await say(main, 'Yes')
   await count(5)
+  // The same order in another project is one of its own, though the question still stands.
+  await ask('Are there mugs?', `Shall she? ${give('Count the mugs')}`, `Shall she? ${give('Count the mugs')}`)
+  await cards().waitFor()
+  ollama.next(give('Count the mugs'))
+  await say(main, 'Have Mira count the mugs')
+  await count(6)
 
   // Kaelo is still at something else, for Orrin's project.
   await main.page.evaluate(
@@ -96,17 +102,18 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   await main.show('workflows')
   await main.click(`workflows.selected.${newsletter}`)
   await main.click('workflows.run-now')
-  await count(6)
+  await count(7)
   await main.show('telemetry')
   await main.type('app.dispatch-a-task-to-your-agents-shi', 'Write by hand')
   await main.click('app.play-click-2')
-  await count(7)
+  await count(8)
   expect(filed(), await talk(main).innerText()).toEqual([
     'List the discounts: Orrin',
     'Write the newsletter: Orrin',
     'Count the cups: Vale',
     'Count the lamps: Orrin',
     'Count the vases: Orrin',
+    'Count the mugs: Vale',
     'Write the newsletter: Vale',
     'Write by hand: Vale',
   ])

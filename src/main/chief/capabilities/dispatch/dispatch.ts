@@ -11,7 +11,7 @@ import {
   effectOfCapability,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { decideOnAsking, doubtOfAddresses, mayCarryAway, noteTextKept } from '../consent/index.ts'
+import { decideOnAsking, doubtOfAddresses, isUsersOwn, mayCarryAway, noteTextKept } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { stripRefs, validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -116,8 +116,9 @@ async function dispatchDescriptorUnrecorded(
   const deed = deedOf(descriptor, params, context)
   const told = deed ? inWords().told : ''
   if (deed) {
-    // Whoever says yes to a question may look into another project by now.
-    Object.assign(context.place ?? {}, settleSame(same, context.sessionId))
+    const asked = settleSame(same, context.sessionId)
+    // Whoever only says yes to a question may look into another project by now.
+    if (!isUsersOwn(descriptor, raw, [context.triggeringMessage])) Object.assign(context.place ?? {}, asked)
     if (!context.approved) doubtAlike(id, context)
   }
   const outcome = emit
