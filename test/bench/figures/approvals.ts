@@ -25,7 +25,7 @@ export default {
 async function approvals(settled: number) {
   const app = await startApp()
   const main = await app.window()
-  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'), { timeout: 5000 })
   const rows = 'WITH RECURSIVE n (i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ?)'
   const time = "strftime('%Y-%m-%dT%H:%M:%fZ', 1700000000 + i, 'unixepoch')"
   const candidate = { id: 'a/b/c', name: 'c', source: 'a/b', installs: 1, fileCount: 1, audits: [] }
