@@ -44,7 +44,7 @@ export function firstWays(steps: readonly WorkflowStep[], from: string, to: stri
 
 /**
  * The ways that stay beside the first that are drawn from a step. A step to which one of those leads no longer follows the one
- * before it. What stands below a decision can become its branches, so it isn't connected before these are known.
+ * before it, and a decision leads on only by its branches.
  */
 export function waysBeside(steps: readonly WorkflowStep[], drawn: readonly NewEdgeInput[]): readonly Ends[] {
   const source = steps.find(({ id }) => id === drawn[0]?.fromStepId)
@@ -56,15 +56,10 @@ export function waysBeside(steps: readonly WorkflowStep[], drawn: readonly NewEd
   const ways = first && comesEarlier ? firstWays(steps, source.id, first.id) : waysBetweenSteps(steps, [])
 
   const decides = (id: string) => steps.some(step => step.id === id && step.nodeType === 'decision')
-  // More branches are to come from a decision that leads nowhere yet, or by a single line.
-  const settled = first && drawn.length > 1 ? source.id : null
-  const open = ways.findIndex(({ fromStepId }) => decides(fromStepId) && fromStepId !== settled)
   const above = ways.findIndex(({ toStepId }) => toStepId === source.id)
   return ways.filter(
     ({ fromStepId, toStepId }, index) =>
-      !decides(fromStepId) &&
-      (index < above || !led.some(({ id }) => id === toStepId)) &&
-      (open < 0 || index < open || index === above),
+      !decides(fromStepId) && (index < above || !led.some(({ id }) => id === toStepId)),
   )
 }
 
