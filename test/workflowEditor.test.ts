@@ -428,6 +428,9 @@ story('the first connection leaves the others as they were shown', async ({ app 
   // A notice that follows the post would go out with both answers, and without the look, Ask would begin at once.
   const all = ['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask', 'Notice > Log']
   await expect.poll(() => drawnIn(main, shop)).toEqual(all)
+  // What is to come before the decision no longer follows its branch.
+  await connect('Log', 'Ask')
+  await expect.poll(() => drawnIn(main, shop)).toEqual([...all.slice(0, 3), 'Log > Ask'])
 })
 
 story('Kaelo saves nothing that the user has only begun in a step', async ({ app }) => {

@@ -215,8 +215,11 @@ export function useDrawing(workflowId: string) {
       // What nobody has drawn leads to no new branch, and closes no circle. Where a branch leads back, it stays, or the
       // decision would begin at once, with nothing to decide about.
       const branches = wanted.filter(way => way.branchLabel && !leadsBack(way))
+      const ahead = wanted.filter(way => !way.branchLabel)
+      const back = ahead.flatMap(way => waysBack(ways, way.fromStepId, way.toStepId ?? ''))
       for (const edge of undrawn.toReversed()) {
-        if (!leadsBack(edge) && !branches.some(({ toStepId }) => toStepId === edge.toStepId)) continue
+        const isBranch = branches.some(({ toStepId }) => toStepId === edge.toStepId)
+        if (!isBranch && !back.includes(edge) && !leadsBack(edge)) continue
         ways = ways.filter(({ id }) => id !== edge.id)
         beside = beside.filter(id => id !== edge.id)
       }
