@@ -69,7 +69,7 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   const note = { title: expect.stringContaining('Lamps are 5'), projectId: projects[0] }
   await expect.poll(notes, { timeout: 20_000 }).toContainEqual(expect.objectContaining(note))
 
-  ollama.agree(message => /^(Yes|Have)/.test(message))
+  ollama.agree((message, _action, verb) => (verb === 'want' ? /^(Yes|Have)/ : /^Yes/).test(message))
   const cards = () => button(main, 'chief.approve')
   await ask(
     'Are there lamps?',
@@ -85,7 +85,7 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   )
   await cards().waitFor()
   ollama.next(give('Count the vases'))
-  await say(main, 'Yes')
+  await say(main, 'Yes, count the vases')
   await count(5)
   // The same order in another project is one of its own, though the question still stands.
   await ask('Are there mugs?', `Shall she? ${give('Count the mugs')}`, `Shall she? ${give('Count the mugs')}`)

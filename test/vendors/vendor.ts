@@ -62,7 +62,7 @@ export function vendorAt(name: string, baseUrl: string) {
   let claims = (_reply: string): boolean | 'YES' => false
   let refuses = (_message: string, _action: string): boolean => false
   let orders = (_action: string): boolean => false
-  let agrees = (message: string, action: string): boolean => !refuses(message, action)
+  let agrees = (message: string, action: string, _verb: string): boolean => !refuses(message, action)
   const queue = scripted<Script>()
   const screenQueue = scripted<Script>()
   let reported = 0
@@ -206,10 +206,10 @@ export function vendorAt(name: string, baseUrl: string) {
     const question = body?.messages?.at?.(-1)
     // One of them takes a message in pieces.
     const text = [question?.content].flat().at(-1)
-    const [, message, action = '', verb] = ON_WISH.exec(text?.text ?? text) ?? []
+    const [, message, action = '', verb = ''] = ON_WISH.exec(text?.text ?? text) ?? []
     if (message !== undefined) {
       if (verb === 'order') return orders(action) ? 'YES' : 'NO'
-      return (verb === 'turn' ? refuses : agrees)(message, action) ? 'YES' : 'NO'
+      return (verb === 'turn' ? refuses : agrees)(message, action, verb) ? 'YES' : 'NO'
     }
     const [, claim] = HAS_CLAIMED.exec(question?.content) ?? []
     if (!claim) return undefined

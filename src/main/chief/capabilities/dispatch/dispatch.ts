@@ -11,7 +11,7 @@ import {
   effectOfCapability,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { decideOnAsking, doubtOfAddresses, isUsersOwn, mayCarryAway, noteTextKept } from '../consent/index.ts'
+import { decideOnAsking, doubtOfAddresses, mayCarryAway, noteTextKept } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { stripRefs, validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -117,8 +117,11 @@ async function dispatchDescriptorUnrecorded(
   const told = deed ? inWords().told : ''
   if (deed) {
     const asked = settleSame(same, context.sessionId)
-    // Whoever only says yes to a question may look into another project by now.
-    if (!isUsersOwn(descriptor, raw, [context.triggeringMessage])) Object.assign(context.place ?? {}, asked)
+    // Whoever says yes to a question may look into another project by now. The same order given there is one of its own.
+    if (asked && asked.projectId !== context.place?.projectId) {
+      const isYes = await context.wishes?.judge('agrees', inWords().told, '')
+      if (isYes !== false) Object.assign(context.place ?? {}, asked)
+    }
     if (!context.approved) doubtAlike(id, context)
   }
   const outcome = emit
