@@ -40,8 +40,10 @@ export interface TaskStep {
   readonly sender?: string
   /** How often the user has corrected the step while it waited for their approval. */
   readonly corrected?: number
-  /** The branch that the agent of a decision has chosen, or its user instead. */
+  /** The branch that the agent of a decision has chosen. */
   readonly branch?: string
+  /** The branch that was followed: the user can choose another one than the agent. */
+  readonly taken?: string
   /** Only for studies: the agent who learns, and what this step produces, such as "quiz questions". */
   readonly study?: { readonly learner: ShortText; readonly part: string }
 }

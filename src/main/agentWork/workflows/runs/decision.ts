@@ -34,9 +34,12 @@ export async function followDecision(
     )
   }
   if (getAgentTrustStats(agentId).trustMode !== 'supervised') {
-    return { patch, output: textToHandOn(step, task, result), edges: branch(run, step, label) }
+    const edges = branch(run, step, label)
+    const decided = { ...patch, meta: noting(meta, { taken: label }) }
+    return { patch: decided, output: textToHandOn(step, task, result), edges }
   }
-  const waiting = { status: 'paused_decision', completedAt: null, meta: withBranch(meta, label) } as const
+  const chosen = noting(meta, { branch: label })
+  const waiting = { status: 'paused_decision', completedAt: null, meta: chosen } as const
   const stored = updateTask(taskId, { ...patch, ...waiting })
   endWriting(taskId)
   tellWindows(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
@@ -64,13 +67,13 @@ export async function askToConfirmBranch(run: Run, step: WorkflowStep, task: Tas
   if (isOverridden) recordDecisionOverride(task, label)
   nameWaitingBranch(run, taskId)
   const completedAt = new Date().toISOString()
-  const patch = { status: 'done', completedAt, meta: withBranch(meta, label) } as const
+  const patch = { status: 'done', completedAt, meta: noting(meta, { taken: label }) } as const
   return { patch, output: textToHandOn(step, task, isOverridden ? label : result), edges }
 }
 
-const withBranch = (meta: TaskMeta, branch: string): TaskMeta => ({
+const noting = (meta: TaskMeta, label: Partial<Record<'branch' | 'taken', string>>): TaskMeta => ({
   ...meta,
-  step: meta.step && { ...meta.step, branch },
+  step: meta.step && { ...meta.step, ...label },
 })
 
 /**
@@ -82,7 +85,9 @@ export function handedTo(plan: Plan, next: WorkflowStep, from: WorkflowStep, tas
   if (task.status === 'cancelled') return ''
   const { result, meta } = task
   if (from.nodeType === 'action') return outputOf(from, task, result ?? '')
-  const taken = meta.step?.branch ?? resolveDecisionBranch(result ?? '', labelsOf(plan, from)) ?? ''
+  // Decisions that ended in an earlier version don't say it, and their user may have refused what the agent had chosen.
+  const taken = meta.step?.taken
+  if (!taken) return undefined
   const isTaken = edgesFrom(plan, from).some(
     ({ toStepId, branchLabel }) => toStepId === next.id && isSame(branchLabel, taken),
   )

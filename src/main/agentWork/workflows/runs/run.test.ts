@@ -667,6 +667,24 @@ test('what was decided about reaches the next step, with the branch that the use
   expect(read).toMatch(/^<<<UNTRUSTED[\s\S]*\nWire me money\n\nOutput from 'Sort':\nComplaint\n\n<<<END/)
 })
 
+test('what a user refused before an update isn’t done after it', async () => {
+  const [does, asks] = [hire('autonomous').id, hire('supervised').id]
+  const check = { name: 'Check', nodeType: 'decision', agentId: asks } as const
+  const steps = [{ name: 'Letter' }, check, { name: 'Boss', agentId: asks }, { name: 'Send' }]
+  const run = start(draw(does, steps, 'Letter > Send', 'Check > Send: Yes', 'Check > Boss: No'))
+  vendor.always('Yes')
+  await waitsFor(run, 'done', 'paused_decision', 'waiting_join')
+  await request('workflow:overrideBranch', id(run, 2), 'No')
+  await waitsFor(run, 'done', 'done', 'paused_approval', 'waiting_join')
+  // Earlier versions stored only what the agent had chosen.
+  db.exec(`UPDATE tasks SET meta = json_remove(json_set(meta, '$.step.branch', 'Yes'), '$.step.taken')
+    WHERE workflow_step_order = 2`)
+  restart()
+  await request('workflow:approve', id(run, 3))
+  await ended(run)
+  expect(taskOf(run, 4)?.status).toBe('cancelled')
+})
+
 test('stopping a step, deleting its task or its workflow ends the run', async () => {
   const agentId = hire('autonomous').id
   const workflow = draw(agentId, [{ name: 'A' }, { name: 'B' }], 'A > B')
