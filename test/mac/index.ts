@@ -23,7 +23,9 @@ export async function startMac() {
     if (name === 'osascript') return runAppleScript(String(args[1]), mac)
     if (name === 'screencapture') {
       await mac.duringPicture?.()
-      await mac.tabs[0]?.screenshot({ path: args.at(-1) })
+      // The browser now and then never gives one, and the application waits for ten seconds at most.
+      const take = (timeout: number) => mac.tabs[0]?.screenshot({ path: args.at(-1), timeout })
+      await take(4000)?.catch(() => take(5000))
       return {}
     }
     if (name === 'plutil') return { output: JSON.stringify({ LSHandlers: [] }) }
