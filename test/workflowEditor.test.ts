@@ -373,6 +373,12 @@ story('the first connection leaves the others as they were shown', async ({ app 
     await node(main, to).locator('.react-flow__handle.target').hover()
     await page.mouse.up()
   }
+  const cut = async (...ways: readonly string[]) => {
+    for (const way of ways) {
+      await page.locator(`.react-flow__edge[aria-label="From ${way}"]`).focus()
+      for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
+    }
+  }
   const kept = ['Calendar > Tasks', 'Tasks > Greeting']
   await connect('Calendar', 'Weather')
   await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept])
@@ -385,10 +391,7 @@ story('the first connection leaves the others as they were shown', async ({ app 
   const moved = ['Calendar > Weather', 'Calendar > Tasks', 'Weather > Tasks', 'Greeting > Calendar']
   await expect.poll(() => drawnIn(main, plan)).toEqual(moved)
   // Taken back, they leave everything as it was before.
-  for (const way of ['Calendar to Weather', 'Weather to Tasks', 'Greeting to Calendar']) {
-    await page.locator(`.react-flow__edge[aria-label="From ${way}"]`).focus()
-    for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
-  }
+  await cut('Calendar to Weather', 'Weather to Tasks', 'Greeting to Calendar')
   await expect.poll(() => drawnIn(main, plan)).toEqual([])
   // Whoever ends a step that leads nowhere leaves the others as they are.
   await connect('Calendar', 'Greeting')
@@ -406,6 +409,19 @@ story('the first connection leaves the others as they were shown', async ({ app 
   // Who writes the question first leaves the steps below as they are.
   await main.type('workflows.what-should-this-agent-decide', 'Is it open?')
   await main.click('workflows.btn-5')
+  // With one answer alone, the post would always go out.
+  const answers = async () => (await drawnIn(main, shop)).filter(way => way.startsWith('Ask'))
+  const answer = async (label: string, target: string) => {
+    await connect('Ask', target)
+    await main.type('workflows.e-g-yes-no-approve', label)
+    await main.click('workflows.connect')
+  }
+  await answer('Open', 'Post')
+  await expect.poll(answers).toEqual(['Ask > Post: Open', 'Ask > undefined: No'])
+  await answer('Closed', 'Notice')
+  await expect.poll(answers).toEqual(['Ask > Post: Open', 'Ask > Notice: Closed'])
+  await cut('Ask to Post', 'Ask to Notice')
+  await expect.poll(() => drawnIn(main, shop)).toEqual([])
   const lead = async (branch: number, target: string) => {
     // Between two branches, the user looks at something else.
     for (const id of [plan, shop]) await main.click(`workflows.selected.${id}`)

@@ -188,7 +188,11 @@ export function useDrawing(workflowId: string) {
       const before = drawn.current.edges
       const others = before.filter(edge => !old.some(({ id }) => id === edge.id))
       const isFirst = before.length === 0
-      const implied = isFirst ? waysBeside(drawn.current.steps, wanted) : []
+      const implied: NewEdgeInput[] = isFirst ? [...waysBeside(drawn.current.steps, wanted)] : []
+      const [{ fromStepId = '', branchLabel } = {}] = wanted
+      // With one answer alone, a decision would always give that. Another one ends the run, until two are drawn.
+      if (branchLabel && wanted.length === 1 && !before.some(edge => edge.fromStepId === fromStepId))
+        implied.push({ fromStepId, branchLabel: /^no$/i.test(branchLabel) ? 'Yes' : 'No' })
       const stored: StepEdge[] = []
       for (const { id, ...edge } of [...wanted, ...implied] as typeof wanted) {
         const same = [...others, ...stored].find(each => isSameWay(each, edge))
@@ -197,9 +201,8 @@ export function useDrawing(workflowId: string) {
         )
       }
       const ids = stored.map(({ id }) => id)
-      let beside = isFirst
-        ? ids.slice(wanted.length)
-        : (undrawnWays.get(workflowId) ?? []).filter(id => !ids.includes(id))
+      const earlier = isFirst ? [] : (undrawnWays.get(workflowId) ?? [])
+      let beside = [...earlier.filter(id => !ids.includes(id)), ...ids.slice(wanted.length)]
       const undrawn = others.filter(({ id }) => beside.includes(id))
       // Who takes the first one back has the steps in their order again.
       const isTakenBack =
@@ -218,7 +221,9 @@ export function useDrawing(workflowId: string) {
       const ahead = wanted.filter(way => !way.branchLabel)
       const back = ahead.flatMap(way => waysBack(ways, way.fromStepId, way.toStepId ?? ''))
       for (const edge of undrawn.toReversed()) {
-        const isBranch = branches.some(({ toStepId }) => toStepId === edge.toStepId)
+        const isBranch = edge.toStepId
+          ? branches.some(({ toStepId }) => toStepId === edge.toStepId)
+          : ways.filter(({ fromStepId }) => fromStepId === edge.fromStepId).length > 2
         if (!isBranch && !back.includes(edge) && !leadsBack(edge)) continue
         ways = ways.filter(({ id }) => id !== edge.id)
         beside = beside.filter(id => id !== edge.id)
