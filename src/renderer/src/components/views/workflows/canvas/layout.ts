@@ -75,6 +75,32 @@ export function waysBack<Way extends Ends>(ways: readonly Way[], from: string, t
   return ways.filter(({ fromStepId, toStepId }) => toStepId === from && reached.has(fromStepId))
 }
 
+/**
+ * Those of the ways nobody has drawn that make way for the new ones: they lead to no new branch, and close no circle. Where a
+ * branch leads back, they stay, or the decision would begin at once, with nothing to decide about.
+ */
+export function waysInTheWay(
+  ways: readonly StepEdge[],
+  undrawn: readonly StepEdge[],
+  drawn: readonly NewEdgeInput[],
+): readonly StepEdge[] {
+  let left = ways
+  const leadsBack = ({ fromStepId, toStepId }: NewEdgeInput) => {
+    const unbranched = left.filter(way => !way.branchLabel)
+    return waysBack(unbranched, fromStepId, toStepId ?? '').length > 0
+  }
+  const branches = drawn.filter(way => way.branchLabel && !leadsBack(way))
+  const ahead = drawn.filter(way => !way.branchLabel)
+  const back = ahead.flatMap(way => waysBack(ways, way.fromStepId, way.toStepId ?? ''))
+  for (const way of undrawn.toReversed()) {
+    const isBranch = way.toStepId
+      ? branches.some(({ toStepId }) => toStepId === way.toStepId)
+      : left.filter(({ fromStepId }) => fromStepId === way.fromStepId).length > 2
+    if (isBranch || back.includes(way) || leadsBack(way)) left = left.filter(each => each !== way)
+  }
+  return undrawn.filter(way => !left.includes(way))
+}
+
 /** The steps with which a workflow begins. */
 export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
   const reached = new Set(edges.map(edge => edge.toStepId))

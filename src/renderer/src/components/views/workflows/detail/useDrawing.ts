@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { alternativeJoins } from '../../../../../../contract/joins.ts'
 import { messageOf } from '../../../../../shared/index.ts'
-import { type Place, placeForNext, waysBack, waysBeside, withPlaces } from '../canvas/layout.ts'
+import { type Place, placeForNext, waysBeside, waysInTheWay, withPlaces } from '../canvas/layout.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -202,7 +202,7 @@ export function useDrawing(workflowId: string) {
       }
       const ids = stored.map(({ id }) => id)
       const earlier = isFirst ? [] : (undrawnWays.get(workflowId) ?? [])
-      let beside = [...earlier.filter(id => !ids.includes(id)), ...ids.slice(wanted.length)]
+      const beside = [...earlier.filter(id => !ids.includes(id)), ...ids.slice(wanted.length)]
       const undrawn = others.filter(({ id }) => beside.includes(id))
       // Who takes the first one back has the steps in their order again.
       const isTakenBack =
@@ -210,25 +210,11 @@ export function useDrawing(workflowId: string) {
         wanted.length === 0 &&
         undrawn.length === others.length &&
         undrawn.length === beside.length
-      let ways = isTakenBack ? [] : [...others, ...stored]
-      const leadsBack = ({ fromStepId, toStepId }: NewEdgeInput) => {
-        const unbranched = ways.filter(way => !way.branchLabel)
-        return waysBack(unbranched, fromStepId, toStepId ?? '').length > 0
-      }
-      // What nobody has drawn leads to no new branch, and closes no circle. Where a branch leads back, it stays, or the
-      // decision would begin at once, with nothing to decide about.
-      const branches = wanted.filter(way => way.branchLabel && !leadsBack(way))
-      const ahead = wanted.filter(way => !way.branchLabel)
-      const back = ahead.flatMap(way => waysBack(ways, way.fromStepId, way.toStepId ?? ''))
-      for (const edge of undrawn.toReversed()) {
-        const isBranch = edge.toStepId
-          ? branches.some(({ toStepId }) => toStepId === edge.toStepId)
-          : ways.filter(({ fromStepId }) => fromStepId === edge.fromStepId).length > 2
-        if (!isBranch && !back.includes(edge) && !leadsBack(edge)) continue
-        ways = ways.filter(({ id }) => id !== edge.id)
-        beside = beside.filter(id => id !== edge.id)
-      }
-      undrawnWays.set(workflowId, beside)
+      const all = [...others, ...stored]
+      const inTheWay = waysInTheWay(all, undrawn, wanted)
+      const ways = isTakenBack ? [] : all.filter(edge => !inTheWay.includes(edge))
+      const stay = beside.filter(id => !inTheWay.some(edge => edge.id === id))
+      undrawnWays.set(workflowId, stay)
       const gone = before.filter(({ id }) => !ways.some(edge => edge.id === id))
       show(({ steps, edges }) => {
         const kept = edges
