@@ -417,7 +417,9 @@ story('the first connection leaves the others as they were shown', async ({ app 
     await main.click('workflows.connect')
   }
   await answer('Open', 'Post')
-  await expect.poll(answers).toEqual(['Ask > Post: Open', 'Ask > undefined: No'])
+  await expect.poll(answers).toEqual(['Ask > Post: Open', 'Ask > undefined: Otherwise'])
+  // To save the question once more doesn't make that answer the user's own.
+  await main.click('workflows.btn-5')
   await answer('Closed', 'Notice')
   await expect.poll(answers).toEqual(['Ask > Post: Open', 'Ask > Notice: Closed'])
   await cut('Ask to Post', 'Ask to Notice')

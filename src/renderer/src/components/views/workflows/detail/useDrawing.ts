@@ -32,6 +32,11 @@ const isSameWay = (one: NewEdgeInput, other: NewEdgeInput) =>
  */
 const undrawnWays = new Map<string, readonly string[]>()
 
+const OPPOSITES = new Map([
+  ['yes', 'No'],
+  ['no', 'Yes'],
+])
+
 const GONE = 'The step could not be changed: it is no longer there.'
 
 /**
@@ -192,7 +197,7 @@ export function useDrawing(workflowId: string) {
       const [{ fromStepId = '', branchLabel } = {}] = wanted
       // With one answer alone, a decision would always give that. Another one ends the run, until two are drawn.
       if (branchLabel && wanted.length === 1 && !before.some(edge => edge.fromStepId === fromStepId))
-        implied.push({ fromStepId, branchLabel: /^no$/i.test(branchLabel) ? 'Yes' : 'No' })
+        implied.push({ fromStepId, branchLabel: OPPOSITES.get(branchLabel.toLowerCase()) ?? 'Otherwise' })
       const stored: StepEdge[] = []
       for (const { id, ...edge } of [...wanted, ...implied] as typeof wanted) {
         const same = [...others, ...stored].find(each => isSameWay(each, edge))

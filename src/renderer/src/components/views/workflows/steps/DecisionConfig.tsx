@@ -59,13 +59,15 @@ export function DecisionConfig(props: StepConfigProps) {
     )
     if (!updated.ok) return updated
     // While no steps are connected, branches that are only offered would cut off the steps below.
-    const chosen = edges.length > 0 || edits.branches ? branches : []
-    const wanted = chosen.flatMap(({ id, label, target }) =>
-      label.trim() ? { id, fromStepId: step.id, branchLabel: label.trim(), ...endsOf(target) } : [],
-    )
-    const connected = await tools.replaceEdges(governed, wanted)
-    if (connected.ok) forget()
-    return connected
+    if (edits.branches || (leaving.length === 0 && edges.length > 0)) {
+      const wanted = branches.flatMap(({ id, label, target }) =>
+        label.trim() ? { id, fromStepId: step.id, branchLabel: label.trim(), ...endsOf(target) } : [],
+      )
+      const connected = await tools.replaceEdges(governed, wanted)
+      if (!connected.ok) return connected
+    }
+    forget()
+    return updated
   }
 
   return (
