@@ -9,6 +9,7 @@ import {
   wayAround,
   waysBack,
   waysBeside,
+  waysInTheWay,
   withPlaces,
 } from './layout.ts'
 
@@ -142,6 +143,18 @@ test.each([
   )
   const shown = waysBeside(steps, ways(...drawn.split(' ')))
   expect(shown.map(({ fromStepId, toStepId }) => `${fromStepId}${toStepId}`).join(' ')).toBe(stays)
+})
+
+test.each([
+  ['leads to two steps', 'stays', ['Yes', 'Yes']],
+  ['got another beside it', 'goes', ['Yes', 'No']],
+  ['was cut', 'goes', []],
+])('where the only answer drawn %s, the one that ends the run %s', (_what, then, labels) => {
+  const way = (id: string, branchLabel: string, toStepId: string | null = id) =>
+    ({ id, fromStepId: 'd', toStepId, toWorkflowId: null, branchLabel }) as const
+  const end = way('end', 'No', null)
+  const drawn = labels.map((label, index) => way(`${index}`, label))
+  expect(waysInTheWay([end, ...drawn], [end], drawn.slice(-1))).toEqual(then === 'stays' ? [] : [end])
 })
 
 test.each([

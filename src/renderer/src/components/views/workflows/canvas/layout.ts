@@ -93,9 +93,11 @@ export function waysInTheWay(
   const ahead = drawn.filter(way => !way.branchLabel)
   const back = ahead.flatMap(way => waysBack(ways, way.fromStepId, way.toStepId ?? ''))
   for (const way of undrawn.toReversed()) {
+    const beside = left.filter(each => each !== way && each.fromStepId === way.fromStepId)
+    // Only a decision with a single answer of its own needs another one.
     const isBranch = way.toStepId
       ? branches.some(({ toStepId }) => toStepId === way.toStepId)
-      : left.filter(({ fromStepId }) => fromStepId === way.fromStepId).length > 2
+      : new Set(beside.map(({ branchLabel }) => branchLabel)).size !== 1
     if (isBranch || back.includes(way) || leadsBack(way)) left = left.filter(each => each !== way)
   }
   return undrawn.filter(way => !left.includes(way))
