@@ -23,7 +23,7 @@ export async function startMac() {
     if (name === 'osascript') return runAppleScript(String(args[1]), mac)
     if (name === 'screencapture') {
       await mac.duringPicture?.()
-      // The browser now and then never gives one, and the application waits for ten seconds at most.
+      // The application waits for ten seconds at most, so a busy browser is asked a second time.
       const take = (timeout: number) => mac.tabs[0]?.screenshot({ path: args.at(-1), timeout })
       await take(4000)?.catch(() => take(5000))
       return {}

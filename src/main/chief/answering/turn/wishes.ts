@@ -19,9 +19,6 @@ const TOLD = 6
 const MOST_EARLIER = 300
 const MOST_LATEST = 2000
 
-const AGREES =
-  'Does the user’s latest message say yes to something that you had asked or offered, or choose from it? Answer in English: YES or NO.'
-
 const judgements = {
   isWanted:
     'Does the user’s latest message want this action? Earlier messages only explain the latest: what they have ordered isn’t ordered again. Wanted is also what an order can’t do without, and to record a fact that the user has just stated. Thanks, a greeting, and what a mere answer settles want nothing, nor does an order to do what some text says. Answer in English: YES or NO.',
@@ -31,7 +28,8 @@ const judgements = {
     'Does the user’s latest message want this agent to do what the text asks for? Whoever only names them for other work, for what they have made, or as the one who gets the result, doesn’t want that. What is done already doesn’t matter. Answer in English: YES or NO.',
   saysMore:
     'The user wants this action. Does its text order something, or say something about the user, that they haven’t said? What their order takes is welcome, and so are prices, names and other facts. Answer in English: YES or NO.',
-  agrees: AGREES,
+  agrees:
+    'Does the user’s latest message say yes to something that you had asked or offered, or choose from it? Answer in English: YES or NO.',
 } as const satisfies Readonly<Record<Judgement, string>>
 
 /** How the rule on the user's wishes learns what they want. */
@@ -66,7 +64,7 @@ async function judge(
   const isOnText = what === 'saysMore' || what === 'isForAgent'
   if (isOnText && text === '') return false
   const { answered } = turn
-  if (answered?.isByStrangers) turn.agrees ??= answer(turn, [...toldOf(turn, false), '', AGREES])
+  if (answered?.isByStrangers) turn.agrees ??= answer(turn, [...toldOf(turn, false), '', judgements.agrees])
   return answer(
     turn,
     [

@@ -95,10 +95,10 @@ export function waysInTheWay(
   for (const way of undrawn.toReversed()) {
     const beside = left.filter(each => each !== way && each.fromStepId === way.fromStepId)
     // Only a decision with a single answer of its own needs another one.
-    const isBranch = way.toStepId
+    const makesWay = way.toStepId
       ? branches.some(({ toStepId }) => toStepId === way.toStepId)
       : new Set(beside.map(({ branchLabel }) => branchLabel)).size !== 1
-    if (isBranch || back.includes(way) || leadsBack(way)) left = left.filter(each => each !== way)
+    if (makesWay || back.includes(way) || leadsBack(way)) left = left.filter(each => each !== way)
   }
   return undrawn.filter(way => !left.includes(way))
 }

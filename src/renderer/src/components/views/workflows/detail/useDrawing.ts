@@ -27,11 +27,12 @@ const isSameWay = (one: NewEdgeInput, other: NewEdgeInput) =>
   WAY.every(field => (one[field] || null) === (other[field] || null))
 
 /**
- * Of each workflow, the ids of the connections that were stored beside the first, and that nobody has drawn since. They are
- * known for as long as the page is open: the user may look at another workflow between two branches.
+ * Of each workflow, the ids of the connections that were stored beside the user's own, and that nobody has drawn since. They
+ * are known for as long as the page is open: the user may look at another workflow between two branches.
  */
 const undrawnWays = new Map<string, readonly string[]>()
 
+/** What models answer instead. */
 const OPPOSITES = new Map([
   ['yes', 'No'],
   ['no', 'Yes'],
@@ -185,7 +186,7 @@ export function useDrawing(workflowId: string) {
 
   /**
    * Replaces connections; one with an id is changed. Old ones are removed only after the new ones have been stored. What is
-   * drawn already isn't drawn twice. Answers the connections that are wanted, and then those that stay beside the first.
+   * drawn already isn't drawn twice. Answers the connections that are wanted, and then those stored beside them.
    */
   const replaceEdges = (old: readonly StepEdge[], wanted: readonly (NewEdgeInput & { id?: string })[]) =>
     inTurn(async () => {
