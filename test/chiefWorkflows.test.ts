@@ -28,7 +28,10 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   }
   const stored = (id: string) => query('SELECT * FROM workflows WHERE name = ?', id)[0]
   const step = (name: string) => query('SELECT * FROM workflow_steps WHERE name = ?', name)[0]
-  const ways = () => query('SELECT branch_label FROM workflow_step_edges').map(way => way.branch_label)
+  const ways = () =>
+    query('SELECT branch_label FROM workflow_step_edges WHERE branch_label || to_step_id IS NOT NULL').map(
+      way => way.branch_label,
+    )
   const runs = (status: string) => query('SELECT id FROM workflow_runs WHERE status = ?', status).length
 
   await perform('workflow.createBlank')
@@ -55,6 +58,7 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   expect(ways()).toEqual(['Yes', 'No'])
   await perform('workflow.disconnectSteps', { fromStep: 'Decision 3', toStep: 'Action 2' })
   expect(ways()).toEqual(['Yes'])
+  await perform('workflow.connectSteps', { fromStep: 'Trigger', toStep: 'Decision 3' })
   await perform('workflow.selectNode', { stepId: 'Decision 3' })
   await main.type('workflows.what-should-this-agent-decide', 'Is it ready?')
   await main.click('workflows.btn-5')

@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { hire } from './hire.ts'
+import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -327,13 +328,13 @@ story(
     }
     await main.click('workflows.target-mode.none')
     for (let times = 0; times < 2; times++) await save()
-    expect(await drawn()).toEqual(['Send quote'])
+    expect(await drawn()).toEqual([])
     await main.click('workflows.target-mode.step')
     await next.selectOption('Archive')
     await node(main, 'Archive').click()
     await node(main, 'Check quote').click()
     await save()
-    expect(await drawn()).toEqual(['Archive', 'Send quote'])
+    expect(await drawn()).toEqual(['Archive'])
     await next.selectOption('Send quote')
     await save()
     expect(await drawn()).toEqual(['Send quote'])
@@ -351,12 +352,10 @@ const drawnIn = (main: AppWindow, workflow: string) =>
     )
   }, workflow)
 
-story('the first connection leaves the others as they were shown', async ({ app }) => {
+story('what is drawn is what runs, and what isn’t connected doesn’t', async ({ app }) => {
   await hire(await app.window(), { Otto: 'autonomous' })
   const main = await app.window()
   const { page } = main
-  const steps = ['Calendar', 'Tasks', 'Greeting', 'Weather'].map(name => ({ name, agent: 'Otto' }))
-  const plan = await draw(main, 'Plan', steps)
   const names = ['Look', 'Post', 'Stamp', 'Notice', 'Log']
   const [look, ...below] = names.map(name => ({ name, agent: 'Otto' }))
   const ask = { name: 'Ask', agent: 'Otto', nodeType: 'decision' } as const
@@ -366,89 +365,57 @@ story('the first connection leaves the others as they were shown', async ({ app 
     [look, ask, ...below].flatMap(step => step ?? []),
   )
   await main.show('workflows')
-  await main.click(`workflows.selected.${plan}`)
+  await main.click(`workflows.selected.${shop}`)
   const connect = async (from: string, to: string) => {
     await node(main, from).locator('.react-flow__handle.source').hover()
     await page.mouse.down()
     await node(main, to).locator('.react-flow__handle.target').hover()
     await page.mouse.up()
   }
-  const cut = async (...ways: readonly string[]) => {
-    for (const way of ways) {
-      await page.locator(`.react-flow__edge[aria-label="From ${way}"]`).focus()
-      for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
-    }
+  const cut = async (way: string) => {
+    await page.locator(`.react-flow__edge[aria-label="From ${way}"]`).focus()
+    for (const key of ['Enter', 'Delete']) await page.keyboard.press(key)
   }
-  const kept = ['Calendar > Tasks', 'Tasks > Greeting']
-  await connect('Calendar', 'Weather')
-  await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept])
-  await main.click('workflows.run-now')
-  await page.getByText('Completed.').waitFor()
-  await connect('Weather', 'Tasks')
-  await expect.poll(() => drawnIn(main, plan)).toEqual(['Calendar > Weather', ...kept, 'Weather > Tasks'])
-  // What nobody has drawn closes no circle.
-  await connect('Greeting', 'Calendar')
-  const moved = ['Calendar > Weather', 'Calendar > Tasks', 'Weather > Tasks', 'Greeting > Calendar']
-  await expect.poll(() => drawnIn(main, plan)).toEqual(moved)
-  // Taken back, they leave everything as it was before.
-  await cut('Calendar to Weather', 'Weather to Tasks', 'Greeting to Calendar')
-  await expect.poll(() => drawnIn(main, plan)).toEqual([])
-  // Whoever ends a step that leads nowhere leaves the others as they are.
-  await connect('Calendar', 'Greeting')
-  await expect.poll(() => drawnIn(main, plan)).toHaveLength(3)
-  await node(main, 'Calendar').click()
-  await main.click('workflows.delete')
-  await node(main, 'Calendar').waitFor({ state: 'detached' })
-  await node(main, 'Tasks').click()
-  for (const control of ['workflows.target-mode.none', 'workflows.btn-4']) await main.click(control)
-  await page.waitForTimeout(300)
-  expect(await drawnIn(main, plan)).toEqual(['Greeting > Weather'])
+  vendors.ollama.always(({ body }) => (JSON.stringify(body).includes('Yes | No') ? 'Yes' : 'Said.'))
+  const drawn = expect.poll(async () => (await drawnIn(main, shop)).toSorted().join(', '))
 
-  await main.click(`workflows.selected.${shop}`)
+  // Whoever saves the question saves the answers that stand below it.
   await node(main, 'Ask').click()
-  // Who writes the question first leaves the steps below as they are.
-  await main.type('workflows.what-should-this-agent-decide', 'Is it open?')
+  await main.type('workflows.what-should-this-agent-decide', 'Is it ready?')
   await main.click('workflows.btn-5')
-  // With one answer alone, the post would always go out.
-  const answers = async () => (await drawnIn(main, shop)).filter(way => way.startsWith('Ask'))
-  const answer = async (label: string, target: string) => {
-    await connect('Ask', target)
-    await main.type('workflows.e-g-yes-no-approve', label)
-    await main.click('workflows.connect')
-  }
-  await answer('Open', 'Post')
-  await expect.poll(answers).toEqual(['Ask > Post: Open', 'Ask > undefined: Otherwise'])
-  // To save the question once more doesn't make that answer the user's own.
-  await main.click('workflows.btn-5')
-  await answer('Closed', 'Notice')
-  await expect.poll(answers).toEqual(['Ask > Post: Open', 'Ask > Notice: Closed'])
-  await cut('Ask to Post', 'Ask to Notice')
-  await expect.poll(() => drawnIn(main, shop)).toEqual([])
-  const lead = async (branch: number, target: string) => {
-    // Between two branches, the user looks at something else.
-    for (const id of [plan, shop]) await main.click(`workflows.selected.${id}`)
-    await node(main, 'Ask').click()
-    await page.locator('[data-tvk-control="workflows.upd-branch.step"]').nth(branch).click()
-    await page.locator('select[data-tvk-control="workflows.upd-branch"]').nth(branch).selectOption(target)
-    await main.click('workflows.btn-5')
-    const stored = [expect.stringContaining(`Ask > ${target}`), 'Notice > Log']
-    await expect.poll(() => drawnIn(main, shop)).toEqual(expect.arrayContaining(stored))
-  }
-  await lead(0, 'Post')
-  // Whoever saves or deletes a step draws no connection by it.
-  await node(main, 'Post').click()
-  await main.click('workflows.btn-4')
-  await node(main, 'Stamp').click()
-  await main.click('workflows.delete')
-  await node(main, 'Stamp').waitFor({ state: 'detached' })
-  await lead(1, 'Look')
-  await lead(1, 'Notice')
-  // A notice that follows the post would go out with both answers, and without the look, Ask would begin at once.
-  const all = ['Ask > Post: Yes', 'Ask > Notice: No', 'Look > Ask', 'Notice > Log']
-  await expect.poll(() => drawnIn(main, shop)).toEqual(all)
-  // What is to come before the decision no longer follows its branch.
-  await connect('Log', 'Ask')
-  await expect.poll(() => drawnIn(main, shop)).toEqual([...all.slice(0, 3), 'Log > Ask'])
+  await drawn.toBe(
+    'Ask > Post: Yes, Ask > undefined: No, Look > Ask, Notice > Log, Post > Stamp, Stamp > Notice',
+  )
+  await connect('Ask', 'Notice')
+  await main.type('workflows.e-g-yes-no-approve', 'No')
+  await main.click('workflows.connect')
+  await drawn.toBe('Ask > Notice: No, Ask > Post: Yes, Look > Ask, Notice > Log, Post > Stamp')
+
+  // Between two lines, the page is loaded anew.
+  await page.reload()
+  await signIn(main)
+  await main.show('workflows')
+  await main.click(`workflows.selected.${shop}`)
+  await connect('Post', 'Log')
+  const whole = 'Ask > Notice: No, Ask > Post: Yes, Look > Ask, Post > Log, Post > Stamp'
+  await drawn.toBe(whole)
+  await cut('Post to Stamp')
+  await drawn.toBe(whole.replace(', Post > Stamp', ''))
+  await node(main, 'Stamp').getByText('Not connected').waitFor()
+  const id = await run(main, shop)
+  await page.getByText('Completed.').waitFor()
+  const begun = app.home.query('SELECT workflow_step_order AS step FROM tasks WHERE workflow_run_id = ?', id)
+  expect(begun.map(({ step }) => step)).toEqual([1, 2, 3, 6])
+
+  await node(main, 'Look').click()
+  expect(await main.control('workflows.sel-2').locator('option:checked').textContent()).toBe('Ask')
+  for (const control of ['workflows.target-mode.none', 'workflows.btn-4']) await main.click(control)
+  await node(main, 'Ask').getByText('Not connected').waitFor()
+  await page.locator('.react-flow__node-trigger .react-flow__handle.source').hover()
+  await page.mouse.down()
+  await node(main, 'Ask').locator('.react-flow__handle.target').hover()
+  await page.mouse.up()
+  await node(main, 'Ask').getByText('Starts at once').waitFor()
 })
 
 story('Kaelo saves nothing that the user has only begun in a step', async ({ app }) => {

@@ -94,7 +94,7 @@ story('what waits for the user outlives a crash, and what was at work says so', 
   const app = await start({ home, addresses })
   await hire(await app.window(), { Mira: 'autonomous', Otto: 'supervised' })
   const main = await app.window()
-  ollama.always(({ body }) => (body.messages.at(-1).content.endsWith('Yes') ? 'Yes' : 'Said.'))
+  ollama.always(({ body }) => (body.messages.at(-1).content.endsWith('Yes | No') ? 'Yes' : 'Said.'))
   const steps: readonly Draft[] = [
     { name: 'Write', agent: 'Otto' },
     { name: 'Draw', agent: 'Otto' },

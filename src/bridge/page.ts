@@ -323,6 +323,7 @@ export const page = {
     listStepEdges: request('workflow:listStepEdges'),
     updateEdge: request('workflow:updateEdge'),
     deleteEdge: request('workflow:deleteEdge'),
+    draw: request('workflow:draw'),
     setExternalTrigger: request('workflow:setExternalTrigger'),
     clearExternalTrigger: request('workflow:clearExternalTrigger'),
     pollNow: request('workflow:pollNow'),

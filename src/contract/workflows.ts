@@ -96,6 +96,11 @@ export interface WorkflowStep {
   /** Whether a step with several parents waits for all of them or for the first. */
   readonly joinMode: 'all' | 'any'
   readonly storeToMemory: boolean
+  /**
+   * `trigger`: the user has runs begin with the step; `nowhere`: it isn't connected. Null if its lines say it, and a step to
+   * which none leads then begins.
+   */
+  readonly comesFrom: 'trigger' | 'nowhere' | null
   readonly canvasX: number | null
   readonly canvasY: number | null
   readonly stepConfig: PlatformStepConfig | null
@@ -119,6 +124,8 @@ export interface StepEdge {
   readonly toWorkflowId: string | null
   /** The answer of a decision that this connection stands for. */
   readonly branchLabel: ShortText | null
+  /** Whether it is only there because nobody has drawn another. */
+  readonly inOrder: boolean
 }
 
 /** Absent fields keep their value; null removes it. */
@@ -381,10 +388,13 @@ export interface WorkflowRequests {
     schedule?: string | null,
   ) => OkResult<{ nextRunAt: string | null }, { nextRunAt: null }>
   'workflow:addEdge': (input: NewEdgeInput) => StepEdge
-  'workflow:listEdges': (workflowId: string) => StepEdge[]
+  /** All connections between the steps, also those that nobody has drawn. */
+  'workflow:listEdges': (workflowId: string) => readonly StepEdge[]
   'workflow:listStepEdges': (fromStepId: string) => StepEdge[]
   'workflow:updateEdge': (id: string, patch: EdgePatch) => StepEdge | null
   'workflow:deleteEdge': (id: string) => boolean
+  /** Puts these in place of all connections of a workflow. Those from its trigger are among them. */
+  'workflow:draw': (workflowId: string, lines: readonly StepEdge[]) => void
   'workflow:setExternalTrigger': (
     workflowId: string,
     connectorAccountId: string,

@@ -275,18 +275,21 @@ export const ACTIONS = {
       { workflow: 'report-1' },
       {
         changes: ['+ workflow_steps “Action 4”'],
-        reads: ['A run begins with:\n1. Count the lamps\n4. Action 4\n'],
+        reads: ['A run begins with:\n1. Count the lamps\nAll steps', 'Not connected, so it doesn’t run.'],
       },
     ],
     [
       'workflow.connectSteps',
       { workflow: 'report-1', fromStep: 'Order lamps', toStep: 'Action 4' },
-      { changes: ['+ workflow_step_edges “”'], reads: ['A run begins with:\n1. Count the lamps\nAll steps'] },
+      {
+        changes: ['+ workflow_step_edges “”', 'workflow_steps “Action 4”: comes_from = null'],
+        reads: ['4. Action 4'],
+      },
     ],
     [
       'workflow.disconnectSteps',
       { workflow: 'report-1', fromStep: 'Order lamps', toStep: 'Action 4' },
-      { changes: ['- workflow_step_edges “”'] },
+      { changes: ['- workflow_step_edges “”', 'workflow_steps “Action 4”: comes_from = nowhere'] },
     ],
     [
       'workflow.moveNode',

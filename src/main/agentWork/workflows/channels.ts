@@ -20,6 +20,7 @@ import { listStoppedWorkflows } from './stopped.ts'
 import {
   addStepEdge,
   deleteStepEdge,
+  drawWorkflow,
   listStepEdges,
   listWorkflowEdges,
   updateStepEdge,
@@ -70,6 +71,7 @@ export function registerWorkflowHandlers(): void {
   handleOr('workflow:listStepEdges', nothing, listStepEdges)
   handle('workflow:updateEdge', updateStepEdge)
   handleOr('workflow:deleteEdge', no, deleteStepEdge)
+  handle('workflow:draw', drawWorkflow)
 
   endWithTask(cancelRunWith)
   handle('workflow:run', (id, projectId) => triggerWorkflow(id, 'manual', null, undefined, projectId))

@@ -2,8 +2,8 @@ import type { Task, WorkflowStep } from '../../../../contract/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { getPlatformCredential } from '../../../services/connections/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
-import { findStepInNeed, getWorkflowSteps } from '../store/steps.ts'
-import { detectCycles, nameOfStep } from './plan.ts'
+import { getWorkflowSteps, listStepsInNeed } from '../store/steps.ts'
+import { detectCycles, nameOfStep, planOf, stepById } from './plan.ts'
 
 export const noAgentSentence = (step: WorkflowStep): string =>
   `The step “${nameOfStep(step)}” has no agent. Choose one in its settings.`
@@ -11,9 +11,15 @@ export const noAgentSentence = (step: WorkflowStep): string =>
 export const noConnectionSentence = (step: WorkflowStep): string =>
   `The connection with which the step “${nameOfStep(step)}” acts was removed. Choose another one in its settings.`
 
+const NOTHING_BEGINS =
+  'No step is connected to the trigger, so nothing would be done. Draw a line from it to the first step.'
+
 /** Why no run of a workflow can begin, and what its user can do: null where each step has what it needs. */
 export function whatWorkflowLacks(workflowId: string): string | null {
-  const step = findStepInNeed(workflowId)
+  const steps = getWorkflowSteps(workflowId)
+  const plan = planOf(steps, listWorkflowEdges(workflowId, steps))
+  if (steps.length > 0 && plan.steps.length === 0) return NOTHING_BEGINS
+  const step = listStepsInNeed(workflowId).find(({ id }) => stepById(plan, id))
   if (!step) return null
   if (!getAgent(step.agentId)) return noAgentSentence(step)
   return noConnectionSentence(step)

@@ -77,7 +77,8 @@ export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Ro
     projectId,
     rounds,
     get plan() {
-      return planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId))
+      const steps = getWorkflowSteps(workflowId)
+      return planOf(steps, listWorkflowEdges(workflowId, steps), this.tasks.keys())
     },
     known: new Set(getWorkflowSteps(workflowId).map(({ id }) => id)),
     tasks: new Map(),

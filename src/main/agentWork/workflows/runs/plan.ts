@@ -1,23 +1,52 @@
 import type { StepEdge, Task, WorkflowStep } from '../../../../contract/index.ts'
+import {
+  below,
+  isFromTrigger,
+  type Lines,
+  withOtherAnswers,
+  withTrigger,
+} from '../../../../contract/lines.ts'
 
 /** How runs of a workflow go from step to step. */
 export interface Plan {
   readonly steps: readonly WorkflowStep[]
   readonly edges: readonly StepEdge[]
-  /** Whether nobody has connected the steps. They then run in their order, and none decides anything. */
+  /** The steps to which a line leads from the trigger. */
+  readonly begins: ReadonlySet<string | null>
+  /** Whether nobody has drawn any line. The steps then run in their order. */
   readonly isChain: boolean
 }
 
-export function planOf(steps: readonly WorkflowStep[], edges: readonly StepEdge[]): Plan {
-  if (edges.length > 0) return { steps, edges, isChain: false }
-  const chained = steps.slice(1).map((next, index) => ({
-    id: next.id,
-    fromStepId: steps[index]?.id ?? '',
-    toStepId: next.id,
-    toWorkflowId: null,
-    branchLabel: null,
-  }))
-  return { steps: steps.map(step => ({ ...step, nodeType: 'action' })), edges: chained, isChain: true }
+/**
+ * What runs can come to, and this one, which has begun some steps already: nothing that is cut off is waited for. A decision to
+ * which nobody has given answers decides nothing while it stands in order.
+ */
+export function planOf(all: readonly WorkflowStep[], edges: Lines, begun: Iterable<string> = []): Plan {
+  const lines = withTrigger(all, edges)
+  const begins = new Set(lines.filter(isFromTrigger).map(({ toStepId }) => toStepId))
+  const led = new Set(lines.map(({ toStepId }) => toStepId))
+  const cutOff = below(
+    lines,
+    all.flatMap(({ id }) => (led.has(id) ? [] : id)),
+  )
+  const reached = below(
+    lines,
+    [...begins, ...begun].flatMap(id => id ?? []),
+  )
+  const isThere = (id: string) => reached.has(id) || !cutOff.has(id)
+  const between = edges.filter(({ fromStepId }) => isThere(fromStepId))
+  const isChain = lines.every(({ inOrder }) => inOrder)
+  const answers = new Set(between.flatMap(line => (line.branchLabel ? line.fromStepId : [])))
+  const undecided = new Set(between.flatMap(line => (line.inOrder ? [line.fromStepId, line.toStepId] : [])))
+  const decides = ({ id }: WorkflowStep) => answers.has(id) || !(isChain || undecided.has(id))
+  return {
+    steps: all
+      .filter(({ id }) => isThere(id))
+      .map(step => (decides(step) ? step : { ...step, nodeType: 'action' })),
+    edges: [...withOtherAnswers(between)],
+    begins,
+    isChain,
+  }
 }
 
 export const stepById = ({ steps }: Plan, id: string | null): WorkflowStep | undefined =>
@@ -39,7 +68,8 @@ export const edgesFrom = ({ edges }: Plan, { id }: WorkflowStep): StepEdge[] =>
   edges.filter(edge => edge.fromStepId === id)
 
 /** Whether a run begins with the step. */
-export const isRoot = (plan: Plan, step: WorkflowStep): boolean => edgesTo(plan, step).length === 0
+export const isRoot = (plan: Plan, step: WorkflowStep): boolean =>
+  plan.begins.has(step.id) && edgesTo(plan, step).length === 0
 
 /** Whether several connections lead to a step. */
 export const isJoin = (plan: Plan, step: WorkflowStep): boolean => edgesTo(plan, step).length > 1

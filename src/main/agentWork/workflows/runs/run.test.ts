@@ -9,6 +9,7 @@ import { startVendors } from '../../../../../test/vendors/index.ts'
 import type {
   ApprovalItem,
   NewStepInput,
+  StepEdge,
   TaskMeta,
   TrustMode,
   WorkflowEvent,
@@ -390,6 +391,49 @@ test('a step to which a line no longer leads begins once nothing else goes on, s
   await request('workflow:approve', id(run, 2))
   await ended(run)
   expect(statuses(run)).toEqual(Array(5).fill('done'))
+})
+
+test('what isn’t connected doesn’t run, is waited for by none, and holds nothing up', async () => {
+  const { id: agentId } = hire('autonomous')
+  const { id: gone } = hire('autonomous')
+  const steps = [{ name: 'Read' }, { name: 'Check', agentId: gone }, { name: 'Boss' }, { name: 'Send' }]
+  const workflow = draw(agentId, steps, 'Read > Send', 'Check > Boss', 'Boss > Send')
+  updateWorkflowStep(getWorkflowSteps(workflow)[1]?.id ?? '', { comesFrom: 'nowhere' })
+  deleteAgent(gone)
+  vendor.always('Said')
+  const run = start(workflow)
+  await ended(run)
+  expect(getWorkflowRunTasks(run).map(titleOf)).toEqual(['Do Read', 'Do Send'])
+  expect(getWorkflowRun(run)).toMatchObject({ status: 'completed', remark: null })
+
+  updateWorkflowStep(getWorkflowSteps(workflow)[0]?.id ?? '', { comesFrom: 'nowhere' })
+  const error = expect.stringContaining('No step is connected to the trigger')
+  expect(await request('workflow:run', workflow)).toEqual({ ok: false, error })
+})
+
+test('a run that has come to a step goes on behind it, though its user has cut it off since', async () => {
+  const [does, asks] = [hire('autonomous').id, hire('supervised').id]
+  const steps = [{ name: 'Read' }, { name: 'Boss', agentId: asks }, { name: 'Send' }]
+  const workflow = draw(does, steps)
+  vendor.always('Said')
+  const run = start(workflow)
+  await waitsFor(run, 'done', 'paused_approval')
+  const lines = (await request('workflow:listEdges', workflow)) as StepEdge[]
+  await request('workflow:draw', workflow, lines.slice(1))
+  await request('workflow:approve', id(run, 2))
+  await ended(run)
+  expect(statuses(run)).toEqual(['done', 'done', 'done'])
+})
+
+test('a decision with one answer can also give the other one, which ends the run', async () => {
+  const steps = [{ name: 'Ask', nodeType: 'decision' }, { name: 'Send' }] as const
+  const workflow = draw(hire('autonomous').id, steps, 'Ask > Send: Yes')
+  vendor.next('No')
+  const run = start(workflow)
+  await ended(run)
+  expect(taskOf(run, 1)?.text).toMatch(/\nYes \| No$/)
+  expect(getWorkflowRun(run)).toMatchObject({ status: 'completed', remark: null })
+  expect(statuses(run)).toEqual(['done'])
 })
 
 test('a model that says more than the branch is asked once more, and what it says then counts', async () => {

@@ -13,6 +13,7 @@ const steps = table<WorkflowStep>('workflow_steps', {
   nodeType: value(),
   joinMode: value(),
   storeToMemory: flag(),
+  comesFrom: value(),
   canvasX: value(),
   canvasY: value(),
   stepConfig: json(undefined, null),
@@ -29,9 +30,9 @@ export const getWorkflowStep = (id: string): WorkflowStep | null => steps.get(id
 export const getWorkflowSteps = (workflowId: string): WorkflowStep[] =>
   steps.where({ workflowId }, 'ORDER BY step_order, rowid')
 
-/** The first step that can't be done, since its agent or its connection was deleted. */
-export const findStepInNeed = (workflowId: string): WorkflowStep | null =>
-  steps.first(
+/** The steps that can't be done, since their agent or their connection was deleted. */
+export const listStepsInNeed = (workflowId: string): WorkflowStep[] =>
+  steps.all(
     `WHERE workflow_id = ? AND (
        agent_id NOT IN (SELECT id FROM agents) OR
        (output_type = 'PlatformAction' AND

@@ -2,6 +2,7 @@ import '../../../frame/storage/testing.ts'
 
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
+import { lineInOrder, triggerId } from '../../../../contract/lines.ts'
 import { DECLINED, RUN_CANCELLED } from '../../../../contract/workflows.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
 import { createTask, getWorkflowRunTasks } from '../../../records/tasks/index.ts'
@@ -91,6 +92,27 @@ test('a connection needs two ends that exist, and loses one with its step or wor
   expect(listWorkflowEdges(one.id)).toMatchObject([{ toStepId: null }, { toWorkflowId: null }])
   deleteWorkflowStep(a.id)
   expect(listWorkflowEdges(one.id)).toEqual([])
+})
+
+test('the drawing of a workflow is stored whole or not at all, and while its steps run in order, not at all', async () => {
+  const { id } = createWorkflow({ name: 'One' })
+  const [first = '', second = '', third = ''] = [1, 2, 3].map(order => addStep(id, order).id)
+  const begin = lineInOrder(triggerId(id), first)
+  const order = listWorkflowEdges(id)
+  await request('workflow:draw', id, [...order, begin])
+  expect(db.all('SELECT id FROM workflow_step_edges')).toEqual([])
+
+  const kept = lineInOrder(first, second)
+  const drawn = [{ ...lineInOrder(first, third), inOrder: false }, kept]
+  await request('workflow:draw', id, [...drawn, begin])
+  expect(listWorkflowEdges(id)).toEqual(drawn)
+  const lost = lineInOrder(first, 'gone')
+  await expect(request('workflow:draw', id, [lost])).rejects.toThrow('no longer exists')
+  expect(listWorkflowEdges(id)).toEqual(drawn)
+
+  await request('workflow:draw', id, [kept, begin])
+  expect(getWorkflowSteps(id).map(step => step.comesFrom)).toEqual([null, null, 'nowhere'])
+  expect(listWorkflowEdges(id)).toEqual([kept])
 })
 
 test('runs are listed newest first by the workflow’s present name, and go with it; their results stay', () => {

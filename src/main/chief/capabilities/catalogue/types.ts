@@ -14,6 +14,7 @@ export type ReferenceType =
   | 'agentRef'
   | 'workflowRef'
   | 'stepRef'
+  | 'stepOrTriggerRef'
   | 'waitingRef'
   | 'providerRef'
   | 'policyRef'

@@ -5,7 +5,6 @@ import { mailsIn } from '../../../../contract/mails.ts'
 import { withoutMarks } from '../../../../contract/workOf.ts'
 import { listAgreedRecipients } from '../../../agentWork/serviceActions/index.ts'
 import {
-  addStepEdge,
   addWorkflowStep,
   createWorkflow,
   registerWorkflowHandlers,
@@ -370,21 +369,6 @@ test('a step’s instruction that the model may not read isn’t replaced before
       { label: 'Why I ask', value: expect.stringContaining('replaces all of it') },
     ]),
   })
-})
-
-test('steps that run in their order aren’t connected without need', async () => {
-  const { id: workflow } = createWorkflow({ name: 'Summary' })
-  const basis = { workflowId: workflow, agentId: createHrAgent('Ira').id, instructionTemplate: '' }
-  const steps = [1, 2, 3].map(stepOrder =>
-    addWorkflowStep({ ...basis, stepOrder, name: `Step ${stepOrder}`, outputType: 'Text' }),
-  )
-  play = async ({ id }) => ({ flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] })
-  const connect = (from: number, to: number) =>
-    act('workflow.connectSteps', { workflow, fromStep: steps[from]?.id, toStep: steps[to]?.id })
-  expect(await connect(1, 2)).toMatchObject({ message: expect.stringContaining('No connection is needed') })
-  expect(await connect(0, 2)).toMatchObject({ status: 'done' })
-  addStepEdge({ fromStepId: steps[0]?.id ?? '', toStepId: steps[1]?.id })
-  expect(await connect(1, 2)).toMatchObject({ status: 'done' })
 })
 
 test('whoever judges an action knows it by our words and the user’s names, and by none of its own', async () => {

@@ -1,11 +1,6 @@
 import type { Curriculum, StepNodeType } from '../../../../contract/index.ts'
 import { markedAsWorkOf } from '../../../../contract/workOf.ts'
-import {
-  getWorkflowSteps,
-  listWaitingSteps,
-  listWorkflowEdges,
-  listWorkflows,
-} from '../../../agentWork/workflows/index.ts'
+import { getWorkflowSteps, listWaitingSteps, listWorkflows } from '../../../agentWork/workflows/index.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { activeRoot } from '../../../frame/storage/index.ts'
 import { fold } from '../../../frame/text/index.ts'
@@ -38,7 +33,7 @@ const FAULTS: Readonly<Record<string, Fault>> = {
   'cu.stop': stopFault,
   'cu.steer': steerFault,
   'cu.resume': steerFault,
-  'workflow.connectSteps': params => branchLabelFault(params) ?? needlessFault(params),
+  'workflow.connectSteps': branchLabelFault,
   'workflow.schedule': scheduleFault,
   'workflow.activate': draftFault,
   'workflow.discardDraft': draftFault,
@@ -157,21 +152,6 @@ function branchLabelFault({ workflow, fromStep, label }: CapabilityParams): stri
     return `'${step.name}' is a decision: give the label of the branch. Nothing was connected.`
   if (!decides && label) return `Only a connection that leaves a decision has a label. Nothing was connected.`
   return undefined
-}
-
-/**
- * As long as nobody has drawn a connection, the steps run in their order.
- */
-function needlessFault({ workflow, fromStep, toStep }: CapabilityParams): string | undefined {
-  const steps = getWorkflowSteps(String(workflow)).toSorted((a, b) => a.stepOrder - b.stepOrder)
-  const at = steps.findIndex(({ id }) => id === fromStep)
-  const isNeedless =
-    steps[at]?.nodeType === 'action' &&
-    steps[at + 1]?.id === toStep &&
-    listWorkflowEdges(String(workflow)).length === 0
-  return isNeedless
-    ? 'No connection is needed: none is drawn there, so the steps run in their order, and this one follows the other already, with its result. Nothing was connected.'
-    : undefined
 }
 
 /** Says if a schedule would never run, or would take the place of the one that this turn has just set. */

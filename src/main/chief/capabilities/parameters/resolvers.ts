@@ -1,4 +1,5 @@
 import type { ProposalDetail, TaskStatus } from '../../../../contract/index.ts'
+import { triggerId } from '../../../../contract/lines.ts'
 import { nameOfOrigin, workflowTitle } from '../../../../contract/naming.ts'
 import { workOfSkill } from '../../../../contract/skills.ts'
 import { markedAsWorkOf } from '../../../../contract/workOf.ts'
@@ -64,14 +65,11 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
       about: `${workflow.status}, ${localMinute(new Date(workflow.createdAt))}`,
     })),
   ),
-  stepRef: byName('step', (_context, { workflow }) =>
-    getWorkflowSteps(String(workflow)).map(({ id, name, stepOrder, agentId }) => ({
-      id,
-      workOf: agentId,
-      name,
-      about: `number ${stepOrder}`,
-    })),
-  ),
+  stepRef: byName('step', (_context, { workflow }) => stepsOf(workflow)),
+  stepOrTriggerRef: byName('step', (_context, { workflow }) => [
+    ...stepsOf(workflow),
+    { id: triggerId(String(workflow)), name: 'Trigger' },
+  ]),
   waitingRef: {
     find: findWaiting,
     list: (_context, { workflow }) =>
@@ -249,6 +247,14 @@ function factsAboutUser({ chiefAgentId }: DispatchContext) {
 function madeAt(time: string) {
   return `made ${localMinute(new Date(`${time}Z`))}`
 }
+
+const stepsOf = (workflow: unknown): Named[] =>
+  getWorkflowSteps(String(workflow)).map(({ id, name, stepOrder, agentId }) => ({
+    id,
+    workOf: agentId,
+    name,
+    about: `number ${stepOrder}`,
+  }))
 
 function byName(kind: string, list: List): Resolver {
   return {

@@ -85,7 +85,9 @@ export function prepareWorkflowTables(): void {
     step_config: 'TEXT',
     agent_suggested: 'INTEGER NOT NULL DEFAULT 0',
     capability_suggested: 'INTEGER NOT NULL DEFAULT 0',
+    comes_from: 'TEXT',
   })
+  addColumns('workflow_step_edges', { in_order: 'INTEGER NOT NULL DEFAULT 0' })
   addColumns('workflow_runs', {
     pending_decision_branch: 'TEXT',
     trigger_context: 'TEXT',

@@ -3,7 +3,11 @@ import type { CapabilityDescriptor } from '../types.ts'
 import { command, fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
 import { openWorkflow, selectStep, stepId, workflow } from './workflowSteps.ts'
 
-const fromStep = param('fromStep', 'stepRef', 'the step that the connection leaves, by name or id')
+const fromStep = param(
+  'fromStep',
+  'stepOrTriggerRef',
+  'the step that the connection leaves, by name or id; from "Trigger", a step begins with each run',
+)
 const toStep = param('toStep', 'stepRef', 'the step that it leads to, by name or id')
 
 export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
@@ -11,7 +15,7 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.addStep',
     title: 'Add a step',
     description:
-      'Opens the workflow, adds an empty action step to its end and reads all steps. Where connections are drawn, none leads to the new step: until you connect it, it begins with the run and gets no result of another.',
+      "Opens the workflow, adds an empty action step to its end and reads all steps. It follows the step with which runs end. If they can end with several, it isn't connected, and doesn't run until you connect it.",
     gate: 'none',
     effect: 'changes',
     readsBack: true,
@@ -31,7 +35,7 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.connectSteps',
     title: 'Connect two steps on the canvas',
     description:
-      'Opens the workflow, connects one step to another and reads all steps. A connection that leaves a decision step needs the label of its branch; any other has none. Where none is drawn yet, this draws the whole order in which the steps run, with the later of these two moved to the earlier. If no step decides, a way that would lead back in a circle is taken away. Every step to which none leads begins with the run.',
+      'Opens the workflow, connects one step to another and reads all steps. A connection that leaves a decision step needs the label of its branch; any other has none. Steps follow each other in their order as long as nobody has connected them in another way, so that needs no connections. A step that is connected to an earlier one moves before it.',
     gate: 'none',
     effect: 'changes',
     readsBack: true,
@@ -52,7 +56,7 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.disconnectSteps',
     title: 'Disconnect two steps on the canvas',
     description:
-      'Opens the workflow, removes the connection from one step to another and reads all steps. A step to which none leads begins with the run.',
+      "Opens the workflow, removes the connection from one step to another and reads all steps. A step to which none leads any more doesn't run.",
     gate: 'none',
     effect: 'changes',
     readsBack: true,

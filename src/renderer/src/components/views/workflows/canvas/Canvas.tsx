@@ -14,18 +14,18 @@ import {
 import { type KeyboardEvent, type MouseEvent, startTransition, useEffect, useRef, useState } from 'react'
 import type { StepPatch } from '../../../../../../contract/index.ts'
 import { isStrayClick, useLatest } from '../../../../../shared/index.ts'
+import { withLine, withoutLines } from '../detail/lines.ts'
 import type { DrawingTools, Outcome } from '../detail/useDrawing.ts'
 import { BranchLabel } from './BranchLabel.tsx'
 import styles from './Canvas.module.css'
 import { type NodeCommand, type NodeTools, WorkflowLiveContext } from './context.ts'
 import { useNodeControls } from './controls.ts'
 import { type CanvasNode, type Graph, workflowOfNode } from './graph.ts'
-import { firstWays, waysBack } from './layout.ts'
 import { NODE_TYPES } from './nodes.tsx'
 import { FIT, MIN_ZOOM, Toolbar } from './Toolbar.tsx'
 import { useShownGraph } from './useShownGraph.ts'
 
-interface CanvasProps extends Graph, Pick<DrawingTools, 'addStep' | 'updateSteps' | 'replaceEdges'> {
+interface CanvasProps extends Graph, Pick<DrawingTools, 'addStep' | 'updateSteps' | 'changeLines'> {
   /** The agent for new steps. */
   agentId: string | undefined
   /** Whether the steps are arranged as soon as they are drawn. */
@@ -40,7 +40,7 @@ const DONE = { ok: true } as const
 
 /** The workflow as a graph. The user can look at it and change it. */
 export function Canvas(props: CanvasProps) {
-  const { workflow, steps, edges, selectedId, onSelect, onEnter, updateSteps, replaceEdges, answer } = props
+  const { workflow, steps, edges, selectedId, onSelect, onEnter, updateSteps, changeLines, answer } = props
   const { nodes, setNodes, ways, setWays } = useShownGraph(props)
   /** A new connection from a decision, until the user has given it a label. */
   const [unlabelled, setUnlabelled] = useState<Connection | null>(null)
@@ -49,9 +49,18 @@ export function Canvas(props: CanvasProps) {
 
   function connect({ source, target }: Connection, branchLabel: string | null = null) {
     const toWorkflowId = workflowOfNode(target) ?? null
-    const edge = { fromStepId: source, toStepId: toWorkflowId ? null : target, toWorkflowId, branchLabel }
-    return replaceEdges([], [edge])
+    const ends = { fromStepId: source, toStepId: toWorkflowId ? null : target, toWorkflowId }
+    const line = { id: crypto.randomUUID(), ...ends, branchLabel, inOrder: false }
+    return changeLines(lines => withLine(lines, line))
   }
+
+  const remove = (gone: readonly { readonly id: string }[]) =>
+    changeLines(lines =>
+      withoutLines(
+        lines,
+        lines.filter(line => gone.some(({ id }) => id === line.id)),
+      ),
+    )
 
   function begin(connection: Connection): Promise<Outcome> | Outcome {
     const decides = steps.find(step => step.id === connection.source)?.nodeType === 'decision'
@@ -62,18 +71,10 @@ export function Canvas(props: CanvasProps) {
 
   function command(id: string, { move, connectTo, disconnectFrom, select }: NodeCommand) {
     if (move) return updateSteps(new Map([[id, { canvasX: Number(move.x), canvasY: Number(move.y) }]]))
-    if (connectTo) {
-      const isInOrder = id !== connectTo && steps.every(each => each.nodeType === 'action')
-      if (!isInOrder) {
-        return begin({ source: id, target: connectTo, sourceHandle: null, targetHandle: null })
-      }
-      return edges.length === 0
-        ? replaceEdges([], firstWays(steps, id, connectTo))
-        : replaceEdges(waysBack(edges, id, connectTo), [{ fromStepId: id, toStepId: connectTo }])
-    }
+    if (connectTo) return begin({ source: id, target: connectTo, sourceHandle: null, targetHandle: null })
     if (disconnectFrom) {
       const edge = edges.find(each => each.fromStepId === id && each.toStepId === disconnectFrom)
-      return edge ? replaceEdges([edge], []) : { ok: false, error: 'These steps are not connected.' }
+      return edge ? remove([edge]) : { ok: false, error: 'These steps are not connected.' }
     }
     if (select) onSelect(id)
     else toggle(id)
@@ -109,11 +110,7 @@ export function Canvas(props: CanvasProps) {
     begin,
     toggle,
     leave: () => onSelect(null),
-    remove: (gone: readonly Edge[]) =>
-      replaceEdges(
-        edges.filter(edge => gone.some(({ id }) => id === edge.id)),
-        [],
-      ),
+    remove,
     move: (places: ReadonlyMap<string, StepPatch>) => updateSteps(places),
     press(id: string, key: string): boolean {
       if (key === 'Enter') onEnter(id)

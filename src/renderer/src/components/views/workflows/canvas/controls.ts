@@ -1,8 +1,8 @@
 import { useLayoutEffect } from 'react'
 import type { WorkflowStep } from '../../../../../../contract/index.ts'
+import { triggerId } from '../../../../../../contract/lines.ts'
 import { registerControl, requireAccepted, unregisterControl } from '../../../../../shared/index.ts'
 import type { NodeCommand, NodeTools } from './context.ts'
-import { triggerId } from './graph.ts'
 
 /** Registers the nodes as controls for the chief. All are registered together, since there can be hundreds. */
 export function useNodeControls(

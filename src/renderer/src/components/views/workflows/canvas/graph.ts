@@ -1,17 +1,10 @@
 import { type Edge, MarkerType, type Node } from '@xyflow/react'
 import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import { isFromTrigger, triggerId, withOtherAnswers } from '../../../../../../contract/lines.ts'
 import { partOfStudy } from '../../../../../../contract/naming.ts'
 import { C } from '../../../../palette.ts'
 import { idEnd, type LiveStep, type PendingItem } from '../runs/live.ts'
-import {
-  freePlace,
-  type Place,
-  placeOfNode,
-  rootsOf,
-  TRIGGER_PLACE,
-  wayAround,
-  waysBetweenSteps,
-} from './layout.ts'
+import { freePlace, type Place, placeOfNode, TRIGGER_PLACE, wayAround } from './layout.ts'
 
 export type TriggerNodeType = Node<{ readonly workflow: Workflow }, 'trigger'>
 
@@ -21,10 +14,10 @@ export type StepNodeType = Node<
     /** The node's name for people. */
     readonly name: string
     readonly agentName: string
-    /** The labels of the connections that leave a decision. */
+    /** The answers that a decision can give. */
     readonly branches: readonly string[]
-    /** Whether a run begins with this step and with others. */
-    readonly startsAtOnce: boolean
+    /** What has to be said of how runs come to the step. */
+    readonly remark: 'Starts at once' | 'Not connected' | undefined
     readonly live: LiveStep | undefined
     readonly pending: PendingItem | undefined
     /** The end of the ids of its controls. */
@@ -49,8 +42,6 @@ export interface Graph {
   readonly waiting: readonly PendingItem[]
 }
 
-export const triggerId = (workflowId: string) => `trigger-${workflowId}`
-
 const CROSS = 'cross-wf-'
 const crossId = (workflowId: string) => `${CROSS}${workflowId}`
 export const workflowOfNode = (nodeId: string): string | undefined =>
@@ -61,10 +52,15 @@ export function buildNodes(graph: Graph): CanvasNode[] {
   const places = new Map(steps.map(step => [step.id, placeOfNode(step)]))
   const names = new Map(agents.map(({ id, name }) => [id, name]))
   const branches = Map.groupBy(
-    edges.filter(edge => edge.branchLabel),
+    withOtherAnswers(edges).filter(edge => edge.branchLabel),
     edge => edge.fromStepId,
   )
-  const roots = rootsOf(steps, waysBetweenSteps(steps, edges))
+  const led = new Set(edges.map(({ toStepId }) => toStepId))
+  const begins = new Set(edges.filter(isFromTrigger).map(({ toStepId }) => toStepId))
+  const remarkOn = (id: string) => {
+    if (!led.has(id)) return 'Not connected'
+    return begins.size > 1 && begins.has(id) ? 'Starts at once' : undefined
+  }
   const basis = (id: string, position: Place) => ({
     id,
     position,
@@ -92,7 +88,7 @@ export function buildNodes(graph: Graph): CanvasNode[] {
         name,
         agentName,
         branches: branches.get(id)?.map(edge => edge.branchLabel ?? '') ?? NONE,
-        startsAtOnce: roots.length > 1 && roots.includes(step),
+        remark: remarkOn(id),
         live: live.get(stepOrder),
         pending,
         idEnd: pending ? idEnd(pending, waiting) : '',
@@ -128,39 +124,24 @@ const TRIGGER = '#00e5ff88'
 const ACTION = '#6366f1'
 const OTHER = '#8491a1'
 
-/**
- * The connections between the nodes. Those from the trigger aren't stored: a run begins with every step that has no
- * other before it. Nor are those between steps that nobody has connected, which run in their order.
- */
-export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 'steps' | 'edges'>): Edge[] {
+/** The connections between the nodes. One that nobody has drawn looks as those from the trigger do. */
+export function buildEdges({ steps, edges }: Pick<Graph, 'steps' | 'edges'>): Edge[] {
   const names = new Map(steps.map(({ id, name }) => [id, name]))
-  const ways = waysBetweenSteps(steps, edges)
-  const begins = rootsOf(steps, ways).map(({ id }) => ({ fromStepId: triggerId(workflow.id), toStepId: id }))
-  const implied = [...begins, ...(ways === edges ? [] : ways)].map(({ fromStepId: source, toStepId }) => ({
-    id: `trigger-to-${toStepId}`,
-    source,
-    target: toStepId ?? '',
-    ...look(TRIGGER, TRIGGER),
-    ariaLabel: `From ${names.get(source) ?? 'the trigger'} to ${names.get(toStepId ?? '')}`,
-    selectable: false,
-    focusable: false,
-    deletable: false,
-  }))
-  const drawn = edges.flatMap((edge): Edge[] => {
-    const { id, fromStepId: source, toStepId, toWorkflowId, branchLabel } = edge
+  const places = new Map(steps.map(step => [step.id, placeOfNode(step)]))
+  return edges.flatMap((edge): Edge[] => {
+    const { id, fromStepId: source, toStepId, toWorkflowId, branchLabel, inOrder } = edge
     const target = toStepId ?? (toWorkflowId && crossId(toWorkflowId))
     if (!target) return []
-    const colours = toStepId
-      ? look(branchLabel ? C.amber : `${ACTION}99`, ACTION)
-      : look(OTHER, OTHER, { strokeDasharray: '4 3' })
-    const to = toStepId ? names.get(toStepId) : 'another workflow'
+    const colours = toWorkflowId
+      ? look(OTHER, OTHER, { strokeDasharray: '4 3' })
+      : inOrder || isFromTrigger(edge)
+        ? look(TRIGGER, TRIGGER)
+        : look(branchLabel ? C.amber : `${ACTION}99`, ACTION)
     const label = branchLabel ? { label: branchLabel } : {}
-    return [{ id, source, target, ...colours, ...label, ariaLabel: `From ${names.get(source)} to ${to}` }]
-  })
-  const places = new Map(steps.map(step => [step.id, placeOfNode(step)]))
-  return [...implied, ...drawn].map(way => {
-    const [from = TRIGGER_PLACE, to] = [places.get(way.source), places.get(way.target)]
-    return { ...way, data: { x: to && wayAround(from, to, [...places.values()]) } }
+    const ariaLabel = `From ${names.get(source) ?? 'the trigger'} to ${names.get(target) ?? 'another workflow'}`
+    const [from = TRIGGER_PLACE, to] = [places.get(source), places.get(target)]
+    const x = to && wayAround(from, to, [...places.values()])
+    return [{ id, source, target, ...colours, ...label, ariaLabel, data: { x } }]
   })
 }
 

@@ -1,15 +1,12 @@
 import { expect, test } from 'vitest'
 import type { WorkflowStep } from '../../../../../../contract/index.ts'
+import { lineInOrder } from '../../../../../../contract/lines.ts'
 import {
   computeLayeredLayout,
-  firstWays,
   nearestPlace,
   type Place,
   placeForNext,
   wayAround,
-  waysBack,
-  waysBeside,
-  waysInTheWay,
   withPlaces,
 } from './layout.ts'
 
@@ -62,8 +59,7 @@ test('a chain is laid out straight below the trigger, and what follows a decisio
   const inService = steps.map(each => ({ ...each, outputType: 'PlatformAction' as const }))
   expect(computeLayeredLayout(inService, ways('ab', 'bc', 'bd')).get('b')?.y).toBe(390)
 
-  // Steps that nobody has connected run in their order.
-  const down = [...computeLayeredLayout(steps, []).values()]
+  const down = [...computeLayeredLayout(steps, ways('ab', 'bc', 'cd')).values()]
   expect(down.every(({ x, y }, index) => x === 300 && y > (down[index - 1]?.y ?? 0))).toBe(true)
 })
 
@@ -97,64 +93,8 @@ test.each([
   }
   expect(placed(steps.slice(there.length)).join(' ')).toBe(expected)
   // With a way, it stands where the user looks.
-  expect(placeForNext(steps, ways('01'), { x: 900, y: 900 })).toEqual({ x: 900, y: 900 })
-})
-
-test.each([
-  ['ad', 'ad db bc'],
-  ['db', 'ad db bc'],
-  ['ac', 'ac cb bd'],
-  ['ca', 'ca ab bd'],
-])('where no way was drawn, %s leaves no other step to begin at once', ([from = '', to = ''], then) => {
-  const steps = ['d', 'b', 'a', 'c'].map(id => step(id, 'abcd'.indexOf(id) + 1))
-  expect(firstWays(steps, from, to)).toEqual(ways(...then.split(' ')))
-})
-
-test.each([
-  ['both lead to the last', ['ac', 'bc'], 'ac bc'],
-  ['the first comes last', ['ca', 'bc'], 'ca bc'],
-])(
-  'where %s, the order that was drawn with the first way makes no circle',
-  (_what, [first = '', next = ''], then) => {
-    const steps = ['a', 'b', 'c'].map((id, index) => step(id, index + 1))
-    const drawn = firstWays(steps, first.charAt(0), first.charAt(1))
-    const [from, to] = [next.charAt(0), next.charAt(1)]
-    const back = waysBack(drawn, from, to)
-    expect([...drawn.filter(way => !back.includes(way)), ...ways(next)]).toEqual(ways(...then.split(' ')))
-  },
-)
-
-test.each([
-  ['a decision that gets its branches', 'adaaa', '23 24', '12 45'],
-  ['a decision with one branch that ends', 'adaa', '23 2-', '12 34'],
-  ['a decision whose other branches are still to come', 'adaa', '23', '12 34'],
-  ['a decision whose answers lead nowhere yet', 'adaa', '2- 2-', '12 34'],
-  ['a decision below another one', 'adadaa', '45 46', '12 34'],
-  ['a decision that comes earlier', 'aaad', '43 42', '14'],
-  ['a decision that leads back', 'aada', '34 32', '12 23'],
-  ['a way to a decision without branches', 'aadaa', '13', '12 45'],
-  ['a second way from a step', 'aaaa', '13', '12 34'],
-  ['a step that comes earlier', 'aaaa', '42', '14 23'],
-  ['a way to another workflow', 'aaa', '3-', '12 23'],
-  ['a whole order', 'aaaa', '31 12 24', ''],
-])('what was shown stays beside %s', (_what, kinds, drawn, stays) => {
-  const steps = [...kinds].map((kind, index) =>
-    step(`${index + 1}`, index + 1, { nodeType: kind === 'd' ? 'decision' : 'action' }),
-  )
-  const shown = waysBeside(steps, ways(...drawn.split(' ')))
-  expect(shown.map(({ fromStepId, toStepId }) => `${fromStepId}${toStepId}`).join(' ')).toBe(stays)
-})
-
-test.each([
-  ['leads to two steps', 'stays', ['Yes', 'Yes']],
-  ['got another beside it', 'goes', ['Yes', 'No']],
-  ['was cut', 'goes', []],
-])('where the only answer drawn %s, the one that ends the run %s', (_what, then, labels) => {
-  const way = (id: string, branchLabel: string, toStepId: string | null = id) =>
-    ({ id, fromStepId: 'd', toStepId, toWorkflowId: null, branchLabel }) as const
-  const end = way('end', 'No', null)
-  const drawn = labels.map((label, index) => way(`${index}`, label))
-  expect(waysInTheWay([end, ...drawn], [end], drawn.slice(-1))).toEqual(then === 'stays' ? [] : [end])
+  const way = { ...lineInOrder('0', '1'), inOrder: false }
+  expect(placeForNext(steps, [way], { x: 900, y: 900 })).toEqual({ x: 900, y: 900 })
 })
 
 test.each([

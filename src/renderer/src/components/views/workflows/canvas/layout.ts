@@ -1,5 +1,6 @@
 import { Graph, layout } from '@dagrejs/dagre'
-import type { NewEdgeInput, StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
+import type { StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
+import { isFromTrigger, type Lines } from '../../../../../../contract/lines.ts'
 
 /** The upper left corner of a node, in pixels without zoom. */
 export interface Place {
@@ -17,95 +18,9 @@ export const TRIGGER_PLACE: Place = { x: 300, y: 0 }
 const ACROSS = 240
 const DOWN = 180
 
-/** The ways between the steps. As long as nobody has drawn one, the steps follow each other in their order. */
-export function waysBetweenSteps(steps: readonly WorkflowStep[], edges: readonly Ends[]): readonly Ends[] {
-  if (edges.length > 0) return edges
-  const ordered = steps.toSorted(byOrder)
-  return ordered.slice(1).map(({ id }, index) => ({ fromStepId: ordered[index]?.id ?? '', toStepId: id }))
-}
-
-/**
- * The ways of a workflow in which none was drawn, once one step leads to another. With that way alone, all other steps would
- * begin at once. They go on following each other instead, and the later of the two moves to the earlier.
- */
-export function firstWays(steps: readonly WorkflowStep[], from: string, to: string): readonly Ends[] {
-  const ordered = steps.toSorted(byOrder)
-  const [earlier, later] = ordered.filter(({ id }) => id === from || id === to)
-  const moved = ordered.flatMap(step => {
-    if (step === later || !later) return []
-    if (step !== earlier) return step
-    return step.id === from ? [step, later] : [later, step]
-  })
-  return waysBetweenSteps(
-    moved.map((step, index) => ({ ...step, stepOrder: index + 1 })),
-    [],
-  )
-}
-
-/**
- * The ways that stay beside the first that are drawn from a step. A step to which one of those leads no longer follows the one
- * before it, and a decision leads on only by its branches.
- */
-export function waysBeside(steps: readonly WorkflowStep[], drawn: readonly NewEdgeInput[]): readonly Ends[] {
-  const source = steps.find(({ id }) => id === drawn[0]?.fromStepId)
-  const isWholeOrder = drawn.some(way => way.fromStepId !== source?.id)
-  if (!source || isWholeOrder) return []
-  const led = steps.filter(({ id }) => drawn.some(way => way.toStepId === id)).toSorted(byOrder)
-  const [first] = led
-  const comesEarlier = led.every(step => byOrder(step, source) < 0)
-  const ways = first && comesEarlier ? firstWays(steps, source.id, first.id) : waysBetweenSteps(steps, [])
-
-  const decides = (id: string) => steps.some(step => step.id === id && step.nodeType === 'decision')
-  const above = ways.findIndex(({ toStepId }) => toStepId === source.id)
-  return ways.filter(
-    ({ fromStepId, toStepId }, index) =>
-      !decides(fromStepId) && (index < above || !led.some(({ id }) => id === toStepId)),
-  )
-}
-
-/**
- * The ways that lead back to a step once it leads to another. With them, the steps would form a circle, and no run could
- * begin.
- */
-export function waysBack<Way extends Ends>(ways: readonly Way[], from: string, to: string): readonly Way[] {
-  const reached = new Set([to])
-  for (const id of reached) {
-    for (const { fromStepId, toStepId } of ways) if (fromStepId === id && toStepId) reached.add(toStepId)
-  }
-  return ways.filter(({ fromStepId, toStepId }) => toStepId === from && reached.has(fromStepId))
-}
-
-/**
- * Those of the ways nobody has drawn that make way for the new ones: they lead to no new branch, and close no circle. Where a
- * branch leads back, they stay, or the decision would begin at once, with nothing to decide about.
- */
-export function waysInTheWay(
-  ways: readonly StepEdge[],
-  undrawn: readonly StepEdge[],
-  drawn: readonly NewEdgeInput[],
-): readonly StepEdge[] {
-  let left = ways
-  const leadsBack = ({ fromStepId, toStepId }: NewEdgeInput) => {
-    const unbranched = left.filter(way => !way.branchLabel)
-    return waysBack(unbranched, fromStepId, toStepId ?? '').length > 0
-  }
-  const branches = drawn.filter(way => way.branchLabel && !leadsBack(way))
-  const ahead = drawn.filter(way => !way.branchLabel)
-  const back = ahead.flatMap(way => waysBack(ways, way.fromStepId, way.toStepId ?? ''))
-  for (const way of undrawn.toReversed()) {
-    const beside = left.filter(each => each !== way && each.fromStepId === way.fromStepId)
-    // Only a decision with a single answer of its own needs another one.
-    const makesWay = way.toStepId
-      ? branches.some(({ toStepId }) => toStepId === way.toStepId)
-      : new Set(beside.map(({ branchLabel }) => branchLabel)).size !== 1
-    if (makesWay || back.includes(way) || leadsBack(way)) left = left.filter(each => each !== way)
-  }
-  return undrawn.filter(way => !left.includes(way))
-}
-
-/** The steps with which a workflow begins. */
-export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
-  const reached = new Set(edges.map(edge => edge.toStepId))
+/** The steps to which no other leads. */
+const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
+  const reached = new Set(edges.flatMap(edge => (isFromTrigger(edge) ? [] : edge.toStepId)))
   return steps.filter(step => !reached.has(step.id))
 }
 
@@ -141,9 +56,9 @@ const distance = ({ right, down }: { right: number; down: number }) =>
  * Where a new step stands. As long as nobody has drawn a way, that is below the last one, and the second after a decision
  * stands beside the first. Later, it is where the user looks.
  */
-export function placeForNext(steps: readonly WorkflowStep[], edges: readonly Ends[], seen: Place): Place {
+export function placeForNext(steps: readonly WorkflowStep[], edges: Lines, seen: Place): Place {
   const taken = [TRIGGER_PLACE, ...steps.map(placeOfNode)]
-  if (edges.length > 0) return nearestPlace(seen, taken)
+  if (edges.some(({ inOrder }) => !inOrder)) return nearestPlace(seen, taken)
   const [last, before] = steps.toSorted((a, b) => b.stepOrder - a.stepOrder)
   const { x, y } = last ? placeOfNode(last) : TRIGGER_PLACE
   // A step that was dragged can stand between two pixels, and the next would be too near by a hair.
@@ -219,7 +134,7 @@ export function withPlaces(
   })
   const isHomeless = ({ canvasX, canvasY }: WorkflowStep) => canvasX === null || canvasY === null
   if (!known.some(isHomeless)) return known
-  const grid = computeLayout(steps, waysBetweenSteps(steps, edges))
+  const grid = computeLayout(steps, edges)
   const taken = [TRIGGER_PLACE, ...known.filter(step => !isHomeless(step)).map(placeOfNode)]
   return known.map(step => {
     if (!isHomeless(step)) return step
@@ -250,15 +165,14 @@ export function computeLayeredLayout(
   steps: readonly WorkflowStep[],
   edges: readonly Ends[],
 ): ReadonlyMap<string, Place> {
-  const ways = waysBetweenSteps(steps, edges)
   const graph = new Graph()
   graph.setGraph({ rankdir: 'TB', ranksep: 80, nodesep: 60, rankalign: 'top' })
   graph.setDefaultEdgeLabel(() => ({}))
   graph.setNode(TRIGGER, { width: NODE_W, height: TRIGGER_H })
   const heights = new Map(steps.map(step => [step.id, heightOf(step)]))
   for (const [id, height] of heights) graph.setNode(id, { width: NODE_W, height })
-  for (const { id } of rootsOf(steps, ways)) graph.setEdge(TRIGGER, id)
-  for (const { fromStepId, toStepId } of ways) {
+  for (const { id } of rootsOf(steps, edges)) graph.setEdge(TRIGGER, id)
+  for (const { fromStepId, toStepId } of edges) {
     if (toStepId && heights.has(fromStepId) && heights.has(toStepId)) graph.setEdge(fromStepId, toStepId)
   }
   layout(graph)

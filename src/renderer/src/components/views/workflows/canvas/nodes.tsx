@@ -25,7 +25,7 @@ function TriggerNode({ data: { workflow } }: NodeProps<TriggerNodeType>) {
       </span>
       {workflow.triggerType === 'scheduled' && <span className={styles.line}>{workflow.scheduleCron}</span>}
       <Stopped workflowId={workflow.id} className={styles.line} />
-      <Handle type="source" position={Position.Bottom} isConnectable={false} />
+      <Handle type="source" position={Position.Bottom} />
     </div>
   )
 }
@@ -36,7 +36,7 @@ type StepProps = NodeProps<StepNodeType>
 const StepNode = memo(DrawnStep, (one, other) => one.data === other.data && one.type === other.type)
 
 function DrawnStep({ type, data }: StepProps) {
-  const { step, name, agentName, branches, startsAtOnce, live, pending, idEnd } = data
+  const { step, name, agentName, branches, remark, live, pending, idEnd } = data
   const decides = type === 'decision'
   return (
     <div
@@ -50,7 +50,7 @@ function DrawnStep({ type, data }: StepProps) {
       <header className={styles.kind}>
         {type}
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
-        {startsAtOnce && <span className={styles.start}>Starts at once</span>}
+        {remark && <span className={styles.start}>{remark}</span>}
       </header>
       <strong className={styles.title} dir="auto" data-tvk-work-of={step.agentId}>
         {name}

@@ -23,7 +23,7 @@ export function useShownGraph({
   const [nodes, setNodes] = useState(built)
   useLayoutEffect(() => setNodes(shown => replaced(shown, built, sameNode)), [built])
 
-  const drawn = useMemo(() => buildEdges({ workflow, steps, edges }), [workflow, steps, edges])
+  const drawn = useMemo(() => buildEdges({ steps, edges }), [steps, edges])
   const [ways, setWays] = useState(drawn)
   useLayoutEffect(() => setWays(shown => replaced(shown, drawn, sameWay)), [drawn])
 
@@ -60,6 +60,7 @@ const sameWay = (old: Edge, wanted: Edge): Edge =>
   old.target === wanted.target &&
   old.label === wanted.label &&
   old.ariaLabel === wanted.ariaLabel &&
+  old.style?.stroke === wanted.style?.stroke &&
   old.data?.x === wanted.data?.x
     ? old
     : { ...wanted, selected: old.selected }

@@ -1,7 +1,7 @@
 import type { StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
+import { isFromTrigger } from '../../../../../../contract/lines.ts'
 import { isBeingRead } from '../../../../lib/player/reading.ts'
 import type { Graph } from '../canvas/graph.ts'
-import { rootsOf, waysBetweenSteps } from '../canvas/layout.ts'
 import styles from './WorkflowDetail.module.css'
 
 /**
@@ -19,6 +19,7 @@ export function StepsInFull({
   const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
   const byId = new Map(steps.map(step => [step.id, step]))
   const ways = Map.groupBy(edges, ({ fromStepId }) => fromStepId)
+  const led = new Set(edges.map(({ toStepId }) => toStepId))
   const agentOf = ({ agentId }: WorkflowStep) => agents.find(({ id }) => id === agentId)?.name ?? 'nobody yet'
 
   const target = ({ id, toStepId, toWorkflowId, branchLabel }: StepEdge) => {
@@ -34,16 +35,11 @@ export function StepsInFull({
   }
   return (
     <div className={styles.inFull}>
-      {edges.length === 0 ? (
-        <p>No connection is drawn, so the steps run in this order, each with the result of the one before:</p>
-      ) : (
-        <>
-          <p>A run begins with:</p>
-          {rootsOf(ordered, waysBetweenSteps(steps, edges)).map(step => (
-            <NamedStep key={step.id} step={step} />
-          ))}
-        </>
-      )}
+      <p>A run begins with:</p>
+      {edges.filter(isFromTrigger).map(({ id, toStepId }) => {
+        const step = byId.get(toStepId ?? '')
+        return step && <NamedStep key={id} step={step} />
+      })}
       <ol aria-label="All steps">
         {ordered.map(step => (
           <li key={step.id}>
@@ -56,6 +52,7 @@ export function StepsInFull({
               data-tvk-work-of={step.agentId}
               value={step.instructionTemplate}
             />
+            {!led.has(step.id) && <span>Not connected, so it doesn’t run.</span>}
             {ways.get(step.id)?.map(target)}
           </li>
         ))}

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { StepOutputType, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { STEP_OUTPUT_TYPES } from '../../../../../../contract/workflows.ts'
 import { RegButton } from '../../../../../shared/index.ts'
+import { withLine, withoutLines } from '../detail/lines.ts'
 import { Choice, Inp, Label, Sel, Switch } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
 import { PlatformAction } from './PlatformAction.tsx'
@@ -36,14 +37,13 @@ const TARGET_MODES = [
 export function ActionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
   const { edits, edit, forget } = useEdits<Edited>(step.id)
-  // Of several connections, it stays the same one as long as the panel is open, and until a new target for it is saved.
-  const [governedId, govern] = useState(
-    () => edits.governedId ?? edges.find(edge => edge.fromStepId === step.id)?.id ?? '',
-  )
-  const governed = edges.find(({ id }) => id === governedId)
+  const leaving = edges.filter(edge => edge.fromStepId === step.id)
+  // Of several connections, it stays the same one as long as the panel is open.
+  const [governedId] = useState(edits.governedId ?? leaving[0]?.id ?? '')
+  const governed = leaving.find(({ id }) => id === governedId) ?? leaving[0]
   const incoming = edges.filter(edge => edge.toStepId === step.id).length
   const fields = { ...fieldsOf(step), target: targetOf(governed), ...edits }
-  const aim = (target: Target) => edit({ target, governedId })
+  const aim = (target: Target) => edit({ target, governedId: governed?.id })
   const { name, agentId, instruction, outputType, storeToMemory, joinMode, target } = fields
   const acts = outputType === 'PlatformAction'
 
@@ -66,10 +66,20 @@ export function ActionConfig(props: StepConfigProps) {
     const ends = endsOf(target)
     const isChosen = ends.toStepId || ends.toWorkflowId
     if (edits.target && (target.mode === 'none' || isChosen)) {
-      const next = isChosen ? [{ id: governed?.id, fromStepId: step.id, branchLabel: null, ...ends }] : []
-      const connected = await tools.replaceEdges(governed ? [governed] : [], next)
+      const { id } = governed ?? { id: crypto.randomUUID() }
+      const line = { id, fromStepId: step.id, branchLabel: null, inOrder: false, ...ends }
+      const connected = await tools.changeLines(lines =>
+        isChosen
+          ? withLine(
+              lines.filter(each => each.id !== id),
+              line,
+            )
+          : withoutLines(
+              lines,
+              lines.filter(each => each.fromStepId === step.id),
+            ),
+      )
       if (!connected.ok) return connected
-      govern(connected.answer?.[0]?.id ?? '')
     }
     forget()
     return updated

@@ -1,5 +1,6 @@
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton } from '../../../../../shared/index.ts'
+import { withLine } from '../detail/lines.ts'
 import { Choice, Inp, Label } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
 import { AgentSelect, SaveRow } from './parts.tsx'
@@ -8,9 +9,8 @@ import styles from './steps.module.css'
 import { endsOf, type Target, TargetSelect, targetOf } from './targets.tsx'
 
 interface Branch {
+  /** The connection's id. */
   readonly key: string
-  /** The id of the stored connection, if there is one. */
-  readonly id?: string
   readonly label: string
   readonly target: Target
 }
@@ -21,26 +21,22 @@ const MODES = [
   ['workflow', 'WF'],
 ] as const
 
-const NEW: readonly Branch[] = ['Yes', 'No'].map(label => ({
-  key: label,
-  label,
-  target: targetOf(undefined),
-}))
-
 export function DecisionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
   const leaving = edges.filter(edge => edge.fromStepId === step.id)
-  const drawn = leaving.map(edge => ({
-    key: edge.id,
-    id: edge.id,
-    label: edge.branchLabel ?? '',
-    target: targetOf(edge),
+  const answers = leaving.flatMap(edge =>
+    edge.branchLabel ? { key: edge.id, label: edge.branchLabel, target: targetOf(edge) } : [],
+  )
+  const offered = ['Yes', 'No'].map((label, index) => ({
+    key: `${step.id} ${label}`,
+    label,
+    target: targetOf(leaving[index]),
   }))
   const stored = {
     name: step.name,
     agentId: step.agentId,
     instruction: step.instructionTemplate,
-    branches: drawn.length > 0 ? drawn : NEW,
+    branches: answers.length > 0 ? answers : offered,
     /** The connections that the branches stand for. What is drawn on the canvas meanwhile isn't among them. */
     governed: leaving,
   }
@@ -58,12 +54,17 @@ export function DecisionConfig(props: StepConfigProps) {
       new Map([[step.id, { name, agentId, instructionTemplate: instruction, ...suggested }]]),
     )
     if (!updated.ok) return updated
-    // While no steps are connected, branches that are only offered would cut off the steps below.
-    if (edits.branches || (leaving.length === 0 && edges.length > 0)) {
-      const wanted = branches.flatMap(({ id, label, target }) =>
-        label.trim() ? { id, fromStepId: step.id, branchLabel: label.trim(), ...endsOf(target) } : [],
+    if (edits.branches || answers.length === 0) {
+      const basis = { fromStepId: step.id, inOrder: !edits.branches }
+      const wanted = branches.flatMap(({ key: id, label, target }) =>
+        label.trim() ? { id, ...basis, branchLabel: label.trim(), ...endsOf(target) } : [],
       )
-      const connected = await tools.replaceEdges(governed, wanted)
+      const connected = await tools.changeLines(lines =>
+        wanted.reduce(
+          withLine,
+          lines.filter(line => !governed.some(({ id }) => id === line.id)),
+        ),
+      )
       if (!connected.ok) return connected
     }
     forget()
@@ -105,7 +106,7 @@ export function DecisionConfig(props: StepConfigProps) {
           label="Add a branch"
           className="icon-button"
           onClick={() =>
-            rewrite([...branches, { key: `b-${Date.now()}`, label: '', target: targetOf(undefined) }])
+            rewrite([...branches, { key: crypto.randomUUID(), label: '', target: targetOf(undefined) }])
           }
         >
           <Icon name="plus" size={16} />

@@ -30,7 +30,7 @@ export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
   </Sel>
 )
 
-type Shared = 'step' | 'steps' | 'edges' | 'runs' | 'isAtWork' | 'tools' | 'onDeleted'
+type Shared = 'step' | 'runs' | 'isAtWork' | 'tools' | 'onDeleted'
 
 interface SaveRowProps extends Pick<StepConfigProps, Shared> {
   regIds: readonly [save: string, remove: string]
@@ -39,7 +39,7 @@ interface SaveRowProps extends Pick<StepConfigProps, Shared> {
 }
 
 export function SaveRow(props: SaveRowProps) {
-  const { step, steps, edges, runs, isAtWork, tools, regIds, onSave, onDeleted } = props
+  const { step, runs, isAtWork, tools, regIds, onSave, onDeleted } = props
   const [asking, setAsking] = useState(false)
   const { forget } = useEdits(step.id)
   const saving = useAction(async (isUser: boolean) => onSave(isUser))
@@ -55,11 +55,6 @@ export function SaveRow(props: SaveRowProps) {
     <>
       {(step.agentSuggested || step.capabilitySuggested) && (
         <p className={styles.warning}>⚠ This step was suggested. Save it to confirm.</p>
-      )}
-      {steps.length > 1 && edges.length === 0 && (
-        <p className={`second ${styles.hint}`}>
-          No steps are connected yet, so they run one after the other.
-        </p>
       )}
       {isAtWork && (
         <p className={`second ${styles.hint}`}>

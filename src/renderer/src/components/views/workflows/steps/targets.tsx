@@ -1,4 +1,4 @@
-import type { NewEdgeInput, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import type { StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
 import { workflowTitle } from '../../../../../../contract/naming.ts'
 import { Sel } from '../form/fields.tsx'
 
@@ -19,7 +19,7 @@ export const endsOf = ({
   mode,
   stepId,
   workflowId,
-}: Target): Pick<NewEdgeInput, 'toStepId' | 'toWorkflowId'> => ({
+}: Target): Pick<StepEdge, 'toStepId' | 'toWorkflowId'> => ({
   toStepId: (mode === 'step' && stepId) || null,
   toWorkflowId: (mode === 'workflow' && workflowId) || null,
 })

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import type { StepEdge } from '../../../../../../contract/index.ts'
+import { type Lines, triggerId } from '../../../../../../contract/lines.ts'
+import { withLine, withoutLines, withoutStep, withStep } from './lines.ts'
+
+const TRIGGER = triggerId('w')
+
+/** A line such as "ab", or "ab:Yes" for an answer. "-" is the trigger at the beginning, and no step at the end. */
+function line(text: string): StepEdge {
+  const [ends = '', branchLabel = null] = text.split(':')
+  const [from = '', to = ''] = ends
+  const fromStepId = from === '-' ? TRIGGER : from
+  const toStepId = to === '-' ? null : to
+  return { id: text, fromStepId, toStepId, toWorkflowId: null, branchLabel, inOrder: false }
+}
+
+/** Those in order have a dot behind them. */
+const shown = (lines: Lines) =>
+  lines.map(({ fromStepId, toStepId, branchLabel, inOrder }) => {
+    const ends = `${fromStepId === TRIGGER ? '-' : fromStepId}${toStepId ?? '-'}`
+    return `${ends}${branchLabel ? `:${branchLabel}` : ''}${inOrder ? '.' : ''}`
+  })
+
+const inOrder = (steps: string): Lines =>
+  [...steps].reduce<Lines>((lines, step) => withStep(lines, 'w', step), [])
+
+/** Each change is a line to draw, one to cut ("!ab"), a step to delete ("x") or a new one ("+x"). */
+const changed = (steps: string, ...changes: readonly string[]) =>
+  changes.reduce<Lines>((lines, change) => {
+    if (change.startsWith('+')) return withStep(lines, 'w', change.slice(1))
+    if (change.length === 1) return withoutStep(lines, change)
+    if (!change.startsWith('!')) return withLine(lines, line(change))
+    const cut = lines.filter((_line, index) => shown(lines)[index]?.replace('.', '') === change.slice(1))
+    return withoutLines(lines, cut)
+  }, inOrder(steps))
+
+test.each([
+  ['steps that nobody has connected run in their order', 'abc', '', '-a. ab. bc.'],
+  ['one more line passes no approval', 'abcd', 'ac', '-a. ab. bc. cd. ac'],
+  ['unless an answer lies between', 'abcde', 'ae bc:No', '-a. ab. cd. ae bc:No'],
+  ['what follows one answer doesn’t follow the other', 'abcde', 'bc:Yes bd:No ce', '-a. ab. bc:Yes bd:No ce'],
+  ['a decision’s answers take the place of its line', 'abcd', 'bd:Yes', '-a. ab. bd:Yes'],
+  ['a line upwards moves its step', 'abcd', 'cb', '-a. ac. bd. cb'],
+  ['to the first place, too', 'abc', 'ca', '-c. ab. ca'],
+  ['with what was drawn before it', 'abcd', 'cd da', '-c. ab. cd da'],
+  ['an answer upwards closes a circle', 'abc', 'ca:No', '-a. ab. bc. ca:No'],
+  ['until the trigger’s line is drawn to the beginning', 'abc', 'ca:No -c', 'ab. ca:No -c'],
+  ['what is cut isn’t connected', 'abcd', '!bc', '-a. ab. cd.'],
+  ['an answer that is cut ends the run', 'abc', 'bc:Yes !bc:Yes', '-a. ab. b-:Yes'],
+  ['a new step follows the end, past what is cut', 'abc', '!bc +d', '-a. ab. bd.'],
+  ['and none of several', 'abc', '-c +d', '-a. ab. -c'],
+  ['what followed a deleted step follows the one before it', 'abc', 'b', '-a. ac.'],
+  ['the step after the first one begins', 'abc', 'a', '-b. bc.'],
+  ['behind a deleted decision, nothing runs', 'abcd', 'bc:Yes bd:No b', '-a.'],
+])('%s', (_what, steps, changes, expected) => {
+  const lines = changed(steps, ...changes.split(' ').filter(Boolean))
+  expect(shown(lines).toSorted()).toEqual(expected.split(' ').toSorted())
+})
+
+/** Numbers below `limit` that look like chance and are the same each time. */
+function numbersFrom(seed: number) {
+  let last = seed
+  return (limit: number) => {
+    last = (last * 48271) % 2147483647
+    return last % limit
+  }
+}
+
+test('what is drawn whole is what there is, in whatever order its lines were drawn', () => {
+  for (let seed = 1; seed <= 500; seed++) {
+    const below = numbersFrom(seed * 7919)
+    const shuffled = <Item>(items: readonly Item[]) =>
+      items
+        .map(item => [below(1e6), item] as const)
+        .toSorted(([one], [other]) => one - other)
+        .map(([, item]) => item)
+    const steps = 'abcdefg'.slice(0, 3 + below(5))
+    const order = shuffled([...steps])
+    const decides = new Set(order.filter(() => below(4) === 0))
+    const drawn = new Set([`-${order[0]}`])
+    for (const [index, step] of order.entries()) {
+      for (let lines = 0; index > 0 && lines <= below(2); lines++) {
+        const from = order[below(index)] ?? ''
+        drawn.add(`${from}${step}${decides.has(from) ? `:${['Yes', 'No'][below(2)]}` : ''}`)
+      }
+    }
+    expect(shown(changed(steps, ...shuffled([...drawn]))).toSorted(), steps).toEqual([...drawn].toSorted())
+  }
+})
