@@ -27,11 +27,13 @@ export function whatWorkflowLacks(workflowId: string): string | null {
 
 /** As `whatWorkflowLacks`, for what isn't to start by itself either: nobody is there when each of its runs fails. */
 export function findLackOrCircle(workflowId: string): string | null {
-  const lack = whatWorkflowLacks(workflowId)
-  if (lack) return lack
-  const circle = detectCycles({ steps: getWorkflowSteps(workflowId), edges: listWorkflowEdges(workflowId) })
-  return circle && `${circle}. No run of it can begin: take away the way that leads back.`
+  const circle = findCircle(workflowId)
+  if (circle) return `${circle}. No run of it can begin: take away the way that leads back.`
+  return whatWorkflowLacks(workflowId)
 }
+
+export const findCircle = (workflowId: string): string | null =>
+  detectCycles({ steps: getWorkflowSteps(workflowId), edges: listWorkflowEdges(workflowId) })
 
 /** What a step of a run under way has lost since that began. */
 export function whatStepHasLost({ agentId, outputType, stepConfig }: WorkflowStep, { agentName }: Task) {

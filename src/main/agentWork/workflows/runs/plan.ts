@@ -12,38 +12,27 @@ export interface Plan {
   readonly steps: readonly WorkflowStep[]
   readonly edges: readonly StepEdge[]
   /** The steps to which a line leads from the trigger. */
-  readonly begins: ReadonlySet<string | null>
+  readonly begins: ReadonlySet<string>
   /** Whether nobody has drawn any line. The steps then run in their order. */
   readonly isChain: boolean
 }
 
-/**
- * What runs can come to, and this one, which has begun some steps already: nothing that is cut off is waited for. A decision to
- * which nobody has given answers decides nothing while it stands in order.
- */
-export function planOf(all: readonly WorkflowStep[], edges: Lines, begun: Iterable<string> = []): Plan {
-  const lines = withTrigger(all, edges)
-  const begins = new Set(lines.filter(isFromTrigger).map(({ toStepId }) => toStepId))
-  const led = new Set(lines.map(({ toStepId }) => toStepId))
-  const cutOff = below(
-    lines,
-    all.flatMap(({ id }) => (led.has(id) ? [] : id)),
-  )
-  const reached = below(
-    lines,
-    [...begins, ...begun].flatMap(id => id ?? []),
-  )
-  const isThere = (id: string) => reached.has(id) || !cutOff.has(id)
-  const between = edges.filter(({ fromStepId }) => isThere(fromStepId))
+/** What runs can come to, and this one, which has begun some steps already. Nothing that is cut off is waited for. */
+export function planOf(all: readonly WorkflowStep[], drawn: Lines, begun: Iterable<string> = []): Plan {
+  const lines = withTrigger(all, drawn)
+  const begins = new Set(lines.filter(isFromTrigger).map(({ toStepId }) => toStepId ?? ''))
+  const reached = below(drawn, [...begins, ...begun])
+  const edges = drawn.filter(({ fromStepId }) => reached.has(fromStepId))
   const isChain = lines.every(({ inOrder }) => inOrder)
-  const answers = new Set(between.flatMap(line => (line.branchLabel ? line.fromStepId : [])))
-  const undecided = new Set(between.flatMap(line => (line.inOrder ? [line.fromStepId, line.toStepId] : [])))
-  const decides = ({ id }: WorkflowStep) => answers.has(id) || !(isChain || undecided.has(id))
+  /** Nobody has given answers to a decision that stands in order, so it decides nothing. */
+  const isUndecided = ({ id, nodeType }: WorkflowStep) =>
+    nodeType === 'decision' &&
+    !edges.some(edge => edge.fromStepId === id && edge.branchLabel) &&
+    (isChain || edges.some(edge => edge.inOrder && [edge.fromStepId, edge.toStepId].includes(id)))
+  const steps = all.filter(({ id }) => reached.has(id))
   return {
-    steps: all
-      .filter(({ id }) => isThere(id))
-      .map(step => (decides(step) ? step : { ...step, nodeType: 'action' })),
-    edges: [...withOtherAnswers(between)],
+    steps: steps.map(step => (isUndecided(step) ? { ...step, nodeType: 'action' } : step)),
+    edges: withOtherAnswers(edges),
     begins,
     isChain,
   }

@@ -33,10 +33,10 @@ import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { countStartAndCheck, type Rounds } from './endless.ts'
 import { doJob, type Outcome } from './job.ts'
 import { disconnectedSteps, handoffFrom, jobsAtJoin, jobsThatWaited, whyNeverBegun } from './joins.ts'
-import { whatWorkflowLacks } from './lacks.ts'
+import { findCircle, whatWorkflowLacks } from './lacks.ts'
 import { goLive, liveRuns, liveRunsOf, type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
-import { detectCycles, isJoin, isRoot, nameOfStep, stepById, stepOfTask } from './plan.ts'
+import { isJoin, isRoot, nameOfStep, stepById, stepOfTask } from './plan.ts'
 
 /** Why a run has failed. */
 interface Failure {
@@ -113,7 +113,7 @@ function begin(stored: WorkflowRun, projectId: string | null, rounds: Rounds = n
   const { plan } = run
   const handoff = { text: context ?? '', isFromOutside: STARTS_WITH_OUTSIDE_TEXT[triggeredBy] }
   tellWindows(run, { type: 'runStarted' })
-  const cycle = detectCycles(plan)
+  const cycle = findCircle(workflowId)
   const endless = countStartAndCheck(rounds, workflowId)
   const roots = plan.steps.filter(step => isRoot(plan, step))
   const idle = roots.find(({ instructionTemplate }) => !context && !instructionTemplate.trim())

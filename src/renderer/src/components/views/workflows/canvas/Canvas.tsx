@@ -14,7 +14,6 @@ import {
 import { type KeyboardEvent, type MouseEvent, startTransition, useEffect, useRef, useState } from 'react'
 import type { StepPatch } from '../../../../../../contract/index.ts'
 import { isStrayClick, useLatest } from '../../../../../shared/index.ts'
-import { withLine, withoutLines } from '../detail/lines.ts'
 import type { DrawingTools, Outcome } from '../detail/useDrawing.ts'
 import { BranchLabel } from './BranchLabel.tsx'
 import styles from './Canvas.module.css'
@@ -25,7 +24,9 @@ import { NODE_TYPES } from './nodes.tsx'
 import { FIT, MIN_ZOOM, Toolbar } from './Toolbar.tsx'
 import { useShownGraph } from './useShownGraph.ts'
 
-interface CanvasProps extends Graph, Pick<DrawingTools, 'addStep' | 'updateSteps' | 'changeLines'> {
+interface CanvasProps
+  extends Graph,
+    Pick<DrawingTools, 'addStep' | 'updateSteps' | 'connect' | 'disconnect'> {
   /** The agent for new steps. */
   agentId: string | undefined
   /** Whether the steps are arranged as soon as they are drawn. */
@@ -40,7 +41,7 @@ const DONE = { ok: true } as const
 
 /** The workflow as a graph. The user can look at it and change it. */
 export function Canvas(props: CanvasProps) {
-  const { workflow, steps, edges, selectedId, onSelect, onEnter, updateSteps, changeLines, answer } = props
+  const { workflow, steps, edges, selectedId, onSelect, onEnter, updateSteps, disconnect, answer } = props
   const { nodes, setNodes, ways, setWays } = useShownGraph(props)
   /** A new connection from a decision, until the user has given it a label. */
   const [unlabelled, setUnlabelled] = useState<Connection | null>(null)
@@ -50,17 +51,8 @@ export function Canvas(props: CanvasProps) {
   function connect({ source, target }: Connection, branchLabel: string | null = null) {
     const toWorkflowId = workflowOfNode(target) ?? null
     const ends = { fromStepId: source, toStepId: toWorkflowId ? null : target, toWorkflowId }
-    const line = { id: crypto.randomUUID(), ...ends, branchLabel, inOrder: false }
-    return changeLines(lines => withLine(lines, line))
+    return props.connect([], [{ id: crypto.randomUUID(), ...ends, branchLabel, inOrder: false }])
   }
-
-  const remove = (gone: readonly { readonly id: string }[]) =>
-    changeLines(lines =>
-      withoutLines(
-        lines,
-        lines.filter(line => gone.some(({ id }) => id === line.id)),
-      ),
-    )
 
   function begin(connection: Connection): Promise<Outcome> | Outcome {
     const decides = steps.find(step => step.id === connection.source)?.nodeType === 'decision'
@@ -74,7 +66,7 @@ export function Canvas(props: CanvasProps) {
     if (connectTo) return begin({ source: id, target: connectTo, sourceHandle: null, targetHandle: null })
     if (disconnectFrom) {
       const edge = edges.find(each => each.fromStepId === id && each.toStepId === disconnectFrom)
-      return edge ? remove([edge]) : { ok: false, error: 'These steps are not connected.' }
+      return edge ? disconnect([edge]) : { ok: false, error: 'These steps are not connected.' }
     }
     if (select) onSelect(id)
     else toggle(id)
@@ -110,7 +102,8 @@ export function Canvas(props: CanvasProps) {
     begin,
     toggle,
     leave: () => onSelect(null),
-    remove,
+    remove: (gone: readonly Edge[]) =>
+      disconnect(edges.filter(edge => gone.some(({ id }) => id === edge.id))),
     move: (places: ReadonlyMap<string, StepPatch>) => updateSteps(places),
     press(id: string, key: string): boolean {
       if (key === 'Enter') onEnter(id)

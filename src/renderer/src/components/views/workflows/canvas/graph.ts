@@ -16,8 +16,9 @@ export type StepNodeType = Node<
     readonly agentName: string
     /** The answers that a decision can give. */
     readonly branches: readonly string[]
-    /** What has to be said of how runs come to the step. */
-    readonly remark: 'Starts at once' | 'Not connected' | undefined
+    /** Whether a run begins with this step and with others. */
+    readonly startsAtOnce: boolean
+    readonly isConnected: boolean
     readonly live: LiveStep | undefined
     readonly pending: PendingItem | undefined
     /** The end of the ids of its controls. */
@@ -57,10 +58,6 @@ export function buildNodes(graph: Graph): CanvasNode[] {
   )
   const led = new Set(edges.map(({ toStepId }) => toStepId))
   const begins = new Set(edges.filter(isFromTrigger).map(({ toStepId }) => toStepId))
-  const remarkOn = (id: string) => {
-    if (!led.has(id)) return 'Not connected'
-    return begins.size > 1 && begins.has(id) ? 'Starts at once' : undefined
-  }
   const basis = (id: string, position: Place) => ({
     id,
     position,
@@ -88,7 +85,8 @@ export function buildNodes(graph: Graph): CanvasNode[] {
         name,
         agentName,
         branches: branches.get(id)?.map(edge => edge.branchLabel ?? '') ?? NONE,
-        remark: remarkOn(id),
+        startsAtOnce: begins.size > 1 && begins.has(id),
+        isConnected: led.has(id),
         live: live.get(stepOrder),
         pending,
         idEnd: pending ? idEnd(pending, waiting) : '',

@@ -36,7 +36,7 @@ type StepProps = NodeProps<StepNodeType>
 const StepNode = memo(DrawnStep, (one, other) => one.data === other.data && one.type === other.type)
 
 function DrawnStep({ type, data }: StepProps) {
-  const { step, name, agentName, branches, remark, live, pending, idEnd } = data
+  const { step, name, agentName, branches, startsAtOnce, live, pending, idEnd } = data
   const decides = type === 'decision'
   return (
     <div
@@ -50,7 +50,7 @@ function DrawnStep({ type, data }: StepProps) {
       <header className={styles.kind}>
         {type}
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
-        {remark && <span className={styles.start}>{remark}</span>}
+        {startsAtOnce && <span className={styles.start}>Starts at once</span>}
       </header>
       <strong className={styles.title} dir="auto" data-tvk-work-of={step.agentId}>
         {name}
@@ -59,6 +59,7 @@ function DrawnStep({ type, data }: StepProps) {
         {step.agentSuggested && '⚠ '}
         {agentName || 'Needs assignment'}
       </span>
+      {!data.isConnected && <span className={styles.warning}>⚠ Not connected</span>}
       {step.capabilitySuggested && (
         <span className={styles.warning}>⚠ Platform action needs confirmation</span>
       )}

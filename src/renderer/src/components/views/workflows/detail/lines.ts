@@ -33,8 +33,16 @@ const isSameAnswer = (one: StepEdge, other: StepEdge) =>
  */
 export function withLine(lines: Lines, line: StepEdge): Lines {
   const { fromStepId, toStepId, branchLabel } = line
-  if (isFromTrigger(line)) return settled([...withoutLines(lines, leadingTo(lines, toStepId)), line])
-  if (!branchLabel) return settled([...roomFor(lines, fromStepId, toStepId), line])
+  if (isFromTrigger(line)) {
+    return toStepId ? settled([...withoutLines(lines, leadingTo(lines, toStepId)), line]) : lines
+  }
+  if (!branchLabel) {
+    // What the user has drawn before a step comes with it.
+    const moved = toStepId ? [...above(lines.filter(isDrawn), fromStepId)] : []
+    const isCircle = moved.some(id => id === toStepId)
+    const placed = isCircle ? lines : moved.reduceRight((all, id) => placedBefore(all, toStepId, id), lines)
+    return settled([...placed, line])
+  }
   // What a decision's panel has offered stays if the user's first answer is one of that.
   const given = lines.filter(each => each.fromStepId === fromStepId)
   const isOther = !given.some(each => !each.inOrder || isSameAnswer(each, line))
@@ -49,7 +57,7 @@ const leadingTo = (lines: Lines, id: string | null) => lines.filter(({ toStepId 
 export const withoutLines = (lines: Lines, gone: Lines): Lines =>
   settled(
     lines.flatMap(line => {
-      if (!gone.includes(line)) return line
+      if (!gone.some(({ id }) => id === line.id)) return line
       return line.branchLabel ? { ...line, toStepId: null, toWorkflowId: null } : []
     }),
   )
@@ -84,46 +92,27 @@ export function withStep(lines: Lines, workflowId: string, id: string): Lines {
 }
 
 /**
- * The lines once a step can lead to an earlier one without a circle: it takes the earlier place, together with what the user has
- * drawn before it, and what followed it in order follows the step that stood before it. One that wasn't connected takes that place,
- * too.
+ * The lines once a step that leads to an earlier one takes the earlier place. What followed it then follows the step that stood before
+ * it. One that wasn't connected takes that place, too.
  */
-function roomFor(lines: Lines, from: string, to: string | null): Lines {
-  const between = lines.filter(line => !isFromTrigger(line))
-  const moved = above(between.filter(isDrawn), from)
-  const isMoved = (id: string | null) => moved.has(id ?? '')
+function placedBefore(lines: Lines, to: string | null, from: string): Lines {
   const behind = below(lines, [to ?? ''])
   const reached = below(
     lines,
-    lines.flatMap(line => (isFromTrigger(line) ? line.fromStepId : [])),
+    lines.filter(isFromTrigger).map(line => line.fromStepId),
   )
-  const isBefore = (id: string) => reached.has(id) && !behind.has(id)
-  if (!to || isMoved(to) || isBefore(from)) return lines
-  const crosses = (outer: string | null, inner: string | null) => isMoved(inner) && !isMoved(outer)
-  const entering = between.filter(
-    line => crosses(line.fromStepId, line.toStepId) && !isBefore(line.fromStepId),
-  )
-  const leaving = between.filter(
-    ({ fromStepId, toStepId }) =>
-      crosses(toStepId, fromStepId) && toStepId !== to && behind.has(toStepId ?? ''),
-  )
-  const rest = lines.filter(line => !entering.includes(line) && !(leaving.includes(line) && line.inOrder))
-  const heads = [...moved].filter(
-    id => leadingTo(rest, id).length === 0 || entering.some(({ toStepId }) => toStepId === id),
-  )
-  const before = leadingTo(rest, to).filter(line => isBefore(line.fromStepId))
+  const isBefore = ({ fromStepId: id }: StepEdge) => reached.has(id) && !behind.has(id)
+  if (reached.has(from) && !behind.has(from)) return lines
+  const entering = leadingTo(lines, from).filter(line => !isDrawn(line) && !isBefore(line))
+  const leaving = lines.filter(({ fromStepId, toStepId }) => fromStepId === from && toStepId !== to)
   return [
-    ...before.flatMap(line =>
-      heads.map(toStepId => ({ ...line, id: crypto.randomUUID(), toStepId, inOrder: true })),
+    ...leadingTo(lines, to)
+      .filter(isBefore)
+      .map(line => ({ ...line, id: crypto.randomUUID(), toStepId: from, inOrder: true })),
+    ...entering.flatMap(({ fromStepId }) =>
+      leaving.flatMap(({ toStepId }) => (toStepId ? inOrder(fromStepId, toStepId) : [])),
     ),
-    ...leaving.flatMap(after =>
-      entering.flatMap(({ fromStepId, toStepId }) =>
-        after.toStepId && above(rest, after.fromStepId).has(toStepId ?? '')
-          ? inOrder(fromStepId, after.toStepId)
-          : [],
-      ),
-    ),
-    ...rest,
+    ...lines.filter(line => !entering.includes(line) && !(leaving.includes(line) && !isDrawn(line))),
   ]
 }
 
@@ -136,37 +125,33 @@ function settled(lines: Lines): Lines {
       return targetOf(line) === targetOf(other) ? at > index : !targetOf(line)
     })
   const all = lines.filter((line, index) => !isNeedless(line, index))
-  const isOnlyOne = (line: StepEdge) =>
-    !all.some(other => other !== line && line.branchLabel && isSameAnswer(line, other))
-  const isDrawnTo = (id: string) => leadingTo(all, id).some(({ inOrder }) => !inOrder)
-  /** The nearest steps before this one to which nobody has drawn a line, or itself. */
-  const undrawnBefore = (id: string): readonly string[] => {
-    const seen = new Set([id])
-    for (const each of seen) {
-      if (isDrawnTo(each)) for (const { fromStepId } of leadingTo(all, each)) seen.add(fromStepId)
-    }
-    return [...seen].filter(each => !isDrawnTo(each))
-  }
+  const makesWay = (line: StepEdge) =>
+    isFromTrigger(line) ||
+    (line.inOrder && !(line.branchLabel && all.filter(each => isSameAnswer(each, line)).length === 1))
   const left = all.flatMap(line => {
-    const { fromStepId, toStepId, branchLabel, inOrder: isInOrder } = line
-    if (!toStepId || !(isInOrder || isFromTrigger(line)) || (branchLabel && isOnlyOne(line))) return line
+    const { fromStepId, toStepId } = line
+    if (!toStepId || !makesWay(line)) return line
     const others = leadingTo(all, toStepId).filter(
       each => each !== line && !above(all, each.fromStepId).has(toStepId),
     )
-    if (isFromTrigger(line)) {
-      return others.some(each => above(all, each.fromStepId).has(fromStepId)) ? [] : line
-    }
     const isNeeded = (id: string) => !others.some(each => above(all, each.fromStepId).has(id))
-    const drawn = others.filter(isDrawn)
+    const drawn = isFromTrigger(line) ? [] : others.filter(isDrawn)
     if (drawn.length === 0) return isNeeded(fromStepId) ? line : []
     const isCertain = (id: string) =>
       drawn.every(each => answersBefore(all, each) === answersBefore(all, { ...line, fromStepId: id }))
-    return undrawnBefore(fromStepId)
+    return undrawnBefore(all, fromStepId)
       .filter(id => isNeeded(id) && isCertain(id))
       .map(id => (id === fromStepId ? line : inOrder(id, toStepId)))
   })
   // What has made way may have been what another one led back by.
   return left.length === lines.length && left.every(line => lines.includes(line)) ? left : settled(left)
+}
+
+/** The nearest steps to which nobody has drawn a line: this one, or some before it. */
+function undrawnBefore(lines: Lines, id: string): readonly string[] {
+  const drawnTo = new Set(lines.flatMap(line => (line.inOrder ? [] : line.toStepId)))
+  const drawn = lines.filter(({ toStepId }) => drawnTo.has(toStepId))
+  return [...above(drawn, id)].filter(each => !drawnTo.has(each))
 }
 
 /** The answers that have to be given before a run comes along a line. */

@@ -3,7 +3,7 @@ import type { StepPatch, WorkflowStep } from '../../../../../../contract/index.t
 import { type Lines, withTrigger } from '../../../../../../contract/lines.ts'
 import { messageOf } from '../../../../../shared/index.ts'
 import { type Place, placeForNext, withPlaces } from '../canvas/layout.ts'
-import { withoutStep, withStep } from './lines.ts'
+import { withLine, withoutLines, withoutStep, withStep } from './lines.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -145,10 +145,19 @@ export function useDrawing(workflowId: string) {
       ),
     )
 
-  const changeLines = (change: (lines: Lines) => Lines) =>
-    inTurn(() => redraw(({ steps, edges }) => ({ steps, edges: change(edges) })))
+  /** Draws connections in place of these. */
+  const connect = (old: Lines, wanted: Lines) =>
+    inTurn(() =>
+      redraw(({ steps, edges }) => {
+        const others = edges.filter(edge => !old.some(({ id }) => id === edge.id))
+        return { steps, edges: wanted.reduce(withLine, others) }
+      }),
+    )
 
-  return { drawing, error, load, addStep, updateSteps, deleteStep, changeLines }
+  const disconnect = (gone: Lines) =>
+    inTurn(() => redraw(({ steps, edges }) => ({ steps, edges: withoutLines(edges, gone) })))
+
+  return { drawing, error, load, addStep, updateSteps, deleteStep, connect, disconnect }
 }
 
 export type DrawingTools = ReturnType<typeof useDrawing>

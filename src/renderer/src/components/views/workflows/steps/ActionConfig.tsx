@@ -2,7 +2,6 @@ import { useState } from 'react'
 import type { StepOutputType, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { STEP_OUTPUT_TYPES } from '../../../../../../contract/workflows.ts'
 import { RegButton } from '../../../../../shared/index.ts'
-import { withLine, withoutLines } from '../detail/lines.ts'
 import { Choice, Inp, Label, Sel, Switch } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
 import { PlatformAction } from './PlatformAction.tsx'
@@ -66,19 +65,11 @@ export function ActionConfig(props: StepConfigProps) {
     const ends = endsOf(target)
     const isChosen = ends.toStepId || ends.toWorkflowId
     if (edits.target && (target.mode === 'none' || isChosen)) {
-      const { id } = governed ?? { id: crypto.randomUUID() }
-      const line = { id, fromStepId: step.id, branchLabel: null, inOrder: false, ...ends }
-      const connected = await tools.changeLines(lines =>
-        isChosen
-          ? withLine(
-              lines.filter(each => each.id !== id),
-              line,
-            )
-          : withoutLines(
-              lines,
-              lines.filter(each => each.fromStepId === step.id),
-            ),
-      )
+      const id = governed?.id ?? crypto.randomUUID()
+      const next = { id, fromStepId: step.id, branchLabel: null, inOrder: false, ...ends }
+      const connected = await (isChosen
+        ? tools.connect(governed ? [governed] : [], [next])
+        : tools.disconnect(leaving))
       if (!connected.ok) return connected
     }
     forget()

@@ -1,6 +1,5 @@
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton } from '../../../../../shared/index.ts'
-import { withLine } from '../detail/lines.ts'
 import { Choice, Inp, Label } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
 import { AgentSelect, SaveRow } from './parts.tsx'
@@ -59,12 +58,7 @@ export function DecisionConfig(props: StepConfigProps) {
       const wanted = branches.flatMap(({ key: id, label, target }) =>
         label.trim() ? { id, ...basis, branchLabel: label.trim(), ...endsOf(target) } : [],
       )
-      const connected = await tools.changeLines(lines =>
-        wanted.reduce(
-          withLine,
-          lines.filter(line => !governed.some(({ id }) => id === line.id)),
-        ),
-      )
+      const connected = await tools.connect(governed, wanted)
       if (!connected.ok) return connected
     }
     forget()

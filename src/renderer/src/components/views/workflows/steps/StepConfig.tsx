@@ -13,7 +13,7 @@ export interface StepConfigProps {
   runs: number
   /** Whether one of them is working. It goes on as it began. */
   isAtWork: boolean
-  tools: Pick<DrawingTools, 'updateSteps' | 'deleteStep' | 'changeLines'>
+  tools: Pick<DrawingTools, 'updateSteps' | 'deleteStep' | 'connect' | 'disconnect'>
   onDeleted(): void
 }
 
