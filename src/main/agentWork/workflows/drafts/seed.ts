@@ -3,6 +3,7 @@ import { ExplainedError } from '../../../frame/errors/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { firstPart, fold } from '../../../frame/text/index.ts'
 import { type Author, getAuthor, listAuthors } from '../../../records/agents/index.ts'
+import { planOf, stepById } from '../runs/plan.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
@@ -15,8 +16,11 @@ export function serializeWorkflowSeed(workflowId: string): string {
   const workflow = getWorkflow(workflowId)
   if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
   const { name, triggerType, scheduleCron } = workflow
-  const steps = getWorkflowSteps(workflowId)
-  const edges = listWorkflowEdges(workflowId)
+  const all = getWorkflowSteps(workflowId)
+  const edges = listWorkflowEdges(workflowId, all)
+  // What isn't connected isn't to run in a copy, either. A draft is changed itself, and would lose it.
+  const plan = planOf(all, edges)
+  const steps = all.filter(({ id }) => workflow.status === 'draft' || stepById(plan, id))
   return [
     TITLE,
     `Name: ${name}`,
@@ -51,7 +55,8 @@ function waysFrom(
     return '(end)'
   }
   if (nodeType === 'decision') {
-    const branches = edges.map(edge => `     - "${edge.branchLabel || '(unlabeled)'}" → ${targetOf(edge)}`)
+    const answers = edges.filter(edge => edge.branchLabel || !edge.inOrder)
+    const branches = answers.map(edge => `     - "${edge.branchLabel || '(unlabeled)'}" → ${targetOf(edge)}`)
     return branches.length > 0 ? ['   Branches:', ...branches] : []
   }
   const [first] = edges

@@ -18,7 +18,7 @@ const NOTHING_BEGINS =
 export function whatWorkflowLacks(workflowId: string): string | null {
   const steps = getWorkflowSteps(workflowId)
   const plan = planOf(steps, listWorkflowEdges(workflowId, steps))
-  if (steps.length > 0 && plan.steps.length === 0) return NOTHING_BEGINS
+  if (steps.length > 0 && plan.steps.length === 0) return findCircle(workflowId) ?? NOTHING_BEGINS
   const step = listStepsInNeed(workflowId).find(({ id }) => stepById(plan, id))
   if (!step) return null
   if (!getAgent(step.agentId)) return noAgentSentence(step)
@@ -32,8 +32,10 @@ export function findLackOrCircle(workflowId: string): string | null {
   return whatWorkflowLacks(workflowId)
 }
 
-export const findCircle = (workflowId: string): string | null =>
-  detectCycles({ steps: getWorkflowSteps(workflowId), edges: listWorkflowEdges(workflowId) })
+export function findCircle(workflowId: string): string | null {
+  const steps = getWorkflowSteps(workflowId)
+  return detectCycles({ steps, edges: listWorkflowEdges(workflowId, steps) })
+}
 
 /** What a step of a run under way has lost since that began. */
 export function whatStepHasLost({ agentId, outputType, stepConfig }: WorkflowStep, { agentName }: Task) {

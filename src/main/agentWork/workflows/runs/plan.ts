@@ -24,11 +24,11 @@ export function planOf(all: readonly WorkflowStep[], drawn: Lines, begun: Iterab
   const reached = below(drawn, [...begins, ...begun])
   const edges = drawn.filter(({ fromStepId }) => reached.has(fromStepId))
   const isChain = lines.every(({ inOrder }) => inOrder)
-  /** Nobody has given answers to a decision that stands in order, so it decides nothing. */
+  /** While steps stand in order, a decision to which nobody has given answers decides nothing. */
   const isUndecided = ({ id, nodeType }: WorkflowStep) =>
     nodeType === 'decision' &&
     !edges.some(edge => edge.fromStepId === id && edge.branchLabel) &&
-    (isChain || edges.some(edge => edge.inOrder && [edge.fromStepId, edge.toStepId].includes(id)))
+    (isChain || edges.some(edge => edge.inOrder))
   const steps = all.filter(({ id }) => reached.has(id))
   return {
     steps: steps.map(step => (isUndecided(step) ? { ...step, nodeType: 'action' } : step)),
@@ -57,8 +57,7 @@ export const edgesFrom = ({ edges }: Plan, { id }: WorkflowStep): StepEdge[] =>
   edges.filter(edge => edge.fromStepId === id)
 
 /** Whether a run begins with the step. */
-export const isRoot = (plan: Plan, step: WorkflowStep): boolean =>
-  plan.begins.has(step.id) && edgesTo(plan, step).length === 0
+export const isRoot = (plan: Plan, step: WorkflowStep): boolean => plan.begins.has(step.id)
 
 /** Whether several connections lead to a step. */
 export const isJoin = (plan: Plan, step: WorkflowStep): boolean => edgesTo(plan, step).length > 1

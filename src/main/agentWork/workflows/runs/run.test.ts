@@ -420,6 +420,7 @@ test('a run that has come to a step goes on behind it, though its user has cut i
   await waitsFor(run, 'done', 'paused_approval')
   const lines = (await request('workflow:listEdges', workflow)) as StepEdge[]
   await request('workflow:draw', workflow, lines.slice(1))
+  restart()
   await request('workflow:approve', id(run, 2))
   await ended(run)
   expect(statuses(run)).toEqual(['done', 'done', 'done'])

@@ -344,8 +344,8 @@ function restore(stored: WorkflowRun): void {
   const tasks = getWorkflowRunTasks(stored.id).map(withOpenQuestion)
   const run = goLive(stored, tasks[0]?.meta.step?.projectId ?? null)
   for (const task of tasks) {
-    const step = stepOfTask(run.plan, task)
-    if (step) run.tasks.set(step.id, task.id)
+    const id = task.meta.step?.id ?? stepOfTask(run.plan, task)?.id
+    if (id) run.tasks.set(id, task.id)
   }
   const error = whyLost(tasks)
   if (error) endRun(run, { error })

@@ -37,22 +37,25 @@ export const drawWorkflow = (workflowId: string, lines: Lines): void =>
   db.transaction(() => {
     const steps = getWorkflowSteps(workflowId)
     const stored = listStored(workflowId)
-    const [was, is] = [alternativeJoins(linesBetween(steps, stored)), alternativeJoins(lines)]
-    const leading = new Map(lines.map(line => [line.toStepId, line]))
-    for (const [index, { id, joinMode }] of steps.entries()) {
-      const line = leading.get(id)
-      const begins = line && isFromTrigger(line) && (index > 0 || !line.inOrder)
+    const between = lines.filter(line => !isFromTrigger(line))
+    const [was, is] = [alternativeJoins(linesBetween(steps, stored)), alternativeJoins(between)]
+    const led = new Set(between.map(({ toStepId }) => toStepId))
+    const begins = new Map(lines.filter(isFromTrigger).map(line => [line.toStepId, line]))
+    // Without lines between them, steps would follow each other in their order.
+    const isApart = between.length === 0 && begins.size > 1
+    for (const { id, joinMode } of steps) {
+      const begin = begins.get(id)
+      const isMarked = begin && (!begin.inOrder || led.has(id) || isApart)
       updateWorkflowStep(id, {
-        comesFrom: begins ? 'trigger' : line ? null : 'nowhere',
+        comesFrom: isMarked ? 'trigger' : begin || led.has(id) ? null : 'nowhere',
         // Where only alternatives meet, a step doesn't wait for all of them. Others keep what the user has chosen.
         joinMode: was.has(id) === is.has(id) ? joinMode : is.has(id) ? 'any' : 'all',
       })
     }
     for (const { id } of stored) edges.remove(id)
-    const isUntouched = stored.length === 0 && steps.every(({ id }) => leading.has(id))
+    const isUntouched = stored.length === 0 && steps.every(({ id }) => begins.has(id) || led.has(id))
     if (isUntouched && lines.every(line => line.inOrder && !line.branchLabel)) return
-    for (const line of lines) {
-      if (isFromTrigger(line)) continue
+    for (const line of between) {
       requireEnds(line)
       edges.insert(line)
     }

@@ -110,6 +110,10 @@ test('the drawing of a workflow is stored whole or not at all, and while its ste
   await expect(request('workflow:draw', id, [lost])).rejects.toThrow('no longer exists')
   expect(listWorkflowEdges(id)).toEqual(drawn)
 
+  const back = { ...lineInOrder(third, first), branchLabel: 'No' }
+  await request('workflow:draw', id, [...drawn, begin, back])
+  expect(getWorkflowSteps(id)[0]?.comesFrom).toBe('trigger')
+
   await request('workflow:draw', id, [kept, begin])
   expect(getWorkflowSteps(id).map(step => step.comesFrom)).toEqual([null, null, 'nowhere'])
   expect(listWorkflowEdges(id)).toEqual([kept])

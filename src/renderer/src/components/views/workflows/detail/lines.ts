@@ -21,6 +21,13 @@ const above = (lines: Lines, id: string) =>
     [id],
   )
 
+/** The steps to which runs can come, with the trigger. */
+const reachedBy = (lines: Lines) =>
+  below(
+    lines,
+    lines.filter(isFromTrigger).map(line => line.fromStepId),
+  )
+
 /** What a decision's panel has offered, its user has saved. */
 const isDrawn = (line: StepEdge) => !line.inOrder || line.branchLabel !== null
 
@@ -38,9 +45,11 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
   }
   if (!branchLabel) {
     // What the user has drawn before a step comes with it.
-    const moved = toStepId ? [...above(lines.filter(isDrawn), fromStepId)] : []
+    const own = lines.filter(each => !each.inOrder)
+    const moved = toStepId ? [...above(own, fromStepId)] : []
     const isCircle = moved.some(id => id === toStepId)
-    const placed = isCircle ? lines : moved.reduceRight((all, id) => placedBefore(all, toStepId, id), lines)
+    const isInPlace = isCircle || placedBefore(lines, toStepId, fromStepId) === lines
+    const placed = isInPlace ? lines : moved.reduceRight((all, id) => placedBefore(all, toStepId, id), lines)
     return settled([...placed, line])
   }
   // What a decision's panel has offered stays if the user's first answer is one of that.
@@ -66,7 +75,11 @@ export const withoutLines = (lines: Lines, gone: Lines): Lines =>
  * The lines without a step. What followed it then follows what came before it, or a mail could go out before the approval that was
  * drawn in front of it. Behind a decision, nobody knows which answer is meant.
  */
-export function withoutStep(lines: Lines, id: string): Lines {
+export function withoutStep(all: Lines, id: string): Lines {
+  // Nothing is drawn here, so what stands beside a drawn line doesn't make way now.
+  const stays = (line: StepEdge) =>
+    !line.branchLabel && leadingTo(all, line.toStepId).some(each => !each.inOrder)
+  const lines = all.map(line => (stays(line) ? { ...line, inOrder: false } : line))
   const next = lines.filter(line => line.fromStepId === id && !line.branchLabel)
   const bridges = leadingTo(lines, id).flatMap(line =>
     next.map(({ toStepId, toWorkflowId, inOrder }) => ({
@@ -96,21 +109,25 @@ export function withStep(lines: Lines, workflowId: string, id: string): Lines {
  * it. One that wasn't connected takes that place, too.
  */
 function placedBefore(lines: Lines, to: string | null, from: string): Lines {
-  const behind = below(lines, [to ?? ''])
-  const reached = below(
-    lines,
-    lines.filter(isFromTrigger).map(line => line.fromStepId),
+  const leadsBack = (line: StepEdge) =>
+    line.branchLabel && above(lines, line.fromStepId).has(line.toStepId ?? '')
+  const behind = below(
+    lines.filter(line => !leadsBack(line)),
+    [to ?? ''],
   )
+  const reached = reachedBy(lines)
   const isBefore = ({ fromStepId: id }: StepEdge) => reached.has(id) && !behind.has(id)
   if (reached.has(from) && !behind.has(from)) return lines
-  const entering = leadingTo(lines, from).filter(line => !isDrawn(line) && !isBefore(line))
+  const entering = leadingTo(lines, from).filter(line => line.inOrder && !isBefore(line))
   const leaving = lines.filter(({ fromStepId, toStepId }) => fromStepId === from && toStepId !== to)
   return [
     ...leadingTo(lines, to)
       .filter(isBefore)
       .map(line => ({ ...line, id: crypto.randomUUID(), toStepId: from, inOrder: true })),
-    ...entering.flatMap(({ fromStepId }) =>
-      leaving.flatMap(({ toStepId }) => (toStepId ? inOrder(fromStepId, toStepId) : [])),
+    ...entering.flatMap(line =>
+      leaving.flatMap(({ toStepId }) =>
+        toStepId && toStepId !== line.fromStepId ? { ...line, id: crypto.randomUUID(), toStepId } : [],
+      ),
     ),
     ...lines.filter(line => !entering.includes(line) && !(leaving.includes(line) && !isDrawn(line))),
   ]
@@ -128,15 +145,16 @@ function settled(lines: Lines): Lines {
   const makesWay = (line: StepEdge) =>
     isFromTrigger(line) ||
     (line.inOrder && !(line.branchLabel && all.filter(each => isSameAnswer(each, line)).length === 1))
+  const reached = reachedBy(all)
   const left = all.flatMap(line => {
-    const { fromStepId, toStepId } = line
+    const { fromStepId, toStepId, branchLabel } = line
     if (!toStepId || !makesWay(line)) return line
     const others = leadingTo(all, toStepId).filter(
-      each => each !== line && !above(all, each.fromStepId).has(toStepId),
+      each => each !== line && reached.has(each.fromStepId) && !above(all, each.fromStepId).has(toStepId),
     )
     const isNeeded = (id: string) => !others.some(each => above(all, each.fromStepId).has(id))
-    const drawn = isFromTrigger(line) ? [] : others.filter(isDrawn)
-    if (drawn.length === 0) return isNeeded(fromStepId) ? line : []
+    const drawn = isFromTrigger(line) ? [] : others.filter(each => !makesWay(each))
+    if (drawn.length === 0) return branchLabel || isNeeded(fromStepId) ? line : []
     const isCertain = (id: string) =>
       drawn.every(each => answersBefore(all, each) === answersBefore(all, { ...line, fromStepId: id }))
     return undrawnBefore(all, fromStepId)
@@ -147,11 +165,22 @@ function settled(lines: Lines): Lines {
   return left.length === lines.length && left.every(line => lines.includes(line)) ? left : settled(left)
 }
 
-/** The nearest steps to which nobody has drawn a line: this one, or some before it. */
+/**
+ * The nearest steps to which nobody has drawn a line: this one, or some before it. One that also follows such a step in order still
+ * waits for it. A decision leads on only by its answers.
+ */
 function undrawnBefore(lines: Lines, id: string): readonly string[] {
-  const drawnTo = new Set(lines.flatMap(line => (line.inOrder ? [] : line.toStepId)))
-  const drawn = lines.filter(({ toStepId }) => drawnTo.has(toStepId))
-  return [...above(drawn, id)].filter(each => !drawnTo.has(each))
+  const led = new Set(lines.flatMap(line => (line.inOrder ? [] : line.toStepId)))
+  const follow = lines.filter(line => !isDrawn(line) && !isFromTrigger(line))
+  const undrawn = below(
+    follow,
+    follow.flatMap(({ fromStepId }) => (led.has(fromStepId) ? [] : fromStepId)),
+  )
+  const answering = new Set(lines.flatMap(line => (line.branchLabel ? line.fromStepId : [])))
+  const isPassed = (step: string | null) =>
+    answering.has(step ?? '') || (led.has(step) && !undrawn.has(step ?? ''))
+  const drawn = lines.filter(({ toStepId }) => isPassed(toStepId))
+  return [...above(drawn, id)].filter(each => !isPassed(each))
 }
 
 /** The answers that have to be given before a run comes along a line. */

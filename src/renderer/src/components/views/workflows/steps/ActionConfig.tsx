@@ -38,8 +38,9 @@ export function ActionConfig(props: StepConfigProps) {
   const { edits, edit, forget } = useEdits<Edited>(step.id)
   const leaving = edges.filter(edge => edge.fromStepId === step.id)
   // Of several connections, it stays the same one as long as the panel is open.
-  const [governedId] = useState(edits.governedId ?? leaving[0]?.id ?? '')
-  const governed = leaving.find(({ id }) => id === governedId) ?? leaving[0]
+  const [firstId] = useState(leaving[0]?.id)
+  const governed =
+    leaving.find(({ id }) => id === (edits.governedId ?? firstId)) ?? (edits.target ? undefined : leaving[0])
   const incoming = edges.filter(edge => edge.toStepId === step.id).length
   const fields = { ...fieldsOf(step), target: targetOf(governed), ...edits }
   const aim = (target: Target) => edit({ target, governedId: governed?.id })
