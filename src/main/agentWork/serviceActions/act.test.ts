@@ -2288,6 +2288,44 @@ test('a model that always wants more sends one mail to each, in whatever words',
   expect(server.ran).toEqual(['send_email'])
 })
 
+test('after a tick, what may be the same in other words is asked about, and nothing else', async () => {
+  const names = ['send_email', 'create_event', 'add_row']
+  const server = await startMcp(names.map(name => ({ name, destructive: false })))
+  server.now.admits = 'anybody'
+  const platformCredentialId = await connect('custom_mcp', {}, server.address)
+  permit(platformCredentialId, 'write')
+  const mail = (to: string, at = 1) => ({
+    to: `${to}@x.org`,
+    subject: `News ${at}`,
+    body: `Shut on day ${at}.`,
+  })
+  const meal = (title: string, start: string) => ({ title, start, attendees: ['bob@x.org'] })
+  /** How often the user is asked about one thing after the other. */
+  const asked = async (name: string, ...inputs: readonly object[]) => {
+    ask.mockClear()
+    inputs.forEach((input, at) => {
+      const more = { more_follows: at < inputs.length - 1 }
+      choosing(
+        ...(at === 0
+          ? [[name, { ...input, ...more }] as const]
+          : [[name, more] as const, [name, input] as const]),
+      )
+    })
+    await task('custom_mcp', 'Do it', { platformCredentialId })
+    return ask.mock.calls.length
+  }
+  ask.mockResolvedValue({ isAgreed: true, isTicked: true })
+  expect(await asked('create_event', meal('Lunch', '12:00'), meal('Dinner', '19:00'))).toBe(1)
+  expect(await asked('add_row', { sheet: 'A', values: ['Lamp'] }, { sheet: 'A', values: ['Chair'] })).toBe(1)
+  expect(await asked('send_email', mail('ann'), mail('bob'), mail('carl'))).toBe(1)
+  expect(server.ran).toHaveLength(7)
+  server.ran.length = 0
+  ask.mockResolvedValue(answers.no)
+  expect(await asked('send_email', mail('bob'), mail('bob', 2), mail('bob', 3))).toBe(1)
+  expect(server.ran).toEqual(['send_email'])
+  expect(lastQuestion().detail).toContain('It may be the same in other words.')
+})
+
 test('a model that always wants more drafts one answer to a mail, in whatever words', async () => {
   const again = (at: number) => ({ replyToMessageId: '18c2f3a4b5c6d7e8', body: `I pay ${at}.` })
   const more = ['create_draft', { more_follows: true }] as const
