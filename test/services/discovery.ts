@@ -279,9 +279,11 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           createSlide: { $ref: 'CreateSlideRequest' },
           insertText: { $ref: 'InsertTextRequest' },
           deleteObject: { $ref: 'DeleteObjectRequest' },
+          replaceAllText: { $ref: 'ReplaceAllTextRequest' },
         },
       },
       DeleteObjectRequest: { type: 'object', properties: { objectId: { type: 'string' } } },
+      ReplaceAllTextRequest: { type: 'object', properties: { containsText: { type: 'object' } } },
       CreateSlideRequest: { type: 'object', description: 'x'.repeat(250), properties: { objectId: {} } },
       InsertTextRequest: { type: 'object', properties: { text: { type: 'string' } } },
     },
@@ -359,7 +361,14 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
         type: 'object',
         properties: { replaceText: { type: 'string' }, containsText: { $ref: 'SubstringMatchCriteria' } },
       },
-      SubstringMatchCriteria: { type: 'object', properties: { text: { type: 'string' } } },
+      SubstringMatchCriteria: {
+        type: 'object',
+        properties: {
+          text: { type: 'string' },
+          matchCase: { type: 'boolean' },
+          searchByRegex: { type: 'boolean' },
+        },
+      },
       DeleteContentRangeRequest: { type: 'object', properties: { range: { $ref: 'Range' } } },
       InsertPageBreakRequest: { type: 'object', properties: { location: { type: 'object' } } },
       UpdateTextStyleRequest: {
@@ -378,7 +387,10 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           create: { httpMethod: 'POST', path: 'v1/documents', request: { $ref: 'Document' } },
           get: {
             path: 'v1/documents/{documentId}',
-            parameters: { documentId: { location: 'path', required: true, type: 'string' } },
+            parameters: {
+              documentId: { location: 'path', required: true, type: 'string' },
+              includeTabsContent: { location: 'query', type: 'boolean' },
+            },
           },
           batchUpdate: {
             httpMethod: 'POST',
@@ -398,6 +410,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           deleteDimension: { $ref: 'DeleteDimensionRequest' },
           deleteSheet: { $ref: 'DeleteSheetRequest' },
           sortRange: { $ref: 'SortRangeRequest' },
+          findReplace: { description: 'Finds and replaces data in cells.' },
         },
       },
       BatchUpdateValuesRequest: {

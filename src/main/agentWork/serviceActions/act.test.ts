@@ -1150,6 +1150,29 @@ test('replacing what isn’t there is no success, and nothing says that it was d
   expect(google.documents.get(ID)?.text).toBe('With Müller\n')
 })
 
+test('before a text is replaced wherever it stands, the question shows where', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Prices' })
+  const text = 'Green lamp: 30 euros\nLantern: 30 Euros\nBell: 5 euros\nRent: 230 euros\n'
+  google.documents.set(ID, { title: 'Prices', text, tabs: { Old: 'Lantern: 30 euros\n' } })
+  const replace = (containsText: object) =>
+    [
+      'documents.batchUpdate/replaceAllText',
+      { documentId: 'Prices', containsText, replaceText: '32 euros' },
+    ] as const
+  choosing(replace({ text: '30.euros', searchByRegex: true }), replace({ text: '30 euros' }))
+  ask.mockResolvedValueOnce(answers.no)
+  await task('google_docs', 'A lantern costs 32 euros')
+  expect(ask).toHaveBeenCalledOnce()
+  expect(lastQuestion().detail).toContain(
+    '30 euros, in 4 lines:\nGreen lamp: 30 euros\nLantern: 30 Euros\nRent: 230 euros\nLantern: 30 euros\n',
+  )
+  choosing(replace({ text: '30 Euros', matchCase: true }))
+  ask.mockResolvedValueOnce(answers.no)
+  await task('google_docs', 'A lantern costs 32 euros')
+  expect(lastQuestion().detail).toContain('30 Euros, in 1 line:\nLantern: 30 Euros\n')
+})
+
 test('each invitation has a video call of its own, which outlives a move', async () => {
   google.events.clear()
   const conferenceData = { createRequest: { requestId: 'meet-1' } }

@@ -1,3 +1,4 @@
+import { ExplainedError } from '../../../frame/errors/index.ts'
 import { type Capability, executeCapability, readGrid } from '../../../services/connections/index.ts'
 import { type Called, type Input, isRecord } from '../action.ts'
 import { type Found, isId, labelOfFound } from './found.ts'
@@ -47,6 +48,8 @@ export async function lookUpNames(
   token: string,
 ): Promise<Looked> {
   const read = addressReader(all, token)
+  // A text is replaced in all tabs of a document, and places are counted in the first.
+  const asked = { ...input, includeTabsContent: 'containsText' in input }
   const called: Record<string, string> = {}
   let file: Found | undefined
   let present: Found | undefined
@@ -55,7 +58,7 @@ export async function lookUpNames(
     const { default: usual } = pathParams.find(param => param.name === name) ?? {}
     const isUsual = usual !== undefined && input[name] === usual
     const address = path.slice(0, index + place.length)
-    const found = isUsual ? undefined : await read(address, input)
+    const found = isUsual ? undefined : await read(address, asked)
     target = isUsual ? undefined : ((found && nameOf(found)) ?? nameForUnnamed(input[name]))
     called[name] = target ?? String(usual)
     file ??= found
@@ -79,7 +82,7 @@ export async function lookUpNames(
   const more = id.includes('/')
     ? await namesWithin(file, isWholeSheet ? { sheetId: { ...given, startIndex: 0 } } : given, whatStands)
     : await namesAlike(path, all, given, read)
-  const names = { ...called, ...more }
+  const names = { ...called, ...more, ...(file && textsReplaced(input, file)) }
   return { called: names, target, present, ...(entered.length > 0 && { entered }) }
 }
 
@@ -179,6 +182,39 @@ function textAt(body: unknown, { startIndex, endIndex, index }: Place): string {
     textBetween(pieces, index, index + AROUND),
   ]
   return `between “${before}” and “${after}”`
+}
+
+/** The texts that a request replaces wherever they stand. It can be one of several. */
+const textsReplaced = (input: Input, file: Found, path = ''): Called =>
+  Object.assign(
+    {},
+    ...Object.entries(input).map(([name, value]) => {
+      if (!isRecord(value)) return {}
+      const where = `${path}${name}.`
+      return name === 'containsText'
+        ? { [`${where}text`]: withLines(value, file) }
+        : textsReplaced(value, file, where)
+    }),
+  )
+
+/** A text that is replaced wherever it stands, with the lines in which it does: “30 euros” is also a part of “230 euros”. */
+function withLines({ text, matchCase, searchByRegex }: Input, file: Found): string {
+  if (searchByRegex) {
+    throw new ExplainedError(
+      'No question could show what a pattern replaces. Give the text as it stands there.',
+    )
+  }
+  const cased = (words: unknown) => (matchCase ? String(words) : String(words).toLowerCase())
+  const lines = linesIn(file).filter(line => cased(line).includes(cased(text)))
+  return `${text}, in ${lines.length} line${lines.length === 1 ? '' : 's'}:\n${lines.join('\n')}`
+}
+
+/** The lines of a file of Google's editors. In a table, only the whole row says whose price a cell holds. */
+function linesIn(part: unknown): readonly string[] {
+  if (!isRecord(part)) return []
+  const { tableCells, elements = part.textElements } = part
+  if (Array.isArray(tableCells)) return [tableCells.map(cell => linesIn(cell).join(' ').trim()).join(' | ')]
+  return elements ? textOfPieces(piecesIn(elements)).split(/[\n\v]/) : Object.values(part).flatMap(linesIn)
 }
 
 /** The name or the text of something in a file, such as a sheet or a slide. */

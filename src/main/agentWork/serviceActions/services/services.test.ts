@@ -109,9 +109,17 @@ test.each([
 test.each([
   ['google_calendar', 'events.quickAdd'],
   ['google_sheets', 'spreadsheets.values.batchUpdate'],
+  ['google_sheets', 'spreadsheets.batchUpdate/findReplace'],
 ])('in %s, models aren’t offered %s, whose effect no question could show', async (platform, name) => {
   const offers = await Promise.all([undefined, name].map(chosen => loadService(platform, chosen)))
   expect(offers.map(({ operations }) => operations.some(each => each.name === name))).toEqual([false, true])
+})
+
+test('what no question could show isn’t done as one of several requests, either', async () => {
+  const { operations } = await loadService('google_sheets')
+  const change = operations.find(({ name }) => name === 'spreadsheets.batchUpdate')
+  const requests = [{ findReplace: { find: '30', replacement: '32', allSheets: true } }]
+  await expect(change?.prepare?.('token', { spreadsheetId: 's1', requests })).rejects.toThrow('findReplace')
 })
 
 test('a formula that was handed over stays a text where a step writes several cells', async () => {
@@ -423,6 +431,11 @@ const slide = (objectId: string, content: string) => ({
   ],
 })
 
+const tableCells = ['Lamp\n', '25 euros\n'].map(content => ({
+  text: { textElements: [{ textRun: { content } }] },
+}))
+const table = { pageElements: [{ table: { tableRows: [{ tableCells }] } }] }
+
 test.each<[string, string, object, object]>([
   [
     'google_sheets',
@@ -454,6 +467,18 @@ test.each<[string, string, object, object]>([
     { objectId: 'g2' },
     { objectId: 'Prices of 2025' },
   ],
+  [
+    'google_slides',
+    'presentations.batchUpdate',
+    { requests: [{ replaceAllText: { containsText: { text: 'Hello' } } }] },
+    { 'requests.0.replaceAllText.containsText.text': 'Hello, in 1 line:\nHello' },
+  ],
+  [
+    'google_slides',
+    'presentations.batchUpdate/replaceAllText',
+    { containsText: { text: '5' } },
+    { 'containsText.text': '5, in 2 lines:\nPrices of 2025\nLamp | 25 euros' },
+  ],
 ])('%s %s with %j says what that means', async (platform, name, input, called) => {
   google.files.set(FILE, { name: 'Orders' })
   google.spreadsheets.set(FILE, {
@@ -467,7 +492,7 @@ test.each<[string, string, object, object]>([
   google.documents.set(FILE, { title: 'Letter', text: 'Dear\n Bob, hello\n' })
   google.presentations.set(FILE, {
     title: 'Talk',
-    slides: [slide('g1', 'Hello'), slide('g2', 'Prices of 2025\n')],
+    slides: [slide('g1', 'Hello'), slide('g2', 'Prices of 2025\n'), table],
   })
   const { operations } = await loadService(platform)
   const ids = { spreadsheetId: FILE, documentId: FILE, presentationId: FILE }

@@ -267,6 +267,7 @@ test('each service lists its actions, and how safe they are', async () => {
     'presentations.batchUpdate/createSlide',
     'presentations.batchUpdate/deleteObject',
     'presentations.batchUpdate/insertText',
+    'presentations.batchUpdate/replaceAllText',
     'presentations.get',
     'presentations.pages.get',
   ])
