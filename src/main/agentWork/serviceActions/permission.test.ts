@@ -132,9 +132,17 @@ test.each<[to: unknown, strangers?: string]>([
   ],
   ['["bob@firm.example", "jane.o\'hara@müller.example"]'],
   [['Bob <bob@firm.example>', "\u202ajane.o'hara@müller.example\u202c", '']],
+  ['bob@firm.example jane@müller.example'],
+  ['bob@firm.example\njane@müller.example\n'],
+  ["Bob (bob@firm.example), Jane O'Hara (jane.o'hara@müller.example)"],
+  ["Bob (bob@firm.example)\nJane <jane.o'hara@müller.example>\nBob <bob@firm.example>"],
+  ['bob@firm.example .evil.example(bob@firm.example)', 'bob@firm.example .evil.example(bob@firm.example'],
+  ['eve (bob@firm.example) @evil.example', 'bob@firm.example) @evil.example'],
+  ['bob@firm.example (x) evil.example', 'bob@firm.example (x'],
+  ['"bob@firm.example,"@evil.example', 'bob@firm.example,"@evil.example'],
 ])('of a mail to %j, the user hasn’t typed %s', async (to, stranger) => {
   noteUnseen('Mail them')
-  agreeTo(mailsIn("bob@firm.example, jane.o'hara@müller.example"))
+  agreeTo(mailsIn("bob@firm.example, jane@müller.example, jane.o'hara@müller.example"))
   ask.mockResolvedValue({ isAgreed: false, isTicked: false })
   const mail = { name: 'send_email', route: 'mcp', effect: 'acts', input: { to } } as const
   await refusal(mail, undefined, { request: 'Mail them' })
@@ -146,10 +154,12 @@ test.each<[to: unknown, strangers?: string]>([
 
 test('a long row of signs among recipients doesn’t hold up the application', async () => {
   noteUnseen('Mail them')
-  const input = { to: '@'.repeat(300_000) }
-  const mail = { name: 'send_email', route: 'mcp', effect: 'acts', input } as const
   const start = performance.now()
-  await refusal(mail, undefined, { request: 'Mail them' })
+  for (const sign of ['@@@', ',', ') ']) {
+    const input = { to: sign.repeat(100_000) }
+    const mail = { name: 'send_email', route: 'mcp', effect: 'acts', input } as const
+    await refusal(mail, undefined, { request: 'Mail them' })
+  }
   expect(performance.now() - start).toBeLessThan(3000)
 })
 

@@ -18,12 +18,17 @@ const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 const oddEntriesIn = (list: string): string[] =>
   inPlainSigns(list)
     .replace(/"[^"]*"(?=\s*<)/g, '')
-    .split(/[,;<]/)
-    // What leads to an address or stands around it, as in “mailto:” or JSON.
-    .map(entry => entry.replace(/^(?:[^@]*:)?[\s"([]*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
+    // In quotes before the “@”, a comma is a part of the address.
+    .split(/[,;<](?![^"]{0,64}"\s*@)|[>)]\s+(?=[\p{L}"])/u)
+    // What leads to an address or stands around it, as in “mailto:”, “Bob (bob@firm.example)” or JSON.
+    .map(entry => entry.replace(/^(?:[^@]*[:(])?[\s"([]*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
     // “@here”, “Roma @ Harbour” and the number of a mail, as in “4f@host-3”, lead to nobody outside.
     .filter(entry => /^.[^@]*@.*[.。:]/su.test(entry))
-    .filter(entry => /\s/.test(entry) || !mailsIn(entry).some(mail => entry.endsWith(mail)))
+    .filter(entry =>
+      /\s/.test(entry)
+        ? mailsIn(entry).join(' ') !== entry.replace(/\s+/g, ' ')
+        : !mailsIn(entry).some(mail => entry.endsWith(mail)),
+    )
 
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
 const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
