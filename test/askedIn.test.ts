@@ -84,15 +84,15 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
     `Shall she? ${give('Count the vases')}`,
   )
   await cards().waitFor()
-  ollama.next(give('Count the vases'))
-  await say(main, 'Yes, count the vases')
-  await count(5)
+  ollama.next(give('Count the vases'), give('Write the invoice'))
+  await say(main, 'Yes, count the vases, and have her write the invoice')
+  await count(6)
   // The same order in another project is one of its own, though the question still stands.
   await ask('Are there mugs?', `Shall she? ${give('Count the mugs')}`, `Shall she? ${give('Count the mugs')}`)
   await cards().waitFor()
   ollama.next(give('Count the mugs'))
   await say(main, 'Have Mira count the mugs')
-  await count(6)
+  await count(7)
 
   // Kaelo is still at something else, for Orrin's project.
   await main.page.evaluate(
@@ -102,17 +102,18 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   await main.show('workflows')
   await main.click(`workflows.selected.${newsletter}`)
   await main.click('workflows.run-now')
-  await count(7)
+  await count(8)
   await main.show('telemetry')
   await main.type('app.dispatch-a-task-to-your-agents-shi', 'Write by hand')
   await main.click('app.play-click-2')
-  await count(8)
+  await count(9)
   expect(filed(), await talk(main).innerText()).toEqual([
     'List the discounts: Orrin',
     'Write the newsletter: Orrin',
     'Count the cups: Vale',
     'Count the lamps: Orrin',
     'Count the vases: Orrin',
+    'Write the invoice: Vale',
     'Count the mugs: Vale',
     'Write the newsletter: Vale',
     'Write by hand: Vale',

@@ -115,18 +115,19 @@ async function dispatchDescriptorUnrecorded(
   // Before it runs, or the user could approve it a second time meanwhile.
   const deed = deedOf(descriptor, params, context)
   const told = deed ? inWords().told : ''
+  let askedIn: DispatchContext['place']
   if (deed) {
-    const asked = settleSame(same, context.sessionId)
+    askedIn = settleSame(same, context.sessionId)
     // Whoever says yes to a question may look into another project by now. The same order given there is one of its own.
-    if (asked && asked.projectId !== context.place?.projectId) {
+    if (askedIn && askedIn.projectId !== context.place?.projectId) {
       const isYes = await context.wishes?.judge('agrees', inWords().told, '')
-      if (isYes !== false) Object.assign(context.place ?? {}, asked)
+      if (isYes === false) askedIn = undefined
     }
     if (!context.approved) doubtAlike(id, context)
   }
   const outcome = emit
     ? await runInMain(descriptor, emit, params, { ...context, isOwnWish: decision === 'do' })
-    : await playOnScreen(descriptor, params, context, deed)
+    : await playOnScreen(descriptor, params, context, deed, askedIn)
   if (deed === undefined) return { ...outcome, ...soughtBy(descriptor, params, context) }
   if (outcome.status === 'error') return outcome
   if (outcome.status === 'done') {

@@ -26,11 +26,12 @@ export async function playOnScreen(
   params: CapabilityParams,
   { signal, sessionId, chiefAgentId, place }: DispatchContext,
   { deed: what = descriptor.title, workOf }: Pick<ChiefActionRecord, 'deed' | 'workOf'> = {},
+  askedIn = place,
 ): Promise<SettledOutcome> {
   const { id, title } = descriptor
   let flow: Flow
   try {
-    flow = { ...compileFlow(descriptor, params), ...place }
+    flow = { ...compileFlow(descriptor, params), ...askedIn }
   } catch (error) {
     return refusedOutcome(id, `'${id}' could not compile: ${(error as Error).message}`)
   }
