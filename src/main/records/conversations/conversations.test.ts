@@ -1,12 +1,14 @@
 import '../../frame/storage/testing.ts'
 
 import { afterEach, expect, test, vi } from 'vitest'
-import { db } from '../../frame/storage/index.ts'
+import { broadcastToRenderer } from '../../frame/messages/index.ts'
+import { db, writeWaiting } from '../../frame/storage/index.ts'
 import {
   deleteChiefSession,
   getCapabilityQuerySummary,
   getMostRecentChiefSession,
   insertChiefMessage,
+  insertWhenRoom,
   listChiefMessages,
   listChiefMessagesBefore,
   listChiefSessions,
@@ -16,6 +18,11 @@ import {
   tellMeeting,
   workOfGoal,
 } from './index.ts'
+
+vi.mock(import('../../frame/messages/index.ts'), async original => ({
+  ...(await original()),
+  broadcastToRenderer: vi.fn(),
+}))
 
 afterEach(() => {
   vi.useRealTimers()
@@ -68,6 +75,27 @@ test('the latest news of a meeting stands alone, and keeps what the user has cho
   expect(told()).toMatchObject([{ isSettled: true }])
   // Not every model that reads the conversation may know what was said there.
   expect(listChiefMessages('s')[0]?.content).not.toMatch(/Lamps|Ready|Send/)
+})
+
+test('windows hear of what is stored once it is, also where the disk is full only at the end', () => {
+  const { transaction } = db
+  const fillDisk = () =>
+    vi.spyOn(db, 'transaction').mockImplementationOnce(work =>
+      transaction(() => {
+        work()
+        throw Object.assign(new Error('full'), { code: 'ENOSPC' })
+      }),
+    )
+  const told = vi.mocked(broadcastToRenderer)
+  told.mockClear()
+  fillDisk()
+  insertWhenRoom('s', 'A long answer', {})
+  fillDisk()
+  expect(() => tellMeeting('s', { meetingId: 'm', status: 'error', title: 'Plan', error: 'Gone.' })).toThrow()
+  expect(told).not.toHaveBeenCalled()
+  writeWaiting()
+  expect(told).toHaveBeenCalledOnce()
+  expect(listChiefMessages('s')).toMatchObject([{ content: 'A long answer' }])
 })
 
 test('one damaged message hides neither the list of conversations, nor a decision, nor whose work a goal quotes', () => {

@@ -43,7 +43,15 @@ const messages = table<Row>('chief_conversations', {
 type More = Partial<Pick<Row, 'actions' | 'createdAt' | 'event' | 'undone' | 'workOf'>>
 
 /** Adds a message and answers its id. The first message also creates the session. */
-export function insertChiefMessage(
+export function insertChiefMessage(...message: Parameters<typeof store>): string {
+  const id = store(...message)
+  const [sessionId] = message
+  broadcastToRenderer('chief:stored', { sessionId })
+  return id
+}
+
+/** As a part of something larger, of which windows hear once all of it is stored. */
+function store(
   sessionId: string,
   role: ChiefMessage['role'],
   content: string,
@@ -54,7 +62,6 @@ export function insertChiefMessage(
     const createdAt = touchChiefSession(sessionId)
     messages.insert({ id, sessionId, role, content, inputMode: 'text', createdAt, event, ...more })
   })
-  broadcastToRenderer('chief:stored', { sessionId })
   return id
 }
 
@@ -64,9 +71,10 @@ export function insertWhenRoom(sessionId: string, content: string, more: More): 
   writeWhenRoom(`message ${randomUUID()} of a conversation`, () => {
     if (wasDeleted(sessionId)) return
     db.transaction(() => {
-      insertChiefMessage(sessionId, 'assistant', content, { ...more, ...late })
+      store(sessionId, 'assistant', content, { ...more, ...late })
       for (const change of early.values()) change()
     })
+    broadcastToRenderer('chief:stored', { sessionId })
   })
   late = { createdAt: new Date().toISOString() }
 }
@@ -164,7 +172,7 @@ export function tellMeeting(sessionId: string, end: MeetingDone): void {
     const before = forgetMeeting(end.meetingId)
     const isSettled = end.status !== 'done' || end.actionItems.length === 0 || before
     const { content, event } = eventMessage({ type: 'meeting', end, isSettled })
-    insertChiefMessage(sessionId, 'assistant', content, { event })
+    store(sessionId, 'assistant', content, { event })
     return listChiefMessages(sessionId, 1)[0]
   })
   broadcastToRenderer('chief:stored', { sessionId, told })
