@@ -288,8 +288,17 @@ story(
     expect(await agentNames(there)).toEqual(['Ana', 'Otto'])
     for (const { task } of [first, second]) expect(await result(there, task)).toContain('Dear Sir')
     await openTab(there)
-    await there.click('settings.delete-old-location')
-    await there.click('settings.yes-delete-old-location')
+    const deleteOld = async () => {
+      await there.click('settings.delete-old-location')
+      await there.click('settings.yes-delete-old-location')
+    }
+    // An editor that has had it open since before the move saves it.
+    const letter = 'workspace/artifacts/letter.txt'
+    home.write(`DuvevOV/${letter}`, 'Dear Madam')
+    await deleteOld()
+    await there.page.getByText(`saved in the old location after the move: ${letter}`).waitFor()
+    rmSync(home.inside(`DuvevOV/${letter}`))
+    await deleteOld()
     await there.page.getByText('✓ Old workspace deleted.').waitFor()
     expect(existsSync(home.inside('DuvevOV'))).toBe(false)
     const { workspaces } = await there.page.evaluate(() => window.tavik.workspaces.list())

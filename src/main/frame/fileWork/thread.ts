@@ -1,7 +1,7 @@
 import { isMainThread, isMarkedAsUntransferable, parentPort, Worker } from 'node:worker_threads'
 import type { WorkspaceProgress } from '../../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import { copyWorkspace } from './copyWorkspace.ts'
+import { copyWorkspace, listSaved } from './copyWorkspace.ts'
 import { diagnose } from './diagnose.ts'
 import { claimVault } from './mirror/claimVault.ts'
 import { mirrorVault } from './mirror/mirrorVault.ts'
@@ -16,6 +16,7 @@ const jobs = {
   claimVault,
   copyWorkspace,
   diagnose,
+  listSaved,
   measure,
   mirrorVault,
   readManifest,

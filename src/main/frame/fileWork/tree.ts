@@ -17,6 +17,9 @@ export const ARRIVAL = '.arrival'
 /** The file in there that says where the workspace went, if it has moved away. */
 export const LEFT = 'left.json'
 
+/** The file in a copy that tells how each file was when it was copied. By it, what has changed since is found. */
+export const COPIED = 'copied.json'
+
 /**
  * What no backup and no copy of a workspace holds, with all that is inside: what belongs to the running process or to
  * this computer.

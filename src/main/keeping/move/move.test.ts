@@ -1,10 +1,12 @@
 import '../../frame/storage/testing.ts'
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { fmtBytes } from '../../../contract/workspace.ts'
+import { workOnFiles } from '../../frame/fileWork/index.ts'
+import { planMove } from '../arrival/index.ts'
 import { registerMoveHandlers } from './index.ts'
 
 registerMoveHandlers()
@@ -62,6 +64,41 @@ test('only the folder that the workspace has left is deleted', async () => {
     expect(await request('workspace:migrateCleanup', inHome(path))).toMatchObject({ ok: false })
   }
   expect(existsSync(inHome('precious'))).toBe(true)
+})
+
+test.each([
+  ['', { 'memory/notes.md': 'new' }, 'memory/notes.md'],
+  [', with an old time', { 'letter.txt': 'new' }, 'letter.txt'],
+  [' in a move by an earlier version', { 'memory/notes.md': 'new' }, 'memory/notes.md'],
+  [
+    ' by the application, the Finder or behind a link',
+    { 'workspace/duvevov.db': '', 'workspace/logs/app.log': '', 'memory/.DS_Store': '', 'link/plan.txt': '' },
+    '',
+  ],
+])('what was saved in the old folder after the move%s isn’t deleted with it', async (how, files, named) => {
+  const [from, root] = [inHome('former'), inHome('DuvevOV')]
+  for (const folder of ['former/memory', 'former/workspace/logs', 'elsewhere']) {
+    mkdirSync(inHome(folder), { recursive: true })
+  }
+  symlinkSync(inHome('elsewhere'), join(from, 'link'))
+  writeFileSync(join(from, 'memory/notes.md'), 'old')
+  await workOnFiles('copyWorkspace', { from, to: root })
+  planMove(root, from)
+  mkdirSync(join(from, '.arrival'))
+  writeFileSync(join(from, '.arrival/left.json'), JSON.stringify({ to: root }))
+  if (how.includes('earlier')) rmSync(join(root, '.arrival/copied.json'))
+  for (const [path, content] of Object.entries(files)) {
+    writeFileSync(join(from, path), content)
+    const time = new Date(how.includes('old time') ? 0 : Date.now() + 2000)
+    utimesSync(join(from, path), time, time)
+  }
+  const answer = await request('workspace:migrateCleanup', from)
+  expect(answer).toEqual(
+    named ? { ok: false, error: expect.stringContaining(`after the move: ${named}.`) } : { ok: true },
+  )
+  expect(existsSync(from)).toBe(named !== '')
+  expect(existsSync(inHome('elsewhere'))).toBe(true)
+  rmSync(from, { recursive: true, force: true })
 })
 
 test.each([
