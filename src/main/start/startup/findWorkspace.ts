@@ -77,7 +77,7 @@ async function arrive(): Promise<Obstacle | null> {
     message: `The folder of your workspace is missing: ${missing}`,
     detail:
       'If it lies on a drive that isn’t connected, connect the drive and try again. ' +
-      `The default workspace ${DEFAULT_ROOT} is another one: the agents and tasks of yours aren’t in it.`,
+      `The default workspace ${DEFAULT_ROOT} may be another one, or yours as it was before you moved it.`,
     otherwise: 'Open the default workspace',
   }
 }

@@ -8,8 +8,9 @@ const ERROR_MS = 1500
 const SUCCESS_MS = 700
 const SHORTEST_PASSWORD = 6
 
-/** Says that this workspace is new. The operator of another one could otherwise think that everything is lost. */
-const NEW_WORKSPACE = 'THIS WORKSPACE IS NEW. EACH ONE HAS ITS OWN OPERATOR: REGISTER HERE, TOO'
+/** Whoever is known in another workspace, or has forgotten their password, could otherwise think that everything is lost. */
+const NO_OPERATOR =
+  'THIS WORKSPACE HAS NO OPERATOR NOW, AND EACH ONE HAS ITS OWN. REGISTER HERE: ALL THAT IS IN IT STAYS'
 
 const CHECK =
   'CHECK THE NAME AND THE PASSWORD, THEN TRY AGAIN. IF YOU HAVE FORGOTTEN THEM, CLOSE DUVEVOV AND RUN “npm run new-account” IN ITS FOLDER'
@@ -52,7 +53,7 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
         setHasExistingUser(false)
         setScreen('register')
         const { workspaces } = await window.tavik.workspaces.list()
-        if (workspaces.length > 1) setAdvice(NEW_WORKSPACE)
+        if (workspaces.length > 1) setAdvice(NO_OPERATOR)
         return
       }
       const user = await auth.getUser()
