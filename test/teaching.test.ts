@@ -195,4 +195,17 @@ story('whoever watches a study sees how it goes, can stop it, and finds it again
   await main.show('events')
   await main.show('teach')
   await isOpen('Energy labels')
+
+  const wished = main.control('teach.domain')
+  await main.type('teach.domain', 'Lamps')
+  await main.click('teach.source')
+  await expect.poll(() => wished.inputValue()).toBe('')
+  await page.evaluate(async () => {
+    const { providers } = window.tavik
+    for (const { id } of await providers.list()) await providers.remove(id)
+  })
+  await main.type('teach.domain', 'Vases')
+  await main.click('teach.source')
+  await page.getByText('No model provider is ready').waitFor()
+  expect(await wished.inputValue()).toBe('Vases')
 })

@@ -22,10 +22,11 @@ export function useTeaching() {
 }
 
 /**
- * Begins work that takes longer than the view may be open. It resolves once the work has begun, or rejects if it can't
- * begin: a refusal arrives before the answer to a later request. If the work fails later, the list of work says why.
+ * Begins work that takes longer than the view may be open. It resolves once the work has begun, which is told as a change,
+ * or rejects if it can't begin. If the work fails later, the list of work says why.
  */
-export async function untilBegun(work: Promise<unknown>): Promise<unknown> {
-  work.catch(() => undefined)
-  return Promise.race([work, window.tavik.education.listWork()])
+export function untilBegun(work: Promise<unknown>): Promise<unknown> {
+  const { promise: begun, resolve } = Promise.withResolvers<void>()
+  const leave = window.tavik.education.onChanged(resolve)
+  return Promise.race([work, begun]).finally(leave)
 }
