@@ -38,8 +38,11 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
   // All agents but the chief, whose own turns follow no skills.
   const { hired, system } = roster(useRecords().agents.value ?? [])
   const agents = [...hired, ...system]
-  const isNamed = ({ name }: { name: string }) => name.toLowerCase() === data.agentName?.toLowerCase()
-  const target = agents.find(({ id }) => id === chosen) ?? agents.find(isNamed) ?? agents[0]
+  // Nobody takes the place of an agent who is gone or has another name by now.
+  const wanted = data.agentName?.toLowerCase()
+  const target = agents.find(({ id, name }) =>
+    chosen ? id === chosen : !wanted || name.toLowerCase() === wanted,
+  )
   const { stateOf, errorOf, install } = useInstalls(target?.id ?? '', since)
   const isWaiting = !isPlain && candidates.some(candidate => stateOf(candidate) !== 'installed')
 
@@ -66,7 +69,7 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
           label="Install to"
           value={target?.id ?? ''}
           options={agents.map(({ id, name }) => ({ value: id, label: name || id.slice(0, 8) }))}
-          placeholder="No agent yet"
+          placeholder={agents.length > 0 ? 'Choose an agent' : 'No agent yet'}
           onChange={setChosen}
         />
         <RegButton

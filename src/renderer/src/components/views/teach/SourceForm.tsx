@@ -15,10 +15,10 @@ export function SourceForm() {
   const { agents } = useRecords()
   const { hired } = roster(agents.value ?? [])
   const { agentId, domain } = draft.useValue()
-  const learner = hired.find(({ id }) => id === agentId) ?? hired[0]
+  const learner = agentId ? hired.find(({ id }) => id === agentId) : hired[0]
   const sourcing = useAction(async () => {
     const subject = domain.trim()
-    if (!learner) return { ok: false, error: 'Only hired agents can learn. Hire one first.' }
+    if (!learner) return { ok: false, error: 'Only hired agents can learn. Choose or hire one first.' }
     if (!subject) return { ok: false, error: 'Write what the agent is to learn.' }
     const answer = await untilBegun(window.tavik.education.generate(learner.id, subject))
     draft.set({ ...draft.get(), domain: '' })
@@ -41,7 +41,7 @@ export function SourceForm() {
           draft.set({ ...draft.get(), agentId: chosen })
         }}
       >
-        {hired.length === 0 && <option value="">No agent yet</option>}
+        {!learner && <option value="">{hired.length > 0 ? 'Choose an agent' : 'No agent yet'}</option>}
         {hired.map(({ id, name }) => (
           <option key={id} value={id}>
             {name}
