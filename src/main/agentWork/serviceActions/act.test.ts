@@ -2344,7 +2344,7 @@ test('after a tick, what may be the same in other words is asked about, and noth
   expect(server.ran).toHaveLength(7)
   server.ran.length = 0
   ask.mockResolvedValue(answers.no)
-  expect(await asked('send_email', mail('bob'), mail('bob', 2), mail('bob', 3))).toBe(1)
+  expect(await asked('send_email', mail('bob'), { ...mail('bob', 2), cc: '' }, mail('bob', 3))).toBe(1)
   expect(server.ran).toEqual(['send_email'])
   expect(lastQuestion().detail).toContain('It may be the same in other words.')
 })

@@ -11,6 +11,7 @@ import { askWithKnowledge, knowledgeFor, writesText } from './knowledge.ts'
 import { CONTENT, fieldsBesideContent } from './parameters.ts'
 import { askWithAnswers, taskForModel } from './reading.ts'
 import { addToTaskMeta } from './send.ts'
+import { isBlank } from './services/shaped.ts'
 import { canModelChooseTools, haveModelTakeTool, NothingFits, nothingChosenError } from './takeTool.ts'
 
 export interface Choice<T extends Offer> {
@@ -176,9 +177,9 @@ function isSame({ name, effect, input }: Chosen, before: Input, { targetResource
   const isWhole = effect === 'reads' || (effect === 'overwrites' && !isOverwriting)
   const [one, other] = [input, before].map(each => {
     const given = withoutTarget(each, targetResourceId)
-    return JSON.stringify(
-      isWhole ? given : isSent ? fieldsBesideContent(given) : withoutText(given, isOverwriting),
-    )
+    // Small models leave some fields blank, and next time out.
+    const about = () => fieldsBesideContent(given).filter(({ value }) => !isBlank(value))
+    return JSON.stringify(isWhole ? given : isSent ? about() : withoutText(given, isOverwriting))
   })
   return one === other
 }
