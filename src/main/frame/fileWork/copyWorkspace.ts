@@ -1,11 +1,14 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { patiently } from '../storage/patiently.ts'
-import { isInside } from '../storage/realPathInside.ts'
+import { replaceFile } from '../storage/replaceFile.ts'
 import { copyDatabase } from '../storage/sqlite.ts'
 import { counter, type Report } from './progress.ts'
-import { ARRIVAL, COPIED, DATABASE_FILE, LEFT, listFiles, OWN_TO_PLACE, type TreeFile } from './tree.ts'
+import { ARRIVAL, DATABASE_FILE, listFiles, OWN_TO_PLACE, type TreeFile } from './tree.ts'
+
+/** A list in the copy that tells how each file was when it was copied. By it, a later call finds what has changed. */
+const COPIED = join(ARRIVAL, 'copied.json')
 
 type Copied = Readonly<Record<string, string>>
 
@@ -32,31 +35,11 @@ export async function copyWorkspace({ from, to }: CopyOrder, report: Report): Pr
   compareSizes(changed, { from, to }, report)
   const now: Copied = Object.fromEntries(files.map(file => [file.path, stateOf(file)]))
   mkdirSync(join(to, ARRIVAL), { recursive: true, mode: 0o700 })
-  writeFileSync(join(to, ARRIVAL, COPIED), JSON.stringify(now))
-}
-
-/** What the application and the Finder write into a folder by themselves. */
-const BY_ITSELF = /^workspace\/(duvevov\.db$|logs\/)|(^|\/)\.DS_Store$/
-
-/** What other programs have saved in a workspace's former folder after it was copied from there for the last time. */
-export function listSaved({ from, to }: CopyOrder): string[] {
-  const copied = readCopied(to)
-  const isListed = Object.keys(copied).length > 0
-  const { mtimeMs: leftAt } = statSync(join(from, ARRIVAL, LEFT))
-  // A clock can be put right meanwhile. Only copies of earlier versions have no list to go by.
-  const isKnown = (file: TreeFile) =>
-    isListed ? copied[file.path] === stateOf(file) : file.mtimeMs <= leftAt
-  return (
-    listFiles(from, OWN_TO_PLACE)
-      .filter(file => !BY_ITSELF.test(file.path) && !isKnown(file))
-      .map(({ path }) => path)
-      // What lies behind a link outlives that.
-      .filter(path => isInside(join(from, path), from))
-  )
+  replaceFile(join(to, COPIED), JSON.stringify(now))
 }
 
 function readCopied(to: string): Copied {
-  const file = join(to, ARRIVAL, COPIED)
+  const file = join(to, COPIED)
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
 }
 

@@ -1,13 +1,13 @@
 import { isMainThread, isMarkedAsUntransferable, parentPort, Worker } from 'node:worker_threads'
 import type { WorkspaceProgress } from '../../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import { copyWorkspace, listSaved } from './copyWorkspace.ts'
+import { copyWorkspace } from './copyWorkspace.ts'
 import { diagnose } from './diagnose.ts'
 import { claimVault } from './mirror/claimVault.ts'
 import { mirrorVault } from './mirror/mirrorVault.ts'
 import { readManifest } from './readArchive.ts'
 import { readPages } from './readPages.ts'
-import { measure } from './tree.ts'
+import { expectNothingSaved, measure } from './tree.ts'
 import { unpackBackup, unpackDatabase } from './unpackBackup.ts'
 import { writeArchive } from './writeArchive.ts'
 import { writePicture } from './writePicture.ts'
@@ -16,7 +16,7 @@ const jobs = {
   claimVault,
   copyWorkspace,
   diagnose,
-  listSaved,
+  expectNothingSaved,
   measure,
   mirrorVault,
   readManifest,

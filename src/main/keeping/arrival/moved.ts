@@ -36,8 +36,9 @@ export const isStillIn = (from: string): boolean => existsSync(join(from, DATABA
 export async function placeMoved(root: string, { from }: MovingCopy): Promise<void> {
   const copy = draftOf(root)
   if (isStillIn(from)) {
-    await workOnFiles('copyWorkspace', { from, to: copy })
+    // What is saved there from now on may not be copied any more.
     writeNote(from, LEFT, { to: root })
+    await workOnFiles('copyWorkspace', { from, to: copy })
   }
   patiently(() => renameSync(copy, root))
 }

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { fmtBytes } from '../../../contract/workspace.ts'
 import { workOnFiles } from '../../frame/fileWork/index.ts'
+import { setAppPref } from '../../frame/storage/index.ts'
 import { planMove } from '../arrival/index.ts'
 import { registerMoveHandlers } from './index.ts'
 
@@ -67,15 +68,22 @@ test('only the folder that the workspace has left is deleted', async () => {
 })
 
 test.each([
-  ['', { 'memory/notes.md': 'new' }, 'memory/notes.md'],
-  [', with an old time', { 'letter.txt': 'new' }, 'letter.txt'],
-  [' in a move by an earlier version', { 'memory/notes.md': 'new' }, 'memory/notes.md'],
+  ['', { 'memory/notes.md': 'new' }, 'after the move: memory/notes.md.'],
+  [', with an old time', { 'letter.txt': 'new' }, 'after the move: letter.txt.'],
+  [' in the notes vault', { 'memory/notes.md': 'new' }, 'notes vault lies in this folder'],
   [
-    ' by the application, the Finder or behind a link',
-    { 'workspace/duvevov.db': '', 'workspace/logs/app.log': '', 'memory/.DS_Store': '', 'link/plan.txt': '' },
+    ' by the application, a file manager or behind a link',
+    {
+      'workspace/duvevov.db': '',
+      'workspace/logs/app.log': '',
+      'memory/.DS_Store': '',
+      'memory/._.DS_Store': '',
+      'Thumbs.db': '',
+      'link/plan.txt': '',
+    },
     '',
   ],
-])('what was saved in the old folder after the move%s isn’t deleted with it', async (how, files, named) => {
+])('what was saved in the old folder after the move%s isn’t deleted with it', async (how, files, why) => {
   const [from, root] = [inHome('former'), inHome('DuvevOV')]
   for (const folder of ['former/memory', 'former/workspace/logs', 'elsewhere']) {
     mkdirSync(inHome(folder), { recursive: true })
@@ -86,17 +94,15 @@ test.each([
   planMove(root, from)
   mkdirSync(join(from, '.arrival'))
   writeFileSync(join(from, '.arrival/left.json'), JSON.stringify({ to: root }))
-  if (how.includes('earlier')) rmSync(join(root, '.arrival/copied.json'))
   for (const [path, content] of Object.entries(files)) {
     writeFileSync(join(from, path), content)
     const time = new Date(how.includes('old time') ? 0 : Date.now() + 2000)
     utimesSync(join(from, path), time, time)
   }
+  setAppPref('vault_path', how.includes('vault') ? join(from, 'memory') : '')
   const answer = await request('workspace:migrateCleanup', from)
-  expect(answer).toEqual(
-    named ? { ok: false, error: expect.stringContaining(`after the move: ${named}.`) } : { ok: true },
-  )
-  expect(existsSync(from)).toBe(named !== '')
+  expect(answer).toEqual(why ? { ok: false, error: expect.stringContaining(why) } : { ok: true })
+  expect(existsSync(from)).toBe(why !== '')
   expect(existsSync(inHome('elsewhere'))).toBe(true)
   rmSync(from, { recursive: true, force: true })
 })

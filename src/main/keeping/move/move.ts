@@ -5,7 +5,6 @@ import type { MigrationResult, OkResult } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { workOnFiles } from '../../frame/fileWork/index.ts'
 import { WORKSPACE_DIR, withPatience } from '../../frame/storage/index.ts'
-import { clip } from '../../frame/text/index.ts'
 import { awaitRestart, doAlone } from '../../frame/work/index.ts'
 import { formerFolder, planMove } from '../arrival/index.ts'
 import { createSafetyBackup, type OnProgress, writeDraft } from '../backup/index.ts'
@@ -63,13 +62,7 @@ export function cleanupOldWorkspace(oldPath: string): Promise<OkResult> {
       return { ok: false, error: 'This is not the folder that the workspace was moved from.' }
     }
     expectNoneInside(oldPath)
-    const saved = await workOnFiles('listSaved', { from: oldPath, to: WORKSPACE_DIR })
-    if (saved.length > 0) {
-      const names = clip(saved.join(', '), 400)
-      const error = `Nothing was deleted. This was saved in the old location after the move: ${names}. Move it to the new one or delete it, then try again.`
-      return { ok: false, error }
-    }
-    await deleteWorkspaceFolder(oldPath)
+    await deleteWorkspaceFolder(oldPath, () => workOnFiles('expectNothingSaved', oldPath))
     const entry = findByRoot(oldPath)
     if (entry) removeFromRegistry(entry.id)
     return { ok: true }

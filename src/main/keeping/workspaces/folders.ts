@@ -104,9 +104,9 @@ const outOfReach = (root: string) =>
 
 /**
  * Deletes a workspace's folder, unless the user's notes lie in it. The note that says where the workspace went is
- * deleted last, so that this can be done again after a crash.
+ * deleted last, so that this can be done again after a crash. `check` runs last before that, and prevents it by failing.
  */
-export async function deleteWorkspaceFolder(root: string): Promise<void> {
+export async function deleteWorkspaceFolder(root: string, check?: () => Promise<void>): Promise<void> {
   const vault = getVaultPath()
   if (isFolder(vault) && isInside(vault, root)) {
     throw new ExplainedError(
@@ -114,6 +114,7 @@ export async function deleteWorkspaceFolder(root: string): Promise<void> {
         'your notes program, and choose it again under Settings → Memory. Then try again.',
     )
   }
+  await check?.()
   // If the root is a link, the files lie elsewhere.
   const folder = realPath(root)
   const names = existsSync(folder) ? readdirSync(folder) : []
