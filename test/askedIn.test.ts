@@ -87,12 +87,22 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   ollama.next(give('Count the vases'), give('Write the invoice'))
   await say(main, 'Yes, count the vases, and have her write the invoice')
   await count(6)
+  // A mere yes orders nothing else, so all that follows from it belongs to the question.
+  await ask(
+    'Are there bells?',
+    `Shall she? ${give('Count the bells')}`,
+    `Shall she? ${give('Count the bells')}`,
+  )
+  await cards().waitFor()
+  ollama.next(give('Count the bells'), give('Polish the bells'))
+  await say(main, 'Yes, please')
+  await count(8)
   // The same order in another project is one of its own, though the question still stands.
   await ask('Are there mugs?', `Shall she? ${give('Count the mugs')}`, `Shall she? ${give('Count the mugs')}`)
   await cards().waitFor()
   ollama.next(give('Count the mugs'))
   await say(main, 'Have Mira count the mugs')
-  await count(7)
+  await count(9)
 
   // Kaelo is still at something else, for Orrin's project.
   await main.page.evaluate(
@@ -102,11 +112,11 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   await main.show('workflows')
   await main.click(`workflows.selected.${newsletter}`)
   await main.click('workflows.run-now')
-  await count(8)
+  await count(10)
   await main.show('telemetry')
   await main.type('app.dispatch-a-task-to-your-agents-shi', 'Write by hand')
   await main.click('app.play-click-2')
-  await count(9)
+  await count(11)
   expect(filed(), await talk(main).innerText()).toEqual([
     'List the discounts: Orrin',
     'Write the newsletter: Orrin',
@@ -114,6 +124,8 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
     'Count the lamps: Orrin',
     'Count the vases: Orrin',
     'Write the invoice: Vale',
+    'Count the bells: Orrin',
+    'Polish the bells: Orrin',
     'Count the mugs: Vale',
     'Write the newsletter: Vale',
     'Write by hand: Vale',

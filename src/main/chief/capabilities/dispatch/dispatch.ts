@@ -1,4 +1,4 @@
-import { isQuestion } from '../../../../contract/words.ts'
+import { isQuestion, wordsOf } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { writeWhenRoom } from '../../../frame/storage/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
@@ -122,6 +122,8 @@ async function dispatchDescriptorUnrecorded(
     if (askedIn && askedIn.projectId !== context.place?.projectId) {
       const isYes = await context.wishes?.judge('agrees', inWords().told, '')
       if (isYes === false) askedIn = undefined
+      // Two words can say yes, but order nothing else: all that follows from them belongs there.
+      else if (wordsOf(context.triggeringMessage).length < 3) Object.assign(context.place ?? {}, askedIn)
     }
     if (!context.approved) doubtAlike(id, context)
   }
