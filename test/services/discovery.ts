@@ -413,6 +413,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           findReplace: { description: 'Finds and replaces data in cells.' },
         },
       },
+      BatchUpdateSpreadsheetRequest: { type: 'object', properties: { requests: { type: 'array' } } },
       BatchUpdateValuesRequest: {
         type: 'object',
         properties: { valueInputOption: { type: 'string' }, data: { type: 'array' } },
@@ -446,6 +447,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             httpMethod: 'POST',
             path: 'v4/spreadsheets/{spreadsheetId}:batchUpdate',
             parameters: SPREADSHEET,
+            request: { $ref: 'BatchUpdateSpreadsheetRequest' },
           },
           getByDataFilter: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}:getByDataFilter' },
         },

@@ -71,6 +71,8 @@ export async function lookUpNames(
   const others = Object.entries(input).filter(([name]) => !(name in called))
   const entered: unknown[] = []
   const whatStands = async (place: Place) => {
+    // Of several requests, the first can move what the next one is about.
+    if (!id.includes('/')) return undefined
     if (platformId !== 'google_sheets') return file && 'body' in file && textAt(file.body, place)
     const rows = await rowsAt(token, String(input.spreadsheetId), place)
     entered.push(rows.entered)
@@ -79,10 +81,10 @@ export async function lookUpNames(
   const given = Object.fromEntries(others)
   // What names nothing but a sheet is done to all that stands in it.
   const isWholeSheet = Object.keys(given).join() === 'sheetId'
-  const more = id.includes('/')
+  const more = id.includes('batchUpdate')
     ? await namesWithin(file, isWholeSheet ? { sheetId: { ...given, startIndex: 0 } } : given, whatStands)
     : await namesAlike(path, all, given, read)
-  const names = { ...called, ...more, ...(file && textsReplaced(input, file)) }
+  const names = { ...called, ...more }
   return { called: names, target, present, ...(entered.length > 0 && { entered }) }
 }
 
@@ -132,7 +134,8 @@ async function namesWithin(
       : /ids?(\.\d+)?$/i.test(where) && !isRecord(value)
         ? nameWithin(file, value)
         : undefined
-    if (known) called[where] = known
+    if (/^(containsText|findReplace)$/.test(name)) called[where] = withLines(Object(value), file)
+    else if (known) called[where] = known
     else if (isRecord(value)) Object.assign(called, await namesWithin(file, value, whatStands, `${where}.`))
   }
   return called
@@ -184,28 +187,17 @@ function textAt(body: unknown, { startIndex, endIndex, index }: Place): string {
   return `between “${before}” and “${after}”`
 }
 
-/** The texts that a request replaces wherever they stand. It can be one of several. */
-const textsReplaced = (input: Input, file: Found, path = ''): Called =>
-  Object.assign(
-    {},
-    ...Object.entries(input).map(([name, value]) => {
-      if (!isRecord(value)) return {}
-      const where = `${path}${name}.`
-      return name === 'containsText'
-        ? { [`${where}text`]: withLines(value, file) }
-        : textsReplaced(value, file, where)
-    }),
-  )
-
 /** A text that is replaced wherever it stands, with the lines in which it does: “30 euros” is also a part of “230 euros”. */
-function withLines({ text, matchCase, searchByRegex }: Input, file: Found): string {
-  if (searchByRegex) {
+function withLines({ text, matchCase, searchByRegex }: Input, file?: Found): string {
+  if (!file || !text || searchByRegex) {
     throw new ExplainedError(
-      'No question could show what a pattern replaces. Give the text as it stands there.',
+      'Nobody could see beforehand where this replaces a text. Read what stands there, and change each place by itself.',
     )
   }
-  const cased = (words: unknown) => (matchCase ? String(words) : String(words).toLowerCase())
-  const lines = linesIn(file).filter(line => cased(line).includes(cased(text)))
+  // A paragraph is a single line, and can be long.
+  const around = `.{0,${AROUND}}`
+  const part = `(?:${around}${String(text).replace(/[^\p{L}\p{N}]/gu, '\\$&')})+${around}`
+  const lines = linesIn(file).flatMap(line => line.match(new RegExp(part, matchCase ? 'g' : 'gi')) ?? [])
   return `${text}, in ${lines.length} line${lines.length === 1 ? '' : 's'}:\n${lines.join('\n')}`
 }
 

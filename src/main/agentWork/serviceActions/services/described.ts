@@ -37,16 +37,6 @@ import {
 const UNSEEN =
   /^(events\.quickAdd|spreadsheets\.(values\.batch(Update|Clear)(ByDataFilter)?|batchUpdate\/(findReplace|pasteData)))$/
 
-/** Fails where one of several requests is such a thing. */
-function requireSeen(id: string, { requests }: Input): void {
-  const kinds = [requests].flat().flatMap(each => Object.keys(Object(each)))
-  const unseen = kinds.find(kind => UNSEEN.test(`${id}/${kind}`))
-  if (!unseen) return
-  throw new ExplainedError(
-    `No question could show what “${unseen}” does. Read the cells, and write those that change.`,
-  )
-}
-
 /** What a service offers by its published description, and what the user has chosen of it. */
 export async function readDescribedService(platformId: string, capabilityId?: string): Promise<Service> {
   const capabilities = await listCapabilities(platformId)
@@ -78,7 +68,6 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     targetField: pathParams.at(-1)?.name,
     replacesLists: true,
     async prepare(token, input) {
-      requireSeen(id, input)
       const given = await withCalendarId(await withFileIds(token, known(input)), all, token)
       const { items } = given
       // Google tells no busy time of a calendar that it doesn’t know, as if that were free.

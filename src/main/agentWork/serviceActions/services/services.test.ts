@@ -115,13 +115,6 @@ test.each([
   expect(offers.map(({ operations }) => operations.some(each => each.name === name))).toEqual([false, true])
 })
 
-test('what no question could show isn’t done as one of several requests, either', async () => {
-  const { operations } = await loadService('google_sheets')
-  const change = operations.find(({ name }) => name === 'spreadsheets.batchUpdate')
-  const requests = [{ findReplace: { find: '30', replacement: '32', allSheets: true } }]
-  await expect(change?.prepare?.('token', { spreadsheetId: 's1', requests })).rejects.toThrow('findReplace')
-})
-
 test('a formula that was handed over stays a text where a step writes several cells', async () => {
   const name = 'spreadsheets.values.batchUpdate'
   const { operations } = await loadService('google_sheets', name)
@@ -471,13 +464,13 @@ test.each<[string, string, object, object]>([
     'google_slides',
     'presentations.batchUpdate',
     { requests: [{ replaceAllText: { containsText: { text: 'Hello' } } }] },
-    { 'requests.0.replaceAllText.containsText.text': 'Hello, in 1 line:\nHello' },
+    { 'requests.0.replaceAllText.containsText': 'Hello, in 1 line:\nHello' },
   ],
   [
     'google_slides',
     'presentations.batchUpdate/replaceAllText',
     { containsText: { text: '5' } },
-    { 'containsText.text': '5, in 2 lines:\nPrices of 2025\nLamp | 25 euros' },
+    { containsText: '5, in 2 lines:\nPrices of 2025\nLamp | 25 euros' },
   ],
 ])('%s %s with %j says what that means', async (platform, name, input, called) => {
   google.files.set(FILE, { name: 'Orders' })
@@ -499,4 +492,17 @@ test.each<[string, string, object, object]>([
   const token = google.issue(['https://www.googleapis.com/auth/drive'])
   const prepared = await operations.find(each => each.name === name)?.prepare?.(token, { ...ids, ...input })
   expect(prepared?.called).toMatchObject(called)
+})
+
+test.each([
+  ['google_sheets', 'spreadsheets.batchUpdate', { findReplace: { find: '30', allSheets: true } }],
+  ['google_slides', 'presentations.batchUpdate', { replaceAllText: { containsText: { text: '30' } } }],
+])('%s %s replaces nothing where nobody could see it before', async (platform, name, request) => {
+  const { operations } = await loadService(platform)
+  const token = google.issue(['https://www.googleapis.com/auth/drive'])
+  // Its name can be read, and what stands in it can't.
+  google.presentations.delete(FILE)
+  const input = { spreadsheetId: FILE, presentationId: FILE, requests: [request] }
+  const prepared = operations.find(each => each.name === name)?.prepare?.(token, input)
+  await expect(prepared).rejects.toThrow('Nobody could see')
 })
