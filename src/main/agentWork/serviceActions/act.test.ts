@@ -2312,7 +2312,7 @@ test('a model that always wants more sends one mail to each, in whatever words',
 })
 
 test('after a tick, what may be the same in other words is asked about, and nothing else', async () => {
-  const names = ['send_email', 'create_event', 'add_row']
+  const names = ['send_email', 'create_event', 'add_row', 'post_message', 'forward_email']
   const server = await startMcp(names.map(name => ({ name, destructive: false })))
   server.now.admits = 'anybody'
   const platformCredentialId = await connect('custom_mcp', {}, server.address)
@@ -2341,12 +2341,26 @@ test('after a tick, what may be the same in other words is asked about, and noth
   expect(await asked('create_event', meal('Lunch', '12:00'), meal('Dinner', '19:00'))).toBe(1)
   expect(await asked('add_row', { sheet: 'A', values: ['Lamp'] }, { sheet: 'A', values: ['Chair'] })).toBe(1)
   expect(await asked('send_email', mail('ann'), mail('bob'), mail('carl'))).toBe(1)
-  expect(server.ran).toHaveLength(7)
-  server.ran.length = 0
+  const post = (text: string) => ({ channel: 'news', text })
+  expect(await asked('post_message', post('Shut today'), post('Open again'))).toBe(1)
+  const forward = (messageId: string) => ({ messageId, to: 'ann@x.org', comment: 'Please book this.' })
+  expect(await asked('forward_email', forward('m1'), forward('m2'))).toBe(1)
+  expect(server.ran).toHaveLength(11)
   ask.mockResolvedValue(answers.no)
-  expect(await asked('send_email', mail('bob'), { ...mail('bob', 2), cc: '' }, mail('bob', 3))).toBe(1)
-  expect(server.ran).toEqual(['send_email'])
-  expect(lastQuestion().detail).toContain('It may be the same in other words.')
+  for (const again of [
+    { cc: '' },
+    { to: ['Bob <BOB@x.org>'], mimeType: 'text/html' },
+    { cc: 'ann@x.org' },
+    { to: 'bob@x.org, ann@x.org' },
+  ]) {
+    server.ran.length = 0
+    expect(
+      await asked('send_email', mail('bob'), { ...mail('bob', 2), ...again }),
+      JSON.stringify(again),
+    ).toBe(1)
+    expect(server.ran).toEqual(['send_email'])
+    expect(lastQuestion().detail).toContain('It may be the same in other words.')
+  }
 })
 
 test('a model that always wants more drafts one answer to a mail, in whatever words', async () => {

@@ -11,7 +11,6 @@ import { askWithKnowledge, knowledgeFor, writesText } from './knowledge.ts'
 import { CONTENT, fieldsBesideContent } from './parameters.ts'
 import { askWithAnswers, taskForModel } from './reading.ts'
 import { addToTaskMeta } from './send.ts'
-import { isBlank } from './services/shaped.ts'
 import { canModelChooseTools, haveModelTakeTool, NothingFits, nothingChosenError } from './takeTool.ts'
 
 export interface Choice<T extends Offer> {
@@ -85,7 +84,8 @@ export async function chooseAction<T extends Offer>(
   const { done } = job
   // The same thing in other words is nothing new: a model that always wants more would go on with it up to the last.
   const isNew = (deed: Deed, at: number) =>
-    deed.effect !== 'reads' && !mayBeDone(deed, { ...job, done: done.slice(0, at) })
+    deed.effect !== 'reads' &&
+    !done.slice(0, at).some(({ name, input }) => name === deed.name && isSame(deed, input, job))
   const since = done.slice(done.findLastIndex(isNew) + 1)
   if (!choice || (since.length < MOST_LOOKS && done.length < MOST_ACTIONS)) return choice
   const names = [...new Set(job.done.map(({ name }) => `“${name}”`))].join(', ')
@@ -163,23 +163,21 @@ const isVerySame = (one: Input, other: Input, { targetResourceId }: Job): boolea
   JSON.stringify(withoutTarget(one, targetResourceId)) ===
   JSON.stringify(withoutTarget(other, targetResourceId))
 
-type Chosen = Pick<Deed, 'name' | 'effect' | 'input'>
-
-/** Whether an action may have been done for a job already, in other words. */
-export const mayBeDone = (chosen: Chosen, job: JobSoFar): boolean =>
-  job.done.some(({ name, input }) => name === chosen.name && isSame(chosen, input, job))
-
 /** Whether an action is done for the same person, or to the same thing, as one of its name before, whatever it says. */
-function isSame({ name, effect, input }: Chosen, before: Input, { targetResourceId }: Job): boolean {
+function isSame(
+  { name, effect, input }: Pick<Deed, 'name' | 'effect' | 'input'>,
+  before: Input,
+  { targetResourceId }: Job,
+): boolean {
   const isOverwriting = effect === 'overwrites' && overwritesWithoutAdding(name)
   // Of a server's tools, those that make something count as acting, too.
   const isSent = effect === 'acts' && effectByName(name) === 'acts'
   const isWhole = effect === 'reads' || (effect === 'overwrites' && !isOverwriting)
   const [one, other] = [input, before].map(each => {
     const given = withoutTarget(each, targetResourceId)
-    // Small models leave some fields blank, and next time out.
-    const about = () => fieldsBesideContent(given).filter(({ value }) => !isBlank(value))
-    return JSON.stringify(isWhole ? given : isSent ? about() : withoutText(given, isOverwriting))
+    return JSON.stringify(
+      isWhole ? given : isSent ? fieldsBesideContent(given) : withoutText(given, isOverwriting),
+    )
   })
   return one === other
 }

@@ -33,13 +33,13 @@ import {
   isWorse,
   type Offer,
 } from './action.ts'
-import { type Choice, chooseAction, mayBeDone } from './choice.ts'
+import { type Choice, chooseAction } from './choice.ts'
 import { type Deed, hasRead, type Job, type JobSoFar } from './job.ts'
 import { askForListChanges } from './listChanges.ts'
 import { blameInputOnFailure, fillInAgainOnFailure, requireAddresses, requireFields } from './misfilled.ts'
 import { CONTENT, flattenFields } from './parameters.ts'
 import { askAndRecordPermission, type Question, type Refusal } from './permission.ts'
-import { doubtOfUnnamedAddresses, noteAgreedRecipients } from './recipients.ts'
+import { doubtOfRepeat, doubtOfUnnamedAddresses, noteAgreedRecipients } from './recipients.ts'
 import { addToTaskMeta, askService, changesMadeInTask, sendAndNoteChange } from './send.ts'
 import { loadService, type Operation, type Prepared, type Service } from './services/index.ts'
 import { isBlank } from './services/shaped.ts'
@@ -97,7 +97,10 @@ async function askAndCarryOut(
 ): Promise<ActionResult> {
   if (!settled) return null
   const { action } = settled
-  const whyAgain = job.whyAgain ?? (action.effect === 'reads' ? undefined : doubtOf(settled, job))
+  const whyAgain =
+    job.whyAgain ??
+    (action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(settled.chosen, job)) ??
+    doubtOfRepeat(action.name, settled.chosen, job)
   const refusal = await askAndRecordPermission(action, { ...job, whyAgain }, signal, hasAgreed, question =>
     holdWhileAsked(job, { question, settled }),
   )
@@ -109,13 +112,6 @@ async function askAndCarryOut(
   const { chosen: input, goesOn } = settled
   return action.effect === 'reads' ? blameInputOnFailure({ name: action.name, input, goesOn }, call) : call()
 }
-
-/** Why the user is asked about a change, whatever they have ticked. */
-const doubtOf = ({ action: { name, effect }, chosen: input }: SettledAction, job: JobSoFar) =>
-  doubtOfUnnamedAddresses(input, job) ??
-  (mayBeDone({ name, effect, input }, job)
-    ? `${job.agent.name} has done this before for the same recipient, title or place. It may be the same in other words.`
-    : undefined)
 
 /**
  * Chooses the next action: among the tools of the service's MCP server if it can be used, or else among the operations

@@ -134,12 +134,17 @@ test.each<[to: unknown, strangers?: string]>([
   [['Bob <bob@firm.example>', "\u202ajane.o'hara@müller.example\u202c", '']],
   ['bob@firm.example jane@müller.example'],
   ['bob@firm.example\njane@müller.example\n'],
-  ["Bob (bob@firm.example), Jane O'Hara (jane.o'hara@müller.example)"],
-  ["Bob (bob@firm.example)\nJane <jane.o'hara@müller.example>\nBob <bob@firm.example>"],
+  ["Bob (bob@firm.example), Jane O'Hara (jane@müller.example)"],
+  ['Bob (bob@firm.example)\nJane <jane@müller.example>\nBob <bob@firm.example>'],
   ['bob@firm.example .evil.example(bob@firm.example)', 'bob@firm.example .evil.example(bob@firm.example'],
-  ['eve (bob@firm.example) @evil.example', 'bob@firm.example) @evil.example'],
-  ['bob@firm.example (x) evil.example', 'bob@firm.example (x'],
-  ['"bob@firm.example,"@evil.example', 'bob@firm.example,"@evil.example'],
+  ['eve (bob@firm.example) @evil.example', 'eve (bob@firm.example) @evil.example'],
+  ['bob@firm.example (x) evil.example', 'bob@firm.example (x) evil.example'],
+  ['"bob@firm.example,"@evil.example', '"@evil.example'],
+  ['"eve("@evil.example', 'eve("@evil.example'],
+  ['eve@(bob@firm.example) evil.example', 'eve@(bob@firm.example) evil.example'],
+  ['eve@evil.(bob@firm.example) example', 'eve@evil.(bob@firm.example) example'],
+  ['bob@firm.example.(bob@firm.example) evil.example', 'bob@firm.example.(bob@firm.example) evil.example'],
+  ['eve@(x) evil.example', 'eve@(x) evil.example'],
 ])('of a mail to %j, the user hasn’t typed %s', async (to, stranger) => {
   noteUnseen('Mail them')
   agreeTo(mailsIn("bob@firm.example, jane@müller.example, jane.o'hara@müller.example"))

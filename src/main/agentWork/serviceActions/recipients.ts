@@ -3,7 +3,7 @@ import { inPlainSigns, mailsIn } from '../../../contract/mails.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { hasOutsideText } from '../../frame/text/index.ts'
 import { getTask, isUnseen } from '../../records/tasks/index.ts'
-import { type Action, type Input, wordsInName } from './action.ts'
+import { type Action, effectByName, type Input, wordsInName } from './action.ts'
 import type { Job, JobSoFar } from './job.ts'
 import { knowledgeFor, mailsBesideRequest } from './knowledge.ts'
 import { flattenFields, isContentOrSubject } from './parameters.ts'
@@ -18,17 +18,19 @@ const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 const oddEntriesIn = (list: string): string[] =>
   inPlainSigns(list)
     .replace(/"[^"]*"(?=\s*<)/g, '')
-    // In quotes before the “@”, a comma is a part of the address.
-    .split(/[,;<](?![^"]{0,64}"\s*@)|[>)]\s+(?=[\p{L}"])/u)
-    // What leads to an address or stands around it, as in “mailto:”, “Bob (bob@firm.example)” or JSON.
-    .map(entry => entry.replace(/^(?:[^@]*[:(])?[\s"([]*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
+    .split(/[,;<]/)
+    // What leads to an address or stands around it, as in “mailto:” or JSON. In quotes, a comma can be a part of one.
+    .map(entry => entry.replace(/^(?:[^@]*:)?(?:[\s([]|"(?!\s*@))*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
     // “@here”, “Roma @ Harbour” and the number of a mail, as in “4f@host-3”, lead to nobody outside.
     .filter(entry => /^.[^@]*@.*[.。:]/su.test(entry))
-    .filter(entry =>
-      /\s/.test(entry)
-        ? mailsIn(entry).join(' ') !== entry.replace(/\s+/g, ' ')
-        : !mailsIn(entry).some(mail => entry.endsWith(mail)),
-    )
+    .filter(entry => /\s/.test(entry) || !mailsIn(entry).some(mail => entry.endsWith(mail)))
+
+/** Whether a list holds nothing but whole addresses, in a row or each in brackets behind a name. */
+function isPlainList(list: string): boolean {
+  const mails = mailsIn(list)
+  const short = inPlainSigns(list).replace(/[^\s,;<>()]+/g, word => (mails.includes(word) ? '@' : word))
+  return short.split(/[,;]/).every(part => /^(?:[\s@]*|(?:[\p{L}\p{M}.'\s-]*[<(]@[>)])+\s*)$/u.test(part))
+}
 
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
 const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
@@ -37,7 +39,10 @@ const recipientsAmong = (fields: readonly (readonly [path: string, value: unknow
     .flatMap(([path, value]) => {
       const entries = [value].flat().map(String)
       const isList = wordsInName(path).some(word => GETS.test(word))
-      return [...mailsIn(entries.join('\n')), ...(isList ? entries.flatMap(oddEntriesIn) : [])]
+      return [
+        ...mailsIn(entries.join('\n')),
+        ...(isList ? entries.filter(each => !isPlainList(each)).flatMap(oddEntriesIn) : []),
+      ]
     })
 
 /** Some servers say “drafts_create” for it. */
@@ -107,4 +112,19 @@ export function doubtOfUnnamedAddresses(chosen: Input, job: Job): string | undef
   return (
     stranger && `You haven’t named ${stranger}. It can come from a page that ${job.agent.name} has studied.`
   )
+}
+
+/** Why the user is asked about a mail, whatever they have ticked: models send one again, in other words or to fewer or more. */
+export function doubtOfRepeat(name: string, chosen: Input, { agent, done }: JobSoFar): string | undefined {
+  // What is forwarded or shared, and an invitation, isn't worded anew.
+  const isMail = effectByName(name) === 'acts' && fieldsOf(chosen).some(([path]) => /subject$/i.test(path))
+  const mails = recipientsAmong(fieldsOf(chosen))
+  const isAgain = done.some(deed => {
+    const before = deed.name === name ? recipientsAmong(fieldsOf(deed.input)) : []
+    const both = mails.filter(mail => before.includes(mail))
+    return both.length > 0 && both.length === Math.min(mails.length, before.length)
+  })
+  return isMail && isAgain
+    ? `${agent.name} has sent a mail to the same people before. It may be the same in other words.`
+    : undefined
 }
