@@ -39,10 +39,8 @@ const recipientsAmong = (fields: readonly (readonly [path: string, value: unknow
     .flatMap(([path, value]) => {
       const entries = [value].flat().map(String)
       const isList = wordsInName(path).some(word => GETS.test(word))
-      return [
-        ...mailsIn(entries.join('\n')),
-        ...(isList ? entries.filter(each => !isPlainList(each)).flatMap(oddEntriesIn) : []),
-      ]
+      const unclear = isList ? entries.filter(each => !isPlainList(each)) : []
+      return [...mailsIn(entries.join('\n')), ...unclear.flatMap(oddEntriesIn)]
     })
 
 /** Some servers say “drafts_create” for it. */

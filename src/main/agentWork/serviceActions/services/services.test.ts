@@ -424,6 +424,7 @@ const slide = (objectId: string, content: string) => ({
   ],
 })
 
+const LONG = `${'x'.repeat(90)}$7 (net)${'y'.repeat(90)}$7 (net).`
 const tableCells = ['Lamp\n', '25 euros\n'].map(content => ({
   text: { textElements: [{ textRun: { content } }] },
 }))
@@ -472,6 +473,14 @@ test.each<[string, string, object, object]>([
     { containsText: { text: '5' } },
     { containsText: '5, in 2 lines:\nPrices of 2025\nLamp | 25 euros' },
   ],
+  [
+    'google_slides',
+    'presentations.batchUpdate/replaceAllText',
+    { containsText: { text: '$7 (net)' } },
+    {
+      containsText: `$7 (net), in 2 lines:\n${'x'.repeat(40)}$7 (net)${'y'.repeat(40)}\n${'y'.repeat(40)}$7 (net).`,
+    },
+  ],
 ])('%s %s with %j says what that means', async (platform, name, input, called) => {
   google.files.set(FILE, { name: 'Orders' })
   google.spreadsheets.set(FILE, {
@@ -485,7 +494,7 @@ test.each<[string, string, object, object]>([
   google.documents.set(FILE, { title: 'Letter', text: 'Dear\n Bob, hello\n' })
   google.presentations.set(FILE, {
     title: 'Talk',
-    slides: [slide('g1', 'Hello'), slide('g2', 'Prices of 2025\n'), table],
+    slides: [slide('g1', 'Hello'), slide('g2', 'Prices of 2025\n'), table, slide('g3', LONG)],
   })
   const { operations } = await loadService(platform)
   const ids = { spreadsheetId: FILE, documentId: FILE, presentationId: FILE }
