@@ -66,4 +66,6 @@ export function addMessages(home: Home, conversation: string, first: number, las
   database.close()
 }
 
-const openDatabase = (home: Home) => new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))
+/** The application may be writing at the same time. */
+const openDatabase = (home: Home) =>
+  new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'), { timeout: 5000 })

@@ -13,7 +13,12 @@ export default {
   rounds: 5,
   async prepare() {
     const { app, main, vendor, end } = await appWithConversations()
-    // The main window shows another conversation, so it doesn't draw this reply as well.
+    // The main window shows another conversation, so it doesn't draw this reply as well. If it reported that one later,
+    // the cockpit would follow it.
+    await main.page.evaluate(async () => {
+      while (!(await window.tavik.overlay.getConsoleInfo()).sessionId)
+        await new Promise(requestAnimationFrame)
+    })
     addConversation(app.home, STEP)
     const conversation = `c-${STEP}`
     await main.page.evaluate(id => window.tavik.voice.activeSession(id), conversation)
