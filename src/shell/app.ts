@@ -13,7 +13,7 @@ import {
 } from './instance.ts'
 import { getName, getPath, setName } from './paths.ts'
 import { hasPerson, hearPerson, onAct, tell } from './person.ts'
-import { becomeReady, isReady } from './ready.ts'
+import { becomeReady } from './ready.ts'
 import { interceptRequests } from './requests.ts'
 import { closeBrowser, openBrowser } from './runtime.ts'
 import type { BrowserWindow } from './window/browser-window.ts'
@@ -22,50 +22,37 @@ import { followTargets } from './window/targets.ts'
 
 type Served = Pick<
   App,
-  | 'name'
   | 'getName'
   | 'setName'
   | 'getVersion'
   | 'getPath'
   | 'getAppPath'
   | 'isPackaged'
-  | 'isReady'
   | 'whenReady'
   | 'focus'
   | 'quit'
   | 'exit'
   | 'relaunch'
   | 'requestSingleInstanceLock'
-  | 'hasSingleInstanceLock'
-  | 'releaseSingleInstanceLock'
   | 'setAppUserModelId'
   | 'setBadgeCount'
-  | 'getBadgeCount'
 >
 
 hearPerson()
 
 let quitting = false
-let badge = 0
 let isOnlyInstance = false
 let relaunchWith: { command: string; args: string[] } | undefined
 
 const emitter = new EventEmitter()
 
 const operations: Served = {
-  get name() {
-    return getName()
-  },
-  set name(name) {
-    setName(name)
-  },
   getName,
   setName,
   getVersion: () => manifest.version ?? '',
   getPath,
   getAppPath: () => appPath,
   isPackaged: false,
-  isReady,
   whenReady: () => whenReady,
   focus({ steal } = { steal: false }) {
     if (steal && process.platform === 'darwin' && !otherInFront()?.keepsFront) comeBack()
@@ -86,37 +73,26 @@ const operations: Served = {
     else reportSecondStart(folder, { argv: process.argv, workingDirectory: process.cwd(), additionalData })
     return isOnlyInstance
   },
-  hasSingleInstanceLock: () => isOnlyInstance,
-  releaseSingleInstanceLock() {
-    isOnlyInstance = false
-    releaseFolder()
-  },
   setAppUserModelId() {},
   setBadgeCount(count = 0) {
-    badge = count
     tell('app.setBadgeCount', { count })
     return true
   },
-  getBadgeCount: () => badge,
 }
 
-const commandLine: Pick<App['commandLine'], 'hasSwitch' | 'getSwitchValue' | 'appendSwitch'> = {
+const commandLine: Pick<App['commandLine'], 'hasSwitch' | 'getSwitchValue'> = {
   hasSwitch: name => switches.has(name),
   getSwitchValue: name => switches.get(name) ?? '',
-  appendSwitch: (name, value = '') => void switches.set(name, value),
 }
 
 /** What there is on macOS only. */
 const onMac: Pick<App, 'show' | 'isHidden'> = { show: showApp, isHidden: isAppHidden }
-const dock: Pick<NonNullable<App['dock']>, 'show' | 'hide'> = { show: async () => {}, hide() {} }
+const dock: Pick<NonNullable<App['dock']>, 'show'> = { show: async () => {} }
 
-export const app = Object.defineProperties(emitter, {
-  ...Object.getOwnPropertyDescriptors(operations),
-  ...(process.platform === 'darwin' && Object.getOwnPropertyDescriptors(onMac)),
-  commandLine: { value: commandLine },
-  dock: { value: process.platform === 'darwin' ? dock : undefined },
-}) as EventEmitter &
-  Served & { readonly commandLine: typeof commandLine; readonly dock: typeof dock | undefined }
+export const app = Object.assign(emitter, operations, {
+  commandLine,
+  ...(process.platform === 'darwin' && { ...onMac, dock }),
+})
 
 const whenReady = start()
 

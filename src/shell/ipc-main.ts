@@ -9,22 +9,13 @@ type Handler = Parameters<IpcMain['handle']>[1]
 
 const handlers = new Map<string, Handler>()
 
-const requests: Pick<IpcMain, 'handle' | 'handleOnce' | 'removeHandler'> = {
+const requests: Pick<IpcMain, 'handle'> = {
   handle(channel, handler) {
     if (handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)
     if (typeof handler !== 'function') {
       throw new TypeError(`Expected handler to be a function, but found type '${typeof handler}'`)
     }
     handlers.set(channel, handler)
-  },
-  handleOnce(channel, handler) {
-    requests.handle(channel, (event, ...args) => {
-      handlers.delete(channel)
-      return handler(event, ...args)
-    })
-  },
-  removeHandler(channel) {
-    handlers.delete(channel)
   },
 }
 
@@ -51,16 +42,7 @@ export function receive(sender: WebContents, document: Document, message: IpcMes
 
 function deliver(sender: WebContents, document: Document, message: IpcMessage): void {
   const [kind, channel, args, id] = message
-  const event = {
-    ...createEvent(),
-    type: 'frame',
-    sender,
-    senderFrame: sender.mainFrame,
-    processId: sender.mainFrame.processId,
-    frameId: sender.mainFrame.routingId,
-    ports: [],
-    reply: (channel: string, ...args: unknown[]) => document.post('emit', channel, args),
-  } as unknown as IpcMainInvokeEvent
+  const event = createEvent({ sender, senderFrame: sender.mainFrame }) as unknown as IpcMainInvokeEvent
   if (kind === 'send') ipcMain.emit(channel, event, ...args)
   else void answer(event, channel, args, reply => document.post('answer', id, reply))
 }

@@ -3,10 +3,7 @@ import type { nativeImage as electronNativeImage, NativeImage } from 'electron'
 import { type Bitmap, fromPNG, toPNG } from './png.ts'
 import { scaledTo } from './scale.ts'
 
-export type Picture = Pick<
-  NativeImage,
-  'toPNG' | 'toDataURL' | 'toBitmap' | 'getSize' | 'isEmpty' | 'resize' | 'crop'
->
+export type Picture = Pick<NativeImage, 'toPNG' | 'toBitmap' | 'getSize' | 'isEmpty' | 'resize' | 'crop'>
 
 const EMPTY: Bitmap = { width: 0, height: 0, data: Buffer.alloc(0) }
 
@@ -39,7 +36,6 @@ function picture(
 ): Picture {
   return {
     toPNG: png,
-    toDataURL: () => `data:image/png;base64,${png().toString('base64')}`,
     toBitmap() {
       const { data } = bitmap()
       // A whole screen lies in memory that threads share. A copy of it would hold every window up.

@@ -27,10 +27,6 @@ export class Notification extends EventEmitter implements Served {
     this.silent = silent
   }
 
-  static isSupported(): boolean {
-    return hasPerson() || platform === 'linux'
-  }
-
   show(): void {
     latest = new WeakRef(this)
     const { title, body, silent } = this

@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { App } from 'electron'
 import { manifest, platform, switches } from './host.ts'
@@ -22,7 +22,6 @@ export const getPath: App['getPath'] = wanted => {
 
 const paths: Partial<Record<Name, () => string>> = {
   home: homedir,
-  temp: tmpdir,
   exe: () => process.execPath,
   appData,
   // Set when it is first asked for. If the application's name changes later, the folder stays.
@@ -30,7 +29,6 @@ const paths: Partial<Record<Name, () => string>> = {
     userData ??= expectedUserData()
     return userData
   },
-  sessionData: () => getPath('userData'),
   logs: () => {
     const folder =
       platform === 'darwin' ? join(homedir(), 'Library/Logs', name) : join(getPath('userData'), 'logs')

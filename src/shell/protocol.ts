@@ -1,7 +1,7 @@
 import type { Protocol } from 'electron'
 import { mainOrigin } from './pages.ts'
 import { isReady, requireReady } from './ready.ts'
-import { type Answer, answerRequests, type PageRequest, stopAnswering } from './requests.ts'
+import { type Answer, answerRequests, type PageRequest } from './requests.ts'
 
 /**
  * The largest part of a file that is sent at once, since other requests wait meanwhile. A player asks for the rest
@@ -12,10 +12,7 @@ const mostAtOnce = 2 ** 20
 const handled = new Set<string>()
 const standard = new Set<string>()
 
-export const protocol: Pick<
-  Protocol,
-  'registerSchemesAsPrivileged' | 'handle' | 'unhandle' | 'isProtocolHandled'
-> = {
+export const protocol: Pick<Protocol, 'registerSchemesAsPrivileged' | 'handle'> = {
   // A browser loads images, audio and video from any scheme, and never allows a page to fetch() one. So this changes
   // nothing.
   registerSchemesAsPrivileged(schemes) {
@@ -41,12 +38,6 @@ export const protocol: Pick<
         : answer({ ...request, url })
     })
   },
-  unhandle(scheme) {
-    if (!handled.delete(scheme)) throw new Error(`Failed to unregister protocol: ${scheme}`)
-    stopAnswering(`${scheme}:`)
-    stopAnswering(mediaAddress(scheme))
-  },
-  isProtocolHandled: scheme => handled.has(scheme),
 }
 
 /**

@@ -33,10 +33,6 @@ export function answerRequests(start: string, answerer: Answerer): void {
   intercept()
 }
 
-export function stopAnswering(start: string): boolean {
-  return answerers.delete(start)
-}
-
 /** Adds a function that is asked before a page leads elsewhere. If it returns false, the page stays. */
 export function guardNavigation(guard: (navigation: Navigation) => boolean): void {
   guards.add(guard)

@@ -1,17 +1,13 @@
 import { join } from 'node:path'
 import { type Browser, startBrowser } from './browser/start.ts'
-import { switches } from './host.ts'
 import { holdFolder } from './instance.ts'
 import { expectedUserData, getPath } from './paths.ts'
 import { preparePage } from './window/page.ts'
 import { followTargets } from './window/targets.ts'
 import { folderFault } from './writable.ts'
 
-let early: { settings: string; browser: Promise<Browser> } | undefined
+let early: { userData: string; browser: Promise<Browser> } | undefined
 let settled: Promise<Browser> | undefined
-
-/** What can't be changed in a browser that is already running. */
-const settingsFor = (userData: string) => JSON.stringify([userData, ...switches])
 
 function start(userData: string): Promise<Browser> {
   const browser = startBrowser(join(userData, 'browser'))
@@ -25,7 +21,7 @@ function start(userData: string): Promise<Browser> {
 export function warmUp(): void {
   const userData = expectedUserData()
   try {
-    if (holdFolder(userData)) early = { settings: settingsFor(userData), browser: start(userData) }
+    if (holdFolder(userData)) early = { userData, browser: start(userData) }
   } catch (error) {
     const reason = (error as Error).message
     console.error(folderFault(userData) ?? `The folder ${userData} can't be used: ${reason}.`)
@@ -34,8 +30,7 @@ export function warmUp(): void {
 }
 
 /**
- * The browser with the folder and the options that the application has chosen. If the early one doesn't fit, another is
- * started.
+ * The browser with the folder that the application has chosen. If the early one has another, it is started anew.
  */
 export function openBrowser(): Promise<Browser> {
   settled ??= settle()
@@ -44,7 +39,7 @@ export function openBrowser(): Promise<Browser> {
 
 async function settle(): Promise<Browser> {
   const userData = getPath('userData')
-  if (early?.settings === settingsFor(userData)) return early.browser
+  if (early?.userData === userData) return early.browser
   await end(early?.browser)
   if (!holdFolder(userData)) throw new Error('The application is already running.')
   return start(userData)

@@ -52,26 +52,16 @@ export function startPreload(
   const waiting = new Map<number, (answer: { result?: unknown; error?: string }) => void>()
   let asked = 0
 
-  const listeners = new Map<string, { listener: Listener; call: Listener }[]>()
+  const listeners = new Map<string, Listener[]>()
   function emit(channel: string, args: unknown[]): void {
     const event = { sender: ipcRenderer, ports: [] }
-    for (const { call } of [...(listeners.get(channel) ?? [])]) {
+    for (const listener of listeners.get(channel) ?? []) {
       try {
-        call(event, ...args)
+        listener(event, ...args)
       } catch (error) {
         reportError(error)
       }
     }
-  }
-  function add(channel: string, listener: Listener, call = listener): object {
-    listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, call }])
-    return ipcRenderer
-  }
-  function remove(channel: string, listener: Listener): object {
-    const present = listeners.get(channel) ?? []
-    const last = present.findLastIndex(entry => entry.listener === listener)
-    listeners.set(channel, present.toSpliced(last, last < 0 ? 0 : 1))
-    return ipcRenderer
   }
 
   function request(
@@ -91,21 +81,10 @@ export function startPreload(
       return result
     },
     send: (channel: string, ...args: unknown[]) => tell('send', channel, args),
-    on: (channel: string, listener: Listener) => add(channel, listener),
-    addListener: (channel: string, listener: Listener) => add(channel, listener),
-    once: (channel: string, listener: Listener) =>
-      add(channel, listener, (event, ...args) => {
-        remove(channel, listener)
-        listener(event, ...args)
-      }),
-    off: remove,
-    removeListener: remove,
-    removeAllListeners(channel?: string) {
-      if (channel === undefined) listeners.clear()
-      else listeners.delete(channel)
+    on(channel: string, listener: Listener): object {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
       return ipcRenderer
     },
-    listenerCount: (channel: string) => listeners.get(channel)?.length ?? 0,
   }
 
   let begun = ''

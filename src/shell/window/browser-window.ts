@@ -72,7 +72,6 @@ type Served = Pick<
   | 'isContentProtected'
   | 'setAlwaysOnTop'
   | 'setVisibleOnAllWorkspaces'
-  | 'setTitle'
   | 'getMediaSourceId'
   | 'getTitle'
 >
@@ -177,16 +176,14 @@ export class BrowserWindow extends EventEmitter implements Served {
   /** The newest come first. Electron promises no order. */
   static getAllWindows = (): BrowserWindow[] => [...windows.values()].reverse()
   static getFocusedWindow = getFocused
-  static fromId = (id: number): BrowserWindow | null => windows.get(id) ?? null
   static fromWebContents = (contents: { readonly id: number }): BrowserWindow | null =>
     BrowserWindow.getAllWindows().find(window => window.webContents.id === contents.id) ?? null
 
   loadURL = (url: string): Promise<void> => this.webContents.loadURL(url)
 
-  loadFile(path: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
+  loadFile(path: string, { hash = '' }: LoadFileOptions = {}): Promise<void> {
     const url = pathToFileURL(resolve(path))
-    url.search = search ?? new URLSearchParams(query).toString()
-    url.hash = hash ?? ''
+    url.hash = hash
     return this.loadURL(url.href)
   }
 
@@ -365,10 +362,6 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   getTitle = (): string => this.#title
-
-  setTitle(title: string): void {
-    this.#title = title
-  }
 
   close(): void {
     // A listener may have closed the window itself.

@@ -23,25 +23,18 @@ type Served = Pick<
   | 'send'
   | 'isDestroyed'
   | 'getURL'
-  | 'getTitle'
   | 'loadURL'
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
   | 'reload'
-  | 'isLoading'
   | 'isLoadingMainFrame'
   | 'stop'
   | 'setAudioMuted'
   | 'setWebRTCIPHandlingPolicy'
   | 'isCrashed'
-  | 'setBackgroundThrottling'
   | 'setZoomLevel'
   | 'getZoomFactor'
   | 'toggleDevTools'
->
-type Frame = Pick<
-  WebFrameMain,
-  'url' | 'origin' | 'processId' | 'routingId' | 'parent' | 'top' | 'isDestroyed' | 'send'
 >
 type OpenHandler = Parameters<ElectronWebContents['setWindowOpenHandler']>[0]
 
@@ -55,7 +48,7 @@ guardNavigation(({ frameId, url }) => all.get(frameId)?.mayNavigate(url) ?? true
 
 export class WebContents extends EventEmitter implements Served {
   readonly id = ++last
-  readonly mainFrame = this.#createFrame()
+  readonly mainFrame: Pick<WebFrameMain, 'parent'> = { parent: null }
   #page: Promise<Page>
   #document: Document | undefined
   #openHandler: OpenHandler | undefined
@@ -73,27 +66,6 @@ export class WebContents extends EventEmitter implements Served {
     super()
     this.#page = page.then(opened => this.#attach(opened, preferences))
     this.#page.catch(() => {})
-  }
-
-  #createFrame(): Frame {
-    const contents = this
-    const frame: Frame = {
-      get url() {
-        return contents.getURL()
-      },
-      get origin() {
-        return contents.getURL().startsWith('file:') ? 'file://' : new URL(contents.getURL()).origin
-      },
-      processId: contents.id,
-      routingId: 1,
-      parent: null,
-      get top() {
-        return frame as WebFrameMain
-      },
-      isDestroyed: () => contents.isDestroyed(),
-      send: (channel, ...args) => contents.send(channel, ...args),
-    }
-    return frame
   }
 
   async #attach(
@@ -329,9 +301,6 @@ export class WebContents extends EventEmitter implements Served {
     }
   }
 
-  /** This has no effect, since the browser is started without throttling. */
-  setBackgroundThrottling(_allowed: boolean): void {}
-
   /**
    * These have no effect. The second browser, for which they are meant, is silent and only connects through its proxy.
    */
@@ -358,8 +327,6 @@ export class WebContents extends EventEmitter implements Served {
   }
 
   getURL = (): string => this.#url
-  getTitle = (): string => this.#title
-  isLoading = (): boolean => this.#loading
   isLoadingMainFrame = (): boolean => this.#isNavigating
   isCrashed = (): boolean => this.#crashed
   isDestroyed = (): boolean => this.#destroyed
