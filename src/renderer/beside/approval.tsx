@@ -50,7 +50,7 @@ function Question({ title, steps, reason, aim, flags, allLabel, isEscalation, sh
       <h1 className={`caption ${styles.title}`}>{title}</h1>
       {aim && <Aim {...aim} />}
       <div className={styles.about}>
-        <ol className={styles.steps}>
+        <ol className={`plain ${styles.steps}`}>
           {steps.map((step, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they never change
             <li key={index}>{step}</li>

@@ -23,7 +23,7 @@ export function TranscriptZone({ sessionId }: { sessionId: string | null }) {
       <div>
         <Entries entries={entries} fresh={fresh} />
         {live && isWriting && (
-          <ol>
+          <ol className="plain">
             <Line who="KAELO" isLive>
               <ChiefWords said={{ text: live.text }} live={{ text: live.text, actions: [] }} />
             </Line>
@@ -43,7 +43,7 @@ const Entries = memo(function Entries({ entries, fresh }: Pick<Transcript, 'entr
   const last = entries.at(-1)?.id
   return Array.from({ length: Math.ceil(entries.length / GROUP) }, (_, group) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: entries only follow each other
-    <ol key={group}>
+    <ol key={group} className="plain">
       {entries.slice(group * GROUP, (group + 1) * GROUP).map(entry => (
         <EntryLine key={entry.id} entry={entry} isFresh={entry.id === fresh && fresh === last} />
       ))}

@@ -67,7 +67,7 @@ export const AgentCard = memo(function AgentCard({
       <div className={styles.card}>
         <div className={styles.text}>
           <div className={styles.heading}>
-            <span className={styles.name} title={name} dir="auto">
+            <span className={`cut ${styles.name}`} title={name} dir="auto">
               {name}
             </span>
             <RegButton
@@ -94,7 +94,7 @@ export const AgentCard = memo(function AgentCard({
               <Icon name={expanded ? 'up' : 'down'} size={16} />
             </RegButton>
           </div>
-          <span className={`second ${styles.title}`} title={role.jobTitle} dir="auto">
+          <span className={`second cut ${styles.title}`} title={role.jobTitle} dir="auto">
             {role.jobTitle}
           </span>
           {state && (

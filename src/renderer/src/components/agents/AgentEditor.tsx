@@ -26,7 +26,7 @@ export function AgentEditor({ agent, onClose }: { agent: Agent; onClose(): void 
       data-tvk-read-surface="agentEditor"
     >
       <header className={styles.head}>
-        <h2 className={`title ${styles.name}`} dir="auto">
+        <h2 className={`title cut ${styles.name}`} dir="auto">
           {agent.name}
         </h2>
         <RegButton

@@ -53,7 +53,7 @@ export const Agents = memo(function Agents({ folded, onHire }: AgentsProps) {
           Hire your first agent with the&nbsp;+ above.
         </p>
       )}
-      <ul className={`${styles.list} ${folded ? cardStyles.folded : ''}`}>
+      <ul className={`plain ${styles.list} ${folded ? cardStyles.folded : ''}`}>
         <InPieces className={cardStyles.piece}>
           {[...hired, ...system].map(agent => (
             <AgentCard

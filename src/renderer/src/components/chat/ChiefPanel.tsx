@@ -64,7 +64,7 @@ export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
               )}
             </div>
           )}
-          <ol className={styles.entries}>
+          <ol className={`plain ${styles.entries}`}>
             {entries.map((entry, index) => (
               <EntryRow key={entry.id} entry={entry} before={entries[index - 1]?.at} conversation={id} />
             ))}

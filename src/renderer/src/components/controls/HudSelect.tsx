@@ -126,7 +126,7 @@ export function HudSelect({
         onClick={event => isStrayClick(id, event) || (open ? setOpen(false) : show())}
         onKeyDown={press}
       >
-        <span className={chosen < 0 ? styles.placeholder : styles.shown} dir="auto">
+        <span className={`cut ${chosen < 0 ? styles.placeholder : ''}`} dir="auto">
           {options[chosen]?.label ?? placeholder ?? '—'}
         </span>
         <span className={styles.arrow}>

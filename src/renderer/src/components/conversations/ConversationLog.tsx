@@ -104,7 +104,7 @@ export function ConversationLog({
         {!loading && !error && sessions.length === 0 && (
           <p className={`empty ${styles.line}`}>No conversations yet.</p>
         )}
-        <ul className={styles.list}>
+        <ul className={`plain ${styles.list}`}>
           {sessions.map(session => (
             <ConversationRow
               key={session.id}

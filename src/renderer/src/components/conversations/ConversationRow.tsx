@@ -64,7 +64,7 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
           />
         ) : (
           <p className={styles.heading}>
-            <span className={styles.title} style={{ color: isActive ? C.cyan : C.text }} dir="auto">
+            <span className={`cut ${styles.title}`} style={{ color: isActive ? C.cyan : C.text }} dir="auto">
               {displayTitle(session)}
             </span>
             {title === null && <span className={styles.auto}>auto</span>}

@@ -4,7 +4,7 @@ import { NODES, type NodeId, type Position } from './nodes.ts'
 
 export function NodeBar(position: Position) {
   return (
-    <ol className={styles.bar} aria-label="Steps">
+    <ol className={`plain ${styles.bar}`} aria-label="Steps">
       {NODES.map(({ id, label, sublabel }) => {
         const status = getStatus(position, id)
         return (

@@ -32,7 +32,7 @@ export function JoinCards() {
           <StateGlyph state="waiting" />
           {`Meeting at ${when(startsAt)}${appId ? ` ${PLACES[appId]}` : ''}${isByCalendar ? ', by your calendar' : ''}`}
         </p>
-        <h3 className={styles.title} dir="auto">
+        <h3 className={`cut ${styles.title}`} dir="auto">
           {title}
         </h3>
         <p className="second">

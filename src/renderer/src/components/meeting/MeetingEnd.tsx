@@ -112,7 +112,7 @@ function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
         <StateGlyph state="waiting" />
         Which of these are for your agents?
       </p>
-      <ul className={styles.items}>
+      <ul className="plain">
         {items.map(({ what, who, when, suggestedAgentId }, place) => {
           const id = `${meetingId}.${place}`
           const agentId = assigned.get(place)

@@ -25,7 +25,7 @@ export function Transcript() {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls has to be reached by keyboard
     <div className={styles.scroller} tabIndex={0}>
-      <ol className={styles.lines} aria-label="What has been said">
+      <ol className={`plain ${styles.lines}`} aria-label="What has been said">
         {all.map((line, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines only follow each other
           <Line key={index} {...line} />

@@ -26,7 +26,7 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
       {shown &&
         projects.map(({ id, name }) => (
           <div key={id} className={styles.row}>
-            <s className={styles.name} dir="auto">
+            <s className={`cut ${styles.name}`} dir="auto">
               {name}
             </s>
             <RegButton
@@ -44,7 +44,7 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
       {shown &&
         clients.map(({ id, name }) => (
           <div key={id} className={styles.row}>
-            <span className={styles.name} dir="auto">
+            <span className={`cut ${styles.name}`} dir="auto">
               <s>{name}</s> <small>(client)</small>
             </span>
             <RegButton

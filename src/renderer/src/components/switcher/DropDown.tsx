@@ -93,7 +93,7 @@ function ClientSection({ client, switcher, C }: PartProps & { client: Client }) 
       <div className={styles.row}>
         <span className={styles.client}>
           <span className={styles.dot} style={{ backgroundColor: client.color ?? undefined }} />
-          <span className={styles.name} dir="auto">
+          <span className="cut" dir="auto">
             {client.name}
           </span>
         </span>

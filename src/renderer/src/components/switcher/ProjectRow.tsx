@@ -39,7 +39,7 @@ export function ProjectRow({ project, switcher, C }: PartProps & { project: Proj
         {project.clientId === null && (
           <span className={styles.dot} style={{ backgroundColor: project.color ?? undefined }} />
         )}
-        <span className={styles.name} dir="auto">
+        <span className="cut" dir="auto">
           {name}
         </span>
       </RegClickable>

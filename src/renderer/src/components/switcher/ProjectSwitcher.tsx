@@ -32,12 +32,12 @@ export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palet
         <span className={styles.dot} style={{ backgroundColor: project?.color ?? C.accent }} />
         <span className={styles.names}>
           {client && (
-            <span className={`${styles.name} ${styles.of}`} dir="auto">
+            <span className={`cut ${styles.of}`} dir="auto">
               {client.name}
             </span>
           )}
           {client && ' → '}
-          <span className={styles.name} dir="auto">
+          <span className="cut" dir="auto">
             {name}
           </span>
         </span>

@@ -85,7 +85,7 @@ function Module({ module, children }: { module: CurriculumModule; children: Reac
         </span>
         <span className="value">tier {module.practice_tier}</span>
       </h5>
-      <ul className={styles.objectives}>
+      <ul className={`plain ${styles.objectives}`}>
         {objectives.slice(0, MOST_OBJECTIVES).map(objective => (
           <li key={objective}>{objective}</li>
         ))}

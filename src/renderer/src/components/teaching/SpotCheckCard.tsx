@@ -48,7 +48,7 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
         <Agreement {...result} />
       ) : (
         <>
-          <ul className={styles.criteria}>
+          <ul className={`plain ${styles.criteria}`}>
             {rubric.criteria.map(({ name, description, maxPoints }) => (
               <li key={name}>
                 <div>

@@ -21,7 +21,7 @@ export function Feed({ steps }: { steps: readonly CuIterationFeed[] }) {
 
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls has to be reached by keyboard
-    <ol ref={list} className={styles.feed} tabIndex={0}>
+    <ol ref={list} className={`plain ${styles.feed}`} tabIndex={0}>
       {steps.map(({ iterationN, thumbB64, action, outcome, rationale }, index) => {
         const glyph = GLYPHS[outcome as keyof typeof GLYPHS]
         return (
@@ -34,8 +34,8 @@ export function Feed({ steps }: { steps: readonly CuIterationFeed[] }) {
               <span className={styles.thumb} />
             )}
             {glyph ? <StateGlyph state={glyph} /> : <span />}
-            <span className={`value ${styles.action}`}>{action?.type ?? outcome}</span>
-            <span className={`second ${styles.rationale}`} title={rationale ?? undefined} dir="auto">
+            <span className={`value cut ${styles.action}`}>{action?.type ?? outcome}</span>
+            <span className={`second cut ${styles.rationale}`} title={rationale ?? undefined} dir="auto">
               {rationale}
             </span>
           </li>

@@ -82,7 +82,7 @@ export function ApprovalsView() {
         </p>
       )}
       {shown.length > 0 && (
-        <ul className={`${rows.list} ${styles.list}`} aria-label="Approvals">
+        <ul className={`plain ${rows.list} ${styles.list}`} aria-label="Approvals">
           {shown.slice(0, limit).map(entry => (
             <ApprovalEntry
               key={entry.id}

@@ -45,7 +45,7 @@ export function DashboardView() {
         {usage.value?.length === 0 && (
           <p className="empty">Add a provider in Settings, and what it has been used for is shown here.</p>
         )}
-        <ul className={styles.list}>
+        <ul className={`plain ${styles.list}`}>
           {usage.value?.map(each => (
             <li key={each.providerId}>
               <UsageRow usage={each} />
@@ -58,7 +58,7 @@ export function DashboardView() {
         {agents.value?.length === 0 && (
           <p className="empty">Add an agent with the plus at the left, and its work is counted here.</p>
         )}
-        <ul className={styles.list}>
+        <ul className={`plain ${styles.list}`}>
           {agents.value && <AgentRows agents={agents.value} />}
           {others.value && (
             <li className={`${rows.row} ${styles.row}`}>

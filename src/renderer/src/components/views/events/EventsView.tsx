@@ -84,7 +84,7 @@ export function EventsView() {
       )}
       {events && events.length > 0 && (
         <ul
-          className={rows.list}
+          className={`plain ${rows.list}`}
           aria-label={listName('Events', value?.query.trim() && `that match “${value.query.trim()}”`)}
         >
           {events.map(event => (

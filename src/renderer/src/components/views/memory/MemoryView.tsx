@@ -116,7 +116,7 @@ export function MemoryView() {
         <RegButton
           regId="app.secondary-tab"
           surface="memory"
-          className={rows.filter}
+          className={`cut ${rows.filter}`}
           aria-pressed={!narrowed}
           onClick={showAll}
         >
@@ -126,7 +126,7 @@ export function MemoryView() {
           <RegButton
             regId="app.notes-of-project"
             surface="memory"
-            className={rows.filter}
+            className={`cut ${rows.filter}`}
             aria-pressed={narrowed}
             onClick={() => setOnlyProject(true)}
           >
@@ -136,7 +136,7 @@ export function MemoryView() {
         <RegButton
           regId="app.finder-3"
           surface="memory"
-          className={`${rows.filter} ${rows.last}`}
+          className={`cut ${rows.filter} ${rows.last}`}
           title="Open the folder of the notes"
           onClick={() => folder.run()}
         >
@@ -167,7 +167,7 @@ export function MemoryView() {
       )}
       {found.length > 0 && (
         <ul
-          className={rows.list}
+          className={`plain ${rows.list}`}
           aria-label={listName(
             'Notes',
             narrowed && `of the project “${project.name}”`,

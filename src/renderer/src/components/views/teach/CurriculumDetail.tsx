@@ -35,7 +35,7 @@ export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDeta
   if (!read.value) return <ErrorLine className={styles.detail}>{read.error}</ErrorLine>
   return (
     <div className={styles.detail}>
-      <ol className={styles.modules}>
+      <ol className="plain">
         {states.map(standing => (
           <Module
             key={standing.order}

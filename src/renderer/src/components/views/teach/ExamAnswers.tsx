@@ -96,7 +96,7 @@ function Attempt({ attempt }: { attempt: ScenarioAttempt }) {
       <dd>{attempt.answer}</dd>
       <dt className="caption">{nameOf(attempt.grader_agent_id)}</dt>
       <dd>
-        <ul className={styles.scores}>
+        <ul className={`plain ${styles.scores}`}>
           {scores.map(({ criterion, points, maxPoints }) => {
             const isShort = points < 0.8 * maxPoints
             return (

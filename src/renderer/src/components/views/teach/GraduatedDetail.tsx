@@ -52,7 +52,7 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
             : `${defects.flagged} of ${counted(defects.tasksSinceGraduation ?? 0, 'task')} flagged as wrong.`}
         </dd>
       </dl>
-      <ol className={styles.modules}>
+      <ol className="plain">
         {modules.map(module => (
           <Module
             key={module.order}

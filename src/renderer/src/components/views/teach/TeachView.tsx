@@ -70,7 +70,7 @@ export function TeachView() {
           choose the way to learn it.
         </p>
       )}
-      <ul className={`${rows.list} ${styles.list}`} aria-label="Curricula">
+      <ul className={`plain ${rows.list} ${styles.list}`} aria-label="Curricula">
         {sourcing.map(each => (
           <Sourcing key={`${each.agentId} ${each.domain}`} work={each} learner={nameOf(each.agentId)} />
         ))}

@@ -30,7 +30,7 @@ export function Filters({ counts, chosen, onChoose }: FiltersProps) {
           key={filter}
           regId={`app.play-click.${filter}`}
           surface="telemetry"
-          className={`${rows.filter} ${filter === 'deleted' ? rows.last : ''}`}
+          className={`cut ${rows.filter} ${filter === 'deleted' ? rows.last : ''}`}
           aria-pressed={filter === chosen}
           onClick={() => onChoose(filter)}
         >

@@ -71,7 +71,7 @@ export function TaskList({
     <div className={styles.pane}>
       <ul
         ref={list}
-        className={styles.list}
+        className={`plain ${styles.list}`}
         aria-label={label}
         aria-busy={isRead && !isWhole && tasks.length < MOST_READ}
       >

@@ -76,7 +76,7 @@ export function WorkspaceView() {
         </p>
       )}
       {results && results.length > 0 && (
-        <ul className={rows.list}>
+        <ul className={`plain ${rows.list}`}>
           {results.map(result => (
             <li key={result.filePath}>
               <Result result={result} onOpen={() => artifact.run(result.filePath, result)} />

@@ -78,7 +78,7 @@ function Log({ files }: { files: readonly SessionLogEntry[] }) {
       </div>
       {rows.underWay && <p className="empty">Loading…</p>}
       {!rows.underWay && shown.length === 0 && <p className="empty">No entries in this range.</p>}
-      <ol className={styles.rows}>
+      <ol className={`plain ${styles.rows}`}>
         {shown.slice(0, MOST_ROWS).map(({ id, date, time, event, detail }) => (
           <li key={id}>
             <span className="value">

@@ -47,10 +47,10 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
     >
       <Avatar agent={agent} />
       <div className={styles.text} title={`${name}\n${role.jobTitle} · ${role.department}`}>
-        <span className="title" dir="auto">
+        <span className="title cut" dir="auto">
           {name}
         </span>
-        <span className="second" dir="auto">
+        <span className="second cut" dir="auto">
           {role.jobTitle} · {role.department}
         </span>
       </div>

@@ -35,7 +35,7 @@ export function AgentsTab() {
     <>
       <ErrorLine>{agents.error}</ErrorLine>
       {workforce?.length === 0 && <p className="empty">No agents yet.</p>}
-      <ul className={styles.list}>
+      <ul className="plain">
         {workforce?.map((agent, index) => (
           <AgentRow
             key={agent.id}

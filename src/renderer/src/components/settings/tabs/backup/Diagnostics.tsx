@@ -46,7 +46,7 @@ function Report({ report, onChange }: ReportProps) {
   return (
     <>
       <p className="value">Last run: {inFull(ranAt)}</p>
-      <ul className={styles.results}>
+      <ul className={`plain ${styles.results}`}>
         {results.map(({ label, detail, severity }) => (
           <li key={label} data-severity={severity}>
             <span className={styles.sign}>{SIGNS[severity]}</span>

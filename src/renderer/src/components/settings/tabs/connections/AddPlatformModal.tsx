@@ -101,7 +101,7 @@ function PlatformList({ catalog, search, onSearch, onChoose, onClose }: Platform
   return (
     <div ref={panel} className={styles.dialog}>
       <header className={styles.head}>
-        <h2 className={styles.title}>Add platform connection</h2>
+        <h2 className={`cut ${styles.title}`}>Add platform connection</h2>
       </header>
       <div className={styles.body}>
         <TextField
@@ -112,7 +112,7 @@ function PlatformList({ catalog, search, onSearch, onChoose, onClose }: Platform
           value={search}
           onChange={event => onSearch(event.target.value)}
         />
-        <ul className={styles.list}>
+        <ul className={`plain ${styles.list}`}>
           <li>
             <Entry
               regId="settings.selected"

@@ -55,7 +55,7 @@ function Credentials({
   return (
     <form className={styles.dialog} onSubmit={event => event.preventDefault()}>
       <header className={styles.head}>
-        <h2 className={styles.title}>{platformIcon} Configure credentials</h2>
+        <h2 className={`cut ${styles.title}`}>{platformIcon} Configure credentials</h2>
         <p className="second">
           {alias} · {fieldInWords(authType)}
         </p>

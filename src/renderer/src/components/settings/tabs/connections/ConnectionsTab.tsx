@@ -57,7 +57,7 @@ export function ConnectionsTab() {
           No platforms connected. Add one to give agents access to external services.
         </p>
       )}
-      <ul className={styles.list}>
+      <ul className="plain">
         {connections.value?.map(connection => (
           <ConnectionCard
             key={connection.id}

@@ -40,7 +40,7 @@ export function FormFrame({
   return (
     <form ref={form} className={styles.dialog} onSubmit={event => event.preventDefault()}>
       <header className={styles.head}>
-        <h2 className={styles.title}>Configure {title}</h2>
+        <h2 className={`cut ${styles.title}`}>Configure {title}</h2>
       </header>
       <div className={styles.body}>
         <div className={styles.subject}>

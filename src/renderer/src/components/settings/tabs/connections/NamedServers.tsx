@@ -48,7 +48,7 @@ export function NamedServers({ connection }: { connection: ListedCredential }) {
         )}
       </div>
       {named.length > 0 && (
-        <ul className={styles.endpoints}>
+        <ul className="plain">
           {named.map(endpoint => (
             <Server
               key={endpoint.productId}

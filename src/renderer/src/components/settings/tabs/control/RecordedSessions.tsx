@@ -54,7 +54,7 @@ export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSess
       {sessions.value?.length === 0 && (
         <p className="empty">No sessions recorded yet. Enable screenshots or video mode above to start.</p>
       )}
-      <ul className={parts.rows}>
+      <ul className="plain">
         {all.map(session => (
           <li key={session.sessionId}>
             <RegButton

@@ -42,7 +42,7 @@ function MissingPermissions() {
   return (
     <>
       <h4 className={`caption ${styles.warning}`}>OS PERMISSIONS REQUIRED</h4>
-      <ul className={styles.rows}>
+      <ul className="plain">
         {!accessibility && (
           <Missing
             name="Accessibility"

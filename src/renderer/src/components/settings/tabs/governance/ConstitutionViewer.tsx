@@ -16,7 +16,7 @@ export function ConstitutionViewer() {
       </p>
       {guarantees.length === 0 && !constitution.error && <p className="empty">Loading…</p>}
       <ErrorLine>{constitution.error}</ErrorLine>
-      <ul className={styles.guarantees}>
+      <ul className={`plain ${styles.guarantees}`}>
         {guarantees.map(({ title, body }) => (
           <li key={title}>
             <h4 className="title">{title}</h4>

@@ -106,7 +106,7 @@ export function HrWork() {
       />
       {failing.length > 0 && (
         <Section caption="OPEN HEALTH FINDINGS">
-          <ul className={styles.rows}>
+          <ul className="plain">
             {failing.map(({ id, title, createdAt }) => (
               <Row key={id} title={title} actions={<span className="value">{plainDay(createdAt)}</span>} />
             ))}
@@ -162,7 +162,7 @@ function Opened({ caption, findings, error, row }: OpenedProps) {
   if (findings.length === 0) return null
   return (
     <Section caption={caption}>
-      <ul className={styles.rows}>
+      <ul className="plain">
         {findings.map(finding => {
           const isOpen = finding.id === openId
           return row(finding, isOpen, event => setOpenId(isOpenAfterPress(isOpen, event) ? finding.id : null))

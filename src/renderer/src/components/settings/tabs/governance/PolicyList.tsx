@@ -22,7 +22,7 @@ export function PolicyList() {
         <p className="empty">No policies yet. Chief will propose policies when platforms are connected.</p>
       )}
       <ErrorLine>{policies.error}</ErrorLine>
-      <ul className={styles.rows}>
+      <ul className="plain">
         <SparedActions />
         {policies.value?.map(policy => {
           const isOpen = policy.id === openId

@@ -28,7 +28,7 @@ export function StandingGrantsList() {
           None. Every computer-use action that exceeds what a task declared is asked about individually.
         </p>
       )}
-      <ul className={styles.rows}>
+      <ul className="plain">
         {grants.value?.map(({ id, actionClass, targetApp, grantedAt }) => (
           <Row
             key={id}

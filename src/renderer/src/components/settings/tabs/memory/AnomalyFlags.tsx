@@ -41,7 +41,7 @@ export function AnomalyFlags() {
       <h3 className="caption">ANOMALY FLAGS</h3>
       <ErrorLine>{resolve.error ?? flags.error}</ErrorLine>
       {flags.value?.length === 0 && <p className={`empty ${styles.none}`}>No open flags.</p>}
-      <ul className={styles.flags}>
+      <ul className="plain">
         {flags.value?.map(({ id, reason, targetAgentId, createdAt, flaggedEntry }) => (
           <li key={id} tabIndex={-1} className={styles.flag}>
             <p className={styles.reason} data-tvk-work-of={targetAgentId}>

@@ -94,7 +94,7 @@ export function ObsidianVaultSection() {
       {notices.value && notices.value.length > 0 && (
         <>
           <h4 className="caption">NEEDS YOUR ATTENTION</h4>
-          <ul className={styles.rows}>
+          <ul className="plain">
             {notices.value.map(({ id, title }) => (
               <Row
                 key={id}

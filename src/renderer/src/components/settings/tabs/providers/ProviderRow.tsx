@@ -128,7 +128,7 @@ export function ProviderRow({
           </span>
           <span className={`badge ${cloud ? styles.cloud : styles.local}`}>{type}</span>
         </div>
-        <span className={`value ${styles.vendor}`} title={baseUrl ?? undefined}>
+        <span className="value cut" title={baseUrl ?? undefined}>
           {details.filter(Boolean).join(' · ')}
         </span>
       </div>

@@ -3,7 +3,6 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import { AddProvider } from './AddProvider.tsx'
 import { ProviderRow } from './ProviderRow.tsx'
-import styles from './Providers.module.css'
 import { useOrder } from './useOrder.ts'
 import { useTests } from './useTests.ts'
 
@@ -38,7 +37,7 @@ export function ProvidersTab() {
       {providers.value && shown.length === 0 && (
         <p className="empty">No provider yet. Agents need one to work.</p>
       )}
-      <ol className={styles.list}>
+      <ol className="plain">
         {shown.map((provider, index) => (
           <ProviderRow
             key={provider.id}

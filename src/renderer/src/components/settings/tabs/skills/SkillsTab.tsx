@@ -40,7 +40,7 @@ export function SkillsTab() {
           No skills installed yet. Ask Chief to teach an agent a capability.
         </p>
       )}
-      <ul className={styles.list}>
+      <ul className="plain">
         {skills.value?.map(skill => (
           <SkillRow
             key={skill.id}

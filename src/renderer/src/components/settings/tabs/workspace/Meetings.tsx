@@ -44,7 +44,7 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
         </RegButton>
       </header>
       {!meetings.value?.length && <p className="empty">No meetings recorded yet.</p>}
-      <ul className={`${styles.list} ${styles.meetings}`}>
+      <ul className={`plain ${styles.meetings}`}>
         {meetings.value?.map(meeting => (
           <li key={meeting.id} className={styles.entry}>
             <div className={styles.name}>

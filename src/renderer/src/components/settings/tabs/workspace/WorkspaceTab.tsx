@@ -43,7 +43,7 @@ export function WorkspaceTab() {
       <Stats />
       <Meetings ask={ask} />
       <h4 className="caption section">ALL WORKSPACES</h4>
-      <ul className={styles.list} aria-label="All workspaces">
+      <ul className="plain" aria-label="All workspaces">
         {workspaces.map(entry => (
           <WorkspaceEntry
             key={entry.id}
