@@ -5,6 +5,5 @@ export {
   cdpQuerySelector,
   cdpScreenshot,
   cdpTypeText,
-  type QueriedElement,
 } from './commands.ts'
 export { browserStatus, DEFAULT_PORT, getFrontTab, hostOfTab, listTabs } from './tabs.ts'

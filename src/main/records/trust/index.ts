@@ -9,4 +9,4 @@ export {
 } from './evidence.ts'
 export { insertAnomalyFlag, listAnomalyFlags, resolveAnomalyFlag } from './flags.ts'
 export { type AgentOutcome, forgetTaskTexts, listAgentOutcomes, recordTaskOutcome } from './outcomes.ts'
-export { getAgentTrustStats, percentage, setTrustMode } from './stats.ts'
+export { getAgentTrustStats, setTrustMode } from './stats.ts'

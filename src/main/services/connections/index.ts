@@ -61,16 +61,11 @@ export {
   type McpToolResult,
   withRefusal,
 } from './mcp/toolResult.ts'
-export { type Listed, readPages, toldAs } from './pagedLists.ts'
+export { readPages, toldAs } from './pagedLists.ts'
 export { isAccessRefused, isAnswered, reasonOfRefusal, whenNotTooSoon } from './refusals.ts'
-export {
-  findCapability,
-  GOOGLE_DEFAULTS,
-  listCapabilities,
-  listRestActions,
-} from './rest/actions.ts'
+export { findCapability, GOOGLE_DEFAULTS, listCapabilities } from './rest/actions.ts'
 export type { Capability } from './rest/capability.ts'
-export { executeCapability, type Input, inputFor, requestWith } from './rest/execute.ts'
+export { executeCapability, inputFor, requestWith } from './rest/execute.ts'
 export { inUtc } from './rest/inText.ts'
 export { readList, sizeFieldOf } from './rest/lists.ts'
 export { isFromUser, readNews } from './rest/news.ts'
