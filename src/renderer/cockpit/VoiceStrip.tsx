@@ -1,7 +1,6 @@
 import { type CSSProperties, useEffect, useState } from 'react'
 import type { ChiefState, ChiefStateChange, VoiceMode } from '../../contract/index.ts'
-import { Icon } from '../shared/icons.tsx'
-import { ErrorLine, holdKey, RegButton, WAKE_PHRASE } from '../shared/index.ts'
+import { ErrorLine, holdKey, Icon, RegButton, WAKE_PHRASE } from '../shared/index.ts'
 import { chiefStateToOrbMode, MODE_INFO, type OrbMode } from '../shared/orb/modes.ts'
 import type { Voice } from './settings/useVoice.ts'
 import type { Talk } from './useTalk.ts'

@@ -23,5 +23,6 @@ export { hasSlippedUnder, isStrayClick, stopSlipped } from './controls/strayPres
 export { type ControlProps, useControl } from './controls/useControl.ts'
 export { ErrorLine } from './ErrorLine.tsx'
 export * from './failure.ts'
+export { Icon, type IconName, StateGlyph, type WorkState } from './icons.tsx'
 export { useLatest } from './useLatest.ts'
 export * from './useRequest.ts'

@@ -41,6 +41,7 @@ export function RegClickable<T extends Tag = 'div'>(props: RegClickableProps<T>)
   const tag: string = as
   const native = tag === 'button' || tag === 'summary' || (tag === 'a' && 'href' in rest)
   return createElement(as, {
+    ...(tag === 'button' && { type: 'button' }),
     ...(onClick &&
       !native && { role: 'button', tabIndex: 0, 'aria-pressed': rest.role ? undefined : selected }),
     ...rest,

@@ -12,7 +12,6 @@ export function StepHeader({ step, onStep }: { step: number; onStep(step: number
           <RegClickable
             key={title}
             as="button"
-            type="button"
             regId={`settings.wizardStep.${number}`}
             surface="settings"
             label={title}

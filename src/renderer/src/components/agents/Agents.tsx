@@ -1,7 +1,5 @@
 import { memo, useState } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine, Icon, RegButton } from '../../../shared/index.ts'
 import { InPieces } from '../controls/InPieces.tsx'
 import { roster } from '../records/roster.ts'
 import { useRecords } from '../records/useRecords.ts'

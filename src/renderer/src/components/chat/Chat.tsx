@@ -1,7 +1,5 @@
 import { memo, useEffect, useRef } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { Icon } from '../../../shared/icons.tsx'
-import { onControlWanted, RegButton, useLatest } from '../../../shared/index.ts'
+import { ErrorLine, Icon, onControlWanted, RegButton, useLatest } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
 import { JoinCards, joins } from '../meeting/JoinCards.tsx'

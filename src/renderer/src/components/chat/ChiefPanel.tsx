@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { useReadingPlace } from '../../../shared/conversation/useReadingPlace.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine, RegButton } from '../../../shared/index.ts'
 import { HrOffer } from '../onboardingDialogs/HrOffer.tsx'
 import styles from './ChiefPanel.module.css'
 import { EntryRow } from './said/EntryRow.tsx'

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton, RegField } from '../../../shared/index.ts'
+import { Icon, RegButton, RegField } from '../../../shared/index.ts'
 import { keepLongPasteOut } from '../../lib/longText.ts'
 import { heard } from '../voice/aloud.ts'
 import { useIsHeard } from '../voice/microphone.ts'

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
 import {
   asDriver,
+  Icon,
   inputAsText,
   isStrayClick,
   logFailure,

@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { Icon, RegButton } from '../../../shared/index.ts'
 import styles from './TabRow.module.css'
 import { walkByArrows } from './walk.ts'
 

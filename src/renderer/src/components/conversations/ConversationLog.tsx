@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { ChiefSessionSummary } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { messageOf, RegButton } from '../../../shared/index.ts'
+import { ErrorLine, messageOf, RegButton } from '../../../shared/index.ts'
 import { plural } from '../../lib/wording.ts'
 import type { Palette } from '../../palette.ts'
 import { Confirmation } from '../layers/Confirmation.tsx'

@@ -1,5 +1,4 @@
-import { StateGlyph } from '../../../shared/icons.tsx'
-import { getControl, RegButton } from '../../../shared/index.ts'
+import { getControl, RegButton, StateGlyph } from '../../../shared/index.ts'
 import { useRecords } from '../records/useRecords.ts'
 
 /** Says in the title bar that no agent can work yet, until there is a provider. */

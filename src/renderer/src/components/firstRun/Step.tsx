@@ -1,6 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton, type RegButtonProps, RegClickable } from '../../../shared/index.ts'
+import { ErrorLine, RegButton, type RegButtonProps, RegClickable } from '../../../shared/index.ts'
 import styles from './Step.module.css'
 
 interface StepProps {
@@ -155,7 +154,6 @@ export function Skip({ regId, onClick, children }: { regId: string; onClick(): v
   return (
     <RegClickable
       as="button"
-      type="button"
       regId={regId}
       surface="onboarding"
       label={children}

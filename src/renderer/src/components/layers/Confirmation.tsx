@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { isFailure, RegButton, useAction } from '../../../shared/index.ts'
+import { ErrorLine, isFailure, RegButton, useAction } from '../../../shared/index.ts'
 import styles from './Confirmation.module.css'
 import { Modal } from './Modal.tsx'
 

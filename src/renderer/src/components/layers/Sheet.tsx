@@ -1,7 +1,5 @@
 import { type ReactNode, useId } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine, Icon, RegButton } from '../../../shared/index.ts'
 import { Modal } from './Modal.tsx'
 import styles from './Sheet.module.css'
 

@@ -1,6 +1,5 @@
 import { Component, type ReactNode } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine, RegButton } from '../../../shared/index.ts'
 import styles from './Boundary.module.css'
 
 interface BoundaryProps {

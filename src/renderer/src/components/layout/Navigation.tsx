@@ -1,6 +1,5 @@
 import type { ComponentType } from 'react'
-import { Icon, type IconName } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { Icon, type IconName, RegButton } from '../../../shared/index.ts'
 import { type ViewName, viewNames, views } from '../views/index.ts'
 import styles from './Navigation.module.css'
 

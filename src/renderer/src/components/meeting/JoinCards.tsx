@@ -1,6 +1,5 @@
 import type { JoinCard } from '../../../../contract/index.ts'
-import { StateGlyph } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { RegButton, StateGlyph } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { when } from '../../lib/wording.ts'
 import styles from './JoinCards.module.css'

@@ -1,8 +1,15 @@
 import { useEffect } from 'react'
 import type { JoinCard, OkResult } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { Icon } from '../../../shared/icons.tsx'
-import { isFailure, RegButton, RegField, useAction, useRequest, WAKE_PHRASE } from '../../../shared/index.ts'
+import {
+  ErrorLine,
+  Icon,
+  isFailure,
+  RegButton,
+  RegField,
+  useAction,
+  useRequest,
+  WAKE_PHRASE,
+} from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { Modal } from '../layers/Modal.tsx'
 import { providerName } from '../voice/providerName.ts'

@@ -1,6 +1,5 @@
 import type { OkResult } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useRequest } from '../../../shared/index.ts'
 import { withFailureExplained } from './explained.ts'
 import styles from './WriteMinutes.module.css'
 

@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { isFailure, RegButton, RegField, useAction } from '../../../shared/index.ts'
+import { ErrorLine, isFailure, RegButton, RegField, useAction } from '../../../shared/index.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { CHIEF_QUESTIONS, CHIEF_STYLES } from './chief.ts'
 import styles from './Dialog.module.css'

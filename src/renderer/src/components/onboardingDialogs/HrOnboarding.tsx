@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { isFailure, RegField, useAction } from '../../../shared/index.ts'
+import { ErrorLine, isFailure, RegField, useAction } from '../../../shared/index.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import styles from './Dialog.module.css'
 

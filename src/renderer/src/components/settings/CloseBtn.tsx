@@ -1,5 +1,4 @@
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { Icon, RegButton } from '../../../shared/index.ts'
 import styles from './SettingsPanel.module.css'
 
 /**

@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
-import { BrandMark, RegClickable } from '../../../shared/index.ts'
+import { BrandMark, Icon, RegClickable } from '../../../shared/index.ts'
 import styles from './AuthRing.module.css'
 import { PasswordForm, RegistrationForm } from './forms.tsx'
 import { Rings } from './Rings.tsx'
@@ -88,7 +87,6 @@ function Link({ id, text, onClick }: { id: string; text: string; onClick(): void
   return (
     <RegClickable
       as="button"
-      type="button"
       regId={`authRing.${id}`}
       surface="authRing"
       className={styles.link}

@@ -14,7 +14,6 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
     <div className={styles.deleted}>
       <RegClickable
         as="button"
-        type="button"
         regId="projectSwitcher.show-archived"
         surface="projectSwitcher"
         className={styles.opener}

@@ -1,8 +1,6 @@
 import { useRef } from 'react'
 import type { Client } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton, RegClickable } from '../../../shared/index.ts'
+import { ErrorLine, Icon, RegButton, RegClickable } from '../../../shared/index.ts'
 import { useLayer } from '../layers/useLayer.ts'
 import { Deleted } from './Deleted.tsx'
 import { NewEntry } from './NewEntry.tsx'
@@ -41,7 +39,6 @@ export function DropDown({ switcher, C }: PartProps) {
         <div className={styles.row} style={{ backgroundColor: atDefault ? `${C.accent}22` : undefined }}>
           <RegClickable
             as="button"
-            type="button"
             regId="projectSwitcher.default-workspace"
             surface="projectSwitcher"
             className={styles.choice}

@@ -1,6 +1,5 @@
 import type { Project } from '../../../../contract/index.ts'
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton, RegClickable } from '../../../shared/index.ts'
+import { Icon, RegButton, RegClickable } from '../../../shared/index.ts'
 import { NameForm } from './NameForm.tsx'
 import styles from './ProjectSwitcher.module.css'
 import type { PartProps } from './useSwitcher.ts'
@@ -28,7 +27,6 @@ export function ProjectRow({ project, switcher, C }: PartProps & { project: Proj
     <div className={styles.row} style={{ backgroundColor: active ? `${C.accent}22` : undefined }}>
       <RegClickable
         as="button"
-        type="button"
         regId={`projectSwitcher.select.${id}`}
         surface="projectSwitcher"
         className={styles.choice}

@@ -1,6 +1,5 @@
 import { useRef } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
-import { isOpenAfterPress, RegButton } from '../../../shared/index.ts'
+import { Icon, isOpenAfterPress, RegButton } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
 import { usePressBeside } from '../layers/beside.ts'
 import { DropDown } from './DropDown.tsx'

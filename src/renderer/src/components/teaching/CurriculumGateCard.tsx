@@ -1,8 +1,15 @@
 import { useEffect, useState } from 'react'
 import type { CostEstimate, Curriculum, CurriculumGap } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { Icon, StateGlyph } from '../../../shared/icons.tsx'
-import { getControl, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
+import {
+  ErrorLine,
+  getControl,
+  Icon,
+  RegButton,
+  RegField,
+  StateGlyph,
+  useAction,
+  useRequest,
+} from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { grouped } from '../../lib/wording.ts'
 import { passFocus } from '../controls/passFocus.ts'

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { SpotCheckAgreement } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
+import { ErrorLine, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { useNames } from '../records/useNames.ts'

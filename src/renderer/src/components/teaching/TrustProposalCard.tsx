@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { TrustMode } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { useAction, useRequest } from '../../../shared/index.ts'
+import { ErrorLine, useAction, useRequest } from '../../../shared/index.ts'
 import { MEANINGS, MODES } from '../agents/trustModes.ts'
 import { HudSelect } from '../controls/HudSelect.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'

@@ -1,5 +1,4 @@
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { Icon, RegButton } from '../../../shared/index.ts'
 import { useUpdateNews } from '../update/UpdateNews.tsx'
 
 /** Offers to install an update that has been downloaded. It stays here until the user does. */

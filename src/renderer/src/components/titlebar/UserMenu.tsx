@@ -1,6 +1,5 @@
 import { useContext, useState } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { Icon, RegButton } from '../../../shared/index.ts'
 import { Menu, MenuItem } from '../layers/Menu.tsx'
 import { OperatorName } from '../signIn/operatorName.ts'
 import styles from './UserMenu.module.css'

@@ -1,7 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react'
 import type { UpdateAvailableInfo } from '../../../../contract/index.ts'
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction } from '../../../shared/index.ts'
 import { useLayer } from '../layers/useLayer.ts'
 import styles from './UpdateAvailablePill.module.css'
 import { useUpdateNews } from './UpdateNews.tsx'

@@ -1,5 +1,4 @@
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { Icon, RegButton } from '../../../shared/index.ts'
 import { closeMicrophone } from './follow.ts'
 import { openMicrophone } from './microphone.ts'
 import styles from './Voice.module.css'

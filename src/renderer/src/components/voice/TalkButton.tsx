@@ -1,6 +1,5 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
-import { holdKey, RegButton } from '../../../shared/index.ts'
+import { holdKey, Icon, RegButton } from '../../../shared/index.ts'
 import { useIsHeard, voiceMode } from './microphone.ts'
 import { beginTalk, endTalk } from './pushToTalk.ts'
 import styles from './Voice.module.css'

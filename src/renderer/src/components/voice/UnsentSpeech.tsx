@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction } from '../../../shared/index.ts'
 import { forgetUnsent, sendUnsent, unsent } from './recordings.ts'
 import styles from './Voice.module.css'
 

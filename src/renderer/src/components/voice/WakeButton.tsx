@@ -1,5 +1,4 @@
-import { Icon } from '../../../shared/icons.tsx'
-import { RegButton, WAKE_PHRASE } from '../../../shared/index.ts'
+import { Icon, RegButton, WAKE_PHRASE } from '../../../shared/index.ts'
 import { voiceMode } from './microphone.ts'
 import styles from './Voice.module.css'
 import { flipWake, wakeArmed } from './wakeWord.ts'

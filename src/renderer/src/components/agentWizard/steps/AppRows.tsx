@@ -1,6 +1,5 @@
 import type { AccessLevel, AppLibraryEntry, AppPermission } from '../../../../../contract/index.ts'
-import { Icon } from '../../../../shared/icons.tsx'
-import { RegButton } from '../../../../shared/index.ts'
+import { Icon, RegButton } from '../../../../shared/index.ts'
 import { isMac } from '../../../lib/platform.ts'
 import { ACCESS_LEVELS } from '../choices.ts'
 import { permissionFor, permit } from '../permissions.ts'

@@ -49,7 +49,6 @@ export function Identity({ record, change }: StepProps) {
               {...radio}
               key={each}
               as="button"
-              type="button"
               regId={`settings.wizardIcon.${each}`}
               surface={SURFACE}
               selected={each === icon}
@@ -68,7 +67,6 @@ export function Identity({ record, change }: StepProps) {
               {...radio}
               key={each}
               as="button"
-              type="button"
               regId={`settings.wizardColor.${each}`}
               surface={SURFACE}
               label={COLORS[each]}

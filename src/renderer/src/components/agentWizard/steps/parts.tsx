@@ -1,6 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, RegToggle } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegToggle } from '../../../../shared/index.ts'
 import { Choices } from '../../controls/Choices.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { choiceInWords } from '../choices.ts'

@@ -3,9 +3,15 @@ import { ALWAYS_ASKED } from '../../../../../contract/governance.ts'
 import type { Policy, TrustPattern } from '../../../../../contract/index.ts'
 import { isServedBy } from '../../../../../contract/platforms.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { StateGlyph } from '../../../../shared/icons.tsx'
-import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
+import {
+  ErrorLine,
+  isFailure,
+  RegButton,
+  RegField,
+  StateGlyph,
+  useAction,
+  useRequest,
+} from '../../../../shared/index.ts'
 import styles from './ProposalCard.module.css'
 import said from './Said.module.css'
 

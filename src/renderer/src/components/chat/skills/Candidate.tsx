@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { AcquisitionCandidate } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useRequest } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
 import { Facts } from '../../controls/Facts.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'

@@ -1,6 +1,5 @@
 import type { SkillAcquisitionResult } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, useRequest } from '../../../../shared/index.ts'
 import { SkillAcquisitionCard } from './SkillAcquisitionCard.tsx'
 
 interface StoredAcquisitionProps {

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Agent, SkillAcquisitionResult } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useLatest, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useLatest, useRequest } from '../../../../shared/index.ts'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { isSystemAgent } from '../../records/roster.ts'
 import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'

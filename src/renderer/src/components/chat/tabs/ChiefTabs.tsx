@@ -1,6 +1,5 @@
 import { isWaiting } from '../../../../shared/conversation/entry.ts'
-import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
-import { RegButton } from '../../../../shared/index.ts'
+import { Icon, RegButton, StateGlyph } from '../../../../shared/index.ts'
 import { TabRow } from '../../controls/TabRow.tsx'
 import { isRecorded, meeting } from '../../meeting/meeting.ts'
 import type { useReadingAlong } from '../../meeting/useTranscript.ts'

@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { whyNoComputerUse } from '../../../lib/platform.ts'
 import { Group, Text } from '../Step.tsx'
 import { Switch } from './Switch.tsx'

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { WorkspaceRegistryEntry } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { messageOf, RegButton, RegField } from '../../../../shared/index.ts'
+import { ErrorLine, messageOf, RegButton, RegField } from '../../../../shared/index.ts'
 import { Group, Next, Step, Text } from '../Step.tsx'
 import styles from './steps.module.css'
 

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegClickable, useAction } from '../../../../shared/index.ts'
+import { ErrorLine, RegClickable, useAction } from '../../../../shared/index.ts'
 import styles from './parts.module.css'
 
 interface SwitchRowProps {

@@ -1,7 +1,6 @@
 import type { MemoryScope, Project, RecallHit, Task } from '../../../../../contract/index.ts'
 import { projectOf, requestOf } from '../../../../../contract/tasks.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, useRequest } from '../../../../shared/index.ts'
 import { shortTitle } from '../../../lib/wording.ts'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'

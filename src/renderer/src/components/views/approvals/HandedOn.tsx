@@ -1,8 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { inputOf } from '../../../../../contract/tasks.ts'
 import { ANYBODY, STRANGERS } from '../../../../../contract/workOf.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import styles from './Approvals.module.css'
 

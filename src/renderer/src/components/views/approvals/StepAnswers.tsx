@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { announce } from '../../../../shared/spoken/Announcements.tsx'
 import { passFocus } from '../../controls/passFocus.ts'
 import { ANSWERED } from '../workflows/runs/live.ts'

@@ -1,8 +1,7 @@
 import { useState } from 'react'
 import type { ProviderUsage } from '../../../../../contract/index.ts'
 import { VENDORS } from '../../../../../contract/vendors.ts'
-import { Icon } from '../../../../shared/icons.tsx'
-import { isOpenAfterPress, RegButton } from '../../../../shared/index.ts'
+import { Icon, isOpenAfterPress, RegButton } from '../../../../shared/index.ts'
 import { Menu, MenuItem } from '../../layers/Menu.tsx'
 import styles from './DashboardView.module.css'
 

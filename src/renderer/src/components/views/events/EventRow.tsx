@@ -1,6 +1,5 @@
 import type { AppEvent } from '../../../../../contract/index.ts'
-import { StateGlyph } from '../../../../shared/icons.tsx'
-import { RegClickable } from '../../../../shared/index.ts'
+import { RegClickable, StateGlyph } from '../../../../shared/index.ts'
 import { when } from '../../../lib/wording.ts'
 import { Facts } from '../../controls/Facts.tsx'
 import rows from '../rows.module.css'
@@ -35,7 +34,6 @@ export function EventRow({ event, onOpenTask }: EventRowProps) {
   return (
     <RegClickable
       as="button"
-      type="button"
       regId={`app.event.${event.id}`}
       surface="events"
       className={rows.row}

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { listName } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { NoteSummary } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import {
+  ErrorLine,
   isDriven,
   onControlWanted,
   RegButton,

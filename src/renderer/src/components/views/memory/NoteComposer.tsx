@@ -1,6 +1,5 @@
 import { type KeyboardEvent, type RefObject, useContext, useState } from 'react'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { ErrorLine, isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { isMac } from '../../../lib/platform.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'

@@ -17,7 +17,6 @@ export const NoteRow = memo(function NoteRow({ note, project, onOpen }: NoteRowP
   return (
     <RegClickable
       as="button"
-      type="button"
       regId={`app.selected.${note.id}`}
       surface="memory"
       className={rows.row}

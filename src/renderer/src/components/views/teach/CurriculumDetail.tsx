@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { EducationWork } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, useRequest } from '../../../../shared/index.ts'
 import { Module } from './Module.tsx'
 import { NextStep } from './NextStep.tsx'
 import styles from './TeachView.module.css'

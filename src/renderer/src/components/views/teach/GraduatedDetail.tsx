@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { Curriculum, EducationWork, GraduationBriefing } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
 import { InstalledText } from '../../chat/skills/InstalledText.tsx'
 import { Module } from './Module.tsx'

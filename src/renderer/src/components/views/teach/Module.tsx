@@ -1,6 +1,5 @@
 import type { ModuleStanding } from '../../../../../contract/index.ts'
-import { StateGlyph } from '../../../../shared/icons.tsx'
-import { isOpenAfterPress, RegButton } from '../../../../shared/index.ts'
+import { isOpenAfterPress, RegButton, StateGlyph } from '../../../../shared/index.ts'
 import { ExamAnswers } from './ExamAnswers.tsx'
 import { lookOfModule } from './standing.ts'
 import styles from './TeachView.module.css'

@@ -1,7 +1,13 @@
 import type { EducationWork, ModuleStanding } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { StateGlyph } from '../../../../shared/icons.tsx'
-import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
+import {
+  ErrorLine,
+  getControl,
+  RegButton,
+  RegField,
+  StateGlyph,
+  useAction,
+  useRequest,
+} from '../../../../shared/index.ts'
 import { createDrafts } from '../../../lib/value.ts'
 import { counted } from '../../../lib/wording.ts'
 import { useTaskChanges } from '../../work/work.ts'

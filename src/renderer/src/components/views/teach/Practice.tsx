@@ -1,6 +1,5 @@
 import type { AppPermission, ModuleStanding } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction } from '../../../../shared/index.ts'
 import { isWindows } from '../../../lib/platform.ts'
 import { createValue } from '../../../lib/value.ts'
 import { Course } from '../../chat/screenTask/Course.tsx'

@@ -1,7 +1,5 @@
 import type { EducationWork } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { StateGlyph } from '../../../../shared/icons.tsx'
-import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegField, StateGlyph, useAction } from '../../../../shared/index.ts'
 import { createDrafts } from '../../../lib/value.ts'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'

@@ -1,6 +1,5 @@
 import type { ModuleRun } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction } from '../../../../shared/index.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { openTask } from '../../task/openTask.ts'

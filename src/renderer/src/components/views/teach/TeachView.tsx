@@ -1,8 +1,14 @@
 import { useEffect, useState } from 'react'
 import type { Agent, EducationOverview, EducationWork } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
-import { getControl, isOpenAfterPress, onControlWanted, RegButton } from '../../../../shared/index.ts'
+import {
+  ErrorLine,
+  getControl,
+  isOpenAfterPress,
+  onControlWanted,
+  RegButton,
+  StateGlyph,
+  type WorkState,
+} from '../../../../shared/index.ts'
 import { when } from '../../../lib/wording.ts'
 import { Facts } from '../../controls/Facts.tsx'
 import { HrOffer } from '../../onboardingDialogs/HrOffer.tsx'

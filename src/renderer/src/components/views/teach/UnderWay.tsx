@@ -1,6 +1,5 @@
 import type { EducationWork } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { useAction } from '../../../../shared/index.ts'
+import { ErrorLine, useAction } from '../../../../shared/index.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import styles from './TeachView.module.css'

@@ -1,7 +1,6 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { getControl, RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { ErrorLine, getControl, RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { waitForControl } from '../../../lib/player/step.ts'
 import { listName } from '../../../lib/wording.ts'
 import { passFocus } from '../../controls/passFocus.ts'

@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ScopedArtifactSummary } from '../../../../../contract/index.ts'
 import { fmtBytes } from '../../../../../contract/workspace.ts'
-import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
 import {
   openInFileManagerLabel,
   workspaceArtifactsPathLabel,
@@ -103,7 +102,6 @@ function Result({ result, onOpen }: { result: ScopedArtifactSummary; onOpen(): u
   return (
     <RegClickable
       as="button"
-      type="button"
       regId={`app.artifact.${filename}`}
       surface="workspace"
       className={rows.row}

@@ -1,6 +1,5 @@
 import type { Agent } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
 import { Avatar } from '../../../agents/Avatar.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import { tasksOf, useRemoval } from '../useRemoval.tsx'

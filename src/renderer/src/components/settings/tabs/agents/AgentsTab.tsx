@@ -1,7 +1,6 @@
 import { useRef } from 'react'
 import type { Agent } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isOpenAfterPress, RegButton } from '../../../../../shared/index.ts'
+import { ErrorLine, isOpenAfterPress, RegButton } from '../../../../../shared/index.ts'
 import { settingsPalette } from '../../../../palette.ts'
 import { AgentFilesPanel } from '../../../agentFiles/AgentFilesPanel.tsx'
 import { roster } from '../../../records/roster.ts'

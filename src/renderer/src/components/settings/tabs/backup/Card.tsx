@@ -1,7 +1,6 @@
 import { type ReactNode, useRef } from 'react'
 import type { WorkspaceProgress } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
 import { useLostFocus } from '../../useLostFocus.ts'
 import styles from './Backup.module.css'
 

@@ -3,8 +3,7 @@ import {
   type MigrationPreFlight,
   type WorkspaceProgress,
 } from '../../../../../../contract/workspace.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, useAction, useRequest } from '../../../../../shared/index.ts'
 import { inHome } from '../../../../lib/platform.ts'
 import { playDestructiveWarning } from '../../../../lib/sounds.ts'
 import { createValue } from '../../../../lib/value.ts'

@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useAction } from '../../../../../shared/index.ts'
+import { ErrorLine, useAction } from '../../../../../shared/index.ts'
 import { CardButton, CardButtons } from './Card.tsx'
 
 /** A button that restarts the application. Only then is the workspace opened. */

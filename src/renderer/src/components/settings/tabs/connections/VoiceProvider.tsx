@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import { providerName } from '../../../voice/providerName.ts'

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { SearchProviderStatus } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'

@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isDriven, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, isDriven, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { currentPlatform } from '../../../../lib/platform.ts'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import parts from '../parts.module.css'

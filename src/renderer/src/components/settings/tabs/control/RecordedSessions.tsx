@@ -1,9 +1,14 @@
 import { useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { RecordingSession } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { toTavikFileUrl } from '../../../../../shared/fileUrl.ts'
-import { isOpenAfterPress, type Reading, RegButton, useAction } from '../../../../../shared/index.ts'
+import {
+  ErrorLine,
+  isOpenAfterPress,
+  type Reading,
+  RegButton,
+  useAction,
+} from '../../../../../shared/index.ts'
 import { counted, inFull } from '../../../../lib/wording.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import parts from '../parts.module.css'

@@ -1,7 +1,13 @@
 import { useState } from 'react'
 import type { ControlConfig } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, RegSlider, RegToggle, useAction, useRequest } from '../../../../../shared/index.ts'
+import {
+  ErrorLine,
+  RegButton,
+  RegSlider,
+  RegToggle,
+  useAction,
+  useRequest,
+} from '../../../../../shared/index.ts'
 import { counted, plural } from '../../../../lib/wording.ts'
 import { Section } from '../parts.tsx'
 import styles from './Control.module.css'

@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { thisDeviceLabel, whyNoComputerUse } from '../../../../lib/platform.ts'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'

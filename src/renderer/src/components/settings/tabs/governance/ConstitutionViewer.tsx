@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, useRequest } from '../../../../../shared/index.ts'
 import parts from '../parts.module.css'
 import { Section } from '../parts.tsx'
 import styles from './Governance.module.css'

@@ -1,6 +1,5 @@
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction } from '../../../../../shared/index.ts'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { dateOf } from '../../../../lib/wording.ts'
 import styles from '../parts.module.css'

@@ -1,7 +1,6 @@
 import { CHIEF_PAUSED } from '../../../../../../contract/chief.ts'
 import type { PauseState } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, useAction, useRequest } from '../../../../../shared/index.ts'
 import { endNotice } from '../../../chat/talk/conversations.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'

@@ -1,7 +1,5 @@
 import { type MouseEvent, useRef } from 'react'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { Icon } from '../../../../../shared/icons.tsx'
-import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, Icon, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { plainDay } from '../../../../lib/wording.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import styles from './AnomalyFlags.module.css'

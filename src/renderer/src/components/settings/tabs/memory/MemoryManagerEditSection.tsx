@@ -1,7 +1,6 @@
 import { createPortal } from 'react-dom'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useRequest } from '../../../../../shared/index.ts'
 import { Introduction } from '../../../onboardingDialogs/Introduction.tsx'
 import { useKept } from '../../kept.tsx'
 import parts from '../parts.module.css'

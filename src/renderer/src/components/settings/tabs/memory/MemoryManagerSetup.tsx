@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useRef } from 'react'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine, isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { inHome } from '../../../../lib/platform.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { useKept } from '../../kept.tsx'

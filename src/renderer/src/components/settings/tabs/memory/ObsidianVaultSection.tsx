@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { VaultStatus, VaultSyncResult } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, useAction, useRequest } from '../../../../../shared/index.ts'
 import { counted } from '../../../../lib/wording.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'

@@ -1,6 +1,5 @@
 import { readIn, withoutMarks } from '../../../../../../contract/workOf.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useRequest } from '../../../../../shared/index.ts'
 import styles from './Profile.module.css'
 
 /** Shows what the chief has noted about its user. */

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useControl } from '../../../../../shared/index.ts'
 import {
   addressProblem,
   draftFor,

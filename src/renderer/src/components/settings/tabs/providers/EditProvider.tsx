@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useId, useState } from 'react'
 import type { ProviderConfig } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { addressProblem } from '../../../providers/draft.ts'
 import { asksAddress, vendorChoice } from '../../../providers/vendors.ts'

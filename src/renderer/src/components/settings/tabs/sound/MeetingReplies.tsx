@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
+import { ErrorLine, useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
 import { SwitchRow } from '../SwitchRow.tsx'
 
 /** Whether Kaelo may speak in meetings. This counts in every voice mode. */

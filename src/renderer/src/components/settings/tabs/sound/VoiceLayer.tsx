@@ -1,6 +1,5 @@
 import type { VoiceMode } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
 import { providerName } from '../../../voice/providerName.ts'
 import { Section } from '../parts.tsx'
 import { SwitchRow } from '../SwitchRow.tsx'

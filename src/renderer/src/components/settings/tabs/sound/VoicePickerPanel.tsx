@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, RegClickable } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegClickable } from '../../../../../shared/index.ts'
 import styles from './Sound.module.css'
 import type { VoiceSettings } from './useVoiceSettings.ts'
 

@@ -1,5 +1,4 @@
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, RegSlider, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegSlider, useAction, useRequest } from '../../../../../shared/index.ts'
 import { AccentSwatches } from '../../../../../shared/orb/AccentSwatches.tsx'
 import { AFTER_ACCENT, BEFORE_ACCENT, type Range } from '../../../../../shared/orb/look.ts'
 import { useOrbPrefs } from '../../../../../shared/orb/useOrbPrefs.ts'

@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isOpenAfterPress, RegButton, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, isOpenAfterPress, RegButton, useRequest } from '../../../../../shared/index.ts'
 import { C } from '../../../../palette.ts'
 import { AgentFilesPanel } from '../../../agentFiles/AgentFilesPanel.tsx'
 import { HrOffer } from '../../../onboardingDialogs/HrOffer.tsx'

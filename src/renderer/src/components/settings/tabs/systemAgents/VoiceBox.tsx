@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isOpenAfterPress, RegButton } from '../../../../../shared/index.ts'
+import { ErrorLine, isOpenAfterPress, RegButton } from '../../../../../shared/index.ts'
 import { providerName } from '../../../voice/providerName.ts'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { WorkspaceInventory, WorkspaceRegistryEntry } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import styles from './Workspace.module.css'
 
 /** A workspace whose files are to be deleted, with what it has in it. */

@@ -1,7 +1,6 @@
 import type { MeetingRow, OkResult } from '../../../../../../contract/index.ts'
 import { STRANGERS } from '../../../../../../contract/workOf.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
 import { withFailureExplained } from '../../../meeting/explained.ts'
 import { WriteMinutes } from '../../../meeting/WriteMinutes.tsx'

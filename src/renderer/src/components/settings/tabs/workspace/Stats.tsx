@@ -1,6 +1,5 @@
 import { fmtBytes } from '../../../../../../contract/workspace.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useRequest } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
 import styles from './Workspace.module.css'
 

@@ -1,6 +1,5 @@
 import type { WorkspaceRegistryEntry } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, useAction } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
 import type { useQuestion } from './useQuestion.tsx'
 import styles from './Workspace.module.css'

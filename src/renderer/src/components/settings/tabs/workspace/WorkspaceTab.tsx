@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { OkResult } from '../../../../../../contract/index.ts'
-import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine, RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { settingsPalette } from '../../../../palette.ts'
 import { BootCascadeToggle } from '../../../boot/BootCascadeToggle.tsx'
 import { isRecorded, meeting } from '../../../meeting/meeting.ts'
