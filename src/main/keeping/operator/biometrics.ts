@@ -1,7 +1,8 @@
+import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { systemPreferences } from 'electron'
 import type { BiometricAvailability, BiometricVerification } from '../../../contract/index.ts'
-import { askHelloProgram, helloProgram } from './helloProgram.ts'
+import { companionPath } from '../../frame/desktopAccess/index.ts'
 
 const CHECK_MS = 5000
 /** How long the operator has to look into a camera or to use their finger. */
@@ -67,6 +68,21 @@ async function verifyWithTouchId(prompt = DEFAULT_PROMPT): Promise<BiometricVeri
     return { ok: false, reason: 'failed', error: message }
   }
 }
+
+const OUTPUT_LIMIT = 64 * 1024
+
+/** The companion program that speaks with Windows Hello. */
+const helloProgram = (): string => companionPath('tvk-hello.exe')
+
+/** The first line that the program answers; null if the run failed, even if it had written something before. */
+function askHelloProgram(program: string, args: string[], timeout: number): Promise<string | null> {
+  const options = { timeout, killSignal: 'SIGKILL', maxBuffer: OUTPUT_LIMIT, windowsHide: true } as const
+  return new Promise(resolve => {
+    execFile(program, args, options, (error, output) => resolve(error ? null : firstLine(output)))
+  })
+}
+
+const firstLine = (output: string) => output.trim().split('\n', 1)[0]?.trim() ?? ''
 
 const KNOWN_OBSTACLES = ['device-not-present', 'not-configured', 'disabled-by-policy', 'device-busy']
 

@@ -2,7 +2,6 @@ import { useState } from 'react'
 import { BrandMark, Icon, RegClickable } from '../../../shared/index.ts'
 import styles from './AuthRing.module.css'
 import { PasswordForm, RegistrationForm } from './forms.tsx'
-import { Rings } from './Rings.tsx'
 import { type Entries, useSignIn } from './useSignIn.ts'
 
 const NOTHING_TYPED: Entries = { username: '', password: '', confirm: '', displayName: '' }
@@ -94,5 +93,19 @@ function Link({ id, text, onClick }: { id: string; text: string; onClick(): void
     >
       {text}
     </RegClickable>
+  )
+}
+
+function Rings() {
+  return (
+    <svg className={styles.rings} viewBox="-100 -100 200 200" aria-hidden="true">
+      <g className={styles.outer}>
+        <circle r="90" strokeDasharray="40 20 80 20" opacity=".6" />
+        <circle r="90" strokeDasharray="5 55" opacity=".3" />
+      </g>
+      <g className={styles.inner}>
+        <circle r="70" strokeDasharray="20 40" opacity=".3" />
+      </g>
+    </svg>
   )
 }

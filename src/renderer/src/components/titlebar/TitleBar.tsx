@@ -1,8 +1,15 @@
-import { BrandMark, formatVersionLabel, toggleMaximized, WindowControls } from '../../../shared/index.ts'
+import {
+  BrandMark,
+  formatVersionLabel,
+  Icon,
+  RegButton,
+  toggleMaximized,
+  WindowControls,
+} from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { Slot } from '../slots.tsx'
 import { UpdateAvailablePill } from '../update/UpdateAvailablePill.tsx'
-import { RestartOffer } from './RestartOffer.tsx'
+import { useUpdateNews } from '../update/UpdateNews.tsx'
 import styles from './TitleBar.module.css'
 import { UserMenu } from './UserMenu.tsx'
 
@@ -27,5 +34,24 @@ export function TitleBar({ onOpenSettings }: { onOpenSettings(): void }) {
       <UserMenu onOpenSettings={onOpenSettings} />
       <WindowControls platform={platform} textColor={C.textD} />
     </header>
+  )
+}
+
+/** Offers to install an update that has been downloaded. It stays here until the user does. */
+function RestartOffer() {
+  const { ready: version } = useUpdateNews()
+  if (version === null) return null
+  return (
+    <RegButton
+      regId="app.update-restart"
+      surface="app"
+      label={`Restart and install ${version}`}
+      className="button small"
+      title={`DuvevOV ${version} is downloaded. It installs when DuvevOV restarts.`}
+      onClick={() => window.tavik.update.restartNow()}
+    >
+      <Icon name="restart" size={12} />
+      Restart for {version}
+    </RegButton>
   )
 }

@@ -1,8 +1,8 @@
 import { memo } from 'react'
 import type { Entry } from '../../../../shared/conversation/entry.ts'
+import { Outcome } from '../../../../shared/conversation/Outcome.tsx'
 import { useToday } from '../../../lib/today.ts'
 import { dayOf, isSameDay } from '../../../lib/wording.ts'
-import { DecisionRow } from './DecisionRow.tsx'
 import styles from './Said.module.css'
 import { SaidRow } from './SaidRow.tsx'
 
@@ -21,7 +21,9 @@ export const EntryRow = memo(function EntryRow({ entry, before, conversation }: 
     <>
       {isNewDay && <li className={`caption ${styles.day}`}>{dayOf(entry.at)}</li>}
       {entry.by === null ? (
-        <DecisionRow event={entry} />
+        <li className={styles.event} data-state={entry.state} title={entry.detail}>
+          <Outcome {...entry} />
+        </li>
       ) : (
         <SaidRow said={entry} conversation={conversation} />
       )}

@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react'
 import type { Proposal } from '../../../../shared/conversation/entry.ts'
+import { Details } from '../../../../shared/details/Details.tsx'
 import { ErrorLine, RegButton, StateGlyph, useAction } from '../../../../shared/index.ts'
 import { uncover } from '../../layers/useLayer.ts'
 import { approveProposedAction, declineProposedAction, expireProposedAction } from '../talk/decide.ts'
 import styles from './ProposalCard.module.css'
-import { ProposalDetails } from './ProposalDetails.tsx'
 
 interface ProposalCardProps {
   conversation: string
@@ -74,4 +74,11 @@ export function ProposalCard({ conversation, entryId, proposal }: ProposalCardPr
       <ErrorLine>{declining.error}</ErrorLine>
     </section>
   )
+}
+
+/** What exactly would be done. In earlier versions, only one line of it was stored. */
+function ProposalDetails({ id, proposal }: { id: string; proposal: Proposal }) {
+  const { details, paramsSummary } = proposal
+  if (details) return <Details regId={`chief.detail.${id}`} surface="chief" details={details} />
+  return <p className={styles.text}>{paramsSummary === '(no params)' ? '' : paramsSummary}</p>
 }

@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { ChiefWords } from '../../../../shared/conversation/ChiefWords.tsx'
 import type { Said } from '../../../../shared/conversation/entry.ts'
+import { inFull, timeOf } from '../../../lib/wording.ts'
 import { MeetingEnd } from '../../meeting/MeetingEnd.tsx'
 import { cards } from '../cards.ts'
 import { CuTaskCard } from '../screenTask/CuTaskCard.tsx'
 import { lives } from '../talk/conversations.ts'
 import { noteMeetingSettled } from '../talk/meetingNews.ts'
-import { Gutter } from './Gutter.tsx'
 import { ProposalCard } from './ProposalCard.tsx'
 import styles from './Said.module.css'
 
@@ -69,10 +69,17 @@ function Silence() {
   )
 }
 
-function Row({ said, children }: { said: Said; children: ReactNode }) {
+/** Says who spoke and when, and marks a reply that has changed nothing. */
+function Row({ said: { by, at, isLive, mark }, children }: { said: Said; children: ReactNode }) {
   return (
-    <li className={styles.row} data-by={said.by} data-live={said.isLive || undefined}>
-      <Gutter who={said.by === 'user' ? 'You' : 'Kaelo'} at={said.at} isLive={said.isLive} mark={said.mark} />
+    <li className={styles.row} data-by={by} data-live={isLive || undefined}>
+      <div className={styles.gutter}>
+        <span className={`caption ${styles.who}`}>{by === 'user' ? 'You' : 'Kaelo'}</span>
+        <time className="value" dateTime={at} title={inFull(at)}>
+          {isLive ? 'now' : timeOf(at)}
+        </time>
+        {mark && <span className={styles.mark}>{mark}</span>}
+      </div>
       <div className={styles.said}>{children}</div>
     </li>
   )

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { markOfWork } from '../../../../../contract/naming.ts'
+import type { Palette } from '../../../palette.ts'
 import type { TaskDetailProps } from './props.ts'
-import { statusColor, statusLabel } from './status.ts'
 import styles from './TaskDetailPanel.module.css'
 
 /** The connected service in which the task was done, if any. */
@@ -40,4 +40,35 @@ export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task:
       )}
     </>
   )
+}
+
+const QUIET = '#455A64'
+
+const LABELS: ReadonlyMap<string, string> = new Map([
+  ['running', 'LIVE'],
+  ['done', 'DONE'],
+  ['error', 'ERROR'],
+  ['cancelled', 'VOID'],
+  ['pending', 'QUEUED'],
+  ['draft', 'DRAFT'],
+  ['paused_approval', 'WAITING'],
+  ['paused_decision', 'WAITING'],
+  ['waiting_join', 'QUEUED'],
+])
+
+const statusLabel = (status: string): string => LABELS.get(status) ?? status.toUpperCase()
+
+function statusColor(
+  status: string,
+  { blue, green, amber }: Pick<Palette, 'blue' | 'green' | 'amber'>,
+): string {
+  const colours = new Map([
+    ['running', blue],
+    ['done', green],
+    ['error', '#FF3D00'],
+    ['draft', '#a855f7'],
+    ['paused_approval', amber],
+    ['paused_decision', amber],
+  ])
+  return colours.get(status) ?? QUIET
 }
