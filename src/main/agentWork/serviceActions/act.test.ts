@@ -2345,12 +2345,17 @@ test('after a tick, what may be the same in other words is asked about, and noth
   expect(await asked('post_message', post('Shut today'), post('Open again'))).toBe(1)
   const forward = (messageId: string) => ({ messageId, to: 'ann@x.org', comment: 'Please book this.' })
   expect(await asked('forward_email', forward('m1'), forward('m2'))).toBe(1)
-  expect(server.ran).toHaveLength(11)
+  const from = 'me@x.org'
+  const toMe = [mail('me'), { ...mail('ann'), cc: from }, { ...mail('bob'), from, replyTo: from }]
+  expect(await asked('send_email', ...toMe, { ...mail('carl'), from })).toBe(0)
+  expect(server.ran).toHaveLength(15)
   ask.mockResolvedValue(answers.no)
   for (const again of [
     { cc: '' },
     { to: ['Bob <BOB@x.org>'], mimeType: 'text/html' },
     { cc: 'ann@x.org' },
+    { cc: 'bob@x.org' },
+    { subject: undefined },
     { to: 'bob@x.org, ann@x.org' },
   ]) {
     server.ran.length = 0

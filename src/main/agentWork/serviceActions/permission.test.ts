@@ -145,6 +145,10 @@ test.each<[to: unknown, strangers?: string]>([
   ['eve@evil.(bob@firm.example) example', 'eve@evil.(bob@firm.example) example'],
   ['bob@firm.example.(bob@firm.example) evil.example', 'bob@firm.example.(bob@firm.example) evil.example'],
   ['eve@(x) evil.example', 'eve@(x) evil.example'],
+  ['eve(x)@evil.example(bob@firm.example)', 'eve(x)@evil.example(bob@firm.example'],
+  ['bob@firm.example(,).evil.example', 'bob@firm.example().evil.example'],
+  ['bob@firm.example(x).evil.example(bob@firm.example)', 'bob@firm.example(x).evil.example(bob@firm.example'],
+  ['Bob（bob@firm.example）、Jane（jane@müller.example）'],
 ])('of a mail to %j, the user hasn’t typed %s', async (to, stranger) => {
   noteUnseen('Mail them')
   agreeTo(mailsIn("bob@firm.example, jane@müller.example, jane.o'hara@müller.example"))

@@ -18,12 +18,17 @@ const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
 const oddEntriesIn = (list: string): string[] =>
   inPlainSigns(list)
     .replace(/"[^"]*"(?=\s*<)/g, '')
-    .split(/[,;<]/)
+    // A comma in a remark ends no entry.
+    .replace(/\([^()@,;<]*[,;<][^()@]*\)/g, '()')
+    .split(/[,;、<]/)
     // What leads to an address or stands around it, as in “mailto:” or JSON. In quotes, a comma can be a part of one.
     .map(entry => entry.replace(/^(?:[^@]*:)?(?:[\s([]|"(?!\s*@))*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
     // “@here”, “Roma @ Harbour” and the number of a mail, as in “4f@host-3”, lead to nobody outside.
     .filter(entry => /^.[^@]*@.*[.。:]/su.test(entry))
-    .filter(entry => /\s/.test(entry) || !mailsIn(entry).some(mail => entry.endsWith(mail)))
+    .filter(entry => /\s/.test(entry) || !/^[^@)]*\n$/.test(withoutMails(entry)))
+
+const withoutMails = (entry: string): string =>
+  mailsIn(entry).reduce((rest, mail) => rest.replaceAll(mail, '\n'), entry)
 
 /** Whether a list holds nothing but whole addresses, in a row or each in brackets behind a name. */
 function isPlainList(list: string): boolean {
@@ -112,17 +117,27 @@ export function doubtOfUnnamedAddresses(chosen: Input, job: Job): string | undef
   )
 }
 
+/** Whom a mail is written to. Who sends it, or gets a copy of each, tells nothing of that. */
+const writtenTo = (input: Input): string[] =>
+  recipientsAmong(
+    fieldsOf(input).filter(
+      ([path]) => !wordsInName(path).some(word => /^(attendees?|cc|from|reply|sender)$/.test(word)),
+    ),
+  )
+
+const areAmong = (mails: readonly string[], others: readonly string[]): boolean =>
+  mails.length > 0 && mails.every(mail => others.includes(mail))
+
 /** Why the user is asked about a mail, whatever they have ticked: models send one again, in other words or to fewer or more. */
 export function doubtOfRepeat(name: string, chosen: Input, { agent, done }: JobSoFar): string | undefined {
-  // What is forwarded or shared, and an invitation, isn't worded anew.
-  const isMail = effectByName(name) === 'acts' && fieldsOf(chosen).some(([path]) => /subject$/i.test(path))
-  const mails = recipientsAmong(fieldsOf(chosen))
-  const isAgain = done.some(deed => {
-    const before = deed.name === name ? recipientsAmong(fieldsOf(deed.input)) : []
-    const both = mails.filter(mail => before.includes(mail))
-    return both.length > 0 && both.length === Math.min(mails.length, before.length)
+  const mails = writtenTo(chosen)
+  const isAgain = done.some(({ name: before, input }) => {
+    const others = before === name ? writtenTo(input) : []
+    // What is forwarded or shared isn't worded anew.
+    const isMail = fieldsOf({ ...input, ...chosen }).some(([path]) => /subject$/i.test(path))
+    return isMail && (areAmong(mails, others) || areAmong(others, mails))
   })
-  return isMail && isAgain
+  return effectByName(name) === 'acts' && isAgain
     ? `${agent.name} has sent a mail to the same people before. It may be the same in other words.`
     : undefined
 }
