@@ -2,13 +2,12 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync } f
 import { dirname, join } from 'node:path'
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { patiently } from '../storage/patiently.ts'
+import { isInside } from '../storage/realPathInside.ts'
 import { replaceFile } from '../storage/replaceFile.ts'
 import { copyDatabase } from '../storage/sqlite.ts'
+import { clip } from '../text/index.ts'
 import { counter, type Report } from './progress.ts'
-import { ARRIVAL, DATABASE_FILE, listFiles, OWN_TO_PLACE, type TreeFile } from './tree.ts'
-
-/** A list in the copy that tells how each file was when it was copied. By it, a later call finds what has changed. */
-const COPIED = join(ARRIVAL, 'copied.json')
+import { ARRIVAL, COPIED, DATABASE_FILE, LEFT, listFiles, OWN_TO_PLACE, type TreeFile } from './tree.ts'
 
 type Copied = Readonly<Record<string, string>>
 
@@ -26,6 +25,10 @@ export async function copyWorkspace({ from, to }: CopyOrder, report: Report): Pr
   const copied = readCopied(to)
   const files = listFiles(from, OWN_TO_PLACE)
   const present = new Set(files.map(({ path }) => path))
+  // Its drive can go at any time, and leave an empty folder.
+  if (copied[DATABASE_FILE] && !present.has(DATABASE_FILE)) {
+    throw new ExplainedError(`The workspace isn’t in ${from} any more.`)
+  }
   for (const path of Object.keys(copied)) {
     if (!present.has(path)) patiently(() => rmSync(join(to, path), { force: true }))
   }
@@ -35,11 +38,33 @@ export async function copyWorkspace({ from, to }: CopyOrder, report: Report): Pr
   compareSizes(changed, { from, to }, report)
   const now: Copied = Object.fromEntries(files.map(file => [file.path, stateOf(file)]))
   mkdirSync(join(to, ARRIVAL), { recursive: true, mode: 0o700 })
-  replaceFile(join(to, COPIED), JSON.stringify(now))
+  replaceFile(join(to, ARRIVAL, COPIED), JSON.stringify(now))
+}
+
+/** What the application and file managers write into a folder by themselves. */
+const BY_ITSELF = /^workspace\/(duvevov\.db$|logs\/)|(^|\/)(\._[^/]*|\.DS_Store|Thumbs\.db)$/
+
+/** Fails if others have put something into a workspace's folder since it was left. Behind a link, that outlives the folder. */
+export function expectNothingSaved({ from, to }: CopyOrder): void {
+  const copied = readCopied(to)
+  // Copies by earlier versions have no list.
+  const isListed = Object.keys(copied).length > 0
+  const { mtimeMs: leftAt } = statSync(join(from, ARRIVAL, LEFT))
+  // Some drives tell other times in summer.
+  const isKnown = ({ path, size, mtimeMs }: TreeFile) =>
+    copied[path] === stateOf({ size, mtimeMs }) ||
+    (mtimeMs < leftAt && (copied[path]?.startsWith(`${size} `) ?? !isListed))
+  const saved = listFiles(from, OWN_TO_PLACE)
+    .filter(file => !BY_ITSELF.test(file.path) && !isKnown(file) && isInside(join(from, file.path), from))
+    .map(({ path }) => path)
+  if (saved.length === 0) return
+  throw new ExplainedError(
+    `Nothing was deleted. This was saved in the old location after the move: ${clip(saved.join(', '), 400)}. Move it to the new one or delete it, then try again.`,
+  )
 }
 
 function readCopied(to: string): Copied {
-  const file = join(to, COPIED)
+  const file = join(to, ARRIVAL, COPIED)
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
 }
 
@@ -56,7 +81,7 @@ async function copyFiles(files: readonly TreeFile[], { from, to }: CopyOrder, re
       if (path === DATABASE_FILE) copyDatabase(source, copy)
       else copyFileSync(source, copy)
     } catch (error) {
-      if (hasGone(source) && existsSync(from)) continue
+      if (hasGone(source) && existsSync(join(from, DATABASE_FILE))) continue
       const failed = `Copy failed at ${path}`
       throw new ExplainedError(`${failed}: ${messageOf(error)}`, `${failed}: ${forUser(error, 'copy')}`)
     }

@@ -5,7 +5,7 @@ export { ChangedMeanwhile, hashOf, overwrite } from './mirror/files.ts'
 export type { Arrival, Conflict } from './mirror/mirrorFile.ts'
 export type { MirrorState } from './mirror/mirrorVault.ts'
 export { VAULT_SUBFOLDER } from './mirror/naming.ts'
-export { ARRIVAL, DATABASE_FILE, LEFT } from './tree.ts'
+export { ARRIVAL, COPIED, DATABASE_FILE, LEFT } from './tree.ts'
 
 /** The name under which a file or folder is written until it is complete. */
 export const draftOf = (path: string): string => `${path}.part`

@@ -1,8 +1,6 @@
 import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { ExplainedError } from '../errors/index.ts'
-import { isInside } from '../storage/realPathInside.ts'
-import { clip } from '../text/index.ts'
 
 export interface TreeFile {
   /** Relative to the folder, with "/" on every system. */
@@ -18,6 +16,9 @@ export const ARRIVAL = '.arrival'
 
 /** The file in there that says where the workspace went, if it has moved away. */
 export const LEFT = 'left.json'
+
+/** The file in a copy that tells how each file was when it was copied. By it, what has changed since is found. */
+export const COPIED = 'copied.json'
 
 /**
  * What no backup and no copy of a workspace holds, with all that is inside: what belongs to the running process or to
@@ -61,25 +62,6 @@ const look = (entry: Dirent, path: string): Stats | undefined =>
 
 /** What a file is written as before it takes its name. */
 const isDraft = ({ name }: Dirent) => /^\.[\da-f-]{36}\.new$/.test(name)
-
-/** What the application and file managers write into a folder by themselves. */
-const BY_ITSELF = /^workspace\/(duvevov\.db$|logs\/)|(^|\/)(\._[^/]*|\.DS_Store|Thumbs\.db)$/
-
-/** Fails if others have put something into a workspace's folder since it was left. Behind a link, that outlives the folder. */
-export function expectNothingSaved(folder: string): void {
-  // A file that is moved there keeps the time at which it was written.
-  const changedAt = (path: string) => statSync(join(folder, path)).ctimeMs
-  const leftAt = changedAt(`${ARRIVAL}/${LEFT}`)
-  const saved = listFiles(folder, OWN_TO_PLACE)
-    .map(({ path }) => path)
-    .filter(
-      path => !BY_ITSELF.test(path) && changedAt(path) >= leftAt && isInside(join(folder, path), folder),
-    )
-  if (saved.length === 0) return
-  throw new ExplainedError(
-    `Nothing was deleted. This was saved in the old location after the move: ${clip(saved.join(', '), 400)}. Move it to the new one or delete it, then try again.`,
-  )
-}
 
 /** How many bytes a folder holds. */
 export const measure = (folder: string): number => totalSize(listFiles(folder))

@@ -149,6 +149,23 @@ test('a moved workspace is whole though its old folder was emptied before it arr
 })
 
 /** A workspace in use, and the folder to which it is to move. */
+test('a folder whose latest changes weren’t copied doesn’t count as left, even if it seems empty meanwhile', async () => {
+  const home = emptyHome()
+  const [from, root] = prepareMove(home)
+  await copyAnew(from, root)
+  write(from, { 'memory/kept.md': 'corrected' })
+  // Its drive goes, and leaves the folder in which it was.
+  const database = join(from, 'workspace/duvevov.db')
+  rmSync(`${root}.part/memory`, { recursive: true })
+  writeFileSync(`${root}.part/memory`, '')
+  await expect(arrive(root)).rejects.toThrow('memory/kept.md')
+  rmSync(database)
+  await expect(workOnFiles('copyWorkspace', { from, to: `${root}.part` })).rejects.toThrow('isn’t in')
+  await arrive(root)
+  expect(formerFolder(root)).toBeNull()
+  home.remove()
+})
+
 function prepareMove(home: Home): readonly [from: string, root: string] {
   const from = home.inside('old')
   write(from, { 'memory/kept.md': 'kept', 'workspace/duvevov.db': '' })

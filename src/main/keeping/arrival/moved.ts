@@ -36,9 +36,8 @@ export const isStillIn = (from: string): boolean => existsSync(join(from, DATABA
 export async function placeMoved(root: string, { from }: MovingCopy): Promise<void> {
   const copy = draftOf(root)
   if (isStillIn(from)) {
-    // What is saved there from now on may not be copied any more.
-    writeNote(from, LEFT, { to: root })
     await workOnFiles('copyWorkspace', { from, to: copy })
+    writeNote(from, LEFT, { to: root })
   }
   patiently(() => renameSync(copy, root))
 }

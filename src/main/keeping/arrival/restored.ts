@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ExplainedError, isFileHeld, messageOf } from '../../frame/errors/index.ts'
-import { ARRIVAL, DATABASE_FILE, LEFT } from '../../frame/fileWork/index.ts'
+import { ARRIVAL, COPIED, DATABASE_FILE, LEFT } from '../../frame/fileWork/index.ts'
 import { patiently, withPatience } from '../../frame/storage/patiently.ts'
 import { replaceFile } from '../../frame/storage/replaceFile.ts'
 import { MOVED } from './moved.ts'
@@ -162,7 +162,7 @@ export function tidyArrival(root: string): void {
   patiently(() => rmSync(planFile(root), { force: true }))
   const folder = join(root, ARRIVAL)
   const left = existsSync(folder) ? readdirSync(folder) : []
-  for (const name of left.filter(name => ![MOVED, LEFT].includes(name))) {
+  for (const name of left.filter(name => ![MOVED, LEFT, COPIED].includes(name))) {
     const path = join(folder, name)
     withPatience(() => rm(path, { recursive: true, force: true, maxRetries: 3 })).catch(error =>
       console.warn(`[Workspace] ${path} could not be removed:`, error),

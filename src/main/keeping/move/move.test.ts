@@ -1,5 +1,14 @@
 import '../../frame/storage/testing.ts'
-import { existsSync, mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -70,6 +79,7 @@ test('only the folder that the workspace has left is deleted', async () => {
 test.each([
   ['', { 'memory/notes.md': 'new' }, 'after the move: memory/notes.md.'],
   [', with an old time', { 'letter.txt': 'new' }, 'after the move: letter.txt.'],
+  [', with a whole folder', { 'photos/': '' }, 'after the move: photos/a.jpg.'],
   [' in the notes vault', { 'memory/notes.md': 'new' }, 'notes vault lies in this folder'],
   [
     ' by the application, a file manager or behind a link',
@@ -94,8 +104,13 @@ test.each([
   planMove(root, from)
   mkdirSync(join(from, '.arrival'))
   writeFileSync(join(from, '.arrival/left.json'), JSON.stringify({ to: root }))
+  mkdirSync(inHome('photos'))
+  writeFileSync(inHome('photos/a.jpg'), '')
+  // What a program only marks or looks at changes in its own way.
+  chmodSync(join(from, 'memory/notes.md'), 0o600)
   for (const [path, content] of Object.entries(files)) {
-    writeFileSync(join(from, path), content)
+    if (path === 'photos/') renameSync(inHome('photos'), join(from, path))
+    else writeFileSync(join(from, path), content)
     const time = new Date(how.includes('old time') ? 0 : Date.now() + 2000)
     utimesSync(join(from, path), time, time)
   }
@@ -104,7 +119,7 @@ test.each([
   expect(answer).toEqual(why ? { ok: false, error: expect.stringContaining(why) } : { ok: true })
   expect(existsSync(from)).toBe(why !== '')
   expect(existsSync(inHome('elsewhere'))).toBe(true)
-  rmSync(from, { recursive: true, force: true })
+  for (const folder of [from, inHome('photos')]) rmSync(folder, { recursive: true, force: true })
 })
 
 test.each([

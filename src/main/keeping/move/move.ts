@@ -62,7 +62,9 @@ export function cleanupOldWorkspace(oldPath: string): Promise<OkResult> {
       return { ok: false, error: 'This is not the folder that the workspace was moved from.' }
     }
     expectNoneInside(oldPath)
-    await deleteWorkspaceFolder(oldPath, () => workOnFiles('expectNothingSaved', oldPath))
+    await deleteWorkspaceFolder(oldPath, () =>
+      workOnFiles('expectNothingSaved', { from: oldPath, to: WORKSPACE_DIR }),
+    )
     const entry = findByRoot(oldPath)
     if (entry) removeFromRegistry(entry.id)
     return { ok: true }

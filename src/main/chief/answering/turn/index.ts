@@ -60,6 +60,7 @@ export async function chiefChatFull(
         chiefAgentId,
         sessionId,
         place: { ...getActiveContext() },
+        agreed: [],
         approved: false,
         triggeringMessage: userMessage,
         heard: prepared.heard,

@@ -1,6 +1,7 @@
-import { isQuestion, wordsOf } from '../../../../contract/words.ts'
+import { isMentioned, isQuestion, isTelling, wordsOf } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { writeWhenRoom } from '../../../frame/storage/index.ts'
+import { fold } from '../../../frame/text/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
@@ -122,9 +123,14 @@ async function dispatchDescriptorUnrecorded(
     if (askedIn && askedIn.projectId !== context.place?.projectId) {
       const isYes = await context.wishes?.judge('agrees', inWords().told, '')
       if (isYes === false) askedIn = undefined
-      // Two words can say yes, but order nothing else: all that follows from them belongs there.
-      else if (wordsOf(context.triggeringMessage).length < 3) Object.assign(context.place ?? {}, askedIn)
+      else context.agreed?.push({ same, askedIn })
     }
+    // What follows from a yes belongs there too, unless the same message orders it.
+    const message = fold(context.triggeringMessage)
+    const isOrdered = wordsOf(fold(inWords().text)).some(
+      word => isTelling(word) && isMentioned(word, message),
+    )
+    askedIn ??= context.agreed?.findLast(yes => yes.same === same || !isOrdered)?.askedIn
     if (!context.approved) doubtAlike(id, context)
   }
   const outcome = emit
