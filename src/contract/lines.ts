@@ -31,7 +31,9 @@ export function withTrigger(steps: readonly WorkflowStep[], lines: Lines): Lines
     ...lineInOrder(triggerId(workflowId), id),
     inOrder: !comesFrom,
   })
-  return [...lines, ...begins.map(lead)]
+  // In older workflows, a way can lead back to the first step.
+  const isClosed = begins.length === 0 && steps.every(({ comesFrom }) => !comesFrom)
+  return [...lines, ...(isClosed ? steps.slice(0, 1) : begins).map(lead)]
 }
 
 /** The steps to which one comes from these, with these themselves. */

@@ -1,4 +1,5 @@
 import type { StepEdge, WorkflowStep } from '../../../../contract/index.ts'
+import { withOtherAnswers } from '../../../../contract/lines.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { firstPart, fold } from '../../../frame/text/index.ts'
@@ -17,7 +18,7 @@ export function serializeWorkflowSeed(workflowId: string): string {
   if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
   const { name, triggerType, scheduleCron } = workflow
   const all = getWorkflowSteps(workflowId)
-  const edges = listWorkflowEdges(workflowId, all)
+  const edges = withOtherAnswers(listWorkflowEdges(workflowId, all))
   // What isn't connected isn't to run in a copy, either. A draft is changed itself, and would lose it.
   const plan = planOf(all, edges)
   const steps = all.filter(({ id }) => workflow.status === 'draft' || stepById(plan, id))

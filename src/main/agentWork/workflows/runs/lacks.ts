@@ -28,7 +28,8 @@ export function whatWorkflowLacks(workflowId: string): string | null {
 /** As `whatWorkflowLacks`, for what isn't to start by itself either: nobody is there when each of its runs fails. */
 export function findLackOrCircle(workflowId: string): string | null {
   const circle = findCircle(workflowId)
-  if (circle) return `${circle}. No run of it can begin: take away the way that leads back.`
+  if (circle)
+    return `${circle}. No run of it can begin: take away the way that leads back, or draw a line to the one of these steps that comes first.`
   return whatWorkflowLacks(workflowId)
 }
 

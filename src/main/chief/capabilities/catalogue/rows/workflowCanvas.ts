@@ -35,7 +35,7 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.connectSteps',
     title: 'Connect two steps on the canvas',
     description:
-      'Opens the workflow, connects one step to another and reads all steps. A connection that leaves a decision step needs the label of its branch; any other has none. Steps follow each other in their order as long as nobody has connected them in another way, so that needs no connections. A step that is connected to an earlier one moves before it.',
+      'Opens the workflow, connects one step to another and reads all steps. A connection that leaves a decision step needs the label of its branch; any other has none. Steps follow each other in their order as long as nobody has connected them in another way, so that needs no connections. An action that is connected to an earlier step moves before it. A decision stays: first connect "Trigger", or the step before it, to the decision.',
     gate: 'none',
     effect: 'changes',
     readsBack: true,

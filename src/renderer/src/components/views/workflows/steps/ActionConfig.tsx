@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { StepOutputType, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
+import type { StepEdge, StepOutputType, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { STEP_OUTPUT_TYPES } from '../../../../../../contract/workflows.ts'
 import { RegButton } from '../../../../../shared/index.ts'
 import { Choice, Inp, Label, Sel, Switch } from '../form/fields.tsx'
@@ -36,14 +36,14 @@ const TARGET_MODES = [
 export function ActionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
   const { edits, edit, forget } = useEdits<Edited>(step.id)
-  const leaving = edges.filter(edge => edge.fromStepId === step.id)
+  const leaving = edges.filter(edge => edge.fromStepId === step.id && (edge.toStepId || edge.toWorkflowId))
   // Of several connections, it stays the same one as long as the panel is open.
   const [firstId] = useState(leaving[0]?.id)
   const governed =
     leaving.find(({ id }) => id === (edits.governedId ?? firstId)) ?? (edits.target ? undefined : leaving[0])
   const incoming = edges.filter(edge => edge.toStepId === step.id).length
   const fields = { ...fieldsOf(step), target: targetOf(governed), ...edits }
-  const aim = (target: Target) => edit({ target, governedId: governed?.id })
+  const aim = (target: Target) => edit({ target, governedId: governed?.id, shown: leaving })
   const { name, agentId, instruction, outputType, storeToMemory, joinMode, target } = fields
   const acts = outputType === 'PlatformAction'
 
@@ -70,7 +70,9 @@ export function ActionConfig(props: StepConfigProps) {
       const next = { id, fromStepId: step.id, branchLabel: null, inOrder: false, ...ends }
       const connected = await (isChosen
         ? tools.connect(governed ? [governed] : [], [next])
-        : tools.disconnect(leaving))
+        : tools.disconnect(
+            leaving.filter(line => line.inOrder || edits.shown?.some(({ id }) => id === line.id)),
+          ))
       if (!connected.ok) return connected
     }
     forget()
@@ -198,4 +200,6 @@ interface Edited extends ActionFields {
   readonly target: Target
   /** The connection that the target is for; empty for a new one. */
   readonly governedId: string
+  /** The connections that there were. What is drawn afterwards stays. */
+  readonly shown: readonly StepEdge[]
 }
