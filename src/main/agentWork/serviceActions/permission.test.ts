@@ -149,6 +149,8 @@ test.each<[to: unknown, strangers?: string]>([
   ['bob@firm.example(,).evil.example', 'bob@firm.example().evil.example'],
   ['bob@firm.example(x).evil.example(bob@firm.example)', 'bob@firm.example(x).evil.example(bob@firm.example'],
   ['Bob（bob@firm.example）、Jane（jane@müller.example）'],
+  ['eve、@evil.example', 'eve、@evil.example'],
+  ['bob@firm.example、.evil.example', 'bob@firm.example、.evil.example'],
 ])('of a mail to %j, the user hasn’t typed %s', async (to, stranger) => {
   noteUnseen('Mail them')
   agreeTo(mailsIn("bob@firm.example, jane@müller.example, jane.o'hara@müller.example"))

@@ -20,7 +20,7 @@ const oddEntriesIn = (list: string): string[] =>
     .replace(/"[^"]*"(?=\s*<)/g, '')
     // A comma in a remark ends no entry.
     .replace(/\([^()@,;<]*[,;<][^()@]*\)/g, '()')
-    .split(/[,;、<]/)
+    .split(/[,;<]|(?<=[)>])、(?=[^@.、]*[(<])/)
     // What leads to an address or stands around it, as in “mailto:” or JSON. In quotes, a comma can be a part of one.
     .map(entry => entry.replace(/^(?:[^@]*:)?(?:[\s([]|"(?!\s*@))*|(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, ''))
     // “@here”, “Roma @ Harbour” and the number of a mail, as in “4f@host-3”, lead to nobody outside.

@@ -8,8 +8,6 @@ export interface DispatchContext {
   readonly sessionId: string
   /** The project in which the user has asked, or to which the chief has switched since. They may look into another. */
   readonly place?: { projectId: string | null }
-  /** The questions of other projects to which the user's message says yes. */
-  readonly agreed?: { readonly same: string; readonly askedIn: DispatchContext['place'] }[]
   /** Whether the user has approved exactly this action. */
   readonly approved: boolean
   /** Why the user has to be asked, even if the action itself doesn't need that. */

@@ -26,7 +26,7 @@ export async function copyWorkspace({ from, to }: CopyOrder, report: Report): Pr
   const files = listFiles(from, OWN_TO_PLACE)
   const present = new Set(files.map(({ path }) => path))
   // Its drive can go at any time, and leave an empty folder.
-  if (copied[DATABASE_FILE] && !present.has(DATABASE_FILE)) {
+  if (copied[DATABASE_FILE] && !existsSync(join(from, DATABASE_FILE))) {
     throw new ExplainedError(`The workspace isn’t in ${from} any more.`)
   }
   for (const path of Object.keys(copied)) {

@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, rmSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { DatabaseFailure, databaseError } from './databaseFailure.ts'
 import { patiently } from './patiently.ts'
@@ -139,20 +139,24 @@ export function openDatabase(path: string, { readOnly = false, onDamage }: Openi
 /** Writes a copy as the database is at one moment, whoever works in it. What was deleted isn't in it. */
 export function copyDatabase(path: string, copy: string): void {
   const source = connect(path, true)
+  // An earlier copy stays until this one is whole.
+  const draft = `${copy}.new`
   try {
     // The statement writes only to a file that doesn't exist yet, and doesn't wait until it is on the disk.
-    patiently(() => rmSync(copy, { force: true }))
-    source.prepare('VACUUM INTO ?').run(copy)
-    const file = openSync(copy, 'r+')
+    patiently(() => rmSync(draft, { force: true }))
+    source.prepare('VACUUM INTO ?').run(draft)
+    const file = openSync(draft, 'r+')
     try {
       fsyncSync(file)
     } finally {
       closeSync(file)
     }
+    patiently(() => renameSync(draft, copy))
   } catch (error) {
     throw databaseError(error as Error, path)
   } finally {
     source.close()
+    patiently(() => rmSync(draft, { force: true }))
   }
 }
 

@@ -107,6 +107,8 @@ async function finishMove(root: string, copy: MovingCopy): Promise<Obstacle | nu
     await placeMoved(root, copy)
     return null
   } catch (error) {
+    // Its drive went meanwhile. To stay there would delete the copy.
+    if (!isStillIn(from)) return finishMove(root, copy)
     return {
       message: `Your workspace could not be moved to ${root}`,
       detail: `${forUser(error, 'workspace: move')} The workspace is whole in its former folder, ${from}.`,

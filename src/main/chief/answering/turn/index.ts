@@ -60,7 +60,6 @@ export async function chiefChatFull(
         chiefAgentId,
         sessionId,
         place: { ...getActiveContext() },
-        agreed: [],
         approved: false,
         triggeringMessage: userMessage,
         heard: prepared.heard,

@@ -1,7 +1,6 @@
-import { isMentioned, isQuestion, isTelling, wordsOf } from '../../../../contract/words.ts'
+import { isQuestion, wordsOf } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { writeWhenRoom } from '../../../frame/storage/index.ts'
-import { fold } from '../../../frame/text/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
@@ -123,14 +122,9 @@ async function dispatchDescriptorUnrecorded(
     if (askedIn && askedIn.projectId !== context.place?.projectId) {
       const isYes = await context.wishes?.judge('agrees', inWords().told, '')
       if (isYes === false) askedIn = undefined
-      else context.agreed?.push({ same, askedIn })
+      // Two words can say yes, but order nothing else: all that follows from them belongs there.
+      else if (wordsOf(context.triggeringMessage).length < 3) Object.assign(context.place ?? {}, askedIn)
     }
-    // What follows from a yes belongs there too, unless the same message orders it.
-    const message = fold(context.triggeringMessage)
-    const isOrdered = wordsOf(fold(inWords().text)).some(
-      word => isTelling(word) && isMentioned(word, message),
-    )
-    askedIn ??= context.agreed?.findLast(yes => yes.same === same || !isOrdered)?.askedIn
     if (!context.approved) doubtAlike(id, context)
   }
   const outcome = emit

@@ -24,7 +24,7 @@ const SWITCHES = ['project.create', 'project.switch', 'projectSwitcher.default-w
 export async function playOnScreen(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
-  { signal, sessionId, chiefAgentId, place, agreed }: DispatchContext,
+  { signal, sessionId, chiefAgentId, place }: DispatchContext,
   { deed: what = descriptor.title, workOf }: Pick<ChiefActionRecord, 'deed' | 'workOf'> = {},
   askedIn = place,
 ): Promise<SettledOutcome> {
@@ -66,10 +66,7 @@ export async function playOnScreen(
     const message = `The user stopped '${id}' after ${progress.steps} of its ${progress.of} steps on screen — treating as NOT done.`
     return { status: 'failed', ending: status, progress, id, message, evidence }
   }
-  if (place && SWITCHES.includes(id)) {
-    Object.assign(place, getActiveContext())
-    agreed?.splice(0)
-  }
+  if (place && SWITCHES.includes(id)) Object.assign(place, getActiveContext())
   const content = flow.read && { content: surfaceEnvelope(title, surfaceText) }
   const how =
     status === 'handoff'

@@ -82,9 +82,10 @@ export function withoutStep(all: Lines, id: string): Lines {
   const lines = all.map(line => (stays(line) ? { ...line, inOrder: false } : line))
   const next = lines.filter(line => line.fromStepId === id && !line.branchLabel)
   const bridges = leadingTo(lines, id).flatMap(line =>
-    next.map(({ toStepId, toWorkflowId, inOrder }) => ({
+    next.map(({ toStepId, toWorkflowId, inOrder }, index) => ({
       ...line,
-      id: crypto.randomUUID(),
+      // An open panel may have chosen something for it.
+      id: index > 0 ? crypto.randomUUID() : line.id,
       toStepId,
       toWorkflowId,
       inOrder: inOrder && line.inOrder,
