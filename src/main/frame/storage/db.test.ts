@@ -1,11 +1,11 @@
 import './testing.ts'
 
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DB_PATH, db, flag, json, nullableFlag, openDatabase, table, value } from './index.ts'
-import type { SqlValue } from './sqlite.ts'
+import { copyDatabase, type SqlValue } from './sqlite.ts'
 
 test.each<[SqlValue, { i: unknown; r: unknown; t: unknown }]>([
   [13, { i: 13, r: 13, t: '13' }],
@@ -162,6 +162,24 @@ test('a damaged row hides no other: it is left out and named in the log, or has 
   }
   const places = log.mock.calls.map(([line]) => /drafts (\w)/.exec(line)?.[1])
   expect(places).toEqual(['b', 'c', 'd'])
+})
+
+test('an earlier copy of a database stays if a new one can’t be finished', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'duvevov-'))
+  const [path, copy] = [join(folder, 'notes.db'), join(folder, 'copy.db')]
+  const database = openDatabase(path)
+  database.exec('CREATE TABLE notes (text TEXT)')
+  for (let count = 0; count < 200; count++) {
+    database.run('INSERT INTO notes VALUES (?)', ['Buy milk. '.repeat(500)])
+  }
+  database.close()
+  copyDatabase(path, copy)
+  const before = readFileSync(copy)
+  const whole = readFileSync(path)
+  writeFileSync(path, whole.fill(255, whole.length / 2))
+  expect(() => copyDatabase(path, copy)).toThrow()
+  expect(readFileSync(copy).equals(before)).toBe(true)
+  expect(readdirSync(folder).toSorted()).toEqual(['copy.db', 'notes.db'])
 })
 
 test('a statement that holds up the windows names itself in the log', () => {

@@ -63,6 +63,12 @@ test.each([
   expect(shown(lines).toSorted()).toEqual(expected.split(' ').toSorted())
 })
 
+test('a panel that is open while the next step is deleted still knows its line', () => {
+  const lines = changed('a', '+b', '+c')
+  const [, next] = lines
+  expect(withoutStep(lines, 'b').find(({ toStepId }) => toStepId === 'c')?.id).toBe(next?.id)
+})
+
 /** Numbers below `limit` that look like chance and are the same each time. */
 function numbersFrom(seed: number) {
   let last = seed
