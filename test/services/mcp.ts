@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import { WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js'
 import {
-  CallToolRequestSchema,
-  ErrorCode,
-  ListToolsRequestSchema,
-  McpError,
-} from '@modelcontextprotocol/sdk/types.js'
+  createMcpHandler,
+  ProtocolError,
+  ProtocolErrorCode,
+  Server,
+  WebStandardStreamableHTTPServerTransport,
+} from '@modelcontextprotocol/server'
 import { authorizationServer } from './mcpSignIn.ts'
 import { serve } from './serve.ts'
 
@@ -59,6 +58,8 @@ export async function startMcp(tools: readonly Tool[]) {
      * sign-in. A key can have some of the scopes alone.
      */
     admits: 'signed in' as 'signed in' | 'anybody' | { readonly key: string; readonly scopes?: string[] },
+    /** Whether it speaks only the newer way, without a greeting and sessions. */
+    isNewer: false,
     /** Whether the token has to be a part of the address, as in /u/TOKEN/mcp. */
     readsAddress: false,
     /** Whether a refusal says where the metadata for the sign-in is. */
@@ -74,6 +75,8 @@ export async function startMcp(tools: readonly Tool[]) {
   /** The names of the tools that have run. */
   const ran: string[] = []
 
+  const newer = createMcpHandler(newServer, { legacy: 'reject' })
+
   const metadata = () => `${url}/.well-known/oauth-protected-resource${now.readsAddress ? '' : '/mcp'}`
 
   url = await serve(async request => {
@@ -88,7 +91,7 @@ export async function startMcp(tools: readonly Tool[]) {
     if (answer) return answer
     if (!request.url.endsWith('/mcp')) return new Response('Not found', { status: 404 })
     if (now.answers) return now.answers()
-    return (await refusalOf(request)) ?? inSession(request)
+    return (await refusalOf(request)) ?? (now.isNewer ? newer.fetch(request) : inSession(request))
   })
 
   async function refusalOf(request: Request): Promise<Response | null> {
@@ -132,26 +135,30 @@ export async function startMcp(tools: readonly Tool[]) {
       onsessioninitialized: id => void sessions.set(id, transport),
       onsessionclosed: id => void sessions.delete(id),
     })
+    await newServer().connect(transport)
+    return transport
+  }
+
+  function newServer(): Server {
     const server = new Server({ name: 'fake', version: '1' }, { capabilities: { tools: {} } })
-    server.setRequestHandler(ListToolsRequestSchema, ({ params }) => page(Number(params?.cursor ?? 0)))
-    server.setRequestHandler(CallToolRequestSchema, async ({ params }, { sendNotification }) => {
-      const { progressToken = '' } = params._meta ?? {}
+    server.setRequestHandler('tools/list', ({ params }) => page(Number(params?.cursor ?? 0)))
+    server.setRequestHandler('tools/call', async ({ params }, { mcpReq }) => {
+      const { progressToken = '' } = mcpReq._meta ?? {}
       const report = (progress: number) =>
-        sendNotification({ method: 'notifications/progress', params: { progressToken, progress } })
+        mcpReq.notify({ method: 'notifications/progress', params: { progressToken, progress } })
       const tool = tools.find(({ name }) => name === params.name)
-      if (!tool) throw new McpError(ErrorCode.InvalidParams, `Unknown tool: ${params.name}`)
+      if (!tool) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`)
       ran.push(tool.name)
       return {
         content: [{ type: 'text', text: 'done' }],
         ...(await tool.run?.(params.arguments ?? {}, report)),
       }
     })
-    await server.connect(transport)
-    return transport
+    return server
   }
 
   function page(from: number) {
-    if (!(from < tools.length)) throw new McpError(ErrorCode.InvalidParams, 'Invalid cursor')
+    if (!(from < tools.length)) throw new ProtocolError(ProtocolErrorCode.InvalidParams, 'Invalid cursor')
     const to = from + TOOLS_A_PAGE
     return {
       tools: tools.slice(from, to).map(({ name, readOnly, destructive, description, inputSchema }) => ({

@@ -1,10 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
 import { shell } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { z } from 'zod'
 import { freePort } from '../../../../../test/process.ts'
 import { request } from '../../../../../test/request.ts'
 import { startMcp } from '../../../../../test/services/mcp.ts'
+import { serve } from '../../../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../../../test/vendors/index.ts'
 
 const callback = `http://localhost:${await freePort()}/callback`
@@ -95,6 +98,36 @@ test('a server is added by its address, signed in to, and stays signed in', asyn
   server.now.admits = { key: 'Key-entered-instead' }
   await request('platform:setCredentials', id, { mcpApiKey: 'Key-entered-instead' })
   expect(await call(id)).toMatchObject(WORKS)
+})
+
+test('a server that speaks only the newer way is signed in to and used as any other', async () => {
+  const server = await start()
+  server.now.isNewer = true
+  const id = await add(server.address)
+  expect(await verify(id)).toMatchObject({ ok: false, needsOAuth: true })
+  expect(await signIn(id)).toEqual({ ok: true, toolCount: 5 })
+  server.signIn.expire()
+  expect(await call(id)).toMatchObject(WORKS)
+  expect(await call(id, 'note')).toMatchObject({ error: expect.stringContaining('asks you to sign in') })
+  expect([server.ran, server.sessions.size]).toEqual([['read'], 0])
+})
+
+test('a tool of a newer server that wants a field in a header gets it there', async () => {
+  const inputSchema = z.object({ region: z.string().meta({ 'x-mcp-header': 'Region' }) })
+  const { fetch: answer } = createMcpHandler(
+    () => {
+      const server = new McpServer({ name: 'regions', version: '1' })
+      server.registerTool('read', { inputSchema, annotations: { readOnlyHint: true } }, ({ region }) => ({
+        content: [{ type: 'text', text: region }],
+      }))
+      return server
+    },
+    { legacy: 'reject' },
+  )
+  const id = await add(await serve(answer))
+  expect(await request('platform:mcpCallTool', id, 'read', { region: 'Köln' })).toMatchObject({
+    text: 'Köln',
+  })
 })
 
 test.each([401, 500] as const)(

@@ -1,7 +1,13 @@
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { ErrorCode, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import {
+  Client,
+  type ClientOptions,
+  type FetchLike,
+  ProtocolError,
+  SdkError,
+  SdkErrorCode,
+  StreamableHTTPClientTransport,
+  specTypeSchemas,
+} from '@modelcontextprotocol/client'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { HttpError, refusal, sendRequest, untilTrusting } from '../../../frame/http/index.ts'
 import type { McpAuth } from './client.ts'
@@ -13,22 +19,35 @@ const CONNECT_LIMIT_MS = 30_000
 /** The longest time for any request. Most have shorter limits. */
 const LONGEST_MS = 180_000
 
+const UNKNOWN_METHOD = -32601
+const UNKNOWN_VERSION = -32022
+const MISSING_HEADER = -32020
+
 /**
  * Opens a connection to a server. The library for the protocol is large, so this file is loaded only when it is needed.
  */
 export async function openServer(address: URL, auth: McpAuth) {
-  const transport = new StreamableHTTPClientTransport(address, { fetch: speaking(address, auth) })
-  const client = new Client({ name: 'duvevov', version: __APP_VERSION__ })
   const { host } = address
   await untilTrusting(address.href)
 
+  const open = (options?: ClientOptions) => {
+    transport = new StreamableHTTPClientTransport(address, { fetch: speaking(address, auth) })
+    client = new Client({ name: 'duvevov', version: __APP_VERSION__ }, options)
+    return client.connect(transport)
+  }
+  let transport: StreamableHTTPClientTransport
+  let client: Client
   let isLate = false
   const limit = setTimeout(() => {
     isLate = true
-    void client.close()
+    void transport.close()
   }, CONNECT_LIMIT_MS)
   try {
-    await client.connect(transport)
+    await open().catch(error => {
+      // Servers of the newer kind know no greeting and no session: to them, each request stands by itself.
+      if (![UNKNOWN_VERSION, UNKNOWN_METHOD].includes(codeOf(error))) throw error
+      return open({ versionNegotiation: { mode: { pin: '2026-07-28' } } })
+    })
   } catch (error) {
     throw isLate ? silent(host, CONNECT_LIMIT_MS, error) : refusedAtOnce(explained(error, host), address)
   } finally {
@@ -43,17 +62,27 @@ export async function openServer(address: URL, auth: McpAuth) {
       timeout: number,
       signal?: AbortSignal,
     ): Promise<Readonly<Record<string, unknown>>> {
+      const options = {
+        timeout,
+        signal,
+        // Whoever says how far it has come is given time anew.
+        onprogress: () => {},
+        resetTimeoutOnProgress: true,
+      }
       try {
-        return await client.request({ method, params }, ResultSchema, {
-          timeout,
-          signal,
-          // Whoever says how far it has come is given time anew.
-          onprogress: () => {},
-          resetTimeoutOnProgress: true,
-        })
+        return await client
+          .request({ method, params }, specTypeSchemas.Result, options)
+          .catch(async error => {
+            if (codeOf(error) !== MISSING_HEADER || client.getProtocolEra() !== 'modern') throw error
+            // The tool wants some of its fields in headers, too. Which ones stands in its description.
+            const { tools } = await client.listTools({}, options)
+            const { name, inputSchema } = tools.find(tool => tool.name === params.name) ?? {}
+            if (!name || !inputSchema) throw error
+            return client.callTool({ ...params, name }, { ...options, toolDefinition: { name, inputSchema } })
+          })
       } catch (error) {
         signal?.throwIfAborted()
-        const isLate = error instanceof McpError && error.code === ErrorCode.RequestTimeout
+        const isLate = error instanceof SdkError && error.code === SdkErrorCode.RequestTimeout
         throw isLate ? silent(host, timeout, error) : explained(error, host)
       }
     },
@@ -66,6 +95,12 @@ export async function openServer(address: URL, auth: McpAuth) {
       await client.close()
     },
   }
+}
+
+/** The protocol's own number for a refusal. Servers send some of them as an answer, others with a status. */
+function codeOf(refused: unknown): number {
+  if (refused instanceof ProtocolError) return refused.code
+  return Number(refused instanceof HttpError && /"code":\s*(-\d+)/.exec(refused.body)?.[1])
 }
 
 /** Sends the library's messages, and reads from a refusal what the library would leave out. */
@@ -118,8 +153,10 @@ function explained(error: unknown, host: string): Error {
     return error.wasSent ? error : new NotTaken(error.message, undefined, { cause: error })
   }
   if (error instanceof ExplainedError) return error
-  if (error instanceof McpError) {
-    const reason = error.message.replace(/^MCP error -?\d+: /, '').replace(/\.$/, '')
+  // So the library passes on what we have thrown while it asks how a server speaks.
+  if (error instanceof SdkError && error.cause instanceof ExplainedError) return explained(error.cause, host)
+  if (error instanceof ProtocolError) {
+    const reason = error.message.replace(/\.$/, '')
     return new Refused(`${host} refuses: ${reason}.`, undefined, { cause: error })
   }
   const sentence = `${host} doesn't answer as an MCP server does. Check the address.`
