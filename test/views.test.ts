@@ -64,6 +64,8 @@ story('what is half written is there again at the next start', async ({ home, st
   const first = await start({ home })
   const before = await first.window()
   await before.type(request, 'Half a task')
+  await before.page.getByRole('combobox', { name: 'Output type' }).click()
+  await before.page.getByRole('option', { name: 'Image' }).click()
   await before.show('memory')
   await before.click('app.new-note')
   await before.type('app.note-body', 'Half a note')
@@ -72,6 +74,7 @@ story('what is half written is there again at the next start', async ({ home, st
 
   const main = await (await start({ home })).window()
   await expect.poll(() => main.read(request)).toBe('Half a task')
+  expect(await main.read('app.output-type')).toMatchObject({ value: 'image' })
   await main.show('memory')
   await expect.poll(() => main.read('app.note-body')).toBe('Half a note')
   await expect.poll(() => main.read('chief.input')).toBe('Half a message')

@@ -26,11 +26,13 @@ export const EMPTY: Bar = { own: NO_ORDER, chiefs: {}, recent: {} }
 /** The content of the bar. The user's part is kept while another view is shown. */
 export const bar = createValue(EMPTY)
 
-/** Keeps the user's unfinished request for the next start. */
+/** Keeps the user's unfinished request for the next start, with all that was chosen for it: it may be confidential. */
 export const begunRequest = {
   name: 'begun:request',
-  now: () => bar.get().own.text || null,
-  resume: (text: string) => bar.set({ ...bar.get(), own: { ...bar.get().own, text } }),
+  now: () => (bar.get().own.text ? bar.get().own : null),
+  /** Older versions have kept the text alone. */
+  resume: (begun: Order | string) =>
+    bar.set({ ...bar.get(), own: typeof begun === 'string' ? { ...bar.get().own, text: begun } : begun }),
   follow: bar.follow,
 }
 
