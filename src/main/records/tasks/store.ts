@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../../contract/index.ts'
-import { isFileHeld } from '../../frame/errors/index.ts'
+import { ExplainedError, isFileHeld } from '../../frame/errors/index.ts'
 import { db, flag, json, soundJson, table, value } from '../../frame/storage/index.ts'
 import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
@@ -149,7 +149,14 @@ export function alsoPurge(forget: typeof whenPurged): void {
   whenPurged = forget
 }
 
-export const deleteTask = (id: string): boolean => purge('id = ?', [id]).length > 0
+/** From its tasks, a run under way knows what is done, and whose words it has read. */
+const IS_NEEDED = `EXISTS (SELECT 1 FROM workflow_runs AS runs
+  WHERE runs.id = workflow_run_id AND runs.status NOT IN ('completed', 'failed'))`
+
+const STILL_NEEDED =
+  'A workflow that is under way still needs what it has done so far. Delete that for good once its run has ended.'
+
+export const deleteTask = (id: string): boolean => purge(`id = ? AND NOT ${IS_NEEDED}`, [id]).length > 0
 
 /** The tasks that one workflow run has created, or those with one of these statuses, in the order of its steps. */
 export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskStatus[]): Task[] {
@@ -205,15 +212,16 @@ export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): voi
 
 /**
  * Removes tasks with their artifacts. Windows doesn't let one go that another program has open: it stays with its task,
- * so that both can be removed later.
+ * so that both can be removed later. So does what a run under way needs.
  */
 function discard(which: string, values: readonly (string | null)[]): void {
-  const found = db.all<Pick<Task, 'id' | 'artifactPath'>>(
-    `SELECT id, artifact_path AS artifactPath FROM tasks WHERE ${which}`,
+  const found = db.all<Pick<Task, 'id' | 'artifactPath'> & { readonly isNeeded: number }>(
+    `SELECT id, artifact_path AS artifactPath, ${IS_NEEDED} AS isNeeded FROM tasks WHERE ${which}`,
     values,
   )
   const failures: unknown[] = []
-  const free = found.filter(({ artifactPath }) => {
+  const free = found.filter(({ artifactPath, isNeeded }) => {
+    if (isNeeded) return false
     try {
       // Nobody can use the windows meanwhile, so only the first one is waited for.
       if (artifactPath) moveArtifactToDeleted(artifactPath, failures.length === 0)
@@ -225,10 +233,17 @@ function discard(which: string, values: readonly (string | null)[]): void {
   })
   purge('id IN (SELECT value FROM json_each(?))', [JSON.stringify(free.map(({ id }) => id))])
   if (failures.length > 0) throw failures[0]
+  if (found.some(({ isNeeded }) => isNeeded)) throw new ExplainedError(STILL_NEEDED)
 }
 
 function purge(which: string, values: readonly (string | null)[]) {
   const purged = db.transaction(() => {
+    // Whoever runs it again is still told that something had left.
+    db.run(
+      `UPDATE workflow_runs SET has_lost_changes = 1 WHERE id IN (SELECT workflow_run_id FROM tasks
+         WHERE (${which}) AND (${META} ->> '$.changed[0]' IS NOT NULL OR ${META} ->> '$.unanswered' IS NOT NULL))`,
+      values,
+    )
     const removed = db.all<Pick<Task, 'id'>>(`DELETE FROM tasks WHERE ${which} RETURNING id`, values)
     forgetTaskTexts(removed.map(({ id }) => id))
     return removed

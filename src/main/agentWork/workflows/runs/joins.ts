@@ -83,7 +83,7 @@ export function handoffFrom(
   )
   return {
     isFromOutside: tasks.some(isFromOutside),
-    // A task that waited for the others can have been removed for good meanwhile.
+    // Earlier versions let one be removed for good while the run was under way.
     plain: tasks.length < handed.size ? undefined : [...texts].join('\n\n'),
     brokenOff: tasks.map(whyBrokenOff).find(Boolean),
   }

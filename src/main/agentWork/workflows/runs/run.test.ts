@@ -579,15 +579,23 @@ test('what waits in a run can be answered after a restart, in any order, and is 
   expect(vendor.asked.length - before).toBe(3)
 })
 
-test('a step where ways met isn’t done again after a restart, though its task was removed for good', async () => {
+test('what a run under way has done can’t be deleted for good, or it would be done again after a restart', async () => {
   const [does, asks] = [hire('autonomous').id, hire('supervised').id]
   const steps = [{ name: 'A' }, { name: 'B' }, { name: 'Mail' }, { name: 'Boss', agentId: asks }]
   const run = start(draw(does, steps, 'A > Mail', 'B > Mail', 'Mail > Boss'))
   vendor.always('Said')
   await waitsFor(run, 'done', 'done', 'done', 'paused_approval')
-  await request('tasks:permanentDelete', id(run, 3))
+  const refused = { ok: false, error: expect.stringContaining('still needs what it has done') }
+  expect(await request('tasks:permanentDelete', id(run, 3))).toEqual(refused)
+  expect(await request('task:delete', id(run, 3))).toBe(false)
+  await request('tasks:softDelete', id(run, 1))
+  expect(await request('tasks:permanentDeleteAllDeleted')).toEqual(refused)
   restart()
-  expect(statuses(run)).toEqual(['done', 'done', 'paused_approval'])
+  expect(statuses(run)).toEqual(['deleted', 'done', 'done', 'paused_approval'])
+  await request('workflow:approve', id(run, 4))
+  await ended(run)
+  expect(await request('tasks:permanentDeleteAllDeleted')).toEqual({ ok: true })
+  expect(statuses(run)).toEqual(['done', 'done', 'done'])
 })
 
 test('a step where many ways meet reads its workflow no more often for each of them', async () => {
@@ -817,6 +825,14 @@ test('what the tries of a run have sent, or may have, is told before it is sent 
   expect(await request('workflow:listRuns', workflow)).toMatchObject([
     { sent: [...said, 'A third was sent.'] },
     { sent: said },
+  ])
+
+  await request('tasks:permanentDelete', id(first, 2))
+  expect(await request('workflow:listRuns', workflow)).toMatchObject([{}, { sent: said }])
+  await request('tasks:permanentDelete', id(first, 1))
+  expect(await request('workflow:listRuns', workflow)).toMatchObject([
+    { sent: ['A third was sent.', expect.stringContaining('Nobody knows any more')] },
+    { sent: [expect.stringContaining('Nobody knows any more')] },
   ])
 })
 

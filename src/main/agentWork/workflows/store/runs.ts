@@ -83,16 +83,21 @@ export function markOfRun(runId: string): string | undefined {
   return markOfWork(...tasks.map(({ meta, ...task }) => ({ ...task, meta: JSON.parse(meta) })))
 }
 
+const NOT_KNOWN =
+  'It has sent or changed something. Nobody knows any more what, since the task was deleted for good.'
+
 /** What the steps of a run, and of those that it repeats, have changed in services or may have: a sentence each. */
 export const changesMadeByRun = (runId: string): string[] =>
   db
     .all<{ readonly sentence: string }>(
-      `WITH RECURSIVE tries (id) AS (VALUES (?)
+      `WITH RECURSIVE tries (id) AS (VALUES (?1)
          UNION SELECT runs.id FROM workflow_runs AS runs JOIN tries ON runs.repeated_by = tries.id)
-       SELECT value AS sentence FROM tasks, json_each(json_insert(
+       SELECT * FROM (SELECT value AS sentence FROM tasks, json_each(json_insert(
          coalesce(${META} -> '$.changed', '[]'), '$[#]', ${META} ->> '$.unanswered'))
-       WHERE workflow_run_id IN (SELECT id FROM tries) AND value IS NOT NULL ORDER BY tasks.rowid, key`,
-      [runId],
+       WHERE workflow_run_id IN (SELECT id FROM tries) AND value IS NOT NULL ORDER BY tasks.rowid, key)
+       UNION ALL SELECT ?2 WHERE EXISTS (
+         SELECT 1 FROM workflow_runs WHERE id IN (SELECT id FROM tries) AND has_lost_changes)`,
+      [runId, NOT_KNOWN],
     )
     .map(({ sentence }) => sentence)
 

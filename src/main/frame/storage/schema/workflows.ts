@@ -93,6 +93,7 @@ export function prepareWorkflowTables(): void {
     trigger_context: 'TEXT',
     remark: 'TEXT',
     repeated_by: 'TEXT',
+    has_lost_changes: 'INTEGER NOT NULL DEFAULT 0',
   })
   db.exec(
     'CREATE INDEX IF NOT EXISTS idx_wf_runs_repeated_by ON workflow_runs (repeated_by) WHERE repeated_by IS NOT NULL',
