@@ -233,6 +233,22 @@ test('a task whose provider is switched off while it waits for it goes to the ne
   removeProvider(other?.id ?? '')
 })
 
+test('a task that waits for a local model which is removed goes to a paid one only when it is tried again', async () => {
+  vendors.ollama.always({ status: 503 })
+  const [local] = addProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
+  await request('provider:reorder', [local?.id ?? '', provider?.id ?? ''])
+  const id = newTask()
+  const done = dispatch(id, agent.id, '')
+  await expect.poll(() => getTask(id)?.waitsFor).toMatch(/^Ollama /)
+  const before = vendor.asked.length
+  await request('provider:remove', local?.id ?? '')
+  expect(await done).toMatchObject({
+    error: expect.stringMatching(/^Ollama was removed.* Try again, and OpenAI /),
+  })
+  expect(vendor.asked).toHaveLength(before)
+  expect(await dispatch(id, agent.id, '')).toMatchObject({ success: true })
+})
+
 test('a task that waits for a provider which its agent may no longer use goes to another, unseen by the first', async () => {
   vendor.always({ status: 429 })
   const id = newTask()

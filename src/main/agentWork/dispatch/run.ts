@@ -1,6 +1,6 @@
 import { WEB_SEARCH } from '../../../contract/ai.ts'
 import type { Agent, SuccessResult } from '../../../contract/index.ts'
-import { forUser } from '../../frame/errors/index.ts'
+import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { CANCELLED, isTaskUnderWay } from '../../frame/work/index.ts'
 import {
   type ChatRequest,
@@ -73,15 +73,23 @@ async function run(
   assign: () => Work,
   signal: AbortSignal,
 ): Promise<SuccessResult<{ result: string }>> {
-  const { taskId } = work
+  const { agent, taskId } = work
   let result = ''
   let cutOff: string | undefined
   /** The pages that a search of the web has found. */
   let found: readonly string[] | undefined
   let answering = work
   const begin = () => {
-    if (isProviderGone(answering.adapter.id, work)) {
-      answering = assign()
+    const { adapter } = answering
+    if (isProviderGone(adapter.id, work)) {
+      const next = assign()
+      if (adapter.type === 'local' && next.adapter.type === 'cloud') {
+        throw new ExplainedError(
+          `${adapter.name} was removed or switched off, or ${agent.name} may no longer use it. Try again, and ` +
+            `${next.adapter.name} does this task: that costs money, and the text leaves your computer.`,
+        )
+      }
+      answering = next
       recordProvider(answering)
     }
     return ask(answering, notes, signal)

@@ -19,6 +19,7 @@ import {
   choosingAnew,
   GoneMeanwhile,
   isFreeBefore,
+  isProviderGone,
   mayAskAgain,
   patienceHere,
   requireThere,
@@ -196,13 +197,21 @@ export async function chooseTool(
 
 type AskModel<T> = (adapter: ProviderAdapter, model: string) => AsyncGenerator<T, void, undefined>
 
-const withFailover = <T>(capability: Capability, options: CallOptions, askModel: AskModel<T>) =>
-  choosingAnew(() => askWithFallback(capability, options, askModel))
+function withFailover<T>(capability: Capability, options: CallOptions, askModel: AskModel<T>) {
+  const last: Last = {}
+  return choosingAnew(() => askWithFallback(capability, options, askModel, last))
+}
+
+/** Who was asked last. If the work begins anew, that one is gone. */
+interface Last {
+  asked?: ProviderConfig
+}
 
 async function* askWithFallback<T>(
   capability: Capability,
   options: CallOptions,
   askModel: AskModel<T>,
+  last: Last,
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
   const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
@@ -211,6 +220,7 @@ async function* askWithFallback<T>(
   const ask = (provider: ProviderResolution, hasOther: () => boolean) => {
     const { config, adapter, model: best } = provider
     const model = (options.prefersDefaultModel && config.defaultModel) || best
+    last.asked = config
     requireThere(adapter, config.id, options)
     const wasRefused = failures.has(provider)
     const asking = { patience, providerId: config.id, work: options, signal, wasRefused, hasOther }
@@ -221,6 +231,7 @@ async function* askWithFallback<T>(
   }
   signal?.throwIfAborted()
   const primary = chooseProvider(capability, options)
+  if (last.asked && checkMaterialChange) await requireConsentToSwitch(last.asked, primary.config, options)
   let other: ProviderResolution | null | undefined
   // The user is asked before it leaves this computer.
   const staysLocal = options.staysLocal && !checkMaterialChange
@@ -335,10 +346,12 @@ async function requireConsentToSwitch(
     caller,
   })
   if (!(await approval)) {
+    const [lacks, advice] = isProviderGone(from.id)
+      ? ['was removed or switched off', 'Choose another provider in Settings → Providers']
+      : ['stopped answering', `Check that ${from.name} is running`]
     throw new ExplainedError(
       `${prefix} user declined ${from.vendor}→${to.vendor} paid failover`,
-      `${from.name} stopped answering, and you did not agree to use ${to.name}, which costs money. ` +
-        `Check that ${from.name} is running, then try again.`,
+      `${from.name} ${lacks}, and you did not agree to use ${to.name}, which costs money. ${advice}, then try again.`,
     )
   }
   onConsent?.()

@@ -283,6 +283,25 @@ test.each([
   expect(performance.now() - began).toBeLessThan(MINUTE / 6)
 })
 
+test.each([true, false])(
+  'where a local model is removed while it is waited for, a paid one is asked for: %s',
+  async approved => {
+    const [local] = setProviders(at('ollama'))
+    ollama.next({ status: 503 })
+    ollama.allow(1, 10 * MINUTE)
+    const questions = watchQuestions(() => report('provider:consentResponse', { approved }))
+    const answer = task('a').catch(forUser)
+    await expect.poll(() => waitOf('a')).toMatch(/^Ollama/)
+    addProviders(at('openai'))
+    await request('provider:remove', local?.id ?? '')
+    expect(await answer).toMatch(
+      approved ? 'Done.' : /^My ollama was removed .* did not agree to use My openai/,
+    )
+    expect(questions).toHaveLength(1)
+    expect(openai.asked).toHaveLength(approved ? 1 : 0)
+  },
+)
+
 test('a step’s agent may no longer use the provider that is waited for: it gets nothing more, and the next does it at once', async () => {
   setProviders(at('openai'))
   const agent = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
