@@ -290,7 +290,7 @@ test.each([true, false])(
     ollama.next({ status: 503 })
     ollama.allow(1, 10 * MINUTE)
     const questions = watchQuestions(() => report('provider:consentResponse', { approved }))
-    const answer = task('a').catch(forUser)
+    const answer = task('a').catch(error => forUser(error, 'test'))
     await expect.poll(() => waitOf('a')).toMatch(/^Ollama/)
     addProviders(at('openai'))
     await request('provider:remove', local?.id ?? '')

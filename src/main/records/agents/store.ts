@@ -146,6 +146,13 @@ export const listAuthors = (workspaceId: string): Author[] => [
 export const getAuthor = (id: string): Author | null =>
   getAgent(id) ?? deletedAuthors().find(author => author.id === id) ?? null
 
+/** The ids of all who have this name, or had it when they were deleted. */
+export const authorsNamed = (name: string): string[] =>
+  [
+    ...db.all<Pick<Author, 'id'>>('SELECT id FROM agents WHERE name = ?', [name]),
+    ...deletedAuthors().filter(author => author.name === name),
+  ].map(({ id }) => id)
+
 /**
  * The name of a deleted agent for whom a request is meant, by the user's choice or because it begins by speaking to them.
  * Nobody else gets it then: other providers might read it.

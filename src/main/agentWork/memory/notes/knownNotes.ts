@@ -3,8 +3,9 @@ import { basename, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { VaultNoteSummary } from '../../../../contract/index.ts'
 import { ANYBODY, STRANGERS, workOfTask } from '../../../../contract/workOf.ts'
-import { db, normalizeLineEndings } from '../../../frame/storage/index.ts'
+import { normalizeLineEndings } from '../../../frame/storage/index.ts'
 import { fold } from '../../../frame/text/index.ts'
+import { authorsNamed } from '../../../records/agents/index.ts'
 import { parseFrontmatter } from '../../../records/artifacts/index.ts'
 import { getTask } from '../../../records/tasks/index.ts'
 import { extractTitle, parseTagsFromFrontmatter, previewOf, searchedIn } from './frontmatter.ts'
@@ -85,15 +86,15 @@ function read(path: string): KnownNote | null {
 }
 
 /**
- * Whose words a note may have. If its task is gone, the agent is found by name, and if nobody has that name any more, it
- * can be anyone. The chief also writes notes as the user does, perhaps of what it has read.
+ * Whose words a note may have. If its task is gone, it is by whoever has or had that agent's name, and if
+ * nobody has, it can be anyone. The chief also writes notes as the user does, perhaps of what it has read.
  */
 function authorsOf(taskId: string | undefined, name: string | undefined): string {
   if (taskId === BY_USER) return STRANGERS
   const task = taskId && getTask(taskId)
   if (task) return workOfTask(task)
-  const agent = db.get<{ id: string }>('SELECT id FROM agents WHERE name = ?', [name ?? null])
-  return [agent?.id ?? (taskId && ANYBODY), STRANGERS].filter(Boolean).join(' ')
+  const named = name ? authorsNamed(name) : []
+  return [...(named.length > 0 ? named : [taskId && ANYBODY]), STRANGERS].filter(Boolean).join(' ')
 }
 
 function textOf(path: string): string {

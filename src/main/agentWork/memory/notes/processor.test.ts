@@ -72,10 +72,11 @@ test.each([
   expect(openai.asked.at(-1)?.body.messages[0].content.length).toBeLessThan(6000)
 })
 
-test('a title stays kept when its task is gone', async () => {
+test('a title stays kept when its task is gone, and its agent has a successor of the same name', async () => {
   const aiPermissions = { allowedTools: [], allowedProviderIds: ['local'], maxTokensPerTask: 1000 }
   const look = { workspaceId: 'ws-default', icon: '', color: '' }
-  const mira = createAgent({ ...look, name: 'Mira', aiPermissions })
+  deleteAgent(createAgent({ ...look, name: 'Mira', aiPermissions }).id)
+  const { id: successor } = createAgent({ ...look, name: 'Mira' })
   createAgent({ ...look, name: 'Zoo Bot' })
   const common = { taskId: 'gone', managerName: 'Dadoz', createdAt: '2026-01-01' }
   const found = { ...common, summary: '', keyFacts: [], tags: [], connections: [] }
@@ -87,7 +88,33 @@ test('a title stays kept when its task is gone', async () => {
   const prompt = openai.asked[0]?.body.messages[0].content
   expect(prompt).toContain('Wash the lions')
   expect(prompt).not.toContain('Rosewater')
-  deleteAgent(mira.id)
+  deleteAgent(successor)
+})
+
+test('the title of what a model on this computer has done is kept, also once that was removed', async () => {
+  const by = { agentId: 'z', agentName: 'Zoo Bot' }
+  const common = {
+    managerName: 'Dadoz',
+    createdAt: '2026-01-01',
+    summary: '',
+    keyFacts: [],
+    tags: [],
+    connections: [],
+  }
+  for (const [taskText, askedProviderId] of [
+    ['Rosewater rash', 'removed'],
+    ['Paint the lions', undefined],
+  ] as const) {
+    const meta = { askedProviderId }
+    const task = createTask({ ...by, workspaceId: 'ws-default', text: taskText, agentColor: '', meta })
+    writeVaultNote({ ...common, agentName: 'Zoo Bot', taskId: task.id, taskText })
+  }
+  openai.next(answer({}))
+  finish('Count')
+  await expect.poll(places).toEqual({ staging: 0, vault: 3, archive: 1 })
+  const prompt = openai.asked[0]?.body.messages[0].content
+  expect(prompt).toContain('Paint the lions')
+  expect(prompt).not.toContain('Rosewater')
 })
 
 test('a note of a text that claims a deed says that it was only a text', async () => {

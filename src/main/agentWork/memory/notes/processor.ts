@@ -152,7 +152,9 @@ function mayBeNamed(agentId: string, taskId: string, workOf: string, hidden: rea
   if (!task) return !isKept(workOf, hidden)
   const by = getAuthor(task.agentId)
   const isFree = task.agentId === agentId || (by !== null && !isLimited(by))
-  return isFree && getProvider(String(task.meta.askedProviderId))?.type !== 'local'
+  const { askedProviderId } = task.meta
+  // One that was removed may have been on this computer.
+  return isFree && (!askedProviderId || getProvider(askedProviderId)?.type === 'cloud')
 }
 
 const isLocal = ({ provider, isLocal }: StagingNote): boolean =>

@@ -11,7 +11,8 @@ import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { notifyWithoutWindow } from '../../../frame/notifications/index.ts'
 import { followWaits, waitOf } from '../../../frame/work/index.ts'
 import type { CallOptions } from '../../../models/asking/index.ts'
-import { getAgent } from '../../../records/agents/index.ts'
+import { type Author, getAuthor } from '../../../records/agents/index.ts'
+import { getWorkflowRunTasks } from '../../../records/tasks/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
@@ -57,11 +58,14 @@ export const consentFor = (run: Run): Pick<CallOptions, 'checkMaterialChange' | 
 })
 
 /**
- * The agents whose work a step shows, besides its own. The user has decided what agents pass on to each other. A system
- * agent looks at the work of all, so its provider has to be allowed to read that.
+ * The agents whose work a step shows, besides its own, deleted ones included. The user has decided what agents pass on to
+ * each other. A system agent looks at the work of all, so its provider has to be allowed to read that.
  */
-export const agentsWhoseWorkIsShown = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
-  privilegedRoles.length > 0 ? plan.steps.flatMap(({ agentId }) => getAgent(agentId) ?? []) : []
+export function agentsWhoseWorkIsShown({ id }: Run, { privilegedRoles }: Agent): Author[] {
+  if (privilegedRoles.length === 0) return []
+  const ids = new Set(getWorkflowRunTasks(id).map(({ agentId }) => agentId))
+  return [...ids].flatMap(agentId => getAuthor(agentId) ?? [])
+}
 
 export const liveRuns = new Map<string, Run>()
 

@@ -19,7 +19,14 @@ import { listEvents } from '../../../frame/events/index.ts'
 import { admitPage } from '../../../frame/messages/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../../models/asking/testing.ts'
-import { buildAgentContext, createAgent, deleteAgent, getAgent } from '../../../records/agents/index.ts'
+import {
+  buildAgentContext,
+  createAgent,
+  createHrAgent,
+  deleteAgent,
+  getAgent,
+  updateAgent,
+} from '../../../records/agents/index.ts'
 import { registerApprovalHandlers } from '../../../records/approvals/index.ts'
 import {
   createTask,
@@ -467,6 +474,24 @@ test('who agrees to a paid provider is asked once for the whole run', async () =
   await ended(run)
   expect(statuses(run)).toEqual(['done', 'done'])
   expect(questions.map(({ caller }) => caller)).toEqual([expect.stringMatching(/^workflowEngine/)])
+})
+
+test('what an agent has done stays with the providers it was allowed, also where HR reads it after its end', async () => {
+  const { openai, ollama } = vendors
+  const [, local] = setProviders(
+    { vendor: 'openai', baseUrl: openai.baseUrl },
+    { vendor: 'ollama', baseUrl: ollama.baseUrl },
+  )
+  const { id: mira, aiPermissions } = hire('autonomous', 'Mira')
+  updateAgent(mira, { aiPermissions: { ...aiPermissions, allowedProviderIds: [local?.id ?? ''] } })
+  ollama.always('Rosewater rash')
+  const run = start(draw(mira, [{ name: 'A' }, { name: 'B', agentId: createHrAgent('Hana').id }]))
+  await waitsFor(run, 'done', 'paused_approval')
+  deleteAgent(mira)
+  await request('workflow:approve', id(run, 2))
+  await ended(run)
+  expect(statuses(run)).toEqual(['done', 'done'])
+  expect(openai.asked).toEqual([])
 })
 
 test('a step whose agent is gone can’t be approved, only skipped, and its workflow starts no more runs', async () => {
