@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, readFileSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { platform } from '../host.ts'
 
@@ -36,10 +36,10 @@ export function findBrowser(): string {
     if (isProgram(chosen)) return chosen
     throw new Error(`DUVEVOV_BROWSER names ${chosen}, which is not a program. Set it to a Chromium browser.`)
   }
-  const found = [...onPath(), ...usualPlaces()].find(isProgram)
+  const found = [...onPath(), ...usualPlaces()].find(path => isProgram(path) && !isSnap(path))
   if (!found) {
     throw new Error(
-      'No browser was found to show windows with. Install Chromium, Google Chrome or Microsoft Edge.',
+      'No browser was found to show windows with. Install Google Chrome, Microsoft Edge or Chromium, but on Linux not from the Snap Store.',
     )
   }
   const direct = wrapped[found]
@@ -65,11 +65,7 @@ function usualPlaces(): string[] {
       .filter(folder => folder !== undefined)
       .flatMap(folder => windowsPrograms.map(p => join(folder, p)))
   }
-  return [
-    '/snap/bin/chromium',
-    '/opt/google/chrome/chrome',
-    '/var/lib/flatpak/exports/bin/org.chromium.Chromium',
-  ]
+  return ['/opt/google/chrome/chrome', '/var/lib/flatpak/exports/bin/org.chromium.Chromium']
 }
 
 function isProgram(path: string): boolean {
@@ -79,4 +75,13 @@ function isProgram(path: string): boolean {
   } catch {
     return false
   }
+}
+
+/**
+ * Whether a browser comes from the Snap Store, or is a script that starts such a one, as Ubuntu's `chromium-browser`.
+ * They may not read hidden folders, where profiles lie.
+ */
+function isSnap(path: string): boolean {
+  const folder = '/snap/bin/'
+  return path.includes(folder) || (statSync(path).size < 2 ** 16 && readFileSync(path, 'utf8').includes(folder))
 }
