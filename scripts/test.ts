@@ -8,9 +8,9 @@ import { installPackages } from './setup/packages.ts'
 const RESULTS = 'out/test-results.json'
 
 await orExplain(async () => {
-  await Promise.all([installPackages(), provideBrowser().then(provideDisplay)])
   const chosen = process.argv.slice(2)
   const isWhole = chosen.length === 0
+  await Promise.all([installPackages(), provideBrowser().then(() => provideDisplay(isWhole))])
   if (isWhole && !(await checks())) throw new Error('No test was run: the check above has to pass first.')
   await buildIfChanged()
   process.exitCode = await runTests(chosen)

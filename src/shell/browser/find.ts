@@ -83,5 +83,7 @@ function isProgram(path: string): boolean {
  */
 function isSnap(path: string): boolean {
   const folder = '/snap/bin/'
-  return path.includes(folder) || (statSync(path).size < 2 ** 16 && readFileSync(path, 'utf8').includes(folder))
+  return (
+    path.includes(folder) || (statSync(path).size < 2 ** 16 && readFileSync(path, 'utf8').includes(folder))
+  )
 }
