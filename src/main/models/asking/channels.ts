@@ -3,6 +3,7 @@ import { wholeAddress } from '../../../contract/providers.ts'
 import { VENDORS } from '../../../contract/vendors.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { addEvent } from '../../frame/events/index.ts'
+import { isNear } from '../../frame/http/index.ts'
 import { handle, handleOk, handleOr } from '../../frame/messages/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
 import { onAgentChanged } from '../../records/agents/index.ts'
@@ -18,8 +19,10 @@ import {
 } from '../keys/index.ts'
 import {
   addProvider,
+  forgetHostOfKey,
   forgetRefusal,
   getProvider,
+  hostOfKey,
   listProviders,
   refusalOfProvider,
   removeProvider,
@@ -115,6 +118,7 @@ async function update(id: string, patch: ProviderPatch, apiKey?: string): Promis
   if (!provider) return null
   const key = apiKey?.trim() || undefined
   const changes = await unlessCalledOff(id, async () => {
+    if (patch.baseUrl && !key) await requireKeyFor(patch.baseUrl, provider)
     const baseUrl = patch.baseUrl
       ? await ownAddress({ ...provider, baseUrl: patch.baseUrl }, key)
       : provider.baseUrl
@@ -125,6 +129,21 @@ async function update(id: string, patch: ProviderPatch, apiKey?: string): Promis
   })
   if (key && getProvider(id)) storeKey(id, key)
   return reloaded(updateProvider(id, changes))
+}
+
+/**
+ * Fails if the stored key has worked with another server, which alone may get it. Whoever had only mistyped the address
+ * needn't enter it again.
+ */
+async function requireKeyFor(baseUrl: string, provider: ProviderConfig): Promise<void> {
+  const { id } = provider
+  const { hostname = '' } = URL.parse(wholeAddress(baseUrl)) ?? {}
+  if (!hasApiKey(id) || isNear(hostname)) return
+  if (!hostOfKey(id)) await providerRegistry.buildAdapter(provider).probe()
+  const host = hostOfKey(id) ?? hostname
+  if (host !== hostname) {
+    throw new ExplainedError(`The stored key is for ${host}. Enter the one for ${hostname}, too.`)
+  }
 }
 
 const FORMER_STAYS = 'The former one stays.'
@@ -139,6 +158,7 @@ async function requireAccepted(adapter: ProviderAdapter, whatStays: string): Pro
 function storeKey(id: string, key: string): void {
   setApiKey(id, key)
   forgetRefusal(id)
+  forgetHostOfKey(id)
 }
 
 type Placed = Parameters<typeof providerRegistry.buildAdapter>[0]
@@ -183,6 +203,7 @@ function remove(id: string): boolean {
   providerRegistry.unregister(id)
   deleteApiKey(id)
   forgetRefusal(id)
+  forgetHostOfKey(id)
   const name = getProvider(id)?.name
   const wasThere = removeProvider(id)
   tryAgain(id)

@@ -1,5 +1,5 @@
 import type { ProviderRefusal, ProviderTest } from '../../../contract/index.ts'
-import { forgetRefusal, noteRefusal, refusalOfProvider } from '../providers/index.ts'
+import { forgetRefusal, noteKeyWorks, noteRefusal, refusalOfProvider } from '../providers/index.ts'
 import { failureIn } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 
@@ -12,6 +12,7 @@ export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
 
   async function probe(): Promise<ProviderTest> {
     const test = await provider.probe()
+    if (test.available) noteKeyWorks(id)
     if (test.reason === 'key' || test.reason === 'credit') remember(id, test.reason)
     // Vendors list their models to an account without credit, too: a list proves the key, and not the credit.
     else if (test.available && refusalOfProvider(id)?.fault === 'key') remember(id, 'nothing')
@@ -59,8 +60,10 @@ export const noteOutcome = (id: string, failure?: unknown): void =>
 /** No answer is lost because this can't be stored. */
 function remember(id: string, refused: ProviderRefusal['fault'] | 'nothing' | null): void {
   try {
-    if (refused === 'nothing') forgetRefusal(id)
-    else if (refused) noteRefusal(id, refused)
+    if (refused === 'nothing') {
+      forgetRefusal(id)
+      noteKeyWorks(id)
+    } else if (refused) noteRefusal(id, refused)
   } catch (error) {
     console.warn('[models] What a provider refuses was not stored:', error)
   }

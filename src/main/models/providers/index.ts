@@ -1,3 +1,4 @@
+export { forgetHostOfKey, hostOfKey, noteKeyWorks } from './keyHosts.ts'
 export {
   addProvider,
   correctTypes,

@@ -22,7 +22,7 @@ import {
   removePlatformCredential,
   updateMcpVerified,
 } from './credentials.ts'
-import { removeMcpEndpoint } from './endpoints.ts'
+import { getMcpEndpoint, removeMcpEndpoint } from './endpoints.ts'
 import { sendGmailMessage } from './gmail/client.ts'
 import { listSheetNames, listSpreadsheets } from './google/sheets.ts'
 import { isKeyed } from './keyed.ts'
@@ -53,13 +53,14 @@ export function registerConnectionHandlers(): void {
   handle('platform:remove', remove)
   handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
     if (Object.keys(fields).length === 0) return
+    const keyHost = keyHostAfter(id, fields)
     if (fields.mcpServerUrl) {
       asServerUrl(fields.mcpServerUrl)
       // What was learnt about the former server doesn't hold for this one.
       removeMcpEndpoint(id, getPlatformCredential(id)?.platformId ?? '')
       updateMcpVerified(id, false)
     }
-    mergePlatformCredentialData(id, { ...withoutServerSignIn(id), authType, ...fields })
+    mergePlatformCredentialData(id, { ...withoutServerSignIn(id), authType, ...fields, keyHost })
     markCredentialsStored(id)
   })
   handle('platform:hasCredentials', hasPlatformCredentialData)
@@ -81,6 +82,15 @@ export function registerConnectionHandlers(): void {
     names: await listSheetNames(await getValidAccessToken(id), spreadsheetId),
   }))
   registerMcpHandlers()
+}
+
+/** A key stays with the server that has worked with it. Whoever had only mistyped the address needn't enter it again. */
+function keyHostAfter(id: string, { mcpServerUrl, ...keys }: CredentialFields): string | undefined {
+  if (Object.keys(keys).length > 0) return undefined
+  const own = { credentialId: id, productId: getPlatformCredential(id)?.platformId ?? '' }
+  const { keyHost } = getPlatformCredentialData(id) ?? {}
+  const hasWorked = getMcpEndpoint(id, own.productId)?.mcpVerifiedAt
+  return keyHost ?? (hasWorked ? URL.parse(resolveMcpEndpointUrl(own) ?? '')?.hostname : undefined)
 }
 
 /**

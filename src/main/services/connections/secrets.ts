@@ -34,6 +34,8 @@ export interface PlatformCredentialData {
   /** The addresses of its other MCP servers, by product id. */
   readonly namedMcpServerUrls?: Readonly<Record<string, string>>
   readonly mcpApiKey?: string
+  /** The MCP server that the key was entered for, if the connection now has another. */
+  readonly keyHost?: string
   readonly gatewayToken?: string
   /** Where the sign-in to an MCP server is refreshed, and the client that it was made with. */
   readonly tokenEndpoint?: string
@@ -126,6 +128,7 @@ const NO_SECRETS: readonly string[] = [
   'oauthClientId',
   'oauthResource',
   'neededScopes',
+  'keyHost',
 ] satisfies (keyof PlatformCredentialData)[]
 
 function hideSecretsOf({ mcpServerUrl, namedMcpServerUrls, ...others }: PlatformCredentialData): void {

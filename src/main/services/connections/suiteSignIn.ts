@@ -23,6 +23,8 @@ type Profile = Readonly<Record<string, string | null | undefined>>
 /** How the suites differ. The user signs in to them with an OAuth client of their own. */
 interface Suite {
   readonly service: string
+  /** Where the suite's own servers are. */
+  readonly hosts: RegExp
   readonly redirectUri: string
   readonly authorizationEndpoint: string
   readonly tokenEndpoint: string
@@ -45,6 +47,7 @@ const onGoogle = (scope: string) => `https://www.googleapis.com/auth/${scope}`
 
 const GOOGLE: Suite = {
   service: 'Google',
+  hosts: /\.(google|googleapis)\.com$/,
   redirectUri: address('google-callback'),
   authorizationEndpoint: `${address('google-sign-in')}/o/oauth2/v2/auth`,
   tokenEndpoint: `${address('google-tokens')}/token`,
@@ -77,6 +80,7 @@ const MICROSOFT_SCOPES = [
 
 const MICROSOFT: Suite = {
   service: 'Microsoft',
+  hosts: /\.(microsoft\.com|cloud\.microsoft)$/,
   redirectUri: address('microsoft-callback'),
   authorizationEndpoint: `${address('microsoft-sign-in')}/common/oauth2/v2.0/authorize`,
   tokenEndpoint: `${address('microsoft-sign-in')}/common/oauth2/v2.0/token`,
@@ -98,6 +102,10 @@ const MICROSOFT: Suite = {
 const SUITES: Readonly<Record<string, Suite>> = { google_workspace: GOOGLE, microsoft_365: MICROSOFT }
 
 export const isSuite = (platformId: string): boolean => platformId in SUITES
+
+/** Whether a server belongs to the suite itself, so that it may have the user's sign-in. */
+export const isSuiteHost = (platformId: string, hostname: string): boolean =>
+  suiteOf(platformId).hosts.test(hostname)
 
 function suiteOf(platformId: string): Suite {
   const suite = SUITES[platformId]

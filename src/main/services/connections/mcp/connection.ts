@@ -1,5 +1,5 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
-import { HttpError } from '../../../frame/http/index.ts'
+import { HttpError, isNear } from '../../../frame/http/index.ts'
 import { getValidAccessToken, isExpiring, isRenewable, tokenIn } from '../accessToken.ts'
 import { getPlatformCredential, updateMcpVerified, updatePlatformValidity } from '../credentials.ts'
 import { getMcpEndpoint, setMcpTierConfirmed, upsertMcpEndpoint } from '../endpoints.ts'
@@ -9,7 +9,8 @@ import {
   mergePlatformCredentialData,
   type PlatformCredentialData,
 } from '../secrets.ts'
-import { catalogueAddress, type ServerOfConnection, serverUrl } from './address.ts'
+import { isSuite, isSuiteHost } from '../suiteSignIn.ts'
+import { catalogueAddress, resolveMcpEndpointUrl, type ServerOfConnection, serverUrl } from './address.ts'
 import type { McpAuth } from './client.ts'
 import { KeyRefused, OAuthRequiredError } from './failures.ts'
 
@@ -42,7 +43,7 @@ function isKeyRefused(server: ServerOfConnection, error: unknown): boolean {
       ? !error.wantsMore
       : [error, cause].some(each => each instanceof HttpError && each.status === 401)
   // All sign-ins have an access token.
-  const isKey = !secrets.accessToken && tokenIn(secrets) !== undefined
+  const isKey = !secrets.accessToken && tokenFor(server) !== undefined
   return isUnknown && isKey && Boolean(getMcpEndpoint(credentialId, productId)?.mcpVerifiedAt)
 }
 
@@ -68,8 +69,8 @@ interface SignedIn {
 async function signedIn(server: ServerOfConnection, forceRefresh = false): Promise<SignedIn> {
   const secrets = secretsOf(server)
   const url = serverUrl(server, secrets)
-  const token = tokenIn(secrets)
-  if (!token || isSignInElsewhere(secrets, url)) return { url }
+  const token = tokenFor(server)
+  if (!token) return { url }
   if (!forceRefresh && !(secrets.refreshToken && isExpiring(secrets))) return { url, token }
   try {
     const renewed = await getValidAccessToken(server.credentialId, forceRefresh)
@@ -83,9 +84,24 @@ async function signedIn(server: ServerOfConnection, forceRefresh = false): Promi
   }
 }
 
-/** Whether a sign-in belongs to another server. This one must not get it, since it could use it there. */
-const isSignInElsewhere = ({ oauthResource }: PlatformCredentialData, { host }: URL): boolean =>
-  oauthResource !== undefined && URL.parse(oauthResource)?.host !== host
+/** The key or sign-in by which a server knows the user. One that is for another server isn't given away: it could be used there. */
+function tokenFor(server: ServerOfConnection): string | undefined {
+  const secrets = secretsOf(server)
+  const token = tokenIn(secrets)
+  return token && isMeantFor(server, secrets) ? token : undefined
+}
+
+function isMeantFor(server: ServerOfConnection, secrets: PlatformCredentialData): boolean {
+  const { credentialId } = server
+  const { oauthResource, keyHost } = secrets
+  const { host, hostname } = serverUrl(server, secrets)
+  if (oauthResource !== undefined) return URL.parse(oauthResource)?.host === host
+  if (isNear(hostname)) return true
+  const productId = getPlatformCredential(credentialId)?.platformId ?? ''
+  if (isSuite(productId)) return isSuiteHost(productId, hostname)
+  const own = resolveMcpEndpointUrl({ credentialId, productId }, secrets) ?? ''
+  return hostname === (keyHost ?? URL.parse(own)?.hostname)
+}
 
 const authAt = ({ href }: URL, token?: string): McpAuth =>
   token && !href.includes(token) ? { type: 'bearer', token } : { type: 'url-embedded' }
@@ -112,7 +128,7 @@ export function noteServer({ credentialId, productId }: ServerOfConnection, tool
  */
 function noteDemand(server: ServerOfConnection, { wantsMore, scope }: OAuthRequiredError): void {
   const { credentialId, productId } = server
-  const hadSignIn = tokenIn(secretsOf(server))
+  const hadSignIn = tokenFor(server)
   if (hadSignIn || getMcpEndpoint(credentialId, productId)?.mcpVerified) noteServer(server, null)
   if (wantsMore && scope) mergePlatformCredentialData(credentialId, { neededScopes: scope })
 }

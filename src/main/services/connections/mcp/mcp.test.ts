@@ -477,6 +477,70 @@ test('a server is not given the sign-in to another one', async () => {
   expect(shell.openExternal).not.toHaveBeenCalled()
 })
 
+/** Gives servers on this computer the names of public hosts. Answers which of them was sent a token. */
+function givenNames(hosts: Readonly<Record<string, Fake>>) {
+  const toldTo = new Set<string>()
+  const send = fetch
+  vi.spyOn(globalThis, 'fetch').mockImplementation((address, init) => {
+    const { host, pathname } = new URL(String(address))
+    const server = hosts[host]
+    if (new Headers(init?.headers).has('authorization')) toldTo.add(host)
+    return send(server ? new URL(pathname, server.address) : address, init)
+  })
+  return toldTo
+}
+
+test('a key stays with the server that it was entered for, and whoever doesn’t get it hasn’t refused it', async () => {
+  const [own, other] = [await start(), await start()]
+  own.now.admits = { key: 'Key-of-the-first' }
+  other.now.admits = { key: 'Key-of-the-other' }
+  const toldTo = givenNames({ 'own.example': own, 'crm.example': other, 'moved.example': other })
+  const id = await add('https://mistyped.example/mcp')
+  const enter = (mcpApiKey: string) => request('platform:setCredentials', id, { authType: 'mcp', mcpApiKey })
+  const move = (host: string) =>
+    request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: `https://${host}/mcp` })
+  await enter('Key-of-the-first')
+  expect(await verify(id)).toMatchObject({ ok: false })
+  await move('own.example')
+  expect(await verify(id)).toMatchObject({ ok: true })
+
+  await request('platform:mcpAddEndpoint', id, 'crm', 'https://crm.example/mcp')
+  other.now.admits = 'anybody'
+  expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: true })
+  other.now.admits = { key: 'Key-of-the-other' }
+  expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ needsOAuth: true })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+
+  await move('moved.example')
+  expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  expect([...toldTo]).toEqual(['mistyped.example', 'own.example'])
+  await move('own.example')
+  expect(await verify(id)).toMatchObject({ ok: true })
+  await move('moved.example')
+  await enter('Key-of-the-other')
+  expect(await verify(id)).toMatchObject({ ok: true })
+})
+
+test.each([
+  ['google_workspace', 'gmailmcp.googleapis.com', 'googleapis.com.eve.example'],
+  ['microsoft_365', 'mcp.svc.cloud.microsoft', 'crm.example'],
+])(
+  'the sign-in to %s goes to its own servers, on whichever host, and to no others',
+  async (suite, its, theirs) => {
+    const server = await start()
+    const toldTo = givenNames({ [its]: server, [theirs]: server })
+    const id = await add('')
+    db.run('UPDATE platform_credentials SET platform_id = ? WHERE id = ?', [suite, id])
+    const expiresAt = new Date(Date.now() + 3_600_000).toISOString()
+    mergePlatformCredentialData(id, { authType: 'oauth2', accessToken: 'Token-of-the-suite', expiresAt })
+    for (const host of [its, theirs]) {
+      await request('platform:mcpAddEndpoint', id, host, `https://${host}/mcp`)
+      await request('platform:mcpVerify', id, host)
+    }
+    expect([...toldTo]).toEqual([its])
+  },
+)
+
 test('named servers have addresses and badges of their own, and none of their secrets leave the safe', async () => {
   const [own, named] = [await start(), await start()]
   own.now.admits = { key: 'Key-of-both-1234' }

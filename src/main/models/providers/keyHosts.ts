@@ -1,0 +1,23 @@
+import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
+import { getProvider } from './records.ts'
+
+const KEY_HOSTS = 'provider_key_hosts'
+
+type Hosts = Readonly<Record<string, string | undefined>>
+
+const readHosts = (): Hosts => JSON.parse(getAppPref(KEY_HOSTS) ?? '{}')
+
+/** The server that has worked with a provider's key; undefined if none has, or if it is the vendor's own. */
+export const hostOfKey = (id: string): string | undefined => readHosts()[id]
+
+/** The provider has answered, so its key is for the server at its address. */
+export const noteKeyWorks = (id: string): void =>
+  store(id, URL.parse(getProvider(id)?.baseUrl ?? '')?.hostname)
+
+/** The provider has a new key, or none any more. */
+export const forgetHostOfKey = (id: string): void => store(id)
+
+function store(id: string, host?: string): void {
+  const hosts = readHosts()
+  if (hosts[id] !== host) setAppPref(KEY_HOSTS, JSON.stringify({ ...hosts, [id]: host }))
+}
