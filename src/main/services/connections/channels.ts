@@ -54,9 +54,10 @@ export function registerConnectionHandlers(): void {
   handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
     if (Object.keys(fields).length === 0) return
     const keyHost = keyHostAfter(id, fields)
-    if (fields.mcpServerUrl) {
-      asServerUrl(fields.mcpServerUrl)
-      // What was learnt about the former server doesn't hold for this one.
+    if (fields.mcpServerUrl) asServerUrl(fields.mcpServerUrl)
+    const hadSignIn = getPlatformCredentialData(id)?.tokenEndpoint !== undefined
+    if (fields.mcpServerUrl || hadSignIn || !getPlatformCredential(id)?.mcpVerified) {
+      // What was learnt about another server, or with a sign-in, doesn't hold for this one or this key.
       removeMcpEndpoint(id, getPlatformCredential(id)?.platformId ?? '')
       updateMcpVerified(id, false)
     }

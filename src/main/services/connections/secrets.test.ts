@@ -73,7 +73,7 @@ test('nothing is kept for a connection that is gone, nor for what was never one'
 
 test('no secret reaches the log or a sentence, nor does the address of a server of the user’s own', () => {
   const id = connect()
-  const token = 'tok_Ab3dEf6hIj9kLmNoPqRsTu'
+  const token = 'tok_Ab3dEf6hIj9kLmNoPqRsTu=='
   mergePlatformCredentialData(id, {
     refreshToken: 'Refresh/6',
     userEmail: 'ann@example.org',

@@ -211,6 +211,18 @@ test('a server that is down as it is tested is verified again without its user',
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, isValid: false })
 })
 
+test('a sign-in that has ended is offered again after a key was tried in its place', async () => {
+  const server = await start()
+  const id = await add(server.address)
+  await signIn(id)
+  server.signIn.withdraw()
+  for (const mcpApiKey of ['Key-that-it-refuses', 'Another-one-of-these']) {
+    await request('platform:setCredentials', id, { authType: 'mcp', mcpApiKey })
+    expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  }
+  expect(await signIn(id)).toMatchObject({ ok: true })
+})
+
 test('a server that takes a key only is given one after it was asked for a sign-in', async () => {
   const server = await start()
   server.now.admits = { key: 'Key-that-it-takes' }
@@ -301,7 +313,7 @@ test('a sign-in that may not last is made all the same', async () => {
 test('a server that wants the token in its address gets it there, and each new one too', async () => {
   const server = await start()
   server.now.readsAddress = true
-  const id = await add(server.addressWith('a-token-of-long-ago-that-has-ended'))
+  const id = await add(server.addressWith('a-token-of-long-ago-that-has-ended=='))
   expect(await verify(id)).toMatchObject({ needsOAuth: true })
   expect(await signIn(id)).toMatchObject({ ok: true })
   expect(await call(id)).toMatchObject(WORKS)

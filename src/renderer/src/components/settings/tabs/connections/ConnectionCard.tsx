@@ -60,8 +60,8 @@ export function ConnectionCard({
       </div>
       <div className={styles.actions}>
         {/* A suite gets its keys only by signing in. For all others the user can enter a new key, even if nobody
-            knows that the old one is wrong: many services can't be tested. */}
-        {!isValid && !entry?.isSuite && (
+            knows that the old one is wrong: many services can't be tested, and an MCP server can want another. */}
+        {(!isValid || mcp.needsOAuth || mcp.mcpError) && !entry?.isSuite && (
           <RegButton
             regId="settings.configure"
             surface="settings"

@@ -115,7 +115,9 @@ export function McpServer({
       </div>
       {underWay === 'signing in' && <SignInUnderWay id={id} />}
       {needsOAuth && !busy && !needsClientAt && !mcpVerified && (
-        <p className="second">This server asks you to sign in.</p>
+        <p className="second">
+          This server asks you to sign in. If it takes a key, enter one under “Configure”.
+        </p>
       )}
       <ErrorLine data-tvk-work-of={STRANGERS}>{mcpError}</ErrorLine>
       {needsClientAt && (

@@ -22,7 +22,7 @@ export function NamedServers({ connection }: { connection: ListedCredential }) {
     notifyConnectionsChanged()
     if ('needsOAuth' in answer) {
       throw new Error(
-        `“${productId}” asks for a sign-in of its own. Add it with “+ Add platform” as a Custom MCP Server.`,
+        `“${productId}” asks for a key or a sign-in of its own. Add it with “+ Add platform” as a Custom MCP Server.`,
       )
     }
     return answer

@@ -13,11 +13,11 @@ interface SuiteAccountProps {
 }
 
 /**
- * Shows which products of a suite can be used. If some are missing or the sign-in has ended, the user can sign in
- * again.
+ * Shows which products of a suite can be used. The user can always sign in again: a product can also be allowed in
+ * part, such as for reading alone.
  */
 export function SuiteAccount({
-  connection: { id, alias, isValid, grantedScopes },
+  connection: { id, alias, grantedScopes },
   entry: { suiteApps = [], scopeProductMap },
   connections,
 }: SuiteAccountProps) {
@@ -30,18 +30,16 @@ export function SuiteAccount({
       {grantedScopes && missing.length > 0 && (
         <p className="second">Not allowed: {missing.join(', ')}. To allow more, sign in again.</p>
       )}
-      {(isValid === false || missing.length > 0) && (
-        <WorkButton
-          regId={`settings.sign-in-again.${id}`}
-          surface="settings"
-          label={`Sign in again to ${alias}`}
-          className="button small"
-          underWay={isSigningIn}
-          onClick={() => connections.signInAgain(id)}
-        >
-          Sign in again
-        </WorkButton>
-      )}
+      <WorkButton
+        regId={`settings.sign-in-again.${id}`}
+        surface="settings"
+        label={`Sign in again to ${alias}`}
+        className="button small"
+        underWay={isSigningIn}
+        onClick={() => connections.signInAgain(id)}
+      >
+        Sign in again
+      </WorkButton>
       {isSigningIn && <SignInUnderWay id={id} />}
     </div>
   )

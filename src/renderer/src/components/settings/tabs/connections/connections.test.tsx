@@ -203,6 +203,21 @@ test('what an MCP server has said of old credentials goes with them', async () =
   expect(card()).not.toContain('refused')
 })
 
+test('the buttons that a refusal names are there, though the key works elsewhere and each product is allowed', async () => {
+  const entry = { ...suite, suiteApps: ['Mail'], scopeProductMap: { 'Mail.': 'Mail' } }
+  Object.assign(window.tavik, { platforms: { ...platforms, catalog: async () => [entry] } })
+  stored = [
+    connection('notion', { isValid: true, hasServer: true }),
+    connection('suite', { authType: 'oauth2', isValid: true, grantedScopes: 'Mail.Read' }),
+  ]
+  await open()
+  expect(getControl('settings.sign-in-again.suite')).toBeDefined()
+  expect(getControl('settings.configure')).toBeUndefined()
+  platforms.mcpVerify.mockResolvedValueOnce({ ok: false, error: 'Enter one under “Configure”.' })
+  await refused('settings.toggle-mcp-verify-busy.notion', 'Configure')
+  expect(getControl('settings.configure')).toBeDefined()
+})
+
 test('a service without a known server takes the address of its own, and asks it at once', async () => {
   stored = [connection('linear')]
   const { page } = await open()
