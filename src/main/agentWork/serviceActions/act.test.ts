@@ -2662,6 +2662,36 @@ test('what a tool has answered that says nothing of itself is put into words, bu
 const listRunning = () =>
   db.all<{ id: string }>("SELECT id FROM tasks WHERE status = 'running'").map(({ id }) => id)
 
+test('an agent uses the tools of all servers of an account, and says which one is down', async () => {
+  const [own, named] = [
+    await startMcp([{ name: 'list_orders', readOnly: true }]),
+    await startMcp([
+      { name: 'find_customer', readOnly: true, run: () => asPython('Ann') },
+      { name: 'list_orders', readOnly: true },
+    ]),
+  ]
+  own.now.admits = 'anybody'
+  named.now.admits = 'anybody'
+  const credentialId = await connect('custom_mcp', {}, own.address)
+  await request('platform:mcpAddEndpoint', credentialId, 'customers', named.address)
+  await request('platform:mcpVerify', credentialId, 'customers')
+  const find = () => step('custom_mcp', 'Find Ann', '', { credentialId, capabilityId: 'find_customer' })
+  choosing(['find_customer'])
+  expect(await find()).toMatchObject({ result: 'Ann' })
+  permit(credentialId, 'read')
+  choosing(['list_orders'], ['find_customer'], ['find_customer'], ['answer_user'])
+  await task('custom_mcp', 'What has Ann ordered?', { platformCredentialId: credentialId })
+  expect([own.ran, named.ran]).toEqual([['list_orders'], ['find_customer', 'find_customer']])
+
+  named.now.answers = () => new Response('', { status: 500 })
+  await disconnectAll()
+  await expect(find()).rejects.toThrow('answered 500')
+  choosing(['list_orders'], ['answer_user'])
+  expect(await task('custom_mcp', 'List them', { platformCredentialId: credentialId })).toMatchObject({
+    success: true,
+  })
+})
+
 test('the service’s own interface does what its server won’t, until that is verified again', async () => {
   const server = await startMcp(TOOLS)
   server.now.admits = 'anybody'

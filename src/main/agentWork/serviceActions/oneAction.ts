@@ -9,6 +9,7 @@ import {
   callTool,
   extractText,
   getMcpEndpoint,
+  getMcpEndpointsForCredential,
   getPlatformCredential,
   hasMorePages,
   isAccessRefused,
@@ -125,10 +126,20 @@ async function settleAction(job: JobSoFar, signal: AbortSignal): Promise<Settled
   return settleInService(job, signal)
 }
 
-/**
- * Whether the service's MCP server is used. If the user has only signed in there, it doesn't have to be tested first.
- */
-function hasServer({ credentialId, platformId: productId }: Job): boolean {
+/** Whether an MCP server is used: the service's own or, for an action that the user has chosen, a named one. */
+const hasServer = (job: Job): boolean =>
+  usesOwnServer(job) || (job.capabilityId !== undefined && namedServers(job).length > 0)
+
+/** The verified servers that the user has named for the account. Those of a suite's account are each for one product. */
+const namedServers = ({ credentialId, platformId }: Job): string[] =>
+  getPlatformCredential(credentialId)?.platformId !== platformId
+    ? []
+    : getMcpEndpointsForCredential(credentialId)
+        .filter(({ productId, mcpVerified }) => mcpVerified && productId !== platformId)
+        .map(({ productId }) => productId)
+
+/** If the user has only signed in to the service's own server, that doesn't have to be tested first. */
+function usesOwnServer({ credentialId, platformId: productId }: Job): boolean {
   const { mcpVerified = false, authType } = getPlatformCredential(credentialId) ?? {}
   const endpoint = getMcpEndpoint(credentialId, productId)
   if (endpoint?.mcpTierConfirmed === 'rest_only') return false
@@ -143,11 +154,8 @@ async function canDoWithoutServer({ credentialId, platformId }: Job, signal: Abo
 }
 
 async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<SettledAction | null> {
-  const { credentialId, platformId, capabilityId, isStep } = job
-  const tools = await askService(job, signal, () =>
-    asUser({ credentialId, productId: platformId }, listTools),
-  )
-  const offers = tools.map(tool => ({ ...tool, effect: effectOfTool(tool) }))
+  const { platformId, capabilityId, isStep } = job
+  const offers = await listToolsOnServers(job, signal)
   // The user has chosen this action from the service's own interface.
   if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
 
@@ -161,7 +169,44 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
     requireFields(offer, input)
     requireTarget(job, offer, input)
   })
-  return { action: actionOf(offer, job, 'mcp', input), chosen: input, goesOn }
+  return { action: { ...actionOf(offer, job, 'mcp', input), server: offer.server }, chosen: input, goesOn }
+}
+
+type OfferOnServer = Offer & Pick<Action, 'server'>
+
+/** The tools of the service's own server, then those of the named ones. Of two with the same name, the first counts. */
+async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
+  const { credentialId, platformId, capabilityId = '' } = job
+  const offers = new Map<string, OfferOnServer>()
+  const add = async (productId: string, server?: string) => {
+    const list = () => asUser({ credentialId, productId }, listTools)
+    const tools = await (server ? unlessAborted(list(), signal) : askService(job, signal, list))
+    for (const tool of tools) {
+      if (!offers.has(tool.name)) offers.set(tool.name, { ...tool, effect: effectOfTool(tool), server })
+    }
+  }
+  const named = namedServers(job)
+  let failure: unknown
+  if (usesOwnServer(job)) {
+    await add(platformId).catch(error => {
+      // The chosen action can be one of another server.
+      if (!capabilityId || named.length === 0) throw error
+      failure = error
+    })
+  }
+  for (const server of named) {
+    if (offers.has(capabilityId)) break
+    await add(server, server).catch(error => {
+      signal.throwIfAborted()
+      console.warn(`[Acting] The tools of ${server} can't be listed:`, error)
+      failure ??= error
+    })
+  }
+  if (failure && capabilityId && !offers.has(capabilityId)) {
+    const { operations } = await unlessAborted(loadService(platformId, capabilityId), signal)
+    if (!operations.some(({ name }) => name === capabilityId)) throw failure
+  }
+  return [...offers.values()]
 }
 
 const actionOf = (
@@ -179,9 +224,11 @@ async function callOnServer(
   signal: AbortSignal,
 ): Promise<ActionResult> {
   const { action, chosen, goesOn } = settled
-  const { name, effect, input, credentialId, platformId } = action
+  const { name, effect, input, credentialId, platformId, server } = action
   const call = () =>
-    asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
+    asUser({ credentialId, productId: server ?? platformId }, (url, auth) =>
+      callTool(url, auth, name, input, signal),
+    )
   const reportedChange = reportingChange(async () => withRefusal(await call()), action, job, whatToolHasMade)
   const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : reportedChange)
   if (!answer.isError) {
@@ -195,7 +242,7 @@ async function callOnServer(
     return { name, effect, input: chosen, goesOn, answer: text, incomplete, isList, mayOnlyRead }
   }
   const failure = new ExplainedError(extractText(answer))
-  if (!isRefusedForPermission(answer)) throw failure
+  if (server || !isRefusedForPermission(answer)) throw failure
   return doWithoutServer(settled, job, failure, signal)
 }
 
