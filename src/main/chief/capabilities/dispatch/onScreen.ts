@@ -92,8 +92,8 @@ function evidenceFrom(run: PlayerRunResult, isRead = false): string {
     ? markedAsWorkOf(last.workOf ?? '', JSON.stringify(last.readStateAfter ?? null).slice(0, 160))
     : 'n/a'
   const shown = isRead ? '' : `last readState=${state}; `
-  const isTold = last?.status === 'error' || last?.status === 'stopped' || last?.isHandedOver
-  const told = isTold && last.note ? `; the step said: ${withQuotesMarked(clip(last.note, 300))}` : ''
+  const told =
+    last?.note && status !== 'handoff' ? `; the step said: ${withQuotesMarked(clip(last.note, 300))}` : ''
   return (
     `interface performed ${doneIn(run)}/${steps.length} steps (${status}); ${shown}` +
     `${run.screenshots.length} rendered-screen shots captured${told}`

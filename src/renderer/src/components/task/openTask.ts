@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from 'react'
 import { createValue } from '../../lib/value.ts'
 
 const open = createValue<string | null>(null)
@@ -10,6 +11,9 @@ export const openTask = open.set
 
 /** The id of the task whose sheet is open. */
 export const useOpenTask = open.useValue
+
+export const useIsOpenTask = (id: string): boolean =>
+  useSyncExternalStore(open.follow, () => open.get() === id)
 
 /** Shows another task in the open sheet. If the user has opened something else or closed it, nothing happens. */
 export function openInPlaceOf(id: string | null, next: string): void {

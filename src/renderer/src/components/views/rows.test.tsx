@@ -32,7 +32,7 @@ afterEach(() => void vi.useRealTimers())
 
 test.each([
   ['an event', () => <EventRow event={event} onOpenTask={none} />],
-  ['a note', still(<NoteRow note={note} project="" onOpen={none} />)],
+  ['a note', still(<NoteRow note={note} project="" isOpen={false} onOpen={none} />)],
   [
     'a task',
     still(<TaskRow task={task as unknown as Task} place={1} count={1} project="" line="" {...acts} />),

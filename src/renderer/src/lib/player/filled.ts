@@ -6,19 +6,19 @@ const ATTEMPTS = 3
 
 /**
  * Makes sure that fields still have the texts that were filled in, by control id. Somebody else may have typed into
- * them since.
+ * them since. Once `isOver`, they are left as they are: they may belong to something else by then, or be sent.
  */
-export async function keepFilled(texts: ReadonlyMap<string, string>): Promise<void> {
+export async function keepFilled(texts: ReadonlyMap<string, string>, isOver: () => boolean): Promise<void> {
   for (let attempt = 0; ; attempt++) {
     const changed = [...texts].filter(([id, text]) => !holds(id, text))
-    if (changed.length === 0) return
+    if (changed.length === 0 || isOver()) return
     if (attempt === ATTEMPTS) {
       const ids = changed.map(([id]) => `'${id}'`).join(', ')
       throw new Error(`${ids} did not keep the text that was filled in, so it was not used. Try again.`)
     }
     for (const [id, text] of changed) {
       const field = getControl(id)
-      if (field) await invokeUnlessWriting(field, text)
+      if (field && !isOver()) await invokeUnlessWriting(field, text)
     }
     await pause(PACING.afterInvokeMs)
   }

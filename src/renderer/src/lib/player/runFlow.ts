@@ -2,6 +2,7 @@ import type { Flow, FlowRun, FlowStepResult } from '../../../../contract/index.t
 import { getControl, messageOf } from '../../../shared/index.ts'
 import { openedBy, openMenus } from '../../components/layers/useLayer.ts'
 import { endSearches, giveBack } from './fill.ts'
+import { followUser } from './meanwhile.ts'
 import { PACING, pause } from './pacing.ts'
 import { type Doing, playStep } from './step.ts'
 
@@ -33,8 +34,10 @@ export async function runFlow(
   options: FlowOptions = {},
 ): Promise<FlowRun> {
   const last = flow.steps.at(-1)
+  const filled = new Map<string, string>()
   const doing: Doing = {
-    filled: new Map(),
+    filled,
+    user: followUser(flow, filled),
     menus: [],
     begun: new Map(),
     isLeft: !flow.read && Boolean(last?.handoff || last?.input !== undefined),
@@ -45,10 +48,13 @@ export async function runFlow(
     run = await playAll(flow, doing, onCheckpoint, options)
     return run
   } finally {
+    doing.user.end()
     const isWanted = run?.status === 'handoff' || (flow.read && run?.status === 'completed')
     // If something is still being started, its text stays in the field until then.
     const isUsed = run?.status === 'completed' && !flow.read
-    if (!doing.handedOver) for (const [id, text] of doing.begun) await giveBack(id, text, isUsed)
+    // Nor is anything written into what the user has opened since.
+    if (!doing.handedOver && !doing.user.hasLeft())
+      for (const [id, text] of doing.begun) await giveBack(id, text, isUsed)
     // Closes menus that were opened on the way, since they would cover what the user does next. A menu that the last
     // step has opened stays, since it was asked for.
     if (!isWanted) for (const menu of doing.menus) menu.close()

@@ -15,6 +15,7 @@ import { invokeUnlessWriting, refuseWhileWriting, sendsBegun } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
 import { markControl } from './mark.ts'
+import type { followUser } from './meanwhile.ts'
 import { hasReducedMotion, PACING, pause } from './pacing.ts'
 
 /** What a flow has done so far. Its next steps, and its end, have to take care of these things. */
@@ -25,6 +26,7 @@ export interface Doing {
   menus: readonly Layer[]
   /** By control id: the texts that the user had begun in fields which were then filled in. */
   readonly begun: Map<string, string>
+  readonly user: ReturnType<typeof followUser>
   /** Whether the filled-in texts are left in their fields for the user. */
   readonly isLeft: boolean
   /** What the last press has started, as long as it is being prepared. */
@@ -34,6 +36,11 @@ export interface Doing {
 
 const BEGUN =
   'The user has begun to write something else there, and it is theirs. That has to be finished or cleared first.'
+
+const LEFT =
+  'The user has closed that or opened something else meanwhile, so nothing more was done there. Ask whether it is still wanted.'
+
+const DONE_BY_USER = 'The user has done that themselves meanwhile, so it was not done a second time.'
 
 const whyCovered = (above: string) =>
   `“${above}” is open above it, and only the user can finish or close that. Tell them, and try again afterwards.`
@@ -60,8 +67,12 @@ export async function playStep(
     tookMs: Math.round(performance.now() - started),
   })
 
-  const control = await reach(controlId, signal)
+  const { filled, user } = doing
+  const isOver = () => user.hasDone() || user.hasLeft()
+  const ending = () => (user.hasDone() ? result('done', null, DONE_BY_USER) : result('error', null, LEFT))
+  const control = isOver() ? undefined : await reach(controlId, signal)
   if (signal?.aborted) return result('stopped', null)
+  if (isOver()) return ending()
   if (!control) return result('not-found-timeout', null)
   const element = control.getEl()
   const above = element && uncover(element)
@@ -75,15 +86,16 @@ export async function playStep(
   // The keyboard is taken care of only once there is something to use. Before that the page may still be at the
   // sign-in, where it has to move the focus for the user.
   doing.releaseKeyboard ??= keepKeyboard()
-  const { filled } = doing
   try {
-    await keepFilled(filled)
+    await keepFilled(filled, isOver)
     refuseWhileWriting(control)
     const begun = control.kind === 'field' && !filled.has(controlId) && begunIn(control.getEl())
     if (begun && doing.isLeft) throw new Error(BEGUN)
     if (begun) doing.begun.set(controlId, begun)
     if (sendsBegun(control)) throw new Error(BEGUN)
     if (control.kind !== 'field') await whileWritingInView(signal)
+    if (isOver()) return ending()
+    user.begin()
     const work = invokeUnlessWriting(control, input)
     const outcome = await Promise.race([
       work.then(() => 'done' as const),
@@ -98,7 +110,7 @@ export async function playStep(
     if (control.kind === 'field') filled.set(controlId, inputAsText(input))
     if (control.kind === 'button') filled.clear()
     await pause(PACING.afterInvokeMs)
-    await keepFilled(filled)
+    await keepFilled(filled, isOver)
   } catch (error) {
     return result('error', null, messageOf(error))
   }

@@ -176,7 +176,12 @@ export function MemoryView() {
         >
           {found.slice(0, shown).map((note, index) => (
             <li key={note.filePath} aria-posinset={index + 1} aria-setsize={found.length}>
-              <NoteRow note={note} project={projectOf(note)} onOpen={read.run} />
+              <NoteRow
+                note={note}
+                project={projectOf(note)}
+                isOpen={note.id === open?.id}
+                onOpen={read.run}
+              />
             </li>
           ))}
           {found.length > shown && (

@@ -9,16 +9,18 @@ interface NoteRowProps {
   note: NoteSummary
   /** The name of the project to which the note belongs. */
   project: string | undefined
+  isOpen: boolean
   onOpen(note: NoteSummary): unknown
 }
 
-export const NoteRow = memo(function NoteRow({ note, project, onOpen }: NoteRowProps) {
+export const NoteRow = memo(function NoteRow({ note, project, isOpen, onOpen }: NoteRowProps) {
   useToday()
   return (
     <RegClickable
       as="button"
       regId={`app.selected.${note.id}`}
       surface="memory"
+      selected={isOpen}
       className={rows.row}
       onClick={() => onOpen(note)}
     >

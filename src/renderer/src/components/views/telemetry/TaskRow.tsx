@@ -2,11 +2,11 @@ import { memo } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { titleOf } from '../../../../../contract/naming.ts'
 import { workOfTask } from '../../../../../contract/workOf.ts'
-import { Icon, RegButton, StateGlyph } from '../../../../shared/index.ts'
+import { Icon, RegButton, RegClickable, StateGlyph } from '../../../../shared/index.ts'
 import { useToday } from '../../../lib/today.ts'
 import { shortTitle } from '../../../lib/wording.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
-import { openTask } from '../../task/openTask.ts'
+import { openTask, useIsOpenTask } from '../../task/openTask.ts'
 import { placeInWorkflow } from '../../task/stepOf.ts'
 import styles from './TaskList.module.css'
 import { lookOfTask, remarksOn, timeOfTask } from './taskState.ts'
@@ -45,6 +45,7 @@ export const TaskRow = memo(function TaskRow({
   const { id, status, startedAt, createdAt } = task
   const { state, word } = lookOfTask(task)
   const isDeleted = status === 'deleted'
+  const isOpen = useIsOpenTask(id)
   const title = titleOf(task).slice(0, TITLE_LENGTH)
   const name = shortTitle(title)
   const time = timeOfTask(task)
@@ -58,9 +59,11 @@ export const TaskRow = memo(function TaskRow({
       aria-posinset={place}
       aria-setsize={count}
     >
-      <RegButton
+      <RegClickable
+        as="button"
         regId={`app.detail-task.${id}`}
         surface="telemetry"
+        selected={isOpen}
         className={styles.open}
         title={title}
         onClick={() => openTask(id)}
@@ -100,7 +103,7 @@ export const TaskRow = memo(function TaskRow({
             {line}
           </span>
         )}
-      </RegButton>
+      </RegClickable>
       {isDeleted ? (
         <span className={styles.acts}>
           <RegButton

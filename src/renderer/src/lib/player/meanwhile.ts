@@ -1,0 +1,68 @@
+import type { Flow } from '../../../../contract/index.ts'
+import { getControl } from '../../../shared/index.ts'
+import { takesText } from '../keyboard.ts'
+
+/** Whether what a control opens is open. Undefined if it doesn't say so. */
+function isOpen(id: string): boolean | undefined {
+  const control = getControl(id)
+  const { selected } = Object(control?.readState())
+  if (typeof selected === 'boolean') return selected
+  const element = control?.getEl()
+  const said = element?.getAttribute('aria-expanded') ?? element?.getAttribute('aria-current')
+  return said ? said !== 'false' : undefined
+}
+
+/** Follows what the user does while a flow is played. `filled` has the fields that were filled in. */
+export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, string>) {
+  /** How many steps have taken effect. */
+  let done = 0
+  const opened = new Set<string>()
+  /** What is pressed twice is closed again: it only leads to the next step. */
+  const isPassing = (id: string) => steps.filter(({ controlId }) => controlId === id).length > 1
+  const hasLeft = () => {
+    const pressed = steps.slice(0, done).filter(({ controlId }) => !isPassing(controlId))
+    for (const { controlId } of pressed) if (isOpen(controlId)) opened.add(controlId)
+    return [...opened].some(id => isOpen(id) === false)
+  }
+  const end = new AbortController()
+  const { signal } = end
+  // What was opened a moment ago is noted before the user closes it.
+  for (const press of ['pointerdown', 'keydown'])
+    window.addEventListener(press, hasLeft, { capture: true, signal })
+
+  let hasDone = false
+  const last = steps.at(-1)
+  /** Called when the user has pressed what the last step would press. Elsewhere, that does something else. */
+  const noteLast = () => {
+    const before = steps.slice(done, -1)
+    const isThere = before.every(({ controlId }) => isPassing(controlId) || isOpen(controlId))
+    hasDone ||= done < steps.length && isThere && !hasLeft()
+  }
+  const idOf = (element: Element | null) => element?.getAttribute('data-tvk-control') ?? ''
+  if (last && !last.handoff && last.input === undefined && !read) {
+    const byPointer = ({ target, isTrusted, detail }: MouseEvent) => {
+      const control = target instanceof Element ? target.closest('[data-tvk-control]') : null
+      // The second half of a double click presses nothing.
+      if (isTrusted && detail < 2 && idOf(control) === last.controlId) noteLast()
+    }
+    const byKey = ({ key, target, isTrusted, defaultPrevented }: KeyboardEvent) => {
+      if (!isTrusted || key !== 'Enter' || !takesText(target) || !filled.has(idOf(target))) return
+      if (defaultPrevented || (target instanceof HTMLInputElement && target.form)) noteLast()
+    }
+    document.addEventListener('click', byPointer, { capture: true, signal })
+    // Last of all, when the field has made use of the key.
+    window.addEventListener('keydown', byKey, { signal })
+  }
+
+  return {
+    /** Whether the user has closed what the flow had opened, or has opened something else in its place. */
+    hasLeft,
+    /** Whether the user has done the last step, and with it all that the flow was for. */
+    hasDone: () => hasDone,
+    /** Called when the next step takes effect. */
+    begin() {
+      done++
+    },
+    end: () => end.abort(),
+  }
+}

@@ -1,0 +1,70 @@
+import { expect } from 'vitest'
+import type { DispatchOutcome } from '../src/main/chief/capabilities/index.ts'
+import { context } from './chief.ts'
+import { hire } from './hire.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import { draw } from './workflow.ts'
+
+const vendors = await startVendors()
+const story = storyWith(() => ({ addresses: vendors.addresses, fromSources: true }))
+vendors.ollama.always({ until: new Promise<void>(() => {}) })
+
+story('while the chief is at work, its user can open anything and press anything', async ({ app }) => {
+  await hire(await app.window(), { Juno: 'autonomous' })
+  const main = await app.window()
+  const { page } = main
+  // At its own pace, which leaves the user the time for it.
+  await page.evaluate(() => window.__tvkPlayer.setReducedMotion(false))
+  const { query } = app.home
+  const act = (id: string, params: object) =>
+    app.call('capabilities', 'dispatchDescriptor', id, params, context) as Promise<DispatchOutcome>
+  const hasOpened = (id: string) =>
+    page.locator(`[data-tvk-control="workflows.selected.${id}"][aria-current]`).waitFor()
+  const request = 'app.dispatch-a-task-to-your-agents-shi'
+  const elsewhere = { status: 'failed', reason: expect.stringContaining('opened something else') }
+  const once = { status: 'done', evidence: expect.stringContaining('The user has done that themselves') }
+
+  const step = (name: string) => ({ name, agent: 'Juno' })
+  const weekly = await draw(main, 'Weekly', [step('Count')])
+  const yearly = await draw(main, 'Yearly', [step('Order lamps'), step('Pay')])
+  const runs = () => query('SELECT workflow_id AS id FROM workflow_runs')
+  await main.show('workflows')
+  const running = act('workflow.runNow', { workflow: 'Weekly' })
+  await hasOpened(weekly)
+  await main.click(`workflows.selected.${yearly}`)
+  expect(await running).toMatchObject(elsewhere)
+  expect(runs()).toEqual([])
+
+  const writing = act('workflow.updateStep', { workflow: 'Yearly', stepId: 'Pay', instruction: 'Pay Vale' })
+  await page.locator('textarea', { hasText: 'Pay Vale' }).waitFor()
+  await page.locator('.react-flow__node', { hasText: 'Order lamps' }).click()
+  expect(await writing).toMatchObject(elsewhere)
+  expect(query("SELECT id FROM workflow_steps WHERE instruction_template = 'Pay Vale'")).toEqual([])
+
+  const runningOnce = act('workflow.runNow', { workflow: 'Weekly' })
+  await hasOpened(weekly)
+  await main.click('workflows.run-now')
+  expect(await runningOnce).toMatchObject(once)
+  expect(runs()).toEqual([{ id: weekly }])
+
+  for (const [text, press] of [
+    ['Write a poem', () => main.click('app.play-click-2')],
+    ['Write a song', () => main.control(request).press('Enter')],
+  ] as const) {
+    const giving = act('task.dispatch', { agent: 'Juno', request: text })
+    await page.locator('textarea', { hasText: text }).waitFor()
+    await press()
+    expect(await giving).toMatchObject(once)
+  }
+  const given = () => query("SELECT text, status FROM tasks WHERE text LIKE 'Write%' ORDER BY text")
+  const both = ['Write a poem', 'Write a song'].map(text => ({ text, status: 'running' }))
+  await expect.poll(given).toEqual(both)
+
+  const cancelling = act('task.cancel', { task: 'Write a poem' })
+  await page.getByRole('dialog', { name: 'Task' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Write a song' }).first().click()
+  expect(await cancelling).toMatchObject(elsewhere)
+  expect(given()).toEqual(both)
+})
