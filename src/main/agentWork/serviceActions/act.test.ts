@@ -2346,7 +2346,11 @@ test('after a tick, what may be the same in other words is asked about, and noth
   const forward = (messageId: string) => ({ messageId, to: 'ann@x.org', comment: 'Please book this.' })
   expect(await asked('forward_email', forward('m1'), forward('m2'))).toBe(1)
   const from = 'me@x.org'
-  const toMe = [mail('me'), { ...mail('ann'), cc: from }, { ...mail('bob'), from, replyTo: from }]
+  const toMe = [
+    mail('me'),
+    { ...mail('ann'), cc: from, userEmail: from },
+    { ...mail('bob'), from, replyTo: from, bcc: from },
+  ]
   expect(await asked('send_email', ...toMe, { ...mail('carl'), from })).toBe(0)
   expect(server.ran).toHaveLength(15)
   ask.mockResolvedValue(answers.no)

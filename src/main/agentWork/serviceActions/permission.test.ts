@@ -122,9 +122,12 @@ test.each<[to: unknown, strangers?: string]>([
   ['Bob <bob@firm.example>, bob@firm.example(x).evil.example', 'bob@firm.example(x).evil.example'],
   [['bob@firm.example', 'eve @ evil.example'], 'eve @ evil.example'],
   [{ address: 'eve@evil。example' }, 'eve@evil。example'],
+  [[{ value: 'gil@evil.example' }], 'gil@evil.example'],
+  [{ email: 'bob@firm.example', name: 'Bob', message: 'Ask hal@evil.example' }],
   ['"bob@firm.example" <fay@evil.example>', 'fay@evil.example'],
   ['Bob <~@evil.example>', '~@evil.example'],
   ["'@evil.example", "'@evil.example"],
+  ['"eve" @evil.example, "<Bob" <bob@firm.example>', 'eve" @evil.example'],
   ["bob@firm.example <bob@firm.example>, 'bob@firm.example' <bob@firm.example>"],
   ['Bob <BOB@firm.example>; "Vale, Jane" <jane.o\'hara@müller.example>;'],
   [

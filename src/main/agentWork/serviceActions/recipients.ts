@@ -17,7 +17,8 @@ const GETS = /^(attendees?|bcc|cc|guests?|invitees?|recipients?|to)$/
  */
 const oddEntriesIn = (list: string): string[] =>
   inPlainSigns(list)
-    .replace(/"[^"]*"(?=\s*<)/g, '')
+    // A name in front of an address. Between the quotes of two names, there can be an address as well.
+    .replace(/"([^"]*)"(?=\s*<)/g, (quoted, name) => (/[@.。:]/.test(withoutMails(name)) ? quoted : ''))
     // A comma in a remark ends no entry.
     .replace(/\([^()@,;<]*[,;<][^()@]*\)/g, '()')
     .split(/[,;<]|(?<=[)>])、(?=[^@.、]*[(<])/)
@@ -37,14 +38,22 @@ function isPlainList(list: string): boolean {
   return short.split(/[,;]/).every(part => /^(?:[\s@]*|(?:[\p{L}\p{M}.'\s-]*[<(]@[>)])+\s*)$/u.test(part))
 }
 
+const saysWhoGets = (path: string): boolean => wordsInName(path).some(word => GETS.test(word))
+
+/** Whether a field is the address in one that says who gets something, as in `{ to: { value: … } }`. */
+const isPartOfRecipient = (path: string): boolean =>
+  /\.\w*(data|name|text|value)s?$/i.test(path) && saysWhoGets(path.replace(/\w+$/, ''))
+
 /** The mail addresses in fields that say who gets something, and not what it says or is called. */
 const recipientsAmong = (fields: readonly (readonly [path: string, value: unknown])[]): string[] =>
   fields
-    .filter(([path]) => !isContentOrSubject(path) && !/(^|[. ])(name|title)$/i.test(path))
+    .filter(
+      ([path]) =>
+        isPartOfRecipient(path) || !(isContentOrSubject(path) || /(^|[. ])(name|title)$/i.test(path)),
+    )
     .flatMap(([path, value]) => {
       const entries = [value].flat().map(String)
-      const isList = wordsInName(path).some(word => GETS.test(word))
-      const unclear = isList ? entries.filter(each => !isPlainList(each)) : []
+      const unclear = saysWhoGets(path) ? entries.filter(each => !isPlainList(each)) : []
       return [...mailsIn(entries.join('\n')), ...unclear.flatMap(oddEntriesIn)]
     })
 
@@ -117,13 +126,19 @@ export function doubtOfUnnamedAddresses(chosen: Input, job: Job): string | undef
   )
 }
 
-/** Whom a mail is written to. Who sends it, or gets a copy of each, tells nothing of that. */
-const writtenTo = (input: Input): string[] =>
-  recipientsAmong(
-    fieldsOf(input).filter(
-      ([path]) => !wordsInName(path).some(word => /^(attendees?|cc|from|reply|sender)$/.test(word)),
-    ),
+/**
+ * Whom a mail is written to. Who sends it, or gets a copy of each, tells nothing of that. The user's own address can stand
+ * anywhere else, too.
+ */
+function writtenTo(input: Input): string[] {
+  const fields = fieldsOf(input).filter(
+    ([path]) => !wordsInName(path).some(word => /^(attendees?|cc|from|reply|sender)$/.test(word)),
   )
+  const to = recipientsAmong(
+    fields.filter(([path]) => wordsInName(path).some(word => /^(recipients?|to)$/.test(word))),
+  )
+  return to.length > 0 ? to : recipientsAmong(fields)
+}
 
 const areAmong = (mails: readonly string[], others: readonly string[]): boolean =>
   mails.length > 0 && mails.every(mail => others.includes(mail))
