@@ -34,14 +34,11 @@ const isDrawn = (line: StepEdge) => !line.inOrder || line.branchLabel !== null
 const isSameAnswer = (one: StepEdge, other: StepEdge) =>
   one.fromStepId === other.fromStepId && fold(one.branchLabel ?? '') === fold(other.branchLabel ?? '')
 
-/**
- * The lines once another is drawn. One in order makes way for it; but unless an answer lies between them, a step goes on waiting for
- * one before it to which nobody has drawn a line, or a mail could go out past an approval.
- */
+/** The lines once another is drawn. */
 export function withLine(lines: Lines, line: StepEdge): Lines {
   const { fromStepId, toStepId, branchLabel } = line
   if (isFromTrigger(line)) {
-    return toStepId ? settled([...withoutLines(lines, leadingTo(lines, toStepId)), line]) : lines
+    return toStepId ? settled([...cut(lines, leadingTo(lines, toStepId)), line]) : lines
   }
   if (!branchLabel) {
     // What the user has drawn before a step comes with it.
@@ -62,14 +59,14 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
 
 const leadingTo = (lines: Lines, id: string | null) => lines.filter(({ toStepId }) => toStepId === id)
 
+export const withoutLines = (lines: Lines, gone: Lines): Lines => settled(cut(lines, gone))
+
 /** The lines without these. An answer stays, and ends the run. */
-export const withoutLines = (lines: Lines, gone: Lines): Lines =>
-  settled(
-    lines.flatMap(line => {
-      if (!gone.some(({ id }) => id === line.id)) return line
-      return line.branchLabel ? { ...line, toStepId: null, toWorkflowId: null } : []
-    }),
-  )
+const cut = (lines: Lines, gone: Lines): Lines =>
+  lines.flatMap(line => {
+    if (!gone.some(({ id }) => id === line.id)) return line
+    return line.branchLabel ? { ...line, toStepId: null, toWorkflowId: null } : []
+  })
 
 /**
  * The lines without a step. What followed it then follows what came before it, or a mail could go out before the approval that was
@@ -130,11 +127,16 @@ function placedBefore(lines: Lines, to: string | null, from: string): Lines {
         toStepId && toStepId !== line.fromStepId ? { ...line, id: crypto.randomUUID(), toStepId } : [],
       ),
     ),
-    ...lines.filter(line => !entering.includes(line) && !(leaving.includes(line) && !isDrawn(line))),
+    ...lines.filter(
+      line => !entering.includes(line) && !(reached.has(from) && leaving.includes(line) && !isDrawn(line)),
+    ),
   ]
 }
 
-/** Only what holds of these lines: each once, and of those in order, none that another has taken the place of. */
+/**
+ * Only what holds of these lines, each once. Those in order stay until the user has drawn a line to every step, or a mail could go
+ * out past an approval. Only what is done after one answer leads to no step after another: the last steps before that answer do.
+ */
 function settled(lines: Lines): Lines {
   const targetOf = ({ toStepId, toWorkflowId }: StepEdge) => toStepId ?? toWorkflowId
   const isNeedless = (line: StepEdge, index: number) =>
@@ -147,6 +149,11 @@ function settled(lines: Lines): Lines {
     isFromTrigger(line) ||
     (line.inOrder && !(line.branchLabel && all.filter(each => isSameAnswer(each, line)).length === 1))
   const reached = reachedBy(all)
+  // Nobody draws the trigger's line to the only step with which a workflow begins.
+  const [begin, ...more] = all.filter(isFromTrigger)
+  const isAsked = (id: string) =>
+    !isFromTrigger({ fromStepId: id }) && (id !== begin?.toStepId || more.length > 0)
+  const isWhole = [...reached].every(id => !isAsked(id) || leadingTo(all, id).some(isDrawn))
   const left = all.flatMap(line => {
     const { fromStepId, toStepId, branchLabel } = line
     if (!toStepId || !makesWay(line)) return line
@@ -156,40 +163,26 @@ function settled(lines: Lines): Lines {
     const isNeeded = (id: string) => !others.some(each => above(all, each.fromStepId).has(id))
     const drawn = isFromTrigger(line) ? [] : others.filter(each => !makesWay(each))
     if (drawn.length === 0) return branchLabel || isNeeded(fromStepId) ? line : []
-    const isCertain = (id: string) =>
-      drawn.every(each => answersBefore(all, each) === answersBefore(all, { ...line, fromStepId: id }))
-    return undrawnBefore(all, fromStepId)
-      .filter(id => isNeeded(id) && isCertain(id))
-      .map(id => (id === fromStepId ? line : inOrder(id, toStepId)))
+    const given = drawn.map(each => answersBefore(all, each.fromStepId, each))
+    /** Whether a step is done whenever a run comes here. A decision leads on only by its answers. */
+    const isDone = (id: string) =>
+      reached.has(id) &&
+      !all.some(each => each.fromStepId === id && each.branchLabel) &&
+      answersBefore(all, id).every(answer =>
+        given.every(each => each.some(other => isSameAnswer(answer, other))),
+      )
+    const last = isDone(fromStepId) ? [fromStepId] : [...above(all, fromStepId)].filter(isDone)
+    return isWhole ? [] : last.filter(isNeeded).map(id => (id === fromStepId ? line : inOrder(id, toStepId)))
   })
   // What has made way may have been what another one led back by.
   return left.length === lines.length && left.every(line => lines.includes(line)) ? left : settled(left)
 }
 
-/**
- * The nearest steps to which nobody has drawn a line: this one, or some before it. One that also follows such a step in order still
- * waits for it. A decision leads on only by its answers.
- */
-function undrawnBefore(lines: Lines, id: string): readonly string[] {
-  const led = new Set(lines.flatMap(line => (line.inOrder ? [] : line.toStepId)))
-  const follow = lines.filter(line => !isDrawn(line) && !isFromTrigger(line))
-  const undrawn = below(
-    follow,
-    follow.flatMap(({ fromStepId }) => (led.has(fromStepId) ? [] : fromStepId)),
+/** The answers without which a run doesn't come to a step, or along a line. Where several of a decision meet, it needs none of them. */
+function answersBefore(lines: Lines, id: string, line?: StepEdge): Lines {
+  const before = above(lines, id)
+  const given = lines.filter(each => each.branchLabel && (each === line || before.has(each.toStepId ?? '')))
+  return given.filter(each =>
+    given.every(other => other.fromStepId !== each.fromStepId || isSameAnswer(each, other)),
   )
-  const answering = new Set(lines.flatMap(line => (line.branchLabel ? line.fromStepId : [])))
-  const isPassed = (step: string | null) =>
-    answering.has(step ?? '') || (led.has(step) && !undrawn.has(step ?? ''))
-  const drawn = lines.filter(({ toStepId }) => isPassed(toStepId))
-  return [...above(drawn, id)].filter(each => !isPassed(each))
-}
-
-/** The answers that have to be given before a run comes along a line. */
-function answersBefore(lines: Lines, line: StepEdge): string {
-  const before = above(lines, line.fromStepId)
-  return lines
-    .filter(each => each.branchLabel && (each === line || before.has(each.toStepId ?? '')))
-    .map(({ fromStepId, branchLabel }) => `${fromStepId} ${branchLabel}`)
-    .toSorted()
-    .join()
 }
