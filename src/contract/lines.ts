@@ -54,16 +54,21 @@ const OPPOSITES = new Map([
   ['no', 'Yes'],
 ])
 
-/** With one answer alone, a decision would always give that. So it can also give another one, which ends the run. */
+/**
+ * With one answer alone, a decision would always give that, and with “Yes” among others, it could refuse nothing. So it can also give
+ * another one, which ends the run.
+ */
 export function withOtherAnswers(lines: Lines): Lines {
   const answers = Map.groupBy(
     lines.filter(({ branchLabel }) => branchLabel),
     ({ fromStepId }) => fromStepId,
   )
   const others = [...answers].flatMap(([fromStepId, given]) => {
-    const [label = '', ...more] = new Set(given.map(({ branchLabel }) => fold(branchLabel ?? '')))
+    const labels = new Set(given.map(({ branchLabel }) => fold(branchLabel ?? '')))
+    const [opposite = 'Otherwise'] = [...labels].flatMap(label => OPPOSITES.get(label) ?? [])
+    const isGiven = labels.has(fold(opposite)) || (labels.size > 1 && opposite === 'Otherwise')
     const other = { id: `${fromStepId} other`, fromStepId, toStepId: null, toWorkflowId: null, inOrder: true }
-    return more.length > 0 ? [] : { ...other, branchLabel: OPPOSITES.get(label) ?? 'Otherwise' }
+    return isGiven ? [] : { ...other, branchLabel: opposite }
   })
   return others.length > 0 ? [...lines, ...others] : lines
 }

@@ -433,13 +433,16 @@ test('a run that has come to a step goes on behind it, though its user has cut i
   expect(statuses(run)).toEqual(['done', 'done', 'done'])
 })
 
-test('a decision with one answer can also give the other one, which ends the run', async () => {
-  const steps = [{ name: 'Ask', nodeType: 'decision' }, { name: 'Send' }] as const
-  const workflow = draw(hire('autonomous').id, steps, 'Ask > Send: Yes')
+test.each([
+  ['alone', ['Ask > Send: Yes', 'Send > Look'], /\nYes \| No$/],
+  ['beside a third one', ['Ask > Send: Yes', 'Ask > Look: Perhaps'], /\nYes \| Perhaps \| No$/],
+])('a decision with “Yes” %s can also say “No”, which ends the run', async (_what, ways, said) => {
+  const steps = [{ name: 'Ask', nodeType: 'decision' }, { name: 'Send' }, { name: 'Look' }] as const
+  const workflow = draw(hire('autonomous').id, steps, ...ways)
   vendor.next('No')
   const run = start(workflow)
   await ended(run)
-  expect(taskOf(run, 1)?.text).toMatch(/\nYes \| No$/)
+  expect(taskOf(run, 1)?.text).toMatch(said)
   expect(getWorkflowRun(run)).toMatchObject({ status: 'completed', remark: null })
   expect(statuses(run)).toEqual(['done'])
 })
