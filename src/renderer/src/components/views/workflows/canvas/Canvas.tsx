@@ -157,7 +157,7 @@ export function Canvas(props: CanvasProps) {
           selectNodesOnDrag={false}
           selectionKeyCode={null}
           multiSelectionKeyCode={null}
-          deleteKeyCode="Delete"
+          deleteKeyCode={REMOVE}
           minZoom={MIN_ZOOM}
           fitView
           fitViewOptions={FIT}
@@ -202,15 +202,18 @@ function Bow({ x, sourceX, sourceY, targetX, targetY, ...way }: EdgeProps & { x:
 
 const EDGE_TYPES = {
   /** A curve to a step beside this one, or above it, would run through both. */
-  default: (way: EdgeProps) =>
-    typeof way.data?.x === 'number' ? (
-      <Bow {...way} x={way.data.x} />
-    ) : way.targetY > way.sourceY ? (
-      <BezierEdge {...way} />
-    ) : (
-      <SmoothStepEdge {...way} />
-    ),
+  default: ({ selected, label, ...rest }: EdgeProps) => {
+    const way = {
+      ...rest,
+      label: selected ? [label, 'Delete removes it'].filter(Boolean).join(' · ') : label,
+    }
+    if (typeof way.data?.x === 'number') return <Bow {...way} x={way.data.x} />
+    return way.targetY > way.sourceY ? <BezierEdge {...way} /> : <SmoothStepEdge {...way} />
+  },
 }
+
+/** On a Mac, the key that is called Delete is the one that goes back. */
+const REMOVE = ['Delete', 'Backspace']
 
 const SPOKEN = {
   'node.a11yDescription.default':

@@ -1,4 +1,5 @@
 import { type Edge, MarkerType, type Node } from '@xyflow/react'
+import type { CSSProperties } from 'react'
 import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
 import { isFromTrigger, triggerId, withOtherAnswers } from '../../../../../../contract/lines.ts'
 import { partOfStudy } from '../../../../../../contract/naming.ts'
@@ -143,7 +144,8 @@ export function buildEdges({ steps, edges }: Pick<Graph, 'steps' | 'edges'>): Ed
   })
 }
 
+/** The colour stands in a property, since a `stroke` would beat that of a chosen line. */
 const look = (stroke: string, head: string, dashes = {}) => ({
-  style: { stroke, strokeWidth: 1.5, ...dashes },
+  style: { '--xy-edge-stroke': stroke, strokeWidth: 1.5, ...dashes } as CSSProperties,
   markerEnd: { type: MarkerType.ArrowClosed, color: head },
 })

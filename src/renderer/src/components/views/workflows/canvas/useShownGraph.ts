@@ -56,11 +56,6 @@ function sameNode(old: CanvasNode, wanted: CanvasNode): CanvasNode {
 }
 
 const sameWay = (old: Edge, wanted: Edge): Edge =>
-  old.source === wanted.source &&
-  old.target === wanted.target &&
-  old.label === wanted.label &&
-  old.ariaLabel === wanted.ariaLabel &&
-  old.style?.stroke === wanted.style?.stroke &&
-  old.data?.x === wanted.data?.x
+  JSON.stringify({ ...old, selected: undefined }) === JSON.stringify(wanted)
     ? old
     : { ...wanted, selected: old.selected }
