@@ -58,9 +58,14 @@ export async function dispatchDescriptor(
 
 const SWITCHED_OFF = 'The user has switched in-app control off. Nothing was done: tell them so.'
 
-/** These controls send what was written into a field before, which no question could show. The capabilities here can. */
+/**
+ * These controls fill in a field that somebody sends later, or send what was written into it before. No question could show
+ * that, and in another conversation it would pass for the user's own words. The capabilities here ask.
+ */
 const INSTEAD: Readonly<Record<string, string>> = {
+  'app.dispatch-a-task-to-your-agents-shi': 'task.dispatch',
   'app.play-click-2': 'task.dispatch',
+  'teach.domain': 'curriculum.source',
   'teach.source': 'curriculum.source',
   'skillAcq.ctrl': 'curriculum.source',
 }
