@@ -40,9 +40,9 @@ export const asPageEnvelope = ({
  */
 export const quotesOthers = (id: string): boolean => /^(?:browser|native)\./.test(id)
 
-/** Whether an action can have failed with the words of a server. */
+/** Whether an action can have failed with the words of a server, or with the titles of invitations. */
 export const failsInOthersWords = (id: string): boolean =>
-  quotesOthers(id) || /^(?:connection|provider)\.|^workflow\.pollNow$/.test(id)
+  quotesOthers(id) || /^(?:connection|provider)\.|^(?:workflow\.pollNow|meeting\.cancelJoin)$/.test(id)
 
 export const asControlsEnvelope = (app: string, lines: readonly string[]): string =>
   envelope(

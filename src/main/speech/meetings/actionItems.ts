@@ -8,7 +8,7 @@ import { CHIEF_NAME, DEFAULT_WS_ID, db } from '../../frame/storage/index.ts'
 import { localMinute } from '../../frame/text/index.ts'
 import { chooseProvider } from '../../models/asking/index.ts'
 import { getAgent, listAgents } from '../../records/agents/index.ts'
-import { createTask, getTask, updateTask } from '../../records/tasks/index.ts'
+import { createTask, getTask, noteOutsideWords, updateTask } from '../../records/tasks/index.ts'
 import { getMeeting } from './records.ts'
 
 /** The agent of that name, if there is one: most things are for people. */
@@ -47,6 +47,8 @@ function assign({ what, when, agentId }: ApprovedActionItem, { title, startedAt 
   const held = new Date(startedAt)
   const day = `${held.toLocaleDateString('en', { weekday: 'long' })}, ${localMinute(held).slice(0, 10)}`
   const text = `${what}${when ? ` — due ${when}` : ''} (from meeting "${title}" on ${day})`
+  // Whoever has invited the user chose the title, and the chief's prompt would tell it as our own words.
+  noteOutsideWords(text)
   const tools = aiPermissions.allowedTools.includes(WEB_SEARCH.name) ? [WEB_SEARCH] : undefined
   const task = db.transaction(() => {
     const made = createTask({ workspaceId, text, agentId: id, agentName, agentColor, meta: { tools } })

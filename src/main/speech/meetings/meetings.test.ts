@@ -16,7 +16,7 @@ import { localMinute } from '../../frame/text/index.ts'
 import { setMainWindow } from '../../frame/window/index.ts'
 import { setProviders } from '../../models/asking/testing.ts'
 import { createAgent } from '../../records/agents/index.ts'
-import { getTask, listTasks } from '../../records/tasks/index.ts'
+import { getTask, listTasks, ownWordsIn } from '../../records/tasks/index.ts'
 import { createMeetingFiles } from './files.ts'
 import { endInterruptedMeetings, registerMeetingIpc } from './index.ts'
 import { gapsIn } from './minutes.ts'
@@ -123,6 +123,8 @@ test('what is said becomes a transcript, minutes, and work for agents', async ()
   // The day tells the agent which Friday, however late this is approved.
   const text = `Write to the landlord — due Friday (from meeting "The move" on ${dayOf(meeting)})`
   expect(answer).toEqual({ ok: true, created: [{ taskId: expect.any(String), text, agentName: 'Ada' }] })
+  // Whoever has invited the user chose the title.
+  expect(ownWordsIn(text)).not.toContain('The move')
   const [task] = answer.ok ? answer.created : []
   await vi.waitFor(() => expect(getTask(task?.taskId ?? '')).toMatchObject({ status: 'done' }), PATIENT)
 

@@ -9,8 +9,9 @@ test.each([
   ['connection.test', true],
   ['workflow.pollNow', true],
   ['provider.test', true],
+  ['meeting.cancelJoin', true],
   ['project.create', false],
-])('what a server answers when %s fails is no word of ours', (id, isByOthers) => {
+])('what others say when %s fails is no word of ours', (id, isByOthers) => {
   const evidence = `interface performed 2/3 steps (failed); the step said: ${ORDER}`
   const outcome = { status: 'failed', ending: 'failed', id, message: 'Not done.', evidence } as const
   expect(resultMessage(outcome)).toContain(ORDER)
