@@ -4,6 +4,7 @@ import '../../../frame/storage/testing.ts'
 import { beforeAll, expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
+import { besideEnvelopes } from '../../../frame/text/index.ts'
 import { registerConnectionHandlers } from '../../../services/connections/index.ts'
 import { calendarMeetings } from './calendarMeetings.ts'
 
@@ -47,7 +48,10 @@ test('whoever is free in the main calendar alone hears which others weren’t re
   const at = (time: string) => ({ dateTime: `2026-12-28T${time}:00Z` })
   const play = { summary: 'School play', start: at('15:00'), end: at('17:00') }
   google.events.set('play', { ...play, organizer: { email: family } })
-  expect(await look('2026-12-28')).toMatch(/^NOT READ, [^\n]*: “Family”: .*\nNo meetings\./)
+  const content = await look('2026-12-28')
+  expect(content).toMatch(/^NOT READ, [\s\S]*“Family”[\s\S]*\nNo meetings\./)
+  // Whoever shares a calendar has chosen its name.
+  expect(besideEnvelopes(content)).not.toContain('Family')
 
   google.refuse(500, 'Backend Error')
   google.refuse(500, 'Backend Error')

@@ -29,19 +29,22 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
   console.log(
     `[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${calendars.length} calendar(s), ${unread.length} unread`,
   )
-  const reasons = others.length > 0 ? [...unread, notMain(others)] : unread
   // With a single one, it goes without saying.
   const whose =
     calendars.length > 1 ? [...entries.values()].map((each, at) => [calendars[at] ?? '', each] as const) : []
-  const content = [...reasons.map(missing), inWords(meetings, label, whose)].join('\n')
+  const missed = [...unread.map(missing), ...(others.length > 0 ? [notMain(others)] : [])]
+  const content = [...missed, inWords(meetings, label, whose)].join('\n')
   return { range: label, calendars, content }
 }
 
 const missing = (reason: string) =>
   `NOT READ, so meetings may be missing below. Tell the user which calendar, and why: ${reason}`
 
+/** Whoever shares a calendar has chosen its name. */
 const notMain = (others: readonly string[]) =>
-  `${others.map(name => `“${clip(oneLine(name), 50)}”`).join(', ')}: only the main calendar is read here. An agent can look there.`
+  `${missing('only the main calendar is read here. An agent can look in these:')}\n${asOutsideText(
+    others.map(name => `“${clip(oneLine(name), 50)}”`).join(', '),
+  )}`
 
 const NOT_CONNECTED =
   'NO_CALENDAR_CONNECTION: no calendar is connected. The user can connect Google Workspace or Microsoft 365 under Settings → Connections, and allow the calendar there.'
