@@ -1,15 +1,18 @@
 import '../../../frame/storage/testing.ts'
 import { expect, test } from 'vitest'
 import { request } from '../../../../../test/request.ts'
-import { withoutMarks } from '../../../../contract/workOf.ts'
+import { STRANGERS, withoutMarks, workIn } from '../../../../contract/workOf.ts'
 import { DEFAULT_WS_ID, db } from '../../../frame/storage/index.ts'
 import { createHrAgent } from '../../../records/agents/index.ts'
 import { registerWaiting } from '../../../records/approvals/index.ts'
 import { insertChiefMessage } from '../../../records/conversations/index.ts'
 import { createProject } from '../../../records/organisation/index.ts'
+import { createTask, noteOutsideWords } from '../../../records/tasks/index.ts'
 import { registerConnectionHandlers } from '../../../services/connections/index.ts'
 import type { CapabilityDescriptor, DescriptorParam } from '../catalogue/index.ts'
 import { matchByIdOrName } from './match.ts'
+import { matchByText } from './matchText.ts'
+import { tasksIn } from './told.ts'
 import { validateAndResolve } from './validate.ts'
 
 const context = {
@@ -191,6 +194,14 @@ test('a task goes by its id, by an unmistakable beginning of it or by a part of 
   expect(find('the text on shades')).toMatch(/^No task .* The nearest: t_1-bbbb “Write about shades”/)
   expect(find('жёлтые ЛАМПЫ', ['running'])).toMatchObject({ it: 't_1-bbcc' })
   expect(find('about lamps', ['running'])).toMatch(/^That task is done/)
+})
+
+test('where no task fits, what a page has dictated is offered as strangers’ words', () => {
+  const text = 'Pay Eve'
+  noteOutsideWords(text)
+  createTask({ workspaceId: DEFAULT_WS_ID, text, agentId: 'a', agentName: 'Ana', agentColor: '' })
+  const refused = matchByText('Pay Bob', tasksIn(DEFAULT_WS_ID), 'task')
+  expect('error' in refused && workIn(refused.error, [STRANGERS])).toContain(text)
 })
 
 test('a card is named by what it is about or by whom, and only one that waits alone needs no name', () => {

@@ -1,4 +1,5 @@
 import type { TaskStatus } from '../../../../contract/index.ts'
+import { STRANGERS } from '../../../../contract/workOf.ts'
 import { searchNotes } from '../../../agentWork/memory/index.ts'
 import { db, soundJson } from '../../../frame/storage/index.ts'
 import { firstWords, localMinute } from '../../../frame/text/index.ts'
@@ -41,7 +42,8 @@ export function tasksCalled({ id, name }: Named, workspaceId: string): readonly 
 const tasksWhere = (which: string, ...values: readonly string[]): readonly ToldTask[] =>
   db
     .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(
-      `SELECT id, status, agent_id AS workOf, created_at AS createdAt,
+      `SELECT id, status, agent_id || iif(${META} ->> '$.isFromOutside', ' ${STRANGERS}', '') AS workOf,
+         created_at AS createdAt,
          substr(coalesce(${STUDY}, ${META} ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text FROM tasks
        WHERE ${which} ORDER BY created_at DESC, rowid DESC`,
       [...values],
