@@ -19,8 +19,8 @@ export const isByStrangers = (authors: string): boolean => authors.split(' ').in
 
 /**
  * The agent whose work a task's text shows. In a study, questions and grades also quote the agent who learns, so it can
- * be anybody's. What came from a service or from the web has strangers' words in it, and so has what Kaelo ordered after
- * reading them.
+ * be anybody's. What came from a service or from the web has strangers' words in it, as has what was studied there, and
+ * what Kaelo ordered after reading them.
  */
 export function workOfTask({
   agentId,
@@ -30,7 +30,11 @@ export function workOfTask({
   const { step, webSearchUsed, providerUsed = '' } = meta
   const author = step?.study && step.study.learner !== agentName ? ANYBODY : agentId
   const isFromOutside =
-    webSearchUsed || meta.isFromOutside || step?.isFromOutside || /^(?:platform|mcp):/.test(providerUsed)
+    webSearchUsed ||
+    meta.isFromOutside ||
+    step?.isFromOutside ||
+    step?.study ||
+    /^(?:platform|mcp):/.test(providerUsed)
   return isFromOutside ? `${author} ${STRANGERS}` : author
 }
 

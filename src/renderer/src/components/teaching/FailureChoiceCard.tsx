@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { FailureChoice, NarrowedScope } from '../../../../contract/index.ts'
+import { STRANGERS } from '../../../../contract/workOf.ts'
 import { ErrorLine, RegField, StateGlyph, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
@@ -60,7 +61,12 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
   const { agentId, domain, moduleTitle, failedCriterion, attemptsExhausted } = failed.value
   const acts = { surface: 'failureChoice', className: 'button', underWay: deciding.underWay }
   return (
-    <section className={`decision-card ${card.card}`} aria-label={`Failed module: ${moduleTitle}`}>
+    <section
+      className={`decision-card ${card.card}`}
+      aria-label={`Failed module: ${moduleTitle}`}
+      // What is measured was written from the pages.
+      data-tvk-work-of={STRANGERS}
+    >
       {!isPlain && (
         <h3 className={`caption ${card.head}`}>
           <StateGlyph state="waiting" />

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { SpotCheckAgreement } from '../../../../contract/index.ts'
+import { STRANGERS } from '../../../../contract/workOf.ts'
 import { ErrorLine, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
@@ -39,7 +40,7 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
   const { agentId, scenarioPrompt, learnerAnswer, rubric } = check.value
   const underWay = submitting.underWay || skipping.underWay
   return (
-    <section className={`decision-card ${card.card}`} aria-label="Blind check">
+    <section className={`decision-card ${card.card}`} aria-label="Blind check" data-tvk-work-of={STRANGERS}>
       <p className={styles.asked}>{scenarioPrompt}</p>
       <p className="caption">{nameOf(agentId)}</p>
       <p className={styles.answer}>{learnerAnswer}</p>

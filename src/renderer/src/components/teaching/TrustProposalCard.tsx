@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { TrustMode } from '../../../../contract/index.ts'
+import { STRANGERS } from '../../../../contract/workOf.ts'
 import { ErrorLine, useAction, useRequest } from '../../../shared/index.ts'
 import { MEANINGS, MODES } from '../agents/trustModes.ts'
 import { HudSelect } from '../controls/HudSelect.tsx'
@@ -44,7 +45,9 @@ export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
           onChange={mode => setPicked(mode as TrustMode)}
         />
       </div>
-      <p className="second">{scopeNote}</p>
+      <p className="second" data-tvk-work-of={STRANGERS}>
+        {scopeNote}
+      </p>
       <p className="second">
         <span className={card.amber}>This holds for all that {name} does.</span> {MODES[to]}: {MEANINGS[to]}
       </p>

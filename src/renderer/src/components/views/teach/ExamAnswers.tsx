@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { CriterionScore, QuizRecord, ScenarioAttempt } from '../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../contract/workOf.ts'
 import { ErrorLine, RegButton, StateGlyph, useAction, useRequest } from '../../../../shared/index.ts'
 import { useNames } from '../../records/useNames.ts'
 import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
@@ -11,7 +12,8 @@ const kindOf = (kind: string) =>
   kind.includes('held-out') ? 'Decides' : kind.includes('practice') ? 'Practice' : 'Check'
 
 /**
- * The agent's answers in its examination, with the points and reasons of the HR agent. Before there are any, its quiz.
+ * The agent's answers in its examination, with the points and reasons of the HR agent. Before there are any, its quiz. All of
+ * them can quote the pages that were studied.
  */
 export function ExamAnswers({ runId }: { runId: string }) {
   const read = useRequest(async () => {
@@ -42,7 +44,7 @@ export function ExamAnswers({ runId }: { runId: string }) {
     if (openCheck) setChecks(known => ({ ...known, [shownId]: openCheck }))
   }, [shownId, openCheck])
   return (
-    <div className={styles.answers}>
+    <div className={styles.answers} data-tvk-work-of={STRANGERS}>
       <ErrorLine>{read.error}</ErrorLine>
       {shown && (
         <>

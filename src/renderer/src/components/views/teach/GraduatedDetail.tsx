@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Curriculum, EducationWork, GraduationBriefing } from '../../../../../contract/index.ts'
+import { STRANGERS } from '../../../../../contract/workOf.ts'
 import { ErrorLine, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
 import { InstalledText } from '../../chat/skills/InstalledText.tsx'
@@ -35,7 +36,7 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
   const isAtWork = work?.error === null
   return (
     <div className={styles.detail}>
-      <dl className={styles.facts}>
+      <dl className={styles.facts} data-tvk-work-of={STRANGERS}>
         <dt className="caption">Shown</dt>
         <dd>{shownIn(scope.demonstrated) || 'Nothing'}</dd>
         <dt className="caption">Not shown</dt>

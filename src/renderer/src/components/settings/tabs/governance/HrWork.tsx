@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import type { Finding } from '../../../../../../contract/index.ts'
-import { ANYBODY } from '../../../../../../contract/workOf.ts'
+import { ANYBODY, STRANGERS } from '../../../../../../contract/workOf.ts'
 import { ErrorLine, isOpenAfterPress, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
 import { plainDay } from '../../../../lib/wording.ts'
@@ -143,7 +143,7 @@ export function HrWork() {
 }
 
 const FindingText = ({ text }: { text: string }) => (
-  <div className={styles.text} data-tvk-work-of={ANYBODY}>
+  <div className={styles.text} data-tvk-work-of={`${ANYBODY} ${STRANGERS}`}>
     <Markdown text={text} />
   </div>
 )
