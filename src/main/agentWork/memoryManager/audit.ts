@@ -3,6 +3,7 @@ import type { Agent, AnomalyFlag } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { DEFAULT_WS_ID, db, getAppPref, setAppPref, soundJson } from '../../frame/storage/index.ts'
 import { asOutsideText, firstPart, firstWords } from '../../frame/text/index.ts'
+import { isUnanswered } from '../../models/asking/index.ts'
 import { insertFinding } from '../../records/governance/index.ts'
 import { insertAnomalyFlag } from '../../records/trust/index.ts'
 import { askModel } from './ask.ts'
@@ -39,7 +40,12 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
   if (fresh.length === 0) return remember(dated)
 
   const shorter = auditPrompt(name, fresh.slice(-LISTED_SHORT), tasks, 80)
-  const answer = await askModel(auditPrompt(name, fresh, tasks), 1000, { agent }, shorter)
+  let refusal: unknown
+  const answer = await askModel(auditPrompt(name, fresh, tasks), 1000, { agent }, shorter).catch(error => {
+    if (!isUnanswered(error)) throw error
+    refusal = error
+    return ''
+  })
   const found = anomaliesIn(answer)
   if (!found) {
     // Asked a second time about the same entries, it has judged them as well as it can.
@@ -47,6 +53,7 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
     setAppPref(unclear, now.join(' '))
     remember(dated.filter(entry => !now.includes(mark(entry)) || asked.includes(mark(entry))))
     if (now.every(each => asked.includes(each))) return
+    if (refusal) throw refusal
     throw new ExplainedError(
       `The model didn't say whether there are anomalies, but: ${firstWords(answer, 200)}`,
     )

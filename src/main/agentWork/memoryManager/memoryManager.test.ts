@@ -165,6 +165,23 @@ test('a model that answers in its own words is asked twice about the same work, 
   expect(prompts().filter(isAudit)).toHaveLength(2)
 })
 
+test('a model that comes to no answer is asked twice for the same audit and the same summary, not every hour', async () => {
+  work('Count')
+  await tick()
+  const before = readGlobalMemory()
+  work('Feed')
+  ollama.asked.length = 0
+  ollama.always({ cutOff: true })
+  await expect(tick()).rejects.toThrow('before it wrote an answer')
+  for (let hour = 0; hour < 3; hour++) await tick()
+  expect(prompts().map(isAudit)).toEqual([true, false, true, false])
+  expect(readGlobalMemory()).toBe(before)
+  work('Clean')
+  ollama.always(({ body }) => strictly(body.messages[0].content))
+  await tick()
+  expect(readGlobalMemory()).toMatch(/"Feed".*"Clean"/)
+})
+
 test('what was judged, or too old for it, isn’t called invented once the bin is emptied', async () => {
   for (let n = 0; n < 160; n++) work(`Count pond ${n}`)
   await tick()

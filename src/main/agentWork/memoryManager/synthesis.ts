@@ -10,7 +10,7 @@ import {
 } from '../../../contract/workOf.ts'
 import { getAppPref, normalizeLineEndings, setAppPref } from '../../frame/storage/index.ts'
 import { asOutsideText, clip } from '../../frame/text/index.ts'
-import { keptFromSome, shownTogether } from '../../models/asking/index.ts'
+import { isUnanswered, keptFromSome, shownTogether } from '../../models/asking/index.ts'
 import {
   GLOBAL_MEMORY_TEMPLATE,
   readGlobalMemory,
@@ -30,6 +30,10 @@ const MAX_LENGTH = 300
 
 /** Preference with the parts of the current summary. Each is stored under the text that it was made of. */
 const PARTS = 'memory_synthesised'
+/** Preference with the texts for which a model had no answer, each as often as that was so. */
+const UNANSWERED = 'memory_not_synthesised'
+/** A model that declines, or thinks too long, would do so each hour anew. */
+const MOST_TRIES = 2
 
 interface Part {
   readonly text: string
@@ -55,6 +59,8 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
   const known = knownParts()
   const parts: Record<string, Part> = {}
   const failures: unknown[] = []
+  const unanswered = getAppPref(UNANSWERED)?.split(' ') ?? []
+  const stillUnanswered: string[] = []
   for (const shows of groupsOf(logs.map(({ agent }) => agent))) {
     const told = logs.filter(({ agent }) => shows.includes(agent)).map(({ text }) => text)
     // What the chief has noted can quote strangers, and agents who have a part of their own.
@@ -62,17 +68,22 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
     const material = withoutMarks(told.join('\n\n'), others, KEPT_FROM_MODEL)
     const source = createHash('sha256').update(material).digest('hex')
     const workOf = shows.map(({ id }) => id).join(' ')
-    try {
-      const text =
-        known[source]?.text ?? (await askModel(synthesisPrompt(material), 2000, { agent: null, shows }))
-      parts[source] = { text, workOf }
-    } catch (error) {
-      failures.push(error)
-      // If no model answers, the earlier summary of these agents stays.
-      const former = Object.entries(known).find(([, part]) => part.workOf === workOf)
-      if (former) parts[former[0]] = former[1]
-    }
+    const tries = unanswered.filter(each => each === source)
+    const ask = () =>
+      askModel(synthesisPrompt(material), 2000, { agent: null, shows }).catch(error => {
+        if (isUnanswered(error)) tries.push(source)
+        if (tries.length < MOST_TRIES) failures.push(error)
+        else console.warn('[AgentMemoryManager] The latest entries are not summed up:', error)
+        return undefined
+      })
+    const text = known[source]?.text ?? (tries.length < MOST_TRIES ? await ask() : undefined)
+    stillUnanswered.push(...tries)
+    // If no model answers, the earlier summary of these agents stays.
+    const former = Object.entries(known).find(([, part]) => part.workOf === workOf)
+    if (text !== undefined) parts[source] = { text, workOf }
+    else if (former) parts[former[0]] = former[1]
   }
+  setAppPref(UNANSWERED, stillUnanswered.join(' '))
   if (JSON.stringify(parts) !== JSON.stringify(known) && Object.keys(parts).length > 0) {
     const head = ['# Global Memory', `*Synthesized ${new Date().toISOString()}*`]
     const texts = Object.values(parts).map(({ text }) => text)
