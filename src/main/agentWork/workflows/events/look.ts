@@ -26,17 +26,19 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
 
   return {
     problems,
-    /** Reads one part for these workflows, or only prepares that. Answers whether it has worked. */
+    /**
+     * Reads one part for these workflows, or only prepares that. Answers whether it has worked. `read` answers false where it had
+     * nothing to ask for.
+     */
     async attempt(
       what: string,
       watching: readonly Workflow[],
-      read: () => Promise<void>,
+      read: () => Promise<unknown>,
       isWhole = true,
     ): Promise<boolean> {
       if (inVain >= PATIENCE) return false
       try {
-        await read()
-        hasAnswered = true
+        hasAnswered = (await read()) !== false || hasAnswered
         inVain = 0
         if (isWhole) noteOutcomeOfLook(watching.map(({ id }) => id))
         return true

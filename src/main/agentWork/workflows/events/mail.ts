@@ -74,8 +74,9 @@ export function endMailWatches(watching: readonly Workflow[]): void {
 
 /**
  * Starts a run of each workflow for each mail that the account has received. Mail waits for a workflow that can't start.
+ * Answers whether the account was asked.
  */
-export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<void> {
+export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<boolean> {
   const begun = Date.now()
   const known = getMailWatches()
   for (const { id } of workflows) {
@@ -91,7 +92,7 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   // Stored first. If this look fails, the next one begins at the same time.
   store()
   const able = workflows.filter(({ id }) => !findLackOrCircle(id))
-  if (able.length === 0) return
+  if (able.length === 0) return false
   const checked = Math.min(...able.map(({ id }) => known.get(id)?.checked ?? begun))
   // Nobody wants two months of mail answered at once.
   const since = Math.max(checked - MARGIN_MS, begun - LONGEST_MS)
@@ -112,6 +113,7 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
     known.set(workflow.id, { accountId, from, checked: begun, ...(isBehind && { before }) })
   }
   store()
+  return true
 }
 
 async function startFor(workflow: Workflow, emails: readonly EmailEvent[]): Promise<void> {

@@ -503,6 +503,37 @@ test('mails wait for a workflow that lacks an agent, and start it once it has on
   vi.useRealTimers()
 })
 
+test('mails wait while the account in which a step acts lets nobody in, unless that is an MCP server', async () => {
+  const watched = await toGoogle()
+  const ended = [await toGoogle(), await connect('custom_mcp', {}, mcp.address)]
+  const { id: agentId } = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
+  const ids: string[] = []
+  for (const platformCredentialId of ended) {
+    const workflowId = await watch(watched, {})
+    const step = {
+      workflowId,
+      agentId,
+      stepOrder: 1,
+      name: 'Enter',
+      instructionTemplate: 'Enter it',
+    } as const
+    const stepConfig = { platformId: 'google_calendar', platformCredentialId }
+    await request('workflow:addStep', { ...step, outputType: 'PlatformAction', stepConfig })
+    ids.push(workflowId)
+  }
+  db.run('UPDATE platform_credentials SET is_valid = 0')
+  google.mails.push(arrived('e5', Date.now()))
+  await poll()
+  const started = () => ids.map(id => contexts(id).length)
+  expect(started()).toEqual([0, 1])
+  expect(await request('workflow:listStopped')).toEqual({
+    [ids[0] ?? '']: expect.stringMatching(/step “Enter” acts, no longer lets DuvevOV in\. .* has waited/),
+  })
+  db.run('UPDATE platform_credentials SET is_valid = 1')
+  await poll()
+  expect(started()).toEqual([1, 1])
+})
+
 test.each([
   ['a weekend', 3, 3],
   ['two months', 60, 14],

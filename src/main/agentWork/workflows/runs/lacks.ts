@@ -1,8 +1,9 @@
 import type { Task, WorkflowStep } from '../../../../contract/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
-import { getPlatformCredential } from '../../../services/connections/index.ts'
+import { getMcpEndpointsForCredential, getPlatformCredential } from '../../../services/connections/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps, listStepsInNeed } from '../store/steps.ts'
+import { getWorkflow } from '../store/workflows.ts'
 import { detectCycles, nameOfStep, planOf, stepById } from './plan.ts'
 
 export const noAgentSentence = (step: WorkflowStep): string =>
@@ -30,7 +31,31 @@ export function findLackOrCircle(workflowId: string): string | null {
   const circle = findCircle(workflowId)
   if (circle)
     return `${circle}. No run of it can begin: take away the way that leads back, or draw a line to the one of these steps that comes first.`
-  return whatWorkflowLacks(workflowId)
+  return whatWorkflowLacks(workflowId) ?? findEndedSignIn(workflowId)
+}
+
+/**
+ * A run would be paid for up to the step whose account no longer lets it in. The account that is watched itself is left out: it
+ * starts nothing until it answers, and then all is well again.
+ */
+function findEndedSignIn(workflowId: string): string | null {
+  const { triggerType, connectorAccountId } = getWorkflow(workflowId) ?? {}
+  const watched = triggerType === 'external_event' ? connectorAccountId : null
+  const steps = getWorkflowSteps(workflowId)
+  for (const step of planOf(steps, listWorkflowEdges(workflowId, steps)).steps) {
+    const id = (step.outputType === 'PlatformAction' && step.stepConfig?.platformCredentialId) || ''
+    if (id === watched || !hasSignInEnded(id)) continue
+    return `“${getPlatformCredential(id)?.alias}”, with which the step “${nameOfStep(step)}” acts, no longer lets DuvevOV in. Sign in again under Settings → Connections.`
+  }
+  return null
+}
+
+/** At an MCP server, the refusal of a single tool can count for the whole account. */
+function hasSignInEnded(id: string): boolean {
+  const { isValid, authType } = getPlatformCredential(id) ?? {}
+  const isOnServer =
+    authType === 'mcp' || getMcpEndpointsForCredential(id).some(({ mcpVerifiedAt }) => mcpVerifiedAt)
+  return isValid === false && !isOnServer
 }
 
 export function findCircle(workflowId: string): string | null {
