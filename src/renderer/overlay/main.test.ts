@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ChiefStateChange } from '../../contract/index.ts'
 import { DEFAULT_PREFS } from '../../contract/overlay.ts'
 
-test('at rest the orb is drawn for a minute, and then again from the next change on', async () => {
+test('at rest and in a meeting, the orb is drawn for a minute, and then again from the next change on', async () => {
   vi.useFakeTimers()
   let change: (change: ChiefStateChange) => void = () => {}
   vi.stubGlobal('overlayBridge', {
@@ -27,11 +27,14 @@ test('at rest the orb is drawn for a minute, and then again from the next change
   await framesIn(50)
   expect(await framesIn(10)).toBe(0)
 
-  change({ state: 'thinking' })
-  await framesIn(100)
-  expect(await framesIn(10)).toBeGreaterThan(400)
+  for (const state of ['idle', 'meeting'] as const) {
+    change({ state: 'thinking' })
+    await framesIn(100)
+    expect(await framesIn(10)).toBeGreaterThan(400)
 
-  change({ state: 'idle' })
-  await framesIn(61)
-  expect(await framesIn(10)).toBe(0)
+    change({ state })
+    expect(await framesIn(50)).toBeGreaterThan(1000)
+    await framesIn(11)
+    expect(await framesIn(10)).toBe(0)
+  }
 })

@@ -3,7 +3,8 @@ import { OrbEngine } from './engine.ts'
 import { chiefStateToOrbMode, enginePropsFrom, focusK } from './modes.ts'
 
 /**
- * After this time at rest, the orb stands still. Without a graphics card, drawing takes a tenth of a processor's core.
+ * After this time at rest or in a meeting, the orb stands still. Without a graphics card, drawing takes a tenth of a processor's
+ * core, and a quarter in a meeting.
  */
 const REST_MS = 60_000
 
@@ -29,7 +30,8 @@ export function createLiveOrb(canvas: HTMLCanvasElement) {
     engine.setRateScale(focusK(prefs, isFocused))
     engine.setStill(lessMotion.matches)
     engine.start()
-    if (change.state === 'idle') resting = setTimeout(() => engine.stop(), REST_MS)
+    if (change.state === 'idle' || change.state === 'meeting')
+      resting = setTimeout(() => engine.stop(), REST_MS)
   }
   document.addEventListener('visibilitychange', draw)
   lessMotion.addEventListener('change', draw)
