@@ -26,23 +26,32 @@ export const CONTENT =
 /** A longer text isn't a name, an address or an amount, whatever its field is called. */
 const LONGEST_WEIGHTY = 160
 
+/** What else is known of a value. */
+type PartsOf = (value: unknown) => readonly ProposalDetail[]
+
 /** What an action is done with, as users are shown it. What an MCP server gets is shown as it is. */
-export function parametersForUser(action: Action): ProposalDetail[] {
+export function parametersForUser(action: Action, partsOf?: PartsOf): ProposalDetail[] {
   const { input, present } = inputInUsersWords(action)
-  return inputForUser(input, present)
+  return inputForUser(input, present, partsOf)
 }
 
 /** Each field for itself, and whole. Nobody may miss behind a long text who else gets it. */
-export function inputForUser(input: Input, present: Input = {}): ProposalDetail[] {
+export function inputForUser(
+  input: Input,
+  present: Input = {},
+  partsOf: PartsOf = () => [],
+): ProposalDetail[] {
   const before = new Map(flattenFields(present).map(({ path, value }) => [path, shown(value)]))
   return byWeight(input).map(field => {
     const value = shown(field.value)
     const old = before.get(field.path)
+    const parts = partsOf(field.value)
     return {
       label: plain(field.path).replace(/\s+/g, ' '),
       value,
       ...(old !== undefined && old !== value && { present: old }),
       ...(isWeighty(field) && { isWeighty: true }),
+      ...(parts.length > 0 && { parts }),
     }
   })
 }

@@ -16,6 +16,7 @@ import { checkDispatch } from '../../records/governance/index.ts'
 import { getAgentTrustStats, insertTrustEvidence } from '../../records/trust/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../../services/connections/index.ts'
 import { type Action, actionNameForUser } from './action.ts'
+import { detailsBehindIds } from './behindIds.ts'
 import { hasRead, type Job, type JobSoFar } from './job.ts'
 import { leadsToUnnamedAddress, parametersForUser } from './parameters.ts'
 import { newRecipients, noteAgreedRecipients } from './recipients.ts'
@@ -225,7 +226,8 @@ const serviceAndAccount = ({ platformId, credentialId }: Action): string =>
 const questionForApprovals = (action: Action, actor: Actor): ActionQuestion => ({
   title: questionTitle(action, actor),
   about: [{ label: 'Platform', value: serviceAndAccount(action) }],
-  fields: parametersForUser(action),
+  // The services' own interfaces have been asked already what an id means.
+  fields: parametersForUser(action, action.route === 'mcp' ? detailsBehindIds(actor) : undefined),
   remarks: [
     ...(actor.whyAgain ? [actor.whyAgain] : []),
     ...(actor.strangers.length > 0 ? [untyped(actor.strangers)] : []),

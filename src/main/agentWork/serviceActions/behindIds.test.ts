@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { detailsBehindIds } from './behindIds.ts'
+import type { Deed } from './job.ts'
+
+const deed = (name: string, answer: unknown, more: Partial<Deed> = {}): Deed => ({
+  name,
+  effect: 'reads',
+  input: {},
+  answer: typeof answer === 'string' ? answer : JSON.stringify(answer),
+  ...more,
+})
+const [lamps, tax] = ['18c2f3a4b5c6d7e1', '18c2f3a4b5c6d7e2']
+const mails = [
+  { id: lamps, subject: 'New lamps', from: 'shop@lamps.example' },
+  { id: tax, threadId: tax, subject: 'Tax papers', from: 'office@tax.example' },
+]
+const letter = { to: 'ann@example.org', subject: 'Rent', body: 'Dear Ann' }
+const made = { effect: 'adds', input: letter } as const
+const sent = ['to: ann@example.org', 'subject: Rent', 'body: Dear Ann']
+
+test.each<[string, readonly Deed[], value: unknown, readonly string[]]>([
+  ['in a list', [deed('search', { mails })], tax, ['from: office@tax.example', 'subject: Tax papers']],
+  [
+    'for each of several',
+    [deed('search', mails)],
+    [lamps, 'unknown1', tax],
+    [`${lamps}: `, 'from: shop@lamps.example', 'subject: New lamps'].concat(
+      `${tax}: `,
+      'from: office@tax.example',
+      'subject: Tax papers',
+    ),
+  ],
+  [
+    'in a text with a paragraph for each',
+    [deed('search', `2 mails\n\nID: ${lamps}\nSubject: Lamps\n\nID: ${tax}\nSubject: Tax papers`)],
+    tax,
+    [`search: ID: ${tax}\nSubject: Tax papers`],
+  ],
+  [
+    'in a text with a line for each',
+    [deed('search', `- New lamps now (ID: ${lamps})\n- The tax papers (ID: ${tax})`)],
+    tax,
+    [`search: - The tax papers (ID: ${tax})`],
+  ],
+  ['by its own request', [deed('get', 'Tax papers', { input: { id: tax } })], tax, ['get: Tax papers']],
+  ['when it was made', [deed('create_draft', { id: 'r-1', message: { id: 'm1' } }, made)], 'r-1', sent],
+  [
+    'when it was changed since',
+    [
+      deed('create_draft', { id: 'r-1' }, made),
+      deed('update_draft', { id: 'r-1' }, { effect: 'overwrites', input: { id: 'r-1', body: 'Dear Eve' } }),
+    ],
+    'r-1',
+    ['body: Dear Eve', 'to: ann@example.org', 'subject: Rent'],
+  ],
+  ['not what a small number only looks like', [deed('search', 'On 12 May\nRow 12')], 12, []],
+  ['not for a word', [deed('search', { mails: [{ id: 'm1', label: 'archived' }] })], 'archived', []],
+])('below an id stands what was read or made under it: %s', (_case, done, value, expected) => {
+  const lines = detailsBehindIds({ done, input: '' } as never)(value).flatMap(({ parts = [], ...each }) =>
+    [each, ...parts].map(({ label, value: told }) => `${label}: ${told}`),
+  )
+  expect(lines).toEqual(expected)
+})
