@@ -136,6 +136,9 @@ export interface CuAim {
   readonly points: readonly ScreenPoint[]
 }
 
+/** A step with more characters scrolls by itself there, so that nothing is out of sight that is pressed after it. */
+export const LONG_STEP = 80
+
 /** The question in the window beside the target. */
 export interface CuQuestion {
   readonly title: string

@@ -4,8 +4,9 @@ import './beside.css'
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { ApprovalDecision, CuAim, CuQuestion } from '../../contract/index.ts'
+import { LONG_STEP } from '../../contract/computerUse.ts'
 import { toTavikFileUrl } from '../shared/fileUrl.ts'
-import { RegButton } from '../shared/index.ts'
+import { RegButton, useUnread } from '../shared/index.ts'
 import styles from './approval.module.css'
 import { CLOSING_MS, shownHere } from './content.ts'
 
@@ -28,6 +29,7 @@ function Aim({ picture, points }: CuAim) {
 
 function Question({ title, steps, reason, aim, flags, allLabel, isEscalation, shortcuts }: CuQuestion) {
   const [answer, setAnswer] = useState<ApprovalDecision | null>(null)
+  const isUnread = useUnread()
   const decide = (decision: ApprovalDecision) => {
     setAnswer(decision)
     setTimeout(window.tavikApproval.send, CLOSING_MS, decision)
@@ -37,7 +39,7 @@ function Question({ title, steps, reason, aim, flags, allLabel, isEscalation, sh
       regId={`cuApproval.${decision}`}
       surface="cuApproval"
       className={`button ${styles[decision]}`}
-      disabled={answer !== null}
+      disabled={answer !== null || isUnread}
       onClick={() => decide(decision)}
     >
       {words}
@@ -53,7 +55,9 @@ function Question({ title, steps, reason, aim, flags, allLabel, isEscalation, sh
         <ol className={`plain ${styles.steps}`}>
           {steps.map((step, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they never change
-            <li key={index}>{step}</li>
+            <li key={index} data-long={step.length > LONG_STEP || undefined}>
+              {step}
+            </li>
           ))}
         </ol>
         <p className={`second ${styles.reason}`}>{reason}</p>
@@ -64,6 +68,9 @@ function Question({ title, steps, reason, aim, flags, allLabel, isEscalation, sh
         {button('decline', 'DECLINE')}
         {allLabel && button('approve-all', allLabel)}
       </div>
+      {allLabel && !isEscalation && (
+        <p className={styles.hints}>“All” also approves this task’s later steps</p>
+      )}
       {hints.length > 0 && <p className={styles.hints}>{hints.join(' · ')}</p>}
     </main>
   )

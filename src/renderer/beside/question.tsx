@@ -4,13 +4,11 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { BoxQuestion } from '../../contract/index.ts'
 import { ActionDetails } from '../shared/details/ActionDetails.tsx'
-import { RegButton, RegToggle, StateGlyph } from '../shared/index.ts'
+import { RegButton, RegToggle, StateGlyph, UNREAD_MS } from '../shared/index.ts'
 import { CLOSING_MS } from './content.ts'
 import styles from './question.module.css'
 
 const surface = 'question'
-/** Whoever presses sooner meant something else, which has lain there before. */
-const UNREAD_MS = 500
 
 function Box({ title, tick, ...details }: BoxQuestion) {
   const [isTicked, setTicked] = useState(false)

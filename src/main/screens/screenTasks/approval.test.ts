@@ -55,8 +55,8 @@ const payload = {
 }
 
 test.each([
-  [{ type: 'type', text: 'Lunch?\n' }, 'type "Lunch?\n" (press Return once)'],
-  [{ type: 'type', text: 'a\tb\r\nc\n' }, 'type "a\tb\r\nc\n" (press Return 2 times, press Tab once)'],
+  [{ type: 'type', text: 'Lunch?\n' }, 'type, pressing Return once: "Lunch?\n"'],
+  [{ type: 'type', text: 'a\tb\r\nc\n' }, 'type, pressing Return 2 times and Tab once: "a\tb\r\nc\n"'],
   [
     { type: 'type_ref', expect: '', role: 'textbox', text: 'a\n' },
     'type into what has no name (textbox)\nIn place of: all that stands there\nText: "a\n"',

@@ -1,5 +1,6 @@
 import { type BrowserWindow, screen } from 'electron'
 import type { ApprovalDecision, CuQuestion, ScreenRect } from '../../../contract/index.ts'
+import { LONG_STEP } from '../../../contract/computerUse.ts'
 import { centreOf, holdShortcut, releaseShortcut } from '../../frame/desktopAccess/index.ts'
 import { onReportWithWindow } from '../../frame/messages/index.ts'
 import { openFloatingWindow, reviveOnce, showElsewhere } from '../../frame/window/index.ts'
@@ -114,11 +115,13 @@ function questionFrom(payload: ApprovalPayload, shortcuts: CuQuestion['shortcuts
 }
 
 /** Roughly what the page needs to show all of it at once. Whatever is longer scrolls there. */
-function heightOf({ steps, reason, aim, flags }: CuQuestion): number {
+function heightOf({ steps, reason, aim, flags, allLabel, isEscalation }: CuQuestion): number {
   const lines = (text: string, length: number) =>
     text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / length)), 0)
-  const needed = lines(steps.join(' → '), 40) + Math.min(6, lines(reason, 46)) + (flags.length > 0 ? 1 : 0)
-  return Math.min(MOST_HEIGHT, Math.max(HEIGHT, 94 + 15 * needed)) + (aim ? PICTURE_HEIGHT : 0)
+  const between = steps.some(({ length }) => length > LONG_STEP) ? '\n' : ' → '
+  const needed = lines(steps.join(between), 40) + Math.min(6, lines(reason, 46)) + (flags.length > 0 ? 1 : 0)
+  const others = 94 + (allLabel && !isEscalation ? 20 : 0)
+  return Math.min(MOST_HEIGHT, Math.max(HEIGHT, others + 15 * needed)) + (aim ? PICTURE_HEIGHT : 0)
 }
 
 /** Beside the target, or over it where the display has no room beside it. */

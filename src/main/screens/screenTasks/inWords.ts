@@ -19,7 +19,8 @@ export function actionInWords({
   const control = [expect ? `"${expect}"` : 'what has no name', role && `(${role})`].filter(Boolean).join(' ')
   switch (type) {
     case 'type':
-      return `type "${text}"${pressedBy(text)}`
+      // A long text comes last: the window beside it shows only its beginning until the user scrolls.
+      return `type${pressedBy(text)} "${text}"`
     case 'key':
       return key ? `press ${key}` : type
     case 'click_ref':
@@ -27,8 +28,7 @@ export function actionInWords({
     case 'type_ref':
       return role === 'select'
         ? `choose "${text}" in ${control}`
-        : // A long text comes last: the window beside it shows only its beginning until the user scrolls.
-          `type into ${control}\nIn place of: all that stands there\nText: "${text}"`
+        : `type into ${control}\nIn place of: all that stands there\nText: "${text}"`
     case 'scroll':
       return `scroll ${scrollDirection ?? 'down'}`
     case 'wait':
@@ -56,7 +56,7 @@ const KEYS_IN_TEXT = [
 function pressedBy(text: string): string {
   const pressed = KEYS_IN_TEXT.flatMap(([key, signs]) => {
     const times = text.match(signs)?.length ?? 0
-    return times > 0 ? [`press ${key} ${times === 1 ? 'once' : `${times} times`}`] : []
+    return times > 0 ? [`${key} ${times === 1 ? 'once' : `${times} times`}`] : []
   })
-  return pressed.length > 0 ? ` (${pressed.join(', ')})` : ''
+  return pressed.length > 0 ? `, pressing ${pressed.join(' and ')}:` : ''
 }

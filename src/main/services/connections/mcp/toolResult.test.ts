@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { extractText, type McpToolResult, withoutFiles } from './toolResult.ts'
+import { extractText, type McpToolResult, withoutFiles, withRefusal } from './toolResult.ts'
 
 const image = { type: 'image', data: 'iVBORw0KGgo=', mimeType: 'image/png' }
 const link = {
@@ -38,6 +38,25 @@ test.each<[string, Partial<McpToolResult>, string]>([
   ['an error without words', { isError: true }, 'Error: MCP tool returned an error'],
 ])('of a tool’s result one reads %s', (_, result, text) => {
   expect(extractText({ content: [], isError: false, ...result })).toBe(text)
+})
+
+test.each<[answer: unknown, reason?: string]>([
+  [{ ok: false, error: 'not_in_channel' }, 'not_in_channel'],
+  [{ error: 'Channel not found' }, 'Channel not found'],
+  [{ error: { code: 404, message: 'Channel not found' } }, 'Channel not found'],
+  [[{ error: 'Channel not found' }], 'Channel not found'],
+  ['Error: Chat not found', 'Chat not found'],
+  [{ error: null, items: [] }],
+  [{ error: {}, items: [] }],
+  [{ error: 'Slow', ok: true }],
+  [{ id: 7, error: 'Stopped at noon' }],
+  [[{ error: 'Stopped at noon', id: 7 }]],
+  ['The error is gone'],
+])('of the answer %j, the refusal is %s', (answer, reason) => {
+  const text = typeof answer === 'string' ? answer : JSON.stringify(answer)
+  const told = withRefusal({ content: [{ type: 'text', text }], isError: false })
+  expect(extractText(told)).toBe(reason ? `Error: ${reason}` : text)
+  expect(told.isError).toBe(reason !== undefined)
 })
 
 test('a file never enters the text, wherever its server has put it', () => {

@@ -79,12 +79,29 @@ export function knownIn(result: McpToolResult): unknown {
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** A result as the refusal that it is, where a server passes on `{"ok":false,"error":"…"}` as if all were well. */
+/**
+ * A result as the refusal that it is, where a server passes on `{"ok":false,"error":"…"}`, `{"error":"…"}` or “Error: …” as if
+ * all were well.
+ */
 export function withRefusal(result: McpToolResult): McpToolResult {
-  const data = knownIn(result)
-  if (!isRecord(data) || ![data.ok, data.success].includes(false)) return result
+  if (result.isError) return result
+  const refusal = (text: string) => ({ content: [{ type: 'text', text }], isError: true })
+  const [, said] = /^Error: (.+)/s.exec(extractText(result)) ?? []
+  if (said) return refusal(said)
+  const known = knownIn(result)
+  // Where a tool returns a list, some servers put the error into one.
+  const isAlone = Array.isArray(known) && known.length === 1 && Object.keys(Object(known[0])).length === 1
+  const data = isAlone ? known[0] : known
+  if (!isRecord(data) || !isRefusal(data)) return result
   const reason = reasonIn(JSON.stringify(data.error || data.message || data.description) ?? '')
-  return { content: [{ type: 'text', text: reason || JSON.stringify(data) }], isError: true }
+  return refusal(reason || JSON.stringify(data))
+}
+
+/** Further behind, an error can be a part of what was asked for, such as the last one of a job. */
+const isRefusal = (data: Readonly<Record<string, unknown>>): boolean => {
+  const { ok, success, error } = data
+  const begins = Object.keys(data)[0] === 'error' && Boolean(error) && JSON.stringify(error).length > 2
+  return [ok, success].includes(false) || (begins && ![ok, success].includes(true))
 }
 
 const MORE = /^(has_?(more|next(_?page)?)|next_?(cursor|page|page_?token|token|link|url)|remaining_?count)$/i

@@ -61,6 +61,18 @@ test('nobody agrees to work that has joined the question a moment ago', async ()
   expect(consentResponse.mock.calls).toEqual([[true], [true]])
 })
 
+test('a press on a question that has only just come answers nothing', async () => {
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw))
+  const { page } = await render(<ProviderConsent held={false} />)
+  await ask('Ollama', 'OpenAI')
+  const buttons = [...page.querySelectorAll('button')]
+  buttons.at(0)?.click()
+  expect(consentResponse).not.toHaveBeenCalled()
+  await act(async () => vi.advanceTimersByTime(500))
+  buttons.at(0)?.click()
+  expect(consentResponse.mock.calls).toEqual([[true]])
+})
+
 test('a question that nobody waits for any more goes away', async () => {
   await render(<ProviderConsent held={false} />)
   await ask('Ollama', 'OpenAI')

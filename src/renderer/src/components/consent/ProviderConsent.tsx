@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { ConsentRequired } from '../../../../contract/index.ts'
 import { CONSENT_WAIT_MS } from '../../../../contract/providers.ts'
-import { RegButton, StateGlyph } from '../../../shared/index.ts'
+import { RegButton, StateGlyph, useUnread } from '../../../shared/index.ts'
 import { Modal } from '../layers/Modal.tsx'
 import styles from './ProviderConsent.module.css'
 import { workOf } from './work.ts'
@@ -31,6 +31,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
   const paid = namesOf(questions.map(({ to }) => to.name))
   const works = namesOf(questions.map(({ caller }) => workOf(caller)))
   const isOpen = questions.length > 0 && !held
+  const isUnread = useUnread(isOpen)
   const shown = useRef({ text: '', changedAt: Number.NEGATIVE_INFINITY })
   const text = isOpen ? [stopped, paid, works].join('\n') : ''
   useEffect(() => {
@@ -69,6 +70,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
             regId="consent.approve"
             surface="consent"
             className="button primary"
+            disabled={isUnread}
             onClick={() => answer(true)}
           >
             Continue
@@ -77,6 +79,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
             regId="consent.decline"
             surface="consent"
             className="button"
+            disabled={isUnread}
             onClick={() => answer(false)}
           >
             Decline

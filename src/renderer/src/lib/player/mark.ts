@@ -24,7 +24,8 @@ export function markControl({ id, getEl }: RegisteredControl): void {
   const marked = `[data-tvk-control=${JSON.stringify(id)}]`
   rule.textContent = `${marked} {
     box-shadow: 0 0 0 2px var(--amber), 0 0 12px color-mix(in srgb, var(--amber) 50%, transparent) !important;
-  }`
+  }
+  ${marked}:enabled { opacity: 1 !important; }`
   const home = element.closest('ul') ?? element.parentElement
   home?.append(rule)
   // Only now, since the view first has to make room for the chat, which would cover the marked control.
