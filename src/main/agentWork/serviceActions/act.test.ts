@@ -1395,15 +1395,16 @@ test('who loses access to a file is asked about by name, and where there is none
   expect(lastQuestion().message).toMatch(/on “p7, whose name can’t be read”$/)
 })
 
-test('the folder into which a file is moved goes by its name', async () => {
+test('the folders into which a file is moved and out of which go by their names', async () => {
   google.files.clear()
-  const folder = '1AbC-the-folder-of-2026'
-  google.files.set(ID, { name: 'Prices' })
+  const [old, folder] = ['1AbC-the-folder-of-2025', '1AbC-the-folder-of-2026']
+  google.files.set(ID, { name: 'Prices', parents: [old] })
+  google.files.set(old, { name: 'Drafts' })
   google.files.set(folder, { name: 'Clients' })
   choosing(['files.update', { fileId: 'Prices', addParents: folder }])
   await task('google_drive', 'Move the prices to the clients')
   expect(google.files.get(ID)?.parents).toEqual([folder])
-  expect(lastQuestion().detail).toContain('add parents: Clients')
+  expect(lastQuestion().detail).toContain('add parents: Clients (now Drafts)')
 })
 
 test('a series that has begun keeps its past dates when it gets another hour', async () => {

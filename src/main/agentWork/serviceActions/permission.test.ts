@@ -226,7 +226,9 @@ test('the question says what will be done, where and with what, and its answer i
 })
 
 test('a server’s tool gets an id, and the question says what that is', async () => {
-  const done = [{ name: 'search', effect: 'reads', input: {}, answer: '{"id":"18c2","subject":"Tax papers"}' }]
+  const done = [
+    { name: 'search', effect: 'reads', input: {}, answer: '{"id":"18c2","subject":"Tax papers"}' },
+  ]
   const deleting = { name: 'delete_mail', route: 'mcp', effect: 'overwrites', input: { id: '18c2' } } as const
   await refusal(deleting, undefined, { done })
   const parts = [{ label: 'subject', value: 'Tax papers' }]

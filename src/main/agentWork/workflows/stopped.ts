@@ -5,7 +5,7 @@ import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../../frame/storage/index
 import { getPlatformCredential } from '../../services/connections/index.ts'
 import { hasMailWaiting } from './events/mail.ts'
 import { findLackOrCircle } from './runs/lacks.ts'
-import { getFailedLooks } from './store/triggers.ts'
+import { whyBlind } from './store/triggers.ts'
 import { listWorkflows } from './store/workflows.ts'
 
 /**
@@ -28,16 +28,14 @@ const NO_TIME = 'It has no time to start at. Choose one in its trigger.'
 
 const TAKEN_UP = 'After that, it takes up the mail that has waited, going back 14 days at most.'
 
-const LONG_MS = 3_600_000
-
 function whyNotWatching({ id, connectorAccountId }: Workflow, quotesService: boolean): string | null {
   const account = getPlatformCredential(connectorAccountId ?? '')
   if (!account) return 'There is no connection for it to watch any more. Choose one in its trigger.'
   if (account.isValid === false) {
     return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
   }
-  const { since = '', until = '', why = '' } = getFailedLooks(id) ?? {}
-  if (!since || Date.parse(until) - Date.parse(since) < LONG_MS) return null
+  const why = whyBlind(id)
+  if (!why) return null
   // Without the name of our own function in front.
   const reason = quotesService ? `: ${why.replace(/^[\w. ]+ failed: /, '').replace(/\.?$/, '.')}` : '.'
   return `It can’t see any more what is new${reason} See to that there, or choose another trigger.`

@@ -1,6 +1,6 @@
 import { type BrowserWindow, screen } from 'electron'
-import type { ApprovalDecision, CuQuestion, ScreenRect } from '../../../contract/index.ts'
 import { LONG_STEP } from '../../../contract/computerUse.ts'
+import type { ApprovalDecision, CuQuestion, ScreenRect } from '../../../contract/index.ts'
 import { centreOf, holdShortcut, releaseShortcut } from '../../frame/desktopAccess/index.ts'
 import { onReportWithWindow } from '../../frame/messages/index.ts'
 import { openFloatingWindow, reviveOnce, showElsewhere } from '../../frame/window/index.ts'

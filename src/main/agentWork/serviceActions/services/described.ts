@@ -16,7 +16,7 @@ import { effectByName, type Input, isRecord } from '../action.ts'
 import { applyListChanges, hasListChanges, includesRecord } from '../listChanges.ts'
 import { CONTENT, flattenFields } from '../parameters.ts'
 import { goesByName, withFileIds } from './byName.ts'
-import { addressReader, type Looked, lookUpNames } from './called.ts'
+import { addressReader, type Looked, lookUpNames, nameForUnnamed } from './called.ts'
 import { type Found, hintFor, labelOfFound, withFoundId } from './found.ts'
 import { HOW_MANY, howManyToRead, type Operation, type Service, textOfField, Unclear } from './operation.ts'
 import { fitToShape, isBlank } from './shaped.ts'
@@ -119,7 +119,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       return {
         input: whole,
         target: (present && labelOfFound(present, whole)) ?? target,
-        present: present as Input,
+        present: { ...present, ...(await foldersLeft(whole, addressReader(all, token))) },
         called,
         entered,
       }
@@ -269,6 +269,19 @@ async function leftBy(input: Input, read: ReturnType<typeof addressReader>): Pro
   const { parents = [] } = (await read('files/{fileId}', { fileId })) ?? {}
   const left = parents.filter(folder => folder !== addParents)
   return { removeParents: left.length > 0 ? left.join(',') : undefined }
+}
+
+/** The same by their names, as what stands in place of the new one until now. */
+async function foldersLeft(input: Input, read: ReturnType<typeof addressReader>): Promise<Input> {
+  const { removeParents } = await leftBy(input, read)
+  if (!removeParents) return {}
+  const names = String(removeParents)
+    .split(',')
+    .map(async fileId => {
+      const folder = await read('files/{fileId}', { fileId })
+      return (folder && labelOfFound(folder)) ?? nameForUnnamed(fileId)
+    })
+  return { addParents: (await Promise.all(names)).join(', ') }
 }
 
 interface Replaced {

@@ -23,6 +23,7 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
   let refusal: string | undefined
   let hasAnswered = false
   let inVain = 0
+  let why = ''
 
   return {
     problems,
@@ -36,11 +37,15 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
       read: () => Promise<unknown>,
       isWhole = true,
     ): Promise<boolean> {
-      if (inVain >= PATIENCE) return false
+      const concerned = watching.map(({ id }) => id)
+      if (inVain >= PATIENCE) {
+        noteOutcomeOfLook(concerned, why, false)
+        return false
+      }
       try {
         hasAnswered = (await read()) !== false || hasAnswered
         inVain = 0
-        if (isWhole) noteOutcomeOfLook(watching.map(({ id }) => id))
+        if (isWhole) noteOutcomeOfLook(concerned)
         return true
       } catch (error) {
         console.warn(`[EventPoller] ${what}: ${messageOf(error)}`)
@@ -49,11 +54,8 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
         if (isAccessRefused(error)) refusal ??= reason
         const isReached = !isWithoutAnswer(error)
         inVain = isReached ? 0 : inVain + 1
-        if (isReached)
-          noteOutcomeOfLook(
-            watching.map(({ id }) => id),
-            reason,
-          )
+        why = reason
+        noteOutcomeOfLook(concerned, reason, isReached)
         return false
       }
     },

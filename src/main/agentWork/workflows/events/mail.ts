@@ -8,7 +8,7 @@ import {
 } from '../../../services/connections/index.ts'
 import { untilChangesAreReported } from '../../serviceActions/index.ts'
 import { findLackOrCircle } from '../runs/lacks.ts'
-import { isEventSeen, MAIL_PREF, markEventSeen } from '../store/triggers.ts'
+import { isEventSeen, lastLookInVain, MAIL_PREF, markEventSeen, whyBlind } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
 import { LONGEST_MS, MARGIN_MS } from './lists.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
@@ -17,8 +17,8 @@ import { isSentByRun } from './own.ts'
 /** How far back the first look goes. */
 const FIRST_MS = 4 * 60_000
 /**
- * If the application was closed for longer, mail from that time starts nothing, unless the sign-in had ended before or
- * the workflow couldn't start.
+ * If the application was closed for longer, mail from that time starts nothing, unless the sign-in had ended before, the mail
+ * couldn't be read for long, or the workflow couldn't start.
  */
 const SHORT_BREAK_MS = 10 * 60_000
 
@@ -43,6 +43,8 @@ export function getMailWatches(): Map<string, Watched> {
 /** Whether mail that has come since the last look still starts the workflow. */
 const goesOn = (workflowId: string, { accountId, checked }: Watched): boolean =>
   Date.now() - checked < SHORT_BREAK_MS ||
+  Math.abs(Date.now() - lastLookInVain(workflowId)) < SHORT_BREAK_MS ||
+  whyBlind(workflowId) !== undefined ||
   getPlatformCredential(accountId)?.isValid === false ||
   findLackOrCircle(workflowId) !== null
 

@@ -217,6 +217,27 @@ const arrived = (id: string, at: number, subject = id) => ({
   snippet: '',
 })
 
+test.each([
+  ['all the time', 60, true],
+  ['only before and after a weekend', 2, false],
+])(
+  'of a server that gives no answer for two days, %s, its workflow tells: %j looks',
+  async (_, looks, isTold) => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const account = await connect('custom_mcp', {}, 'http://127.0.0.1:49151/mcp')
+    const id = await watch(account, { capabilitySource: 'mcp', capabilityName: 'list_issues' })
+    const days = 2.5 * 86_400_000
+    for (let look = 0; look < looks; look++) {
+      await poll()
+      vi.setSystemTime(Date.now() + days / looks)
+    }
+    await poll()
+    const reason = (await request('workflow:listStopped'))[id]
+    vi.useRealTimers()
+    expect(reason ?? '').toMatch(isTold ? /^It can’t see any more what is new: .+ can't be reached/ : /^$/)
+  },
+)
+
 test('a clock that is three minutes ahead loses no mail, and older mail starts nothing', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const ahead = 180_000
@@ -292,6 +313,33 @@ test.each([
     const started = contexts(id).map(context => /Subject: (.*)/.exec(context ?? '')?.[1])
     vi.useRealTimers()
     expect(started).toEqual(['meanwhile', 'next'].slice(-runs))
+  },
+)
+
+test.each([
+  ['at once', 0.5, 0, 1],
+  ['the next morning, once it has been told that they wait', 5, 10, 1],
+  ['the next morning, after a short failure', 0.1, 10, 0],
+])(
+  'mails that came while Gmail couldn’t be read start runs after a restart %s',
+  async (_, hours, closed, runs) => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const id = await watch(await toGoogle(), {})
+    await poll()
+    const end = Date.now() + hours * 3_600_000
+    google.mails.push(arrived('b1', Date.now() + 60_000))
+    while (Date.now() < end) {
+      google.refuse(500, 'Backend Error')
+      await poll()
+      vi.setSystemTime(Date.now() + 360_000)
+    }
+    vi.setSystemTime(Date.now() + closed * 3_600_000)
+    vi.resetModules()
+    const anew = await import('./poller.ts')
+    await anew.pollOnce()
+    await anew.pollOnce()
+    vi.useRealTimers()
+    expect(contexts(id)).toHaveLength(runs)
   },
 )
 

@@ -50,29 +50,53 @@ export function forgetSeenEvents(): void {
   `)
 }
 
-/** Since when a workflow couldn't be told what is new, though the service can be reached, and why not. */
+/** Looks in a row that couldn't tell a workflow what is new. */
 interface Blind {
   readonly since: string
   /** The last look that was in vain. While the application is closed, nothing is known. */
   readonly until: string
   readonly why: string
+  readonly looks?: number
 }
 
-/** Preference with these workflows. */
+/**
+ * Preference with these workflows. Where nobody has answered at all, that stands beside it under a name of its own: mostly it is
+ * our own network.
+ */
 const BLIND_PREF = 'blind_workflows'
+const unanswered = (workflowId: string) => `${workflowId} unanswered`
 
 const blind = (): Record<string, Blind> => JSON.parse(getAppPref(BLIND_PREF) ?? '{}')
 
-export const getFailedLooks = (workflowId: string): Blind | undefined => blind()[workflowId]
+const HOUR_MS = 3_600_000
+
+const lasts = ({ since, until }: Blind, atLeast: number): boolean =>
+  Date.parse(until) - Date.parse(since) >= atLeast
+
+/** Why a workflow hasn't been told for long what is new, if that is so. Two looks on either side of a weekend say nothing. */
+export function whyBlind(workflowId: string): string | undefined {
+  const { [workflowId]: refused, [unanswered(workflowId)]: silent } = blind()
+  if (refused && lasts(refused, HOUR_MS)) return refused.why
+  return silent && (silent.looks ?? 0) >= 30 && lasts(silent, 48 * HOUR_MS) ? silent.why : undefined
+}
+
+/** When the last look for a workflow has failed; 0 if it hasn't. */
+export const lastLookInVain = (workflowId: string): number => {
+  const { [workflowId]: refused, [unanswered(workflowId)]: silent } = blind()
+  return Math.max(0, ...[refused, silent].map(each => (each ? Date.parse(each.until) : 0)))
+}
 
 /** Notes how a look has gone for these workflows: what it has failed of, or nothing. */
-export function noteOutcomeOfLook(workflowIds: readonly string[], why?: string): void {
+export function noteOutcomeOfLook(workflowIds: readonly string[], why?: string, isAnswered = true): void {
   const before = blind()
   const now = { ...before }
   const until = new Date().toISOString()
   for (const id of workflowIds) {
-    if (why) now[id] = { since: before[id]?.since ?? until, until, why }
+    const name = isAnswered ? id : unanswered(id)
+    const { since = until, looks = 0 } = before[name] ?? {}
+    if (why) now[name] = { since, until, why, looks: looks + 1 }
     else delete now[id]
+    if (isAnswered) delete now[unanswered(id)]
   }
   if (JSON.stringify(now) !== JSON.stringify(before)) setAppPref(BLIND_PREF, JSON.stringify(now))
 }
