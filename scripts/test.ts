@@ -3,7 +3,7 @@ import { provideBrowser, provideDisplay } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
 import { checks } from './setup/checks.ts'
 import { orExplain, run } from './setup/command.ts'
-import { installPackages } from './setup/packages.ts'
+import { installPackages, withPackages } from './setup/packages.ts'
 
 const RESULTS = 'out/test-results.json'
 
@@ -11,10 +11,14 @@ await orExplain(async () => {
   const chosen = process.argv.slice(2)
   const isWhole = chosen.length === 0
   await Promise.all([installPackages(), provideBrowser().then(() => provideDisplay(isWhole))])
-  if (isWhole && !(await checks())) throw new Error('No test was run: the check above has to pass first.')
+  if (isWhole) await withPackages(passChecks)
   await buildIfChanged()
   process.exitCode = await runTests(chosen)
 })
+
+async function passChecks(): Promise<void> {
+  if (!(await checks())) throw new Error('No test was run: the check above has to pass first.')
+}
 
 async function runTests(chosen: readonly string[]): Promise<number> {
   rmSync(RESULTS, { force: true })

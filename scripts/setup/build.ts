@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { run } from './command.ts'
+import { trustPackages, withPackages } from './packages.ts'
 
 const SOURCES = ['src/**', 'resources/**', 'electron.vite.config.ts', 'package.json', 'package-lock.json']
 /** Files that don't count as sources of the build: tests, and what is generated from other sources. */
@@ -16,8 +17,11 @@ export async function buildIfChanged(): Promise<void> {
 export async function build(sources = fingerprint()): Promise<void> {
   console.log('Building …')
   const cli = 'node_modules/electron-vite/bin/electron-vite.js'
-  const status = await run(process.execPath, [cli, 'build', '--logLevel', 'warn'])
-  if (status !== 0) throw new Error('The application could not be built: the reason stands above.')
+  await withPackages(async () => {
+    const status = await run(process.execPath, [cli, 'build', '--logLevel', 'warn'])
+    if (status !== 0) throw new Error('The application could not be built: the reason stands above.')
+  })
+  trustPackages()
   writeFileSync(STAMP, sources)
 }
 

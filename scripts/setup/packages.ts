@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { run } from './command.ts'
 
 /**
@@ -7,6 +7,9 @@ import { run } from './command.ts'
  * exists when all are there.
  */
 const STAMP = 'node_modules/.installed-from'
+
+/** Exists once the application was built with the packages. npm removes it together with them. */
+const PROVEN = 'node_modules/.built-with'
 
 const NOT_INSTALLED = `The packages could not be installed: npm says why above. If it has reached nothing, check the connection, and
 where only a proxy leads out, name it in HTTPS_PROXY. Then try again.`
@@ -23,4 +26,25 @@ export async function installPackages(): Promise<void> {
     : await run('npm', ci, { shell: process.platform === 'win32' })
   if (status !== 0) throw new Error(NOT_INSTALLED)
   writeFileSync(STAMP, wanted)
+}
+
+/**
+ * Does what needs all packages. If that fails before the application was ever built with them, the next command installs
+ * them anew: npm leaves out one that only some systems need if its download fails, and says nothing.
+ */
+export async function withPackages(work: () => Promise<void>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    if (existsSync(PROVEN)) throw error
+    rmSync(STAMP, { force: true })
+    const message =
+      'Perhaps a package could not be downloaded. Try again: all of them are then installed anew.'
+    throw new Error(`${(error as Error).message}\n${message}`)
+  }
+}
+
+/** Remembers that no package is missing. */
+export function trustPackages(): void {
+  writeFileSync(PROVEN, '')
 }
