@@ -56,6 +56,12 @@ function stray({ tool }: Reply, model: string): string[] {
 
 const isEmpty = (input: unknown) => Object.keys(input ?? {}).length === 0
 
+/** How one vendor names the pages of its search. */
+const FOUND = {
+  citations: ['https://lamps.example/green'],
+  search_results: [{ title: 'Lamps', url: 'https://lamps.example/green' }],
+}
+
 /** The interface of chat completions, which most vendors share. */
 export const openAIWire: Wire = {
   type: 'text/event-stream; charset=utf-8',
@@ -70,6 +76,7 @@ export const openAIWire: Wire = {
     [...chunksOf(reply).map(text => chunk(model, said(model, text))), ...stray(reply, model)],
     [
       chunk(model, {}, reply.tool && !hidesThoughts(model) ? 'tool_calls' : reasonOf(reply)),
+      ...(reply.search ? [`data: ${JSON.stringify({ model, choices: [], ...FOUND })}\n\n`] : []),
       ...(reply.usage
         ? [`data: ${JSON.stringify({ model, choices: [], usage: usageOf(reply, model) })}\n\n`]
         : []),

@@ -1,6 +1,6 @@
 export { runTaskWork } from './atWork.ts'
 export { registerDispatchHandlers } from './channels.ts'
-export { storeArtifact, whyCutOff, withCutOff } from './records.ts'
+export { recordSearch, storeArtifact, whyCutOff, withCutOff } from './records.ts'
 export { isRefusalResponse } from './refusal.ts'
 export { requestForTask, runAiDispatch, shortener } from './run.ts'
 export { broadcastStreamChunk } from './stream.ts'

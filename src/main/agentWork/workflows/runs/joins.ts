@@ -102,11 +102,12 @@ const whyBrokenOff = ({ meta }: Task): string | undefined =>
   meta.brokenOff ?? (meta.changed ? undefined : meta.step?.brokenOff)
 
 /**
- * Whether a step passes on text from a service, or something that was made of it: a translation still says the same. Its task
- * knows that, whatever has become of the step since. What has acted in a service notes what it has changed, be it nothing.
+ * Whether a step passes on text from a service or the web, or something that was made of it: a translation still says the same.
+ * Its task knows that, whatever has become of the step since. What has acted in a service notes what it has changed, be it
+ * nothing.
  */
 const isFromOutside = ({ meta }: Task): boolean =>
-  meta.changed !== undefined || meta.step?.isFromOutside === true
+  meta.changed !== undefined || meta.webSearchUsed || meta.step?.isFromOutside === true
 
 /** The names of the earlier steps from which this one is still waiting for a result. */
 function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): string[] {

@@ -14,6 +14,7 @@ import { withOpenAddresses } from '../../../services/links/index.ts'
 import {
   broadcastStreamChunk,
   keepWritten,
+  recordSearch,
   requestForTask,
   shortener,
   storeArtifact,
@@ -72,6 +73,8 @@ async function executeTextStep(
   let written = ''
   let cutOff: string | undefined
   let answering: { adapter: ProviderAdapter; model: string } | undefined
+  /** The pages that a search of the web has found. */
+  let found: readonly string[] | undefined
   const request = requestForTask(agent, taskId, text, taskTextForModel(task))
   const startAnew = () => {
     written = ''
@@ -99,6 +102,10 @@ async function executeTextStep(
         },
         onOtherModel(model) {
           if (answering) answering = { ...answering, model }
+        },
+        onSearched(pages) {
+          found = pages
+          recordSearch(taskId)
         },
       },
       {
@@ -128,8 +135,9 @@ async function executeTextStep(
     const said = { role: 'assistant', content: result } as const
     result = await ask([...request.messages, said, { role: 'user', content: onlyOneOf(labels) }])
   }
-  if (task.meta.step?.isFromOutside) {
-    result = withOpenAddresses(result, { fromUser: [text], now: [inputOf(task)], before: [] })
+  if (found || task.meta.step?.isFromOutside) {
+    const now = [inputOf(task), (found ?? []).join('\n')]
+    result = withOpenAddresses(result, { fromUser: [text], now, before: [] })
   }
   // Storing takes a while, and many steps can end at the same time. Other requests are answered in between.
   await inLine('ended steps', () => setImmediate())

@@ -4,6 +4,7 @@ import {
   type ChatMessage,
   callWithFailover,
   type EarlyEnd,
+  type ModelRequest,
 } from '../../../models/asking/index.ts'
 import { sendOverlayEvent } from '../../../speech/voice/index.ts'
 import { CHANGES_FROM } from '../prompt/index.ts'
@@ -48,6 +49,8 @@ interface Listener extends Pick<CallOptions, 'staysLocal'> {
   readonly signal?: AbortSignal
   /** Why the answer is waited for; null when it goes on. */
   readonly onWait?: (why: string | null) => void
+  /** The vendor has searched the web for the reply, and found these pages. */
+  readonly onSearched?: ModelRequest['onSearched']
 }
 
 export interface Reply {
@@ -97,7 +100,7 @@ export async function saysYes(
 export async function callChiefModel(
   promptFor: NonNullable<CallOptions['promptFor']>,
   messages: readonly ChatMessage[],
-  { onText, onNewAnswer, ...listener }: Listener = {},
+  { onText, onNewAnswer, onSearched, ...listener }: Listener = {},
 ): Promise<Reply> {
   let reply = ''
   let beginning = ''
@@ -128,6 +131,7 @@ export async function callChiefModel(
     // With more, an ordinary conversation would have a model on this computer loaded anew for each judgement.
     roomTokens: JUDGEMENT_TOKENS,
     onCutOff,
+    onSearched,
     readsCalls: true,
     changesFrom: CHANGES_FROM,
   }

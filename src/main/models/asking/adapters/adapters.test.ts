@@ -629,6 +629,15 @@ describe('thinking', () => {
   })
 })
 
+it('says that Perplexity has searched the web, and which pages it names', async () => {
+  const perplexity = new OpenAICompatibleAdapter('x', 'perplexity', 'k', vendors.perplexity.baseUrl)
+  const found: (readonly string[])[] = []
+  vendors.perplexity.next({ text: 'Lamps cost 12.', search: 'done' }, 'Lanterns cost 30.')
+  const onSearched = (pages: readonly string[]) => found.push(pages)
+  for (const _question of [1, 2]) await hear(perplexity, { model: 'sonar', onSearched })
+  expect(found).toEqual([[], ['https://lamps.example/green'], []])
+})
+
 it('lets the vendor go on with a search that it has paused, six times at most', async () => {
   const search = { tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
   const paused = { text: 'I look it up.', search: 'paused' } as const

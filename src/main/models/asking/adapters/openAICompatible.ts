@@ -218,7 +218,13 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       server: this.#server,
       request,
       limit: maxTokens,
-      answer: completion(name, request.readsCalls, () => this.#thinkers.add(model)),
+      answer: completion(
+        name,
+        request.readsCalls,
+        () => this.#thinkers.add(model),
+        // This one searches the web for each answer.
+        this.vendor === 'perplexity' ? request.onSearched : undefined,
+      ),
       signal,
       ask: async call => {
         const client = await this.#connect()
@@ -432,6 +438,9 @@ interface Chunk {
     readonly message?: Delta
     readonly finish_reason?: string | null
   }[]
+  /** The pages that one vendor has found for its answer. */
+  readonly citations?: readonly string[] | null
+  readonly search_results?: readonly { readonly url: string }[] | null
 }
 
 const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = {
@@ -460,12 +469,18 @@ function callIn(report: string): string | undefined {
 }
 
 /** Some servers close without the last word "[DONE]", after a reason to finish. */
-function completion(name: string, readsCalls: boolean | undefined, onHiddenThought: () => void): Answer {
+function completion(
+  name: string,
+  readsCalls: boolean | undefined,
+  onHiddenThought: () => void,
+  onSearched?: ChatRequest['onSearched'],
+): Answer {
   let state: ReturnType<Answer['state']> = 'open'
   let early: EarlyEnd | undefined
   let used: Chunk['usage']
   let isCalling = false
   let isStreamed = false
+  let found: ReadonlySet<string> | undefined
 
   /** Calls as the text that other models write in their place. */
   function callsIn({ tool_calls }: Delta, isEnd: boolean): string {
@@ -500,7 +515,14 @@ function completion(name: string, readsCalls: boolean | undefined, onHiddenThoug
         state = 'over'
         return { text: CALL_MARKS.opening + call + CALL_MARKS.closing }
       }
-      const { choices, usage } = parseEvent<Chunk>(name, data)
+      const { choices, usage, citations, search_results } = parseEvent<Chunk>(name, data)
+      const pages = new Set([
+        ...(found ?? []),
+        ...(citations ?? []),
+        ...(search_results ?? []).map(({ url }) => url),
+      ])
+      if (pages.size !== found?.size) onSearched?.([...pages])
+      found = pages
       const { message = {}, delta, finish_reason } = choices?.[0] ?? {}
       isStreamed ||= Boolean(delta)
       const added = delta ?? (isStreamed ? {} : message)
