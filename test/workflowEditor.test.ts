@@ -286,6 +286,7 @@ story('what followed a deleted step still waits for the approval before it', asy
   const id = await run(main, workflow)
   await node(main, 'Translate').click()
   await main.click('workflows.delete')
+  await main.click('workflows.delete.confirm')
   await node(main, 'Translate').waitFor({ state: 'detached' })
   await main.click('workflows.run-approve')
   const done = () =>
@@ -457,6 +458,11 @@ story('Kaelo saves nothing that the user has only begun in a step', async ({ app
   expect(await stored()).toEqual([['Check: Check', 'Send: Send'], 1])
   expect(await rewrite('Send')).toEqual(['completed', undefined])
   expect(await stored()).toEqual([['Check: Check', 'Send: Be brief'], 1])
+  await node(main, 'Check').click()
+  await main.click('workflows.undo')
+  expect(await main.read('workflows.e-g-route-email-summarise-report')).toBe('Check')
+  expect(await rewrite('Check')).toEqual(['completed', undefined])
+  expect(await stored()).toEqual([['Check: Be brief', 'Send: Be brief'], 1])
 })
 
 story('a branch that is drawn while a decision’s panel has unsaved changes stays', async ({ app }) => {

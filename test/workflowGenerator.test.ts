@@ -221,6 +221,7 @@ story('a draft is enhanced only by an answer that can be used', async ({ app }) 
   }
   answerWith({})
   await main.click('workflows.generate')
+  await dialog.getByText('take the place of the draft’s steps').waitFor()
   await main.click('workflows.looks-good-build-it')
   await dialog.waitFor({ state: 'detached' })
   await expect.poll(steps).toHaveLength(4)

@@ -306,7 +306,7 @@ export const ACTIONS = {
       { workflow: 'report-2', stepId: 'Order lamps' },
       {
         left: 'workflows.delete',
-        press: [],
+        press: ['….confirm'],
         changes: ['- workflow_steps report-2-3', 'workflow_step_edges report-2-yes: to_step_id = null'],
       },
     ],

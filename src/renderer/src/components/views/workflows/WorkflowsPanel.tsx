@@ -9,10 +9,12 @@ import {
   useLatest,
   useRequest,
 } from '../../../../shared/index.ts'
+import { useBegun } from '../../../lib/useBegun.ts'
 import { WorkflowDetail } from './detail/WorkflowDetail.tsx'
 import { NewWorkflow } from './NewWorkflow.tsx'
 import { wantedWorkflow } from './runs/notices.ts'
 import { useStoppedWorkflows } from './Stopped.tsx'
+import { begunSteps } from './steps/edits.ts'
 import { WorkflowList } from './WorkflowList.tsx'
 import styles from './WorkflowsPanel.module.css'
 import type { Opening } from './wizard/useGeneration.ts'
@@ -24,6 +26,7 @@ const NONE: readonly Workflow[] = []
 export function WorkflowsPanel() {
   const { value, error, underWay, again, replace } = useRequest(() => window.tavik.workflows.list())
   useStoppedWorkflows()
+  useBegun(begunSteps)
   const workflows = value ?? NONE
   const [openId, setOpenId] = useState<string>()
   const [creating, setCreating] = useState(false)

@@ -16,6 +16,7 @@ import { PendingCards } from '../runs/PendingCard.tsx'
 import { RunPanel } from '../runs/RunPanel.tsx'
 import { useLiveRuns } from '../runs/useLiveRuns.ts'
 import { Stopped } from '../Stopped.tsx'
+import { forgetSteps } from '../steps/edits.ts'
 import { StepConfig } from '../steps/StepConfig.tsx'
 import { TriggerConfig } from '../trigger/TriggerConfig.tsx'
 import { DraftBanner } from './DraftBanner.tsx'
@@ -36,9 +37,13 @@ interface WorkflowDetailProps {
 
 /** The open workflow with its drawing, its settings and its runs. */
 export function WorkflowDetail(props: WorkflowDetailProps) {
-  const { workflow, allWorkflows, isNew, onUpdated, onDeleted, onEnhance } = props
+  const { workflow, allWorkflows, isNew, onUpdated, onEnhance } = props
   const { drawing, error, load, ...tools } = useDrawing(workflow.id)
   const { steps, edges } = drawing ?? NOTHING
+  const onDeleted = () => {
+    forgetSteps(steps.map(({ id }) => id))
+    props.onDeleted()
+  }
   const [selectedId, select] = useState<string | null>(null)
   const agents = useRecords().agents.value ?? NOTHING.agents
 

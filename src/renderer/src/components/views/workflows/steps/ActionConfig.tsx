@@ -35,14 +35,15 @@ const TARGET_MODES = [
 
 export function ActionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
-  const { edits, edit, forget } = useEdits<Edited>(step.id)
+  const stored = fieldsOf(step)
+  const { edits, edit, forget } = useEdits<Edited>(step.id, stored)
   const leaving = edges.filter(edge => edge.fromStepId === step.id && (edge.toStepId || edge.toWorkflowId))
   // Of several connections, it stays the same one as long as the panel is open.
   const [firstId] = useState(leaving[0]?.id)
   const governed =
     leaving.find(({ id }) => id === (edits.governedId ?? firstId)) ?? (edits.target ? undefined : leaving[0])
   const incoming = edges.filter(edge => edge.toStepId === step.id).length
-  const fields = { ...fieldsOf(step), target: targetOf(governed), ...edits }
+  const fields = { ...stored, target: targetOf(governed), ...edits }
   const aim = (target: Target) => edit({ target, governedId: governed?.id, shown: leaving })
   const { name, agentId, instruction, outputType, storeToMemory, joinMode, target } = fields
   const acts = outputType === 'PlatformAction'

@@ -31,15 +31,15 @@ export function DecisionConfig(props: StepConfigProps) {
     label,
     target: targetOf(leaving[index]),
   }))
+  const texts = { name: step.name, agentId: step.agentId, instruction: step.instructionTemplate }
   const stored = {
-    name: step.name,
-    agentId: step.agentId,
-    instruction: step.instructionTemplate,
+    ...texts,
     branches: answers.length > 0 ? answers : offered,
     /** The connections that the branches stand for. What is drawn on the canvas meanwhile isn't among them. */
     governed: leaving,
   }
-  const { edits, edit, forget } = useEdits<typeof stored>(step.id)
+  // Branches are changed as soon as somebody has begun to, or what they govern would be what is drawn meanwhile.
+  const { edits, edit, forget } = useEdits<typeof stored>(step.id, texts)
   const { name, agentId, instruction, branches, governed } = { ...stored, ...edits }
 
   const rewrite = (branches: readonly Branch[]) => edit({ branches: [...branches], governed })

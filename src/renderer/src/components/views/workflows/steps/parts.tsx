@@ -1,12 +1,13 @@
 import { useState } from 'react'
 import type { Agent } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useAction } from '../../../../../shared/index.ts'
+import { isDriven, useAction } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
+import { passFocus } from '../../../controls/passFocus.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Btn } from '../form/Btn.tsx'
 import { Sel } from '../form/fields.tsx'
-import { refusalFor, useEdits } from './edits.ts'
+import { refusalFor, useEdits, useUnsaved } from './edits.ts'
 import type { StepConfigProps } from './StepConfig.tsx'
 import styles from './steps.module.css'
 
@@ -42,6 +43,7 @@ export function SaveRow(props: SaveRowProps) {
   const { step, runs, isAtWork, tools, regIds, onSave, onDeleted } = props
   const [asking, setAsking] = useState(false)
   const { forget } = useEdits(step.id)
+  const isUnsaved = useUnsaved().has(step.id)
   const saving = useAction(async (isUser: boolean) => onSave(isUser))
   const deleting = useAction(async () => {
     const deleted = await tools.deleteStep(step.id)
@@ -73,7 +75,27 @@ export function SaveRow(props: SaveRowProps) {
         >
           {saving.underWay ? 'Saving…' : 'Save'}
         </Btn>
-        <Btn regId={regIds[1]} variant="danger" onClick={() => (runs > 0 ? setAsking(true) : deleting.run())}>
+        {isUnsaved && !saving.underWay && (
+          <Btn
+            regId="workflows.undo"
+            variant="ghost"
+            onClick={() => {
+              const refusal = isDriven() ? refusalFor(step.id) : undefined
+              if (refusal) return refusal
+              forget()
+              passFocus(regIds[0])
+            }}
+          >
+            Undo changes
+          </Btn>
+        )}
+        <Btn
+          regId={regIds[1]}
+          variant="danger"
+          onClick={() =>
+            runs > 0 || isUnsaved || step.instructionTemplate ? setAsking(true) : deleting.run()
+          }
+        >
           Delete
         </Btn>
       </div>
@@ -86,8 +108,9 @@ export function SaveRow(props: SaveRowProps) {
         onConfirm={deleting.run}
         onClose={() => setAsking(false)}
       >
-        {runs === 1 ? 'A run has' : `${grouped(runs)} runs have`} come to it:{' '}
-        <strong>{runs === 1 ? 'that is' : 'they are'} cancelled.</strong>
+        {runs === 1 && 'A run has come to it: that is cancelled. '}
+        {runs > 1 && `${grouped(runs)} runs have come to it: they are cancelled. `}
+        <strong>This cannot be undone.</strong>
       </Confirmation>
     </>
   )

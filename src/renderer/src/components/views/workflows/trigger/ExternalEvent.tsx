@@ -17,11 +17,14 @@ interface ExternalEventProps {
   onUpdated(workflow: Workflow): void
 }
 
+export const NotSaved = () => <p className={styles.notice}>Not saved yet: it starts as before.</p>
+
 /** Chooses which new entries of a connected service start the workflow. */
 export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const stored = workflow.connectorConfig
   const [credId, setCredId] = useState(workflow.connectorAccountId ?? '')
-  const [toolName, setToolName] = useState(stored?.capabilityName ?? stored?.mcpTool ?? '')
+  const storedTool = stored?.capabilityName ?? stored?.mcpTool ?? ''
+  const [toolName, setToolName] = useState(storedTool)
   const [typedIdField, setIdField] = useState(stored?.idField ?? '')
 
   const { value: all = [], error: accountsError, underWay: isLooking } = useAccounts()
@@ -49,6 +52,11 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   // An entry can have other fields now than when one was chosen.
   const isOffered = !sample?.fields.length || sample.fields.includes(typedIdField)
   const idField = (isOffered && typedIdField) || (sample?.guess ?? '')
+  const isAsStored =
+    workflow.triggerType === 'external_event' &&
+    credId === workflow.connectorAccountId &&
+    toolName === storedTool &&
+    (!typedIdField || idField === stored?.idField)
   // Where there is nothing to see now, the list is where it was.
   const isUnseen = !sample?.fields.length && toolName === stored?.capabilityName
   const listField = sample?.listField ?? (isUnseen ? stored.listField : undefined)
@@ -78,7 +86,8 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
     onUpdated(answer.workflow)
     return answer.error ? { ok: false, error: `Saved, but it can’t be watched now. ${answer.error}` } : SAVED
   })
-  const [isSaved, setSaved] = useState(false)
+  const [wasSaved, setSaved] = useState(false)
+  const isSaved = wasSaved && isAsStored
   const save = async () => {
     setSaved(false)
     const answer = await saving.run()
@@ -201,6 +210,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
           {polling.underWay ? 'Checking…' : 'Check now'}
         </Btn>
       </div>
+      {!isAsStored && <NotSaved />}
       <ErrorLine className={styles.note} data-tvk-work-of={STRANGERS}>
         {saving.error ?? polling.error}
       </ErrorLine>

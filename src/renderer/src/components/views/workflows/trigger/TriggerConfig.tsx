@@ -6,7 +6,7 @@ import { useAction } from '../../../../../shared/index.ts'
 import { inFull } from '../../../../lib/wording.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Choice, Inp, Label, Sel } from '../form/fields.tsx'
-import { ExternalEvent } from './ExternalEvent.tsx'
+import { ExternalEvent, NotSaved } from './ExternalEvent.tsx'
 import styles from './trigger.module.css'
 
 type TriggerType = Workflow['triggerType']
@@ -36,13 +36,14 @@ export function TriggerConfig({ workflow, onUpdated }: TriggerConfigProps) {
   const [type, setType] = useState<TriggerType>(workflow.triggerType)
   const [schedule, setSchedule] = useState(() => scheduleOf(workflow.scheduleCron))
   const [message, setMessage] = useState<string | null>(null)
+  const isSaved =
+    type === workflow.triggerType &&
+    (type !== 'scheduled' || textOf(schedule) === textOf(scheduleOf(workflow.scheduleCron)))
 
   const saving = useAction(async () => {
     setMessage(null)
     const { workflows } = window.tavik
-    const { mode, day, time } = schedule
-    const text = mode === 'weekly' ? `weekly ${day} ${time}` : `daily ${time}`
-    const scheduled = await workflows.setSchedule(workflow.id, type === 'scheduled' ? text : null)
+    const scheduled = await workflows.setSchedule(workflow.id, type === 'scheduled' ? textOf(schedule) : null)
     if (!scheduled.ok) return scheduled
     if (type === 'manual') {
       const cleared = await workflows.clearExternalTrigger(workflow.id)
@@ -118,10 +119,14 @@ export function TriggerConfig({ workflow, onUpdated }: TriggerConfigProps) {
           >
             {saving.underWay ? 'Saving…' : 'Save'}
           </Btn>
-          {message && (
-            <p className={`second ${styles.note}`} role="status">
-              {message}
-            </p>
+          {isSaved ? (
+            message && (
+              <p className={`second ${styles.note}`} role="status">
+                {message}
+              </p>
+            )
+          ) : (
+            <NotSaved />
           )}
           <ErrorLine className={styles.note}>{saving.error}</ErrorLine>
         </>
@@ -136,6 +141,9 @@ const MODES = [
 ] as const
 
 const NOT_SAVED = 'The trigger could not be saved. Try again.'
+
+const textOf = ({ mode, day, time }: ReturnType<typeof scheduleOf>) =>
+  mode === 'weekly' ? `weekly ${day} ${time}` : `daily ${time}`
 
 /** The parts of a stored schedule, which has the form "daily HH:MM" or "weekly D HH:MM". */
 function scheduleOf(text: string | null) {

@@ -5,12 +5,14 @@ import styles from './Wizard.module.css'
 
 interface PlanReviewProps {
   plan: PlanSummary
+  /** Whether it is for a draft that is there, and that it changes itself. */
+  replacesSteps: boolean
   onReject(): void
   onApprove(): void
 }
 
 /** Shows what is going to be built, and asks the user to agree. */
-export function PlanReview({ plan, onReject, onApprove }: PlanReviewProps) {
+export function PlanReview({ plan, replacesSteps, onReject, onApprove }: PlanReviewProps) {
   const { description, triggerDisplay, triggerNote, steps, toolsUsed } = plan
   return (
     <Pane
@@ -34,6 +36,9 @@ export function PlanReview({ plan, onReject, onApprove }: PlanReviewProps) {
       </section>
       <section>
         <h4 className="caption">Steps</h4>
+        {replacesSteps && (
+          <p className={styles.warning}>They take the place of the draft’s steps, which are deleted.</p>
+        )}
         <ol className={styles.steps}>
           {steps.map(({ name, action, agentName, capabilityName }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a plan never changes, and its steps have no ids

@@ -60,6 +60,7 @@ export function Wizard({ opening, onSaved, onClose }: WizardProps) {
         return (
           <PlanReview
             plan={stage.plan}
+            replacesSteps={enhanced?.status === 'draft'}
             onReject={generation.describeAnew}
             onApprove={() => void generation.approvePlan(stage)}
           />
