@@ -416,6 +416,17 @@ test('lessons that are over need nobody, and don’t count as stopped when their
   expect(await request('workflow:listStopped')).toEqual({})
 })
 
+test('a passed quiz outlives the workflow of its lesson, though nobody had looked yet', async () => {
+  const { id } = await ratified()
+  const { moduleRunId, workflowId } = await request('education:runModule', id, 1)
+  await soon(async () =>
+    expect(await request('workflow:listRuns', workflowId)).toMatchObject([{ status: 'completed' }]),
+  )
+  await request('workflow:delete', workflowId)
+  expect((await request('education:overview'))[0]).toMatchObject({ at: null })
+  expect(await runOf(moduleRunId)).toMatchObject({ status: 'quiz-passed', problem: null })
+})
+
 test('a quiz that its agent has left empty is not passed', async () => {
   const teacher = lessons({ plan: all })
   ollama.always(asked =>

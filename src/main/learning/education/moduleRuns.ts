@@ -82,7 +82,9 @@ export function moduleRunStatus(id: string): ModuleRun {
   if (!stored) throw new ExplainedError('Module run not found.')
   const tasks = getWorkflowRunTasks(stored.run_id)
   const engine = getWorkflowRun(stored.run_id)
-  const run = hasEnded(engine?.status) && stored.status === 'running' ? recordQuiz(stored, tasks) : stored
+  // Once its workflow was deleted, the tasks still know whether it had come to a verdict.
+  const isOver = engine ? hasEnded(engine.status) : verdictIn(tasks) !== undefined
+  const run = isOver && stored.status === 'running' ? recordQuiz(stored, tasks) : stored
   const undecided = tasks.find(({ status }) => status === 'paused_decision')
   return {
     ...run,
@@ -95,7 +97,7 @@ export function moduleRunStatus(id: string): ModuleRun {
   }
 }
 
-const hasEnded = (status: string | null | undefined) => status === 'completed' || status === 'failed'
+const hasEnded = (status: string) => status === 'completed' || status === 'failed'
 
 function currentIn(tasks: readonly Task[]): ModuleRun['current'] {
   const at = (...statuses: readonly Task['status'][]) => tasks.find(({ status }) => statuses.includes(status))
@@ -247,7 +249,9 @@ export const listOverview = (): EducationOverview[] =>
 
 /** If a study has ended since anybody last looked at its run, its quiz is recorded now. */
 const upToDate = (run: Latest): Latest =>
-  run.status === 'running' && hasEnded(run.engine) ? { ...run, status: moduleRunStatus(run.id).status } : run
+  run.status === 'running' && (run.engine === null || hasEnded(run.engine))
+    ? { ...run, status: moduleRunStatus(run.id).status }
+    : run
 
 function placeOf(runs: readonly Latest[]): EducationOverview['at'] {
   const studies = runs.filter(({ status, engine }) => status === 'running' && engine)
