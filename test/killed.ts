@@ -9,7 +9,8 @@ type UntilKilled = (work: () => unknown) => Promise<void>
 
 /**
  * Repeats a test and kills the work in it at another point each time: before the first change of a file or folder,
- * before the second, and so on. In the last round it isn't killed. As after `kill -9`, nothing is cleaned up.
+ * before the second, and so on. In the last round it isn't killed. As after `kill -9`, nothing is cleaned up, and of a
+ * file that was being copied there is only the beginning.
  */
 export async function killEverywhere(
   check: (home: Home, untilKilled: UntilKilled) => Promise<void>,
@@ -30,11 +31,15 @@ export async function killEverywhere(
 }
 
 async function endAt(killAt: number, work: () => unknown): Promise<boolean> {
+  const { writeFileSync } = fs
   const originals = CHANGES.map(name => [name, fs[name]] as const)
   let changes = 0
   for (const [name, change] of originals) {
     const counted = (...args: unknown[]) => {
-      if (++changes >= killAt) throw new Error('Killed')
+      if (++changes >= killAt) {
+        if (changes === killAt && name === 'copyFileSync') writeFileSync(String(args[1]), '')
+        throw new Error('Killed')
+      }
       return Reflect.apply(change, fs, args)
     }
     Object.assign(fs, { [name]: counted })

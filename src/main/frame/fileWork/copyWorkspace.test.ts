@@ -24,6 +24,8 @@ test('a copy is brought up to date with the workspace that is in use, wherever t
     write('changed.md', 'two')
     write('added.md', 'added')
     await untilKilled(() => copyWorkspace(order, report))
+    // This copy is all that is left if the old drive goes now.
+    expect(readFileSync(join(order.to, 'memory/changed.md'), 'utf8')).toMatch(/^(one|two)$/)
     await copyWorkspace(order, report)
     database.close()
 

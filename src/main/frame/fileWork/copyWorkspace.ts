@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { patiently } from '../storage/patiently.ts'
@@ -37,7 +37,6 @@ export async function copyWorkspace({ from, to }: CopyOrder, report: Report): Pr
   await copyFiles(changed, { from, to }, report)
   compareSizes(changed, { from, to }, report)
   const now: Copied = Object.fromEntries(files.map(file => [file.path, stateOf(file)]))
-  mkdirSync(join(to, ARRIVAL), { recursive: true, mode: 0o700 })
   replaceFile(join(to, ARRIVAL, COPIED), JSON.stringify(now))
 }
 
@@ -74,12 +73,19 @@ async function copyFiles(files: readonly TreeFile[], { from, to }: CopyOrder, re
   const total = files.length
   report({ phase: 'copy', current: 0, total, message: `Copying ${total} files…` })
   const count = counter(report, 'copy', total, current => `Copying… ${current} / ${total}`)
+  mkdirSync(join(to, ARRIVAL), { recursive: true, mode: 0o700 })
+  // An earlier copy stays until this one is whole: the drive can go, or the application end, in the middle of a file.
+  const draft = join(to, ARRIVAL, 'copying')
+  patiently(() => rmSync(draft, { force: true }))
   for (const { path } of files) {
     const [source, copy] = [join(from, path), join(to, path)]
     try {
       mkdirSync(dirname(copy), { recursive: true, mode: 0o700 })
       if (path === DATABASE_FILE) copyDatabase(source, copy)
-      else copyFileSync(source, copy)
+      else {
+        copyFileSync(source, draft)
+        patiently(() => renameSync(draft, copy))
+      }
     } catch (error) {
       if (hasGone(source) && existsSync(join(from, DATABASE_FILE))) continue
       const failed = `Copy failed at ${path}`

@@ -5,12 +5,14 @@ import { emptyHome, type Home } from '../../../../test/home.ts'
 import { killEverywhere } from '../../../../test/killed.ts'
 import { workOnFiles } from '../../frame/fileWork/index.ts'
 import {
+  abandonMove,
   abandonRestore,
   enterFolder,
   formerFolder,
   formerRoot,
   giveRestoredBack,
   isNewlyRestored,
+  type MovingCopy,
   movingCopy,
   placeMoved,
   placeRestored,
@@ -161,6 +163,7 @@ test('a folder whose latest changes weren’t copied doesn’t count as left, ev
   await expect(arrive(root)).rejects.toThrow('memory/kept.md')
   rmSync(database)
   await expect(workOnFiles('copyWorkspace', { from, to: `${root}.part` })).rejects.toThrow('isn’t in')
+  expect(() => abandonMove(root, movingCopy(root) as MovingCopy)).toThrow('its copy was kept')
   await arrive(root)
   expect(formerFolder(root)).toBeNull()
   home.remove()

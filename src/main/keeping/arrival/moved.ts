@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { ExplainedError } from '../../frame/errors/index.ts'
 import { ARRIVAL, DATABASE_FILE, draftOf, LEFT, workOnFiles } from '../../frame/fileWork/index.ts'
 import { patiently } from '../../frame/storage/patiently.ts'
 import { POINTER_FILE } from '../../frame/storage/pointer.ts'
@@ -42,8 +43,11 @@ export async function placeMoved(root: string, { from }: MovingCopy): Promise<vo
   patiently(() => renameSync(copy, root))
 }
 
-/** Gives the move up: the workspace stays in its former folder. */
+/** Gives the move up: the workspace stays in its former folder. If it has gone from there, the copy is all that is left. */
 export function abandonMove(root: string, { from }: MovingCopy): void {
+  if (!isStillIn(from)) {
+    throw new ExplainedError(`The workspace isn’t in ${from} any more. So its copy was kept.`)
+  }
   replaceFile(POINTER_FILE, from)
   patiently(() => rmSync(draftOf(root), { recursive: true, force: true, maxRetries: 3 }))
 }
