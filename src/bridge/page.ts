@@ -465,6 +465,7 @@ export const page = {
     onStop: subscription('player:stop'),
     checkpoint: packedRequest('player:checkpoint', 'runId', 'label'),
     done: packedReport('player:done', 'runId', 'run'),
+    begun: packedReport('player:begun', 'runId'),
     unbegun: packedReport('player:unbegun', 'runId', 'reason'),
   },
 

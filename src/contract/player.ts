@@ -51,6 +51,8 @@ export interface PlayerRequests {
 
 export interface PlayerReports {
   'player:done': (end: { runId: string; run: FlowRun }) => void
+  /** Something that a run had started, and that was still being prepared at its end, has begun. */
+  'player:begun': (end: { runId: string }) => void
   /** Something that a run had started couldn't begin after all. */
   'player:unbegun': (end: { runId: string; reason: string }) => void
 }

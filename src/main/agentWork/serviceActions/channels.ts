@@ -1,6 +1,8 @@
 import { forUser } from '../../frame/errors/index.ts'
 import { handle } from '../../frame/messages/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
+import { clipLine } from '../../frame/text/index.ts'
+import { doWork } from '../../frame/work/index.ts'
 import { routeTask } from '../../models/prompts/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
 import { askAgainAbout, listSparedActions } from './spared.ts'
@@ -11,7 +13,10 @@ export function registerActingHandlers(): void {
   handle('agent:routeTask', async ({ instruction, connectedPlatforms, agentId, providerId }) => {
     try {
       const whose = { agent: getAgent(agentId), providerId }
-      const decision = await routeTask(instruction, connectedPlatforms, whose)
+      // Until it is decided there is no task, and its request would be lost.
+      const decision = await doWork({ name: `“${clipLine(instruction, 60)}”` }, () =>
+        routeTask(instruction, connectedPlatforms, whose),
+      )
       const { route, platformId: platform = 'ai', method, confidence } = decision
       sessionLog('TASK_ROUTED', { route, platform, method, confidence })
       return decision

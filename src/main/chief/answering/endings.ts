@@ -4,6 +4,7 @@ import type { ActionEnding, ChiefActionRecord } from '../../../contract/index.ts
 const UNFINISHED: Partial<Record<ActionEnding, readonly [word: string, meaning: string]>> = {
   started: ['STARTED', 'it is under way, not complete'],
   opened: ['OPENED', 'it is on the screen, and nothing was changed'],
+  interrupted: ['INTERRUPTED', 'the application was closed in the middle of it, so it may have been done'],
   handoff: [
     'LEFT TO THE USER',
     'nothing has changed yet: the last step is theirs, on their screen. Tell them so',

@@ -1,3 +1,4 @@
+import type { ChiefActionRecord } from '../../../contract/index.ts'
 import type { CapabilityParams } from './catalogue/index.ts'
 import type { Facts, Judgement } from './consent/index.ts'
 
@@ -21,6 +22,8 @@ export interface DispatchContext {
   readonly heard?: Heard
   /** What this turn has changed until now. Small models ask for the same again, which is noticed with this list. */
   readonly deeds?: Deed[]
+  /** Called right before something is done that lasts, so that it is known should the application end meanwhile. */
+  readonly onDeed?: (deed: Pick<ChiefActionRecord, 'deed' | 'sameAs' | 'whole' | 'workOf'>) => void
   /** The agents whose work the call may quote, since the model has read it. */
   readonly workOf?: string
   /** The agents whose work the model may not read, so that it can't repeat what of it is to stay. */

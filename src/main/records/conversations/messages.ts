@@ -40,7 +40,10 @@ const messages = table<Row>('chief_conversations', {
   workOf: OPTIONAL,
 })
 
-type More = Partial<Pick<Row, 'actions' | 'createdAt' | 'event' | 'undone' | 'workOf'>>
+type More = Partial<Pick<Row, 'actions' | 'createdAt' | 'event' | 'undone' | 'workOf'>> & {
+  /** The user's message that it answers. What was noted there stands here from now on. */
+  readonly answerTo?: string
+}
 
 /** Adds a message and answers its id. The first message also creates the session. */
 export function insertChiefMessage(...message: Parameters<typeof store>): string {
@@ -55,12 +58,13 @@ function store(
   sessionId: string,
   role: ChiefMessage['role'],
   content: string,
-  { event = null, ...more }: More = {},
+  { event = null, answerTo, ...more }: More = {},
 ): string {
   const id = randomUUID()
   db.transaction(() => {
     const createdAt = touchChiefSession(sessionId)
     messages.insert({ id, sessionId, role, content, inputMode: 'text', createdAt, event, ...more })
+    if (answerTo) noteDeeds(answerTo, [])
   })
   return id
 }
@@ -139,6 +143,15 @@ export function completeLatest(
   messages.update(last.id, { content, actions, workOf, event: eventIn(content) ?? null })
   broadcastToRenderer('chief:stored', { sessionId })
 }
+
+/** Notes beside a message of the user what was done for it, as long as no answer tells that. */
+export function noteDeeds(messageId: string, actions: readonly ChiefActionRecord[]): void {
+  messages.update(messageId, { actions })
+}
+
+/** The messages of the user for which something was done, and that have no answer yet. */
+export const listWithDeeds = (): ChiefMessage[] =>
+  messages.all("WHERE role = 'user' AND actions_json IS NOT NULL", []).map(messageOf)
 
 /** Notes in the message with a question that the user has answered it, and whether what they approved is being done. */
 export function noteDecision(sessionId: string, token: string, isBegun = false): void {

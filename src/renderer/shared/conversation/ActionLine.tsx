@@ -19,6 +19,7 @@ const HOW_IT_ENDED: Partial<Record<ActionEnding, string>> = {
   handoff: 'left to you',
   failed: 'failed',
   stopped: 'stopped',
+  interrupted: 'interrupted, may be done',
   error: 'failed',
 }
 

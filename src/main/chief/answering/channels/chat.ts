@@ -3,7 +3,7 @@ import type { ChiefActionRecord, ChiefAnswer, ChiefEvent, ChiefMessage } from '.
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
-import { writeWaiting } from '../../../frame/storage/index.ts'
+import { db, writeWaiting } from '../../../frame/storage/index.ts'
 import {
   completeLatest,
   countChiefMessages,
@@ -12,6 +12,7 @@ import {
   insertChiefMessage,
   insertWhenRoom,
   listChiefMessages,
+  noteDeeds,
 } from '../../../records/conversations/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { type ChiefTurnResult, chiefChatFull, howManyMessagesToRead, recordToStore } from '../turn/index.ts'
@@ -32,14 +33,22 @@ export async function answerMessage(
   // An answer may have waited for room. Kaelo has to know what it has done.
   writeWaiting()
   const history = listChiefMessages(sessionId, howManyMessagesToRead(countChiefMessages(sessionId)))
-  if (isSentAgain(sessionId, message, history.at(-1))) history.pop()
-  else insertChiefMessage(sessionId, 'user', message)
+  const sentBefore = isSentAgain(sessionId, message, history.at(-1)) && history.pop()
+  const messageId = sentBefore ? sentBefore.id : insertChiefMessage(sessionId, 'user', message)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
 
   return workFor(sessionId, { turnId }, async turn => {
-    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, { ...turn, isUnheard })
+    const note = (actions: readonly ChiefActionRecord[]) => {
+      try {
+        noteDeeds(messageId, actions.filter(({ deed }) => deed).map(recordToStore))
+      } catch (error) {
+        console.warn('[Chief] what was done isn’t noted before its answer:', error)
+      }
+    }
+    const occasion = { ...turn, isUnheard, noteDeeds: note }
+    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, occasion)
     try {
-      if (turn.isWanted) store(sessionId, result)
+      if (turn.isWanted) store(sessionId, result, messageId)
     } catch (error) {
       // What it tells of was done all the same.
       console.warn('[Chief] an answer is missing in its conversation:', error)
@@ -55,10 +64,10 @@ export async function answerMessage(
 const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | undefined): boolean =>
   last?.role === 'user' && last.content === message && turnUnderWayIn(sessionId) === null
 
-function store(sessionId: string, result: ChiefTurnResult): void {
+function store(sessionId: string, result: ChiefTurnResult, answerTo: string): void {
   const { undone, workOf } = result
   const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
-    insertWhenRoom(sessionId, content, { actions, event, undone, workOf })
+    insertWhenRoom(sessionId, content, { actions, event, undone, workOf, answerTo })
   switch (result.type) {
     case 'text':
     case 'proposal':
@@ -73,7 +82,10 @@ function store(sessionId: string, result: ChiefTurnResult): void {
     case 'skill_acquisition':
       // The search has stored its own message. The actions are added to that, since they can tell whether strangers
       // have led to it.
-      completeLatest(sessionId, result.content, result.actions.map(recordToStore), result.workOf)
+      db.transaction(() => {
+        completeLatest(sessionId, result.content, result.actions.map(recordToStore), result.workOf)
+        noteDeeds(answerTo, [])
+      })
   }
 }
 

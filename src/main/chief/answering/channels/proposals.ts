@@ -5,6 +5,7 @@ import {
   eventMessage,
   insertWhenRoom,
   listBegun,
+  listWithDeeds,
   noteDecision,
 } from '../../../records/conversations/index.ts'
 import {
@@ -12,6 +13,7 @@ import {
   declineDescriptorToken,
   executeApprovedDescriptor,
   settledByAnswer,
+  tellLostHandovers,
   workAskedOf,
 } from '../../capabilities/index.ts'
 import { isChiefPaused } from '../pause.ts'
@@ -51,14 +53,22 @@ const SETTLED =
 const INTERRUPTED =
   'The application was closed in the middle of it, so it may have been done, or a part of it. Nobody has looked yet.'
 
-/** The start-up step for approved actions that the end of the application has cut short. */
+const UNANSWERED =
+  'DuvevOV was closed before I could answer. What I had done or begun by then is listed here. Look at it before you ask again.'
+
+/** The start-up step for answers and approved actions that the end of the application has cut short. */
 export function endInterruptedActions(): void {
+  for (const { id: answerTo, sessionId, actions } of listWithDeeds()) {
+    const { content, event } = eventMessage({ type: 'failure', reason: UNANSWERED })
+    keep(() => insertWhenRoom(sessionId, content, { actions, event, answerTo }))
+  }
   for (const { sessionId, event } of listBegun()) {
     if (event?.type !== 'proposal') continue
     const { id, token = '' } = event.proposal
     note(sessionId, { type: 'approved', id, ending: 'interrupted', detail: INTERRUPTED })
     keep(() => noteDecision(sessionId, token))
   }
+  tellLostHandovers()
 }
 
 /**

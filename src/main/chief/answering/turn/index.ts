@@ -21,7 +21,7 @@ export { recordOfApproved, recordToStore } from './actionRecord.ts'
 export { howManyMessagesToRead } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
-type Options = Occasion & Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal' | 'staysLocal'>>
+type Options = Occasion & Pick<Turn, 'live'> & Partial<Pick<Turn, 'noteDeeds' | 'signal' | 'staysLocal'>>
 
 /** In how many messages an action is looked for that isn't to be done again. The model reads fewer. */
 const REMEMBERED = 200
@@ -36,7 +36,7 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal, staysLocal, ...occasion }: Options = {
+  { live, signal, staysLocal, noteDeeds = () => {}, ...occasion }: Options = {
     live: { text: '', actions: [] },
   },
 ): Promise<ChiefTurnResult> {
@@ -70,6 +70,7 @@ export async function chiefChatFull(
         listChiefMessages(sessionId, REMEMBERED).flatMap(({ actions = [] }) => actions.flatMap(deedIn)),
       ),
       actions: [],
+      noteDeeds,
       workOf: new Set(),
       speech: startSpeech(
         sessionId,

@@ -1,4 +1,4 @@
-import type { CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
+import type { ChiefActionRecord, CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
 import { STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { asOutsideText } from '../../../frame/text/index.ts'
@@ -127,6 +127,8 @@ async function carryOutAction(
     workOf,
     unread,
     signal,
+    onDeed: (deed: Partial<ChiefActionRecord>) =>
+      turn.noteDeeds([...turn.actions, { id, status: 'failed', ending: 'interrupted', ...deed }]),
   }
   const outcome = await carryOutInSight(id, params, callContext, live)
   if (outcome.status === 'proposal')
@@ -139,9 +141,11 @@ async function carryOutAction(
   const record = recordOf(outcome)
   const lastAction = turn.actions.at(-1)
   if (outcome.status === 'error' && lastAction?.id === id && lastAction.message === record.message) {
+    turn.noteDeeds(turn.actions)
     return { result, isRepeatedOrUnwanted: true }
   }
   turn.actions.push(record)
+  turn.noteDeeds(turn.actions)
   signal?.throwIfAborted()
   const resultWithoutMarks = withoutMarks(result)
   turn.given.push(resultWithoutMarks)

@@ -174,8 +174,8 @@ test('a task that is named by its id is shown, and asked about, without reading 
 
 test('a request that can’t begin after all says so on the pages that are open', async () => {
   const window = openWindow()
-  play = async ({ id }, _folder, { onUnbegun } = {}) => {
-    setTimeout(() => onUnbegun?.('No agent has access.'))
+  play = async ({ id }, _folder, { onHandedOver } = {}) => {
+    setTimeout(onHandedOver?.() ?? expect.fail, 0, 'No agent has access.')
     return { flowRun: { flowId: id, steps: [], status: 'completed' }, screenshots: [] }
   }
   const asked = dispatchDescriptor(
@@ -270,8 +270,8 @@ test('of what a message wants, an agent whom it names gets no more than is meant
 
 test('what an agent was asked is noted as its work, also where only the user’s message names it, or it can’t begin', async () => {
   const { id } = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Nora', icon: '', color: '' })
-  play = async (flow, _folder, { onUnbegun } = {}) => {
-    onUnbegun?.('No model is ready.')
+  play = async (flow, _folder, { onHandedOver } = {}) => {
+    onHandedOver?.()('No model is ready.')
     return { flowRun: { flowId: flow.id, steps: [], status: 'completed' }, screenshots: [] }
   }
   const turn = { ...context, deeds: [], triggeringMessage: 'Have Nora sum up the Quartz diary' }

@@ -131,6 +131,7 @@ async function dispatchDescriptorUnrecorded(
       else if (wordsOf(context.triggeringMessage).length < 3) Object.assign(context.place ?? {}, askedIn)
     }
     if (!context.approved) doubtAlike(id, context)
+    if (!context.approved && !isOwnCard) context.onDeed?.({ ...deed, sameAs: same })
   }
   const outcome = emit
     ? await runInMain(descriptor, emit, params, { ...context, isOwnWish: decision === 'do' })

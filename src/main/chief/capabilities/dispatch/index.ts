@@ -1,5 +1,6 @@
 export { listAvailable } from './available.ts'
 export { dispatchDescriptor, executeApprovedDescriptor } from './dispatch.ts'
+export { tellLostHandovers } from './handedOver.ts'
 export {
   actionAsked,
   declineDescriptorToken,

@@ -1,24 +1,21 @@
 import type { ChiefActionRecord, Flow } from '../../../../contract/index.ts'
 import { markedAsWorkOf, withQuotesMarked } from '../../../../contract/workOf.ts'
 import { forUser } from '../../../frame/errors/index.ts'
-import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { clip, envelope } from '../../../frame/text/index.ts'
-import {
-  eventMessage,
-  insertChiefMessage,
-  listChiefMessages,
-  wasDeleted,
-} from '../../../records/conversations/index.ts'
 import { getActiveContext } from '../../../records/organisation/index.ts'
-import { agentGiven, recordUnbegun } from '../actionLog.ts'
+import { agentGiven } from '../actionLog.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
 import { endingOf } from './deeds.ts'
+import { noteHandedOver } from './handedOver.ts'
 import { refusedOutcome, type SettledOutcome } from './outcomes.ts'
 
 /** What makes another project the active one. */
 const SWITCHES = ['project.create', 'project.switch', 'projectSwitcher.default-workspace']
+
+/** Of what these start, the page itself takes the next steps. */
+const PREPARED_BY_PAGE = ['task.dispatch', 'workflow.generate']
 
 /** Plays a capability on the main window, and judges it by what the interface reports. */
 export async function playOnScreen(
@@ -37,17 +34,12 @@ export async function playOnScreen(
   }
 
   const captureDir = captureDirFor(id)
-  const onUnbegun = (reason: string) => {
-    // What an agent was to be given is its work, too.
-    recordUnbegun(chiefAgentId, what, [workOf, agentGiven(params)].filter(Boolean).join(' '))
-    if (wasDeleted(sessionId)) return
-    const { content, event } = eventMessage({ type: 'unbegun', what, reason })
-    insertChiefMessage(sessionId, 'assistant', content, { event, workOf })
-    broadcastToRenderer('chief:stored', { sessionId, told: listChiefMessages(sessionId, 1)[0] })
-  }
+  const onHandedOver = () =>
+    noteHandedOver({ sessionId, chiefAgentId, what, workOf, given: agentGiven(params) })
+  const isPreparedByPage = PREPARED_BY_PAGE.includes(id)
   let run: PlayerRunResult
   try {
-    run = await runFlowOnRenderer(flow, captureDir, { signal, onUnbegun })
+    run = await runFlowOnRenderer(flow, captureDir, { signal, onHandedOver, isPreparedByPage })
   } catch (error) {
     const message = `'${id}' did not complete on screen — treating as NOT done.`
     return { status: 'failed', ending: 'failed', id, message, evidence: forUser(error, title) }

@@ -26,16 +26,23 @@ interface Limits {
   /** Aborted once the user wants the run to stop. The page then answers what was done by then. */
   readonly signal?: AbortSignal
   readonly timeoutMs?: number
-  /** Called when something that the run has started couldn't begin after all. */
-  readonly onUnbegun?: (reason: string) => void
+  /**
+   * Called when something that the run has started is still being prepared at its end. What it answers is called once that
+   * has begun or, with the reason, can't.
+   */
+  readonly onHandedOver?: () => (whyUnbegun?: string) => void
+  /** Whether the page prepares what it starts. All else goes on in this process if the page is loaded anew. */
+  readonly isPreparedByPage?: boolean
 }
 
 const ASK_AGAIN_MS = 500
 
 const pendingRuns = new Map<string, PendingRun>()
 
-/** Runs that have ended, but have started something that can still fail. */
-const handedOver = new Map<string, (reason: string) => void>()
+/** Runs that have ended, but have started something that is still being prepared. */
+const handedOver = new Map<string, (whyUnbegun?: string) => void>()
+
+const LOADED_ANEW = 'The window was loaded anew while it was being prepared. Ask for it again.'
 
 /** Plays a flow on the main window. One at a time: two would type into each other's forms. */
 export const runFlowOnRenderer = (
@@ -47,7 +54,7 @@ export const runFlowOnRenderer = (
 async function play(
   flow: Flow,
   folder: string,
-  { signal, timeoutMs = 60_000, onUnbegun }: Limits,
+  { signal, timeoutMs = 60_000, onHandedOver, isPreparedByPage }: Limits,
 ): Promise<PlayerRunResult> {
   const window = getMainWindow()
   if (!window) throw new ExplainedError('main window not available — cannot drive the Player')
@@ -87,7 +94,17 @@ async function play(
   ask()
   try {
     const flowRun = await promise
-    if (onUnbegun && flowRun.steps.at(-1)?.isHandedOver) handedOver.set(runId, onUnbegun)
+    if (onHandedOver && flowRun.steps.at(-1)?.isHandedOver) {
+      const settle = onHandedOver()
+      const end = (whyUnbegun?: string) => {
+        handedOver.delete(runId)
+        page.off('did-navigate', lost)
+        settle(whyUnbegun)
+      }
+      const lost = () => end(isPreparedByPage ? LOADED_ANEW : undefined)
+      page.once('did-navigate', lost)
+      handedOver.set(runId, end)
+    }
     return { flowRun, screenshots: run.screenshots }
   } finally {
     pendingRuns.delete(runId)
@@ -125,8 +142,6 @@ export function registerPlayerBridge(): void {
     return { file }
   })
   onReport('player:done', ({ runId, run }) => pendingRuns.get(runId)?.end(run))
-  onReport('player:unbegun', ({ runId, reason }) => {
-    handedOver.get(runId)?.(reason)
-    handedOver.delete(runId)
-  })
+  onReport('player:begun', ({ runId }) => handedOver.get(runId)?.())
+  onReport('player:unbegun', ({ runId, reason }) => handedOver.get(runId)?.(reason))
 }

@@ -20,6 +20,7 @@ export function installPlayerHost(): void {
         readSurface: anchor => readOpenSurface(document, anchor),
         signal,
         // Reported after the end of the run. Before that, nobody would know what it is about.
+        onBegun: () => setTimeout(player.begun, 0, runId),
         onUnbegun: reason => setTimeout(player.unbegun, 0, runId, reason),
       }),
     )

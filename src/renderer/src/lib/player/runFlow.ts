@@ -11,6 +11,8 @@ export interface FlowOptions {
   readSurface?(anchor: Element | null): string | Promise<string>
   /** When it is aborted, no more controls are shown or used. The result then says what was done until then. */
   signal?: AbortSignal
+  /** Called when something has begun that the run has started, and that was still being prepared at its end. */
+  onBegun?(): void
   /** Called when something that the run has started couldn't begin after all. */
   onUnbegun?(reason: string): void
 }
@@ -58,7 +60,10 @@ export async function runFlow(
     // Closes menus that were opened on the way, since they would cover what the user does next. A menu that the last
     // step has opened stays, since it was asked for.
     if (!isWanted) for (const menu of doing.menus) menu.close()
-    doing.handedOver?.catch(error => options.onUnbegun?.(messageOf(error)))
+    doing.handedOver?.then(
+      () => options.onBegun?.(),
+      error => options.onUnbegun?.(messageOf(error)),
+    )
     if (doing.releaseKeyboard) setTimeout(doing.releaseKeyboard, LANDING_MS)
   }
 }

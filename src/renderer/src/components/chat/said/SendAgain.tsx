@@ -13,7 +13,7 @@ export function SendAgain({ last, conversation }: { last: Entry; conversation: s
   if (!isLost && !hasFailed) return null
   return (
     <p className={`second ${styles.line} ${styles.waits}`}>
-      {isLost && 'Kaelo was interrupted before it could answer. What it had begun may be done.'}
+      {isLost && 'Kaelo was interrupted before it could answer.'}
       <RegButton
         regId={`chief.send-again.${conversation}`}
         surface="chief"
