@@ -1,11 +1,12 @@
 import { expect } from 'vitest'
 import type { App } from './app.ts'
-import { context } from './chief.ts'
+import { action, context, meetKaelo, say, talk } from './chief.ts'
 import { freePort } from './process.ts'
 import { startGoogle } from './services/google.ts'
 import { startMcp, type Tool } from './services/mcp.ts'
 import { startMicrosoft } from './services/microsoft.ts'
 import { signInAtSuite } from './services/suite.ts'
+import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import { telling } from './vendors/telling.ts'
@@ -239,6 +240,44 @@ story(
     await expect
       .poll(told)
       .toEqual([expect.stringMatching(/^\[Not begun after all: .*Friday.*no agent has access/)])
+  },
+)
+
+story(
+  'what Kaelo has handed over and couldn’t begin is told after the window was loaded anew, and by the next start',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses })
+    await signInAtSuite(app, 'google_workspace')
+    await hire(await app.window(), 'Mira')
+    const main = await app.window()
+    await meetKaelo(main)
+    const order = async (request: string) => {
+      const never = { text: 'Wait', ending: 'silence' } as const
+      vendors.openai.next(
+        action('task.dispatch', { request, agent: 'Mira' }),
+        never,
+        `Mira is at it: ${request}.`,
+      )
+      await say(main, `Have Mira ${request}`)
+      await talk(main).getByText(`Mira is at it: ${request}.`).waitFor()
+    }
+    await order('praise the lamp')
+    await main.page.reload()
+    await signIn(main)
+    await talk(main).getByText('couldn’t begin. The window was loaded anew').waitFor()
+
+    await order('price the lamp')
+    app.person.answer('dialog.showMessageBox', { response: 1 })
+    await main.page.evaluate(() => void window.tavik.window.close())
+    await expect.poll(() => JSON.stringify(app.person.notices)).toContain('• “price the lamp”')
+    await app.kill()
+
+    const again = await (await start({ home, addresses })).window()
+    await talk(again).getByText('couldn’t begin. DuvevOV was closed').waitFor()
+    await again.picture('acting-lost', { width: 1280, height: 800 })
+    await again.picture('acting-lost-small', { width: 960, height: 600 })
+    expect(home.query('SELECT text FROM tasks')).toEqual([])
+    expect(await talk(again).getByText('couldn’t begin').count()).toBe(2)
   },
 )
 

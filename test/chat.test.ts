@@ -90,6 +90,27 @@ story(
 )
 
 story(
+  'what was done for an answer that never came is told by the next start, and not offered again',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses })
+    const main = await app.window()
+    await meetKaelo(main)
+    const learn = action('profile.update', { fact: 'Likes tea' })
+    ollama.next(learn, { text: 'It is', ending: 'silence' })
+    await say(main, 'Note that I like tea')
+    await talk(main).getByText('It is', { exact: true }).waitFor()
+    await app.kill()
+
+    const again = await (await start({ home, addresses })).window()
+    await talk(again).getByText('DuvevOV was closed before I could answer').waitFor()
+    await talk(again).getByText('Likes tea').waitFor()
+    expect(await button(again, 'chief.send-again').count()).toBe(0)
+    await again.picture('chat-cut-short', { width: 1280, height: 800 })
+    await again.picture('chat-cut-short-small', { width: 960, height: 600 })
+  },
+)
+
+story(
   'a question comes before whatever the chief has opened, and after a restart it has expired',
   async ({ home, start }) => {
     const app = await start({ home, addresses })

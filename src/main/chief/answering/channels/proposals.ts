@@ -53,8 +53,7 @@ const SETTLED =
 const INTERRUPTED =
   'The application was closed in the middle of it, so it may have been done, or a part of it. Nobody has looked yet.'
 
-const UNANSWERED =
-  'DuvevOV was closed before I could answer. What I had done or begun by then is listed here. Look at it before you ask again.'
+const UNANSWERED = 'DuvevOV was closed before I could answer. What I had done or begun stands below.'
 
 /** The start-up step for answers and approved actions that the end of the application has cut short. */
 export function endInterruptedActions(): void {
