@@ -11,8 +11,8 @@ const INCLUDE_USER = 'vault_include_user_md'
 const LAST_SYNC = 'vault_last_sync_at'
 const OWNER = 'vault_owner'
 const RESTORED = 'vault_restored'
-/** Preference: the vault to which the stored mapping of folders belongs. */
-const MAPPED = 'vault_mapping_vault_path'
+/** Preference: the vault that was last brought together with the workspace. */
+const SYNCED = 'vault_mapping_vault_path'
 
 const KEYS: Readonly<Record<keyof MirrorState, string>> = {
   mapping: 'vault_mapping',
@@ -25,22 +25,18 @@ const KEYS: Readonly<Record<keyof MirrorState, string>> = {
 export const getVaultPath = (): string => getAppPref(PATH) ?? ''
 
 /**
- * Sets the vault, or disconnects it with null. The mapping of agents' folders is kept for when the same vault comes
- * back, and so is what both sides had in common: it tells which of them has changed meanwhile.
+ * Sets the vault, or disconnects it with null. The mapping of agents' folders is kept, and so is what both sides had in
+ * common: the same vault can come back, also from another place.
  */
 export function setVaultPath(path: string | null): void {
   const next = path ?? ''
-  if (next !== getVaultPath()) {
-    endRestored()
-    const mapped = getAppPref(MAPPED)
-    if (next && mapped !== next) {
-      forgetBaselines()
-      if (mapped) for (const key of [KEYS.mapping, KEYS.stale]) setAppPref(key, '')
-    }
-    if (next) setAppPref(MAPPED, next)
-  }
+  if (next !== getVaultPath()) endRestored()
   setAppPref(PATH, next)
 }
+
+/** Whether what both sides had in common may be that of another vault, or of an earlier copy. */
+export const isElsewhere = (vault: string): boolean => getAppPref(SYNCED) !== vault
+export const noteSynced = (vault: string): void => setAppPref(SYNCED, vault)
 
 /** Forgets what both sides had in common. Copies that differ are then a conflict, in which neither is lost. */
 const forgetBaselines = (): void => setAppPref(KEYS.baselines, '')

@@ -16,10 +16,12 @@ import { reportConflict, reportRestored } from './notices.ts'
 import {
   endRestored,
   getVaultPath,
+  isElsewhere,
   isRestored,
   isThere,
   keepMirrorState,
   mirroredFiles,
+  noteSynced,
   readMirrorState,
   vaultOwner,
 } from './state.ts'
@@ -84,6 +86,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     globalMemory: GLOBAL_MEMORY_PATH,
     state: before,
     isRestored: isRestored(),
+    isElsewhere: isElsewhere(vault),
   })
   const problems = failures.map(({ what, message, ...refusal }) =>
     forUser(Object.assign(new Error(message), refusal), `[Vault] ${what}`),
@@ -110,7 +113,10 @@ async function pass(vault: string): Promise<VaultSyncResult> {
   // If the user has chosen another vault meanwhile, this result doesn't belong to it.
   if (getVaultPath() === vault) {
     const isNew = state !== before || arrivals.length > 0
-    if (failures.length === 0) endRestored()
+    if (failures.length === 0) {
+      endRestored()
+      noteSynced(vault)
+    }
     keepMirrorState(isNew && { ...state, baselines: { ...state.baselines, ...arrived } })
   }
   return {

@@ -107,6 +107,34 @@ test('what is changed while the vault is disconnected holds once the same one is
   expect([read('Ada/Soul.md'), readAgentFile(ada, 'Learn.md')]).toEqual(['Own soul', 'Vault lesson'])
 })
 
+test('a vault at another place has no agent take over a deleted one’s folder, nor an older text a newer one’s place', async () => {
+  write('Ada/Soul.md', 'Swears')
+  await sync()
+  deleteAgent(ada)
+  const successor = add('Ada')
+  writeAgentFile(successor, 'Soul.md', 'Is polite')
+  await sync()
+  await request('vault:clear')
+  writeAgentFile(successor, 'Soul.md', 'Is very polite')
+  const first = vault
+  vault = `${first} moved`
+  renameSync(first, vault)
+  await pick(vault)
+  expect(await sync()).toMatchObject({ toVault: 1, toWorkspace: 0, conflicts: 0 })
+  expect(readAgentFile(successor, 'Soul.md')).toBe('Is very polite')
+  expect([read('Ada/Soul.md'), read('Ada (2)/Soul.md')]).toEqual(['Swears', 'Is very polite'])
+
+  // An earlier copy of it can only be older.
+  write('Ada (2)/Learn.md', 'Old lesson')
+  writeAgentFile(successor, 'Learn.md', 'New lesson')
+  const second = vault
+  vault = `${first} copy`
+  renameSync(second, vault)
+  await pick(vault)
+  expect(await sync()).toMatchObject({ toWorkspace: 0, conflicts: 1 })
+  expect(readAgentFile(successor, 'Learn.md')).toBe('New lesson')
+})
+
 test('edited on both sides, both texts survive, and a notice names them once', async () => {
   await sync()
   write('Ada/Soul.md', 'Vault soul')

@@ -29,6 +29,8 @@ interface MirrorOrder extends Claim {
   readonly state: MirrorState
   /** Whether this is the first time since the workspace was restored. */
   readonly isRestored: boolean
+  /** Whether this vault was somewhere else before, or is another one. */
+  readonly isElsewhere: boolean
 }
 
 /** An error, of which only the plain fields get out of a thread. */
@@ -52,7 +54,7 @@ interface MirrorOutcome {
 
 /** Brings a vault and the workspace to the same texts, as far as this can be done from the side of the vault. */
 export function mirrorVault(order: MirrorOrder): MirrorOutcome {
-  const { vault, agents, files, blanks, state, isRestored } = order
+  const { vault, agents, files, blanks, state, isRestored, isElsewhere } = order
   const failures: MirrorFailure[] = []
   const attempt: Attempt = (what, work) => {
     try {
@@ -79,6 +81,7 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
   for (const one of mirroredFiles(root, folders, order)) {
     const shown = one.agentId ? `${basename(one.vaultFolder)}/${one.file}` : one.file
     attempt(`skipped ${shown}`, () => {
+      if (isElsewhere && !isAsBefore(one, baselines)) delete baselines[one.key]
       const outcome = mirrorFile(one, baselines[one.key], isBlank, isRestored)
       if (outcome.baseline) baselines[one.key] = outcome.baseline
       outcomes.push(outcome)
@@ -94,6 +97,12 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
     keptPaths: outcomes.flatMap(({ keptPath }) => keptPath ?? []),
     failures,
   }
+}
+
+/** Whether the vault's copy is still the one that both sides had. Else it may be older than that, not only newer. */
+function isAsBefore({ key, vaultFolder, file }: Mirrored, baselines: Hashes): boolean {
+  const copy = readIfThere(join(vaultFolder, file))
+  return copy !== undefined && hashOf(copy) === baselines[key]
 }
 
 function mirroredFiles(root: string, { mapping }: Folders, { agents, files, globalMemory }: MirrorOrder) {
