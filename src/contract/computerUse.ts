@@ -86,6 +86,8 @@ export interface CuTokens {
 
 export interface CuTaskStarted {
   readonly sessionId: string | null
+  /** Whose task it is. */
+  readonly agentId: string
   readonly taskId: string
   readonly goal: string
   readonly targetApp: string

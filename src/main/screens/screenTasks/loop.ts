@@ -52,8 +52,8 @@ function begin(task: ActiveCuTask): void {
   insertCuTask({ ...task, id: task.taskId, tier, model })
   task.model.setAbort(task.signal)
   setOverlayCuActive(true)
-  const { sessionId = null, taskId, goal, targetApp, mode } = task
-  broadcast('cu:taskStarted', { sessionId, taskId, goal, targetApp, tier, model, mode })
+  const { sessionId = null, agentId, taskId, goal, targetApp, mode } = task
+  broadcast('cu:taskStarted', { sessionId, agentId, taskId, goal, targetApp, tier, model, mode })
   endIfSwitchedOff(task)
 }
 

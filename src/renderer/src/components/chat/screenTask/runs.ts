@@ -115,6 +115,12 @@ export function learnEnds(messages: readonly ChiefMessage[]): void {
   }
 }
 
+/** What an agent does on the screen now for no conversation: it practises. */
+export function usePracticeUnderWay(agentId: string): CuTaskStarted | undefined {
+  const { start, end } = runs.useRecord(latest.useValue()) ?? newRun
+  return start?.agentId === agentId && !start.sessionId && !end ? start : undefined
+}
+
 /** The conversation to which the task under way belongs, and whether it waits for its user there. */
 export function useTaskUnderWay(): { conversation: string; state: 'waiting' | 'running' } | null {
   const { start, end, pause, checkpoint } = runs.useRecord(latest.useValue()) ?? newRun

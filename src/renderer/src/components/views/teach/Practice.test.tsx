@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { ModuleStanding } from '../../../../../contract/index.ts'
 import { getControl } from '../../../../shared/index.ts'
 import { render } from '../../../../shared/testing.tsx'
+import { followTasks } from '../../chat/screenTask/runs.ts'
 import { Practice } from './Practice.tsx'
 
 const chrome = {
@@ -28,4 +29,25 @@ test.each([
   await act(async () => page.querySelector<HTMLElement>('[role=option]')?.click())
   await act(async () => getControl('teach.approve-practice')?.invoke())
   expect(runTier3Practice).toHaveBeenCalledWith(platform, target)
+})
+
+test('practice that began before the window was opened is found again, with its end', async () => {
+  const started = { sessionId: null, agentId: 'ada', taskId: 'earlier', targetApp: 'com.google.Chrome' }
+  const heard: Record<string, (payload: object) => void> = {}
+  const listen = (name: string) => (callback: (payload: object) => void) => {
+    heard[name] = callback
+  }
+  const getNews = async () => [{ channel: 'cu:taskStarted', payload: started }]
+  const computerUse = new Proxy(
+    {},
+    { get: (_, name: string) => (name === 'getNews' ? getNews : listen(name)) },
+  )
+  vi.stubGlobal('tavik', { platform: 'darwin', computerUse })
+  const module = { title: 'Basics' } as ModuleStanding
+  const { page } = await render(<Practice learnerId="ada" module={module} runId="module-run" />)
+  await act(async () => followTasks())
+  expect(page.querySelector('[data-tvk-control="teach.approve-practice"]')).toBeNull()
+  const cost = { iterations: 1, tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
+  await act(async () => heard.onTaskEnded?.({ taskId: 'earlier', state: 'DONE', detail: 'Practised.', cost }))
+  expect(page.textContent).toContain('Practised.')
 })

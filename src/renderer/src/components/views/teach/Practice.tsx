@@ -1,9 +1,10 @@
+import { useEffect } from 'react'
 import type { AppPermission, ModuleStanding } from '../../../../../contract/index.ts'
 import { ErrorLine, RegButton, useAction } from '../../../../shared/index.ts'
 import { isWindows } from '../../../lib/platform.ts'
 import { createValue } from '../../../lib/value.ts'
 import { Course } from '../../chat/screenTask/Course.tsx'
-import { runs } from '../../chat/screenTask/runs.ts'
+import { runs, usePracticeUnderWay } from '../../chat/screenTask/runs.ts'
 import { HudSelect } from '../../controls/HudSelect.tsx'
 import { useRecords } from '../../records/useRecords.ts'
 import styles from './TeachView.module.css'
@@ -28,6 +29,11 @@ interface PracticeProps {
 /** Practice in a real application. The user begins it with a click, and approves each step. */
 export function Practice({ learnerId, module, runId }: PracticeProps) {
   const { targetApp, taskId } = practices.useValue()[runId] ?? { targetApp: '' }
+  const underWay = usePracticeUnderWay(learnerId)
+  // The window may have been closed since it began.
+  useEffect(() => {
+    if (underWay && underWay.taskId !== taskId) practices.set({ ...practices.get(), [runId]: underWay })
+  }, [underWay, taskId, runId])
   const agent = useRecords().agents.value?.find(({ id }) => id === learnerId)
   const learner = agent?.name ?? 'The agent'
   const apps = (agent?.appPermissions ?? []).filter(({ accessLevel }) => accessLevel !== 'none')
