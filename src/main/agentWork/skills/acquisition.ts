@@ -7,6 +7,7 @@ import type {
 } from '../../../contract/index.ts'
 import { forUser } from '../../frame/errors/index.ts'
 import { db } from '../../frame/storage/index.ts'
+import { getAgent } from '../../records/agents/index.ts'
 import { addAcquisitionSet } from '../../records/approvals/index.ts'
 import { eventMessage, insertChiefMessage } from '../../records/conversations/index.ts'
 import { listInstalledSkills } from './installed.ts'
@@ -133,7 +134,7 @@ async function firstResults(source: SkillSource, query: string, signal: AbortSig
 }
 
 function candidatesOf(reviewed: readonly Reviewed[]): AcquisitionCandidate[] {
-  const installed = listInstalledSkills()
+  const installed = listInstalledSkills().filter(({ agentId }) => getAgent(agentId))
   return reviewed.map(({ sourceName, result, detail, audits }, index) => {
     const { id, slug } = result
     const { files, hash, missing, pinnedCommit, catalogHashComparison } = detail

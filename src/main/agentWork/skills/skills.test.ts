@@ -10,7 +10,7 @@ import { GRADUATION } from '../../../contract/skills.ts'
 const skills = await startSkills()
 replaceAddresses(skills.addresses)
 await import('../../frame/storage/testing.ts')
-const { createAgent } = await import('../../records/agents/index.ts')
+const { createAgent, deleteAgent } = await import('../../records/agents/index.ts')
 const { registerApprovalHandlers } = await import('../../records/approvals/index.ts')
 const { listChiefMessages } = await import('../../records/conversations/index.ts')
 const { db, WORKSPACE_DIR } = await import('../../frame/storage/index.ts')
@@ -235,6 +235,15 @@ test('what was found waits until the user has decided, and what was there before
   ])
   await request('skills:uninstall', mira, 'a/lamps/alt-texts')
   expect(await request('approvals:pendingCount')).toBe(0)
+})
+
+test('a skill that only a deleted agent had is new again', async () => {
+  skills.push('b/lamps', { 'dimming/SKILL.md': 'Dim it.' })
+  skills.listed.push({ id: 'b/lamps/dimming' })
+  const gone = hire('Rune')
+  await request('skills:install', gone, 'skill-catalog', 'b/lamps/dimming')
+  deleteAgent(gone)
+  expect((await runSkillAcquisition('s', 'dimming')).candidates).toMatchObject([{ duplicate: false }])
 })
 
 test('a search that fails says so, and one that is stopped leaves nothing behind', async () => {

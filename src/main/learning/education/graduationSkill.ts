@@ -25,6 +25,7 @@ import { requireCurriculum } from './curricula.ts'
 import { type Graduation, latestGraduation, settledModules } from './graduation.ts'
 import { asStudyMaterial, llm, requireModels } from './model.ts'
 import { moduleRunStatus } from './moduleRuns.ts'
+import { requireLearner } from './sourcing.ts'
 import { ASK_FOR_TOPICS, partsOfGuidance, withTitles } from './topics.ts'
 import { runTeachingWork } from './work.ts'
 
@@ -79,7 +80,7 @@ export async function authorGraduationSkill(curriculumId: string) {
   const curriculum = requireCurriculum(curriculumId)
   const { agent_id: agentId, domain } = curriculum
   const hr = getAgent(getHrConfig().agentId ?? '')
-  const learner = getAgent(agentId)
+  const learner = requireLearner(agentId)
   requireModels(learner, hr)
   const about = { kind: 'skill', agentId, domain, curriculumId, moduleOrder: null } as const
   return runTeachingWork(`The skill “${domain}”`, about, async ({ signal, tell }) => {

@@ -54,14 +54,24 @@ export function useRemoval({ kind, id, name, regId, action, fate, remove }: Remo
 async function whatNeeds(id: string): Promise<Needing> {
   const [needing, running, waiting] = await Promise.all([
     window.tavik.workflows.listNeeding(id),
-    tasksOf(id, 'running'),
+    workOf(id),
     tasksOf(id, 'paused_approval'),
   ])
-  return { workflows: needing, atWork: running.map(titleOf), steps: waiting.map(titleOf) }
+  return { workflows: needing, atWork: running.map(({ title }) => title), steps: waiting.map(titleOf) }
 }
 
-export const tasksOf = (agentId: string, status: TaskStatus) =>
+const tasksOf = (agentId: string, status: TaskStatus) =>
   window.tavik.tasks.list(DEFAULT_WS_ID, { agentId, status, brief: true })
+
+/** What an agent is at work on. All of it can be cancelled by its id, lessons and examinations, too. */
+export async function workOf(agentId: string): Promise<{ id: string; title: string }[]> {
+  const [tasks, lessons] = await Promise.all([tasksOf(agentId, 'running'), window.tavik.education.listWork()])
+  const own = lessons.filter(lesson => lesson.agentId === agentId && !lesson.error)
+  return [
+    ...tasks.map(task => ({ id: task.id, title: titleOf(task) })),
+    ...own.map(({ id, domain }) => ({ id, title: domain })),
+  ]
+}
 
 function Halted({ kind, name, workflows, atWork, steps }: Pick<Removal, 'kind' | 'name'> & Needing) {
   const areMany = workflows.length > 1

@@ -2,7 +2,7 @@ import type { Agent } from '../../../../../../contract/index.ts'
 import { ErrorLine, RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
 import { Avatar } from '../../../agents/Avatar.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
-import { tasksOf, useRemoval } from '../useRemoval.tsx'
+import { useRemoval, workOf } from '../useRemoval.tsx'
 import styles from './Agents.module.css'
 
 interface AgentRowProps {
@@ -30,8 +30,8 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
       </>
     ),
     async remove() {
-      const atWork = await tasksOf(id, 'running')
-      await Promise.all(atWork.map(task => window.tavik.ai.cancel(task.id)))
+      const atWork = await workOf(id)
+      await Promise.all(atWork.map(work => window.tavik.ai.cancel(work.id)))
       await window.tavik.agents.delete(id)
       await agents.again()
     },
