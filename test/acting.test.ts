@@ -424,6 +424,22 @@ story('what an agent would delete is shown first, and stays when the user says n
   const sheet = await openTask(main, 'Delete the page')
   await sheet.getByText('tool execution of "delete_page" was declined by the user').waitFor()
   await main.picture('acting-declined', { width: 1280, height: 800 })
+  await main.page.keyboard.press('Escape')
+
+  vendors.openai.next(routedTo('custom_mcp'), taking('delete_page', { title: 'New prices' }))
+  await dispatch(main, 'Delete the new prices')
+  const later = await app.box()
+  await later.getByText('New prices', { exact: true }).waitFor()
+  await main.page.evaluate(async () => {
+    const { list, remove } = window.tavik.platforms
+    const wiki = (await list('ws-default')).findLast(({ platformId }) => platformId === 'custom_mcp')
+    await remove(wiki?.id ?? '')
+  })
+  await later.getByRole('button', { name: 'Proceed' }).click()
+  const error = () => app.home.query("SELECT error FROM tasks WHERE text = 'Delete the new prices'")
+  await expect
+    .poll(error)
+    .toEqual([{ error: expect.stringContaining('connection that this needs was removed') }])
   expect(server.ran).toEqual([])
 })
 

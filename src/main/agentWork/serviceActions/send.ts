@@ -4,7 +4,12 @@ import { HttpError, type SentChanges } from '../../frame/http/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { unlessAborted } from '../../frame/work/index.ts'
 import { getTask, updateTask } from '../../records/tasks/index.ts'
-import { isAnswered, nameOfPlace, whenNotTooSoon } from '../../services/connections/index.ts'
+import {
+  getPlatformCredential,
+  isAnswered,
+  nameOfPlace,
+  whenNotTooSoon,
+} from '../../services/connections/index.ts'
 import { type Action, actionNameForUser } from './action.ts'
 import type { Job } from './job.ts'
 import { mostTellingField, parametersForUser } from './parameters.ts'
@@ -37,6 +42,10 @@ export async function sendAndNoteChange<T>(
   sent?: SentChanges,
 ): Promise<T> {
   const { taskId } = job
+  // The user may have removed it while they were asked.
+  if (!getPlatformCredential(action.credentialId)) {
+    throw new ExplainedError('The connection that this needs was removed, so it was not carried out.')
+  }
   if (action.effect === 'reads') return askService(job, signal, request)
 
   signal.throwIfAborted()
