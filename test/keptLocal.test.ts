@@ -4,6 +4,7 @@ import { action } from './chief.ts'
 import { fillSchool, SCHOOL } from './curricula.ts'
 import { freePort } from './process.ts'
 import { startGoogle } from './services/google.ts'
+import { startMcp } from './services/mcp.ts'
 import { signInAtSuite } from './services/suite.ts'
 import { startSites } from './sites.ts'
 import { storyWith } from './story.ts'
@@ -165,6 +166,67 @@ story(
     })
     expect(read(openai)).toContain('There is no Mira. Ask the user')
     expect(await finished()).toBe(3)
+  },
+)
+
+story(
+  'a request for a service is read by nobody whom its agent or its user has ruled out',
+  async ({ start }) => {
+    const clinic = await startMcp([{ name: 'find_patient', readOnly: true, run: () => ['She is well.'] }])
+    clinic.now.admits = 'anybody'
+    const app = await start({ addresses })
+    await hire(await app.window())
+    const main = await app.window()
+    await main.page.evaluate(async mcpServerUrl => {
+      const { agents, platforms, providers } = window.tavik
+      const names = { platformId: 'custom_mcp', platformName: 'Clinic', platformIcon: '', category: '' }
+      const basis = { workspaceId: 'ws-default', alias: 'Clinic', authType: 'mcp', ...names } as const
+      const added = await platforms.add({ ...basis, mcpServerUrl })
+      const credentialId = added.success ? added.credential.id : ''
+      const mira = (await agents.list('ws-default')).find(({ name }) => name === 'Mira')
+      const access = {
+        accessLevel: 'read',
+        requiresApproval: false,
+        allowedActions: [],
+        credentialId,
+      } as const
+      await agents.update(mira?.id ?? '', { webPlatformPermissions: [{ ...names, ...access }] })
+      const local = (await providers.list()).find(({ type }) => type === 'local')
+      await providers.update(local?.id ?? '', { defaultModel: 'gemma4:cloud' })
+      return credentialId
+    }, clinic.address)
+    ollama.always(({ body }) => {
+      const text = JSON.stringify(body.messages)
+      const [, id] = /credentialId: \\"([^\\]+)/.exec(text) ?? []
+      if (id) return JSON.stringify({ route: 'platform', platformId: 'custom_mcp', platformCredentialId: id })
+      return text.includes('Choose the one tool') ? '{"tool": "find_patient", "input": {}}' : 'Weber is well.'
+    })
+    openai.always('Weber, in more words.')
+    const field = 'app.dispatch-a-task-to-your-agents-shi'
+    const ended = () => app.home.query("SELECT agent_name AS name, status FROM tasks WHERE status = 'done'")
+    const before = openai.asked.length
+
+    await main.type(field, 'Look up the diagnosis of Ana Weber')
+    await main.click('app.optimize-prompt-with-ai-magic-wand')
+    await expect.poll(() => main.read(field)).toBe('Weber is well.')
+    await main.click('app.play-click-2')
+    await expect.poll(ended).toEqual([{ name: 'Mira', status: 'done' }])
+    expect(read({ ...openai, asked: openai.asked.slice(before) })).not.toContain('Weber')
+
+    const asked = ollama.asked.length
+    await main.invoke('app.dispatch-provider', 'Ollama')
+    await main.invoke('app.dispatch-model', 'llama3.2:latest')
+    await main.type(field, 'Look up the diagnosis of Bea Weber')
+    await main.click('app.optimize-prompt-with-ai-magic-wand')
+    await expect.poll(() => main.read(field)).toBe('Weber is well.')
+    await main.type(field, 'Look up the diagnosis of Bea Weber')
+    await main.click('app.play-click-2')
+    await expect.poll(ended).toHaveLength(2)
+    const models = ollama.asked
+      .slice(asked)
+      .flatMap(({ body }) => (JSON.stringify(body?.messages ?? '').includes('Bea Weber') ? body.model : []))
+    expect([...new Set(models)]).toEqual(['llama3.2:latest'])
+    expect(models.length).toBeGreaterThan(3)
   },
 )
 

@@ -20,8 +20,12 @@ export interface EnhanceRequest {
   readonly outputType: 'Text' | 'Code' | 'Image' | 'Audio' | 'Video'
   /** The agent who will do the work. If given, only providers are asked that this agent may use. */
   readonly agentId?: string
+  /** Others who may get it instead. */
+  readonly otherIds?: readonly string[]
   /** The provider that the user has chosen. If given, only this one is asked. */
   readonly providerId?: string
+  /** The model of it that they have chosen. */
+  readonly model?: string
   readonly purpose?: 'agent-handoff' | 'workflow-generation'
 }
 
@@ -41,6 +45,8 @@ export interface PlatformTaskRequest {
   readonly capabilityId?: string
   /** The provider that the user has chosen. Its model decides what is done in the service. */
   readonly providerId?: string
+  /** The model of it that they have chosen. */
+  readonly model?: string
 }
 
 export interface PlatformTaskResult {
@@ -138,13 +144,15 @@ export interface AiRequests {
   'agent:detectPlatform': (text: string) => 'github' | 'notion' | 'stripe' | null
   'agent:executePlatformTask': (task: PlatformTaskRequest) => PlatformTaskResult
   /**
-   * Only providers that the agent may use get to read the instruction. If `providerId` is empty, the application
-   * chooses.
+   * Only providers that the agent may use get to read the instruction, and those that may get it instead. If
+   * `providerId` and `model` are empty, the application chooses.
    */
   'agent:routeTask': (payload: {
     instruction: string
     agentId: string
+    otherIds: readonly string[]
     providerId: string
+    model: string
     connectedPlatforms: readonly { id: string; platformId: string; name: ShortText }[]
   }) => RouteDecision
   'agent:detectImageIntent': (text: string) => boolean

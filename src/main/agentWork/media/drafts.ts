@@ -43,7 +43,7 @@ async function draft(
   request: PromptDraftRequest,
   signal: AbortSignal,
 ): Promise<Drafted> {
-  const { outputType, instruction, refinementContext } = request
+  const { outputType, instruction, refinementContext, providerId } = request
   const content = refinementContext
     ? `Previous draft:\n${refinementContext}\n\nRefinement request: ${instruction}`
     : instruction
@@ -58,6 +58,7 @@ async function draft(
       {
         caller: 'agent:draftExpand',
         agent,
+        providerId,
         signal,
         onText: text => broadcastStreamChunk(taskId, text, false),
       },

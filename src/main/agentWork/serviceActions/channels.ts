@@ -3,19 +3,17 @@ import { handle } from '../../frame/messages/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { doWork } from '../../frame/work/index.ts'
-import { routeTask } from '../../models/prompts/index.ts'
-import { getAgent } from '../../records/agents/index.ts'
+import { routeTask, whoseRequest } from '../../models/prompts/index.ts'
 import { askAgainAbout, listSparedActions } from './spared.ts'
 import { executePlatformTask } from './task.ts'
 
 export function registerActingHandlers(): void {
   handle('agent:detectPlatform', detectPlatform)
-  handle('agent:routeTask', async ({ instruction, connectedPlatforms, agentId, providerId }) => {
+  handle('agent:routeTask', async ({ instruction, connectedPlatforms, ...asked }) => {
     try {
-      const whose = { agent: getAgent(agentId), providerId }
       // Until it is decided there is no task, and its request would be lost.
       const decision = await doWork({ name: `“${clipLine(instruction, 60)}”` }, () =>
-        routeTask(instruction, connectedPlatforms, whose),
+        routeTask(instruction, connectedPlatforms, whoseRequest(asked)),
       )
       const { route, platformId: platform = 'ai', method, confidence } = decision
       sessionLog('TASK_ROUTED', { route, platform, method, confidence })

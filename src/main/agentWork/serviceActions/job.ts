@@ -25,6 +25,8 @@ export interface Job {
   readonly run?: Pick<RunOrigin, 'triggeredBy' | 'subject' | 'sender'> & { readonly workflowName: string }
   /** The provider that the user has chosen for it by hand. */
   readonly providerId?: string
+  /** The model of it that they have chosen. */
+  readonly model?: string
   /** The action that the user has chosen. */
   readonly capabilityId?: string
   /** What the user has chosen for it to be done to. */

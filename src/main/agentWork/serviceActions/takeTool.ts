@@ -73,9 +73,10 @@ export function nothingChosenError(message: string, job: JobSoFar, why = INSTEAD
 }
 
 /** Options for requests about a job. They go to the same provider as the agent's other work. */
-export const callOptionsFor = ({ agent, providerId }: JobSoFar, signal: AbortSignal): CallOptions => ({
+export const callOptionsFor = ({ agent, providerId, model }: JobSoFar, signal: AbortSignal): CallOptions => ({
   agent,
   providerId,
+  model,
   signal,
   prefersDefaultModel: true,
 })

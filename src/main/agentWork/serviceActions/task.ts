@@ -23,7 +23,7 @@ import { whyNoAccess } from './permission.ts'
 /** Has an agent do something in a connected service, as a task of its own. Its record tells how it went. */
 export async function executePlatformTask(request: PlatformTaskRequest): Promise<PlatformTaskResult> {
   const { agentId, platformId, platformCredentialId, instruction, projectId = null } = request
-  const { capabilityId, providerId } = request
+  const { capabilityId, providerId, model } = request
   const agent = getAgent(agentId)
   if (!agent) throw new ExplainedError('Agent not found')
   if (!getPlatformCredential(platformCredentialId) || !hasPlatformCredentialData(platformCredentialId)) {
@@ -40,7 +40,7 @@ export async function executePlatformTask(request: PlatformTaskRequest): Promise
     agentName: agent.name,
     agentColor: agent.color,
     projectId,
-    meta: { platformId, platformCredentialId, capabilityId, providerId },
+    meta: { platformId, platformCredentialId, capabilityId, providerId, model },
   })
   return runTaskWork(agent, task, signal => run(agent, task, request, signal))
 }
@@ -48,7 +48,7 @@ export async function executePlatformTask(request: PlatformTaskRequest): Promise
 async function run(
   agent: Agent,
   task: Task,
-  { platformId, platformCredentialId, capabilityId, providerId }: PlatformTaskRequest,
+  { platformId, platformCredentialId, capabilityId, providerId, model }: PlatformTaskRequest,
   signal: AbortSignal,
 ): Promise<PlatformTaskResult> {
   const { id: taskId, text } = task
@@ -63,6 +63,7 @@ async function run(
     isStep: false,
     capabilityId,
     providerId,
+    model,
   }
   let end: TaskPatch
   try {
@@ -76,7 +77,7 @@ async function run(
 }
 
 function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
-  const { agent, platformId, providerId } = job
+  const { agent, platformId, providerId, model } = job
   const { id: taskId, text, workspaceId, projectId } = task
   const { status, result = '', completedAt } = end
   const success = status === 'done'
@@ -101,7 +102,7 @@ function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
   if (success) sessionLog('PLATFORM_TASK_COMPLETED', { ...line, taskId: taskId.slice(0, 8) })
   else sessionLog('PLATFORM_TASK_ERROR', { ...line, error: result || CANCELLED })
   if (status !== 'cancelled') {
-    const writer = resolveProvider('text', { caller: 'acting', agent, providerId })
+    const writer = resolveProvider('text', { caller: 'acting', agent, providerId, model })
     const isLocal = writer?.config.type === 'local' && !isNamedCloud(writer.model)
     const by = { agentId: agent.id, agentName: agent.name, provider, providerId, isLocal }
     rememberTask({ taskId, taskText: text, result: told, ...by }, projectId)

@@ -100,6 +100,13 @@ describe('a model in the cloud that a server on this computer offers', () => {
     expect(chats('ollama')).toEqual([here, 'gemma4:cloud', here, 'gemma4:cloud', 'my-own', here, 'my-own'])
   })
 
+  it('takes the place of none that was chosen here', async () => {
+    vendors.ollama.offer('gemma4:cloud', 'llama3.2:latest')
+    expect(await ask(provider('ollama', 'gemma4:cloud'), 'removed')).toMatchObject({
+      others: ['llama3.2:latest'],
+    })
+  })
+
   it('is named where there is no other', async () => {
     vendors.ollama.offer('gemma4:cloud')
     const none =

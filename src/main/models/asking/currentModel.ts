@@ -32,8 +32,11 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
   ): AsyncGenerator<string, void, undefined> {
     const named = new Set([chosen.get(wanted) ?? wanted, defaultModel].filter(Boolean))
     const { type } = provider
+    // Whoever has chosen a model on this computer hasn't named the default in the cloud.
+    const isHere = type === 'local' && wanted !== '' && !isNamedCloud(wanted)
     for (const model of named) {
-      if (!staysLocal || !(await runsInCloud({ type, listModels }, model))) yield model
+      const mayLeave = !staysLocal && (model === wanted || !isHere)
+      if (mayLeave || !(await runsInCloud({ type, listModels }, model))) yield model
     }
     const listed = (await listModels()).flatMap(({ id, inCloud }) => (inCloud || named.has(id) ? [] : [id]))
     // Long lists begin with anything; the vendor's usual models are the better choice.

@@ -219,7 +219,7 @@ async function* askWithFallback<T>(
   const failures = new Map<ProviderResolution, unknown>()
   const ask = (provider: ProviderResolution, hasOther: () => boolean) => {
     const { config, adapter, model: best } = provider
-    const model = (options.prefersDefaultModel && config.defaultModel) || best
+    const model = (options.prefersDefaultModel && !options.model && config.defaultModel) || best
     last.asked = config
     requireThere(adapter, config.id, options)
     const wasRefused = failures.has(provider)

@@ -36,12 +36,14 @@ export interface WorkOptions {
   readonly shows?: readonly Worker[]
   /** The one that the user chose by hand. No other one takes its place. */
   readonly providerId?: string | null
+  /** The one of its models that the user chose with it. */
+  readonly model?: string
   /** The request must stay on this computer, unless the user is asked when it fails here, and agrees. */
   readonly staysLocal?: boolean
 }
 
 /** What tells whose work something is, and so which providers may do what belongs to it. */
-export type Whose = Pick<WorkOptions, 'agent' | 'providerId'>
+export type Whose = Pick<WorkOptions, 'agent' | 'model' | 'providerId' | 'shows'>
 
 /** Those whose work it is, and whose work it shows. */
 export type Involved = Pick<WorkOptions, 'agent' | 'shows'>
@@ -103,7 +105,7 @@ export function resolveProvider(capability: Capability, options: ResolveOptions)
   return {
     config,
     adapter: countedFor(options.agent, adapter),
-    model: models[vendor] ?? config.defaultModel,
+    model: options.model || (models[vendor] ?? config.defaultModel),
     skipped,
   }
 }

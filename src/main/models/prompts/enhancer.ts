@@ -1,7 +1,7 @@
 import type { EnhanceRequest, EnhanceResult } from '../../../contract/index.ts'
-import { getAgent } from '../../records/agents/index.ts'
 import type { CallOptions } from '../asking/index.ts'
 import { buildSystemPrompt } from './enhancerPrompts.ts'
+import { whoseRequest } from './whoseRequest.ts'
 import { writeText } from './writeText.ts'
 
 const START =
@@ -12,7 +12,7 @@ export async function enhance(
   request: EnhanceRequest,
   options: Omit<CallOptions, 'agent'> = {},
 ): Promise<EnhanceResult> {
-  const { content, agentId, providerId } = request
+  const { content } = request
   try {
     const optimized = await writeText(
       {
@@ -20,7 +20,7 @@ export async function enhance(
         messages: [{ role: 'user', content: START }],
         maxTokens: 1024,
       },
-      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null, providerId, ...options },
+      { caller: 'enhancePrompt', ...whoseRequest(request), ...options },
     )
     return { original: content, optimized, provider: 'resolved' }
   } catch (error) {

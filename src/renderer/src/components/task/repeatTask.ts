@@ -24,10 +24,11 @@ export function repeatOf(task: Task): (() => Promise<Started>) | null {
  * a button.
  */
 function repeatInService({ agentId, text: instruction, projectId, meta }: Task) {
-  const { platformId, platformCredentialId, capabilityId, providerId } = meta as Partial<PlatformTaskRequest>
+  const { platformId, platformCredentialId, capabilityId, providerId, model } =
+    meta as Partial<PlatformTaskRequest>
   if (!platformId || !platformCredentialId || meta.unanswered) return null
   const place = { platformId, platformCredentialId, capabilityId }
-  return () => startInService({ agentId, instruction, projectId, providerId, ...place })
+  return () => startInService({ agentId, instruction, projectId, providerId, model, ...place })
 }
 
 /** The order with which a task for media was begun. */

@@ -20,8 +20,8 @@ interface Service {
  * to one that may use the service; `agent` is the one who does it if none is needed.
  */
 export async function sendToService(
-  { agentId, text, providerId }: Order,
-  { id: likelyId }: Agent,
+  { agentId, text, providerId, model }: Order,
+  likely: Agent,
   agents: readonly Agent[],
   projectId: string | null,
 ) {
@@ -32,8 +32,10 @@ export async function sendToService(
   if (connectedPlatforms.length === 0) return null
   const { route, method, platformId, platformCredentialId } = await window.tavik.trackB.routeTask({
     instruction: text,
-    agentId: likelyId,
+    agentId: likely.id,
+    otherIds: othersFor({ agentId, providerId }, agents, connectedPlatforms),
     providerId,
+    model,
     connectedPlatforms,
   })
   const service = connectedPlatforms.find(
@@ -50,6 +52,7 @@ export async function sendToService(
       instruction: text,
       projectId,
       providerId,
+      model,
     })
   }
   // The request has only a word such as "invoice" in it, so it may be possible without the service.
@@ -58,6 +61,25 @@ export async function sendToService(
   const error = `This needs ${service.name}, and ${who} access to it. Give it under Settings → Agents → Edit → Platforms.`
   return { ok: false, error } as const
 }
+
+/**
+ * Who else may get a request for which no agent was chosen: nobody knows yet whether it needs a service. Whoever chooses
+ * a provider shows it that request.
+ */
+const othersFor = (
+  { agentId, providerId }: Pick<Order, 'agentId' | 'providerId'>,
+  agents: readonly Agent[],
+  services: readonly Service[],
+): string[] =>
+  agentId || providerId
+    ? []
+    : agents.flatMap(agent =>
+        !isSystemAgent(agent) && services.some(({ id }) => levelOf(agent, id)) ? agent.id : [],
+      )
+
+/** The same, before it is known which services there are. */
+export const othersForText = async (order: Order, agents: readonly Agent[]): Promise<string[]> =>
+  order.outputType === 'text' ? othersFor(order, agents, await connectedServices()) : []
 
 const levelOf = ({ webPlatformPermissions }: Agent, id: string) =>
   webPlatformPermissions.find(({ credentialId }) => credentialId === id)?.accessLevel

@@ -6,6 +6,7 @@ import { typeOver } from '../../../../lib/typeOver.ts'
 import { bar, type Order, type OutputType, shownIn } from './order.ts'
 import { agentForRequest, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
 import { sending } from './sending.ts'
+import { othersForText } from './services.ts'
 
 const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
   text: 'Text',
@@ -21,7 +22,8 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
     if (!content.trim()) return NOTHING_WRITTEN
     const deleted = await ofDeleted(order)
     if (deleted) return deleted
-    const agent = agentForRequest(order, await window.tavik.agents.list(DEFAULT_WS_ID))
+    const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
+    const agent = agentForRequest(order, agents)
     const provider = providerFor(order, agent, outputType === 'text' ? await usableProviders() : [])
     const answer = await window.tavik.ai.optimizePrompt({
       content,
@@ -29,7 +31,9 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
       targetModel: order.model || provider?.defaultModel || '',
       outputType: OUTPUTS[outputType],
       agentId: agent?.id,
+      otherIds: await othersForText(order, agents),
       providerId: order.providerId,
+      model: order.model,
     })
     if (!answer.success) return answer
     if (answer.provider === 'none' || !answer.optimized) {
