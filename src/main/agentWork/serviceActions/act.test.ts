@@ -2676,7 +2676,7 @@ test('an agent uses the tools of all servers of an account, and says which one i
     ]),
   ]
   own.now.admits = 'anybody'
-  named.now.admits = 'anybody'
+  Object.assign(named.now, { admits: 'anybody', isNewer: true })
   const credentialId = await connect('custom_mcp', {}, own.address)
   await request('platform:mcpAddEndpoint', credentialId, 'customers', named.address)
   await request('platform:mcpVerify', credentialId, 'customers')
