@@ -137,13 +137,11 @@ async function update(id: string, patch: ProviderPatch, apiKey?: string): Promis
  */
 async function requireKeyFor(baseUrl: string, provider: ProviderConfig): Promise<void> {
   const { id } = provider
-  const { hostname = '' } = URL.parse(wholeAddress(baseUrl)) ?? {}
-  if (!hasApiKey(id) || isNear(hostname)) return
+  const [from, to] = [provider.baseUrl ?? '', wholeAddress(baseUrl)].map(each => URL.parse(each)?.hostname)
+  if (!to || from === to || isNear(to) || !hasApiKey(id)) return
   if (!hostOfKey(id)) await providerRegistry.buildAdapter(provider).probe()
-  const host = hostOfKey(id) ?? hostname
-  if (host !== hostname) {
-    throw new ExplainedError(`The stored key is for ${host}. Enter the one for ${hostname}, too.`)
-  }
+  const host = hostOfKey(id) ?? to
+  if (host !== to) throw new ExplainedError(`The stored key is for ${host}. Enter the one for ${to}, too.`)
 }
 
 const FORMER_STAYS = 'The former one stays.'

@@ -39,9 +39,16 @@ export async function getValidAccessToken(id: string, forceRefresh = false): Pro
 
 /**
  * Sends a request with a connection's token. If the service refuses the token, it is renewed once. If only the user can
- * renew it, the connection is marked as not working.
+ * renew it, the connection is marked as not working, until it works again.
  */
 export async function withServiceToken<T>(id: string, request: (token: string) => Promise<T>): Promise<T> {
+  const answer = await askWithToken(id, request)
+  const { isValid, authType } = getPlatformCredential(id) ?? {}
+  if (isValid === false && authType !== 'mcp') updatePlatformValidity(id, true)
+  return answer
+}
+
+async function askWithToken<T>(id: string, request: (token: string) => Promise<T>): Promise<T> {
   const isRefused = (error: unknown) =>
     error instanceof TokenRefused || (error instanceof HttpError && error.status === 401)
   try {

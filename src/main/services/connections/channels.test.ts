@@ -231,6 +231,14 @@ test('an access token that ends is replaced, by the vendor of its own connection
   }
 })
 
+test('an account whose Gmail is off in its project isn’t taken for one whose sign-in has ended', async () => {
+  await connect('google_workspace')
+  const [{ id } = { id: '' }] = await list()
+  google.refuse(403, 'Gmail API has not been used in project 7 before or it is disabled')
+  expect(await request('platform:test', id)).toMatchObject({ error: expect.stringContaining('Gmail API') })
+  expect(await list()).toMatchObject([{ isValid: null }])
+})
+
 test('a key that GitHub doesn’t look at any more doesn’t count as right', async () => {
   const added = await request('platform:add', input('github', 'api_key'), 'ghp-often')
   const { id } = (added as { credential: { id: string } }).credential

@@ -32,7 +32,11 @@ export async function testConnection(id: string): Promise<{ message: string }> {
     markCredentialsStored(id, true)
     return { message }
   } catch (error) {
-    if (!isOutOfService(error)) updatePlatformValidity(id, false)
+    if (isOutOfService(error)) throw error
+    // Gmail can be off in the user's project. That says nothing of the sign-in, with which other products can be used.
+    const isGmailOff = isSuite(credential.platformId) && Object(error).cause?.status === 403
+    if (isGmailOff) markCredentialsStored(id)
+    else updatePlatformValidity(id, false)
     throw error
   }
 }

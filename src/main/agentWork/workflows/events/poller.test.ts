@@ -9,7 +9,7 @@ import type { ConnectorTriggerConfig } from '../../../../contract/index.ts'
 import { registerEventHandlers } from '../../../frame/events/index.ts'
 import { db, setAppPref } from '../../../frame/storage/index.ts'
 import { createAgent } from '../../../records/agents/index.ts'
-import { registerConnectionHandlers } from '../../../services/connections/index.ts'
+import { registerConnectionHandlers, withServiceToken } from '../../../services/connections/index.ts'
 import { registerWorkflowHandlers } from '../channels.ts'
 import { whyStopped } from '../stopped.ts'
 import { listWorkflowRuns } from '../store/runs.ts'
@@ -577,7 +577,8 @@ test('mails wait while the account in which a step acts lets nobody in, unless t
   expect(await request('workflow:listStopped')).toEqual({
     [ids[0] ?? '']: expect.stringMatching(/step “Enter” acts, no longer lets DuvevOV in\. .* has waited/),
   })
-  db.run('UPDATE platform_credentials SET is_valid = 1')
+  // It works again, as an agent has found.
+  await withServiceToken(ended[0] ?? '', async () => 'an answer')
   await poll()
   expect(started()).toEqual([1, 1])
 })
