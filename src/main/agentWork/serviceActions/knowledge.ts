@@ -1,10 +1,11 @@
 import { mailsIn } from '../../../contract/mails.ts'
 import { STRANGERS, withoutMarks } from '../../../contract/workOf.ts'
-import { besideEnvelopes, hasOutsideText } from '../../frame/text/index.ts'
+import { besideEnvelopes } from '../../frame/text/index.ts'
 import { isTooLong } from '../../models/asking/index.ts'
 import { getTask } from '../../records/tasks/index.ts'
 import { nameOfPlace } from '../../services/connections/index.ts'
 import { systemPromptFor } from '../dispatch/index.ts'
+import { buildSkillPromptLayers } from '../skills/index.ts'
 import type { Offer } from './action.ts'
 import type { Job } from './job.ts'
 import { CONTENT } from './parameters.ts'
@@ -40,11 +41,17 @@ export async function askWithKnowledge<T>(
   return ask('', false)
 }
 
+/** What the agent's skills say in that. A stranger may have written it, be it a line that only describes one. */
+export function skillsFor({ agent, request }: Job): string[] {
+  const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(agent.id, request)
+  return [alwaysLayer, injectedBodies].filter(Boolean)
+}
+
 /** The mail addresses to which something may go though the request doesn't name them. What others have taught the agent names none. */
 export function mailsBesideRequest(job: Job): string[] {
-  // The guidance of a skill that quotes pages was written from them, and can repeat whom they name.
-  const [files = '', ...skills] = knowledgeFor(job).split(/^(?=### Skill guidance: )/m)
-  const own = [files, ...skills.filter(skill => !hasOutsideText(skill))].map(besideEnvelopes).join('')
+  const own = besideEnvelopes(
+    skillsFor(job).reduce((text, part) => text.replace(part, ''), knowledgeFor(job)),
+  )
   // Google's calendars have such addresses, too, and a step's can be its target.
   const { targetResourceId, input, origin } = job
   const named = [targetResourceId, input, origin, nameOfPlace(job), withoutMarks(own, [STRANGERS])]

@@ -100,7 +100,7 @@ async function askAndCarryOut(
   const { action } = settled
   const whyAgain =
     job.whyAgain ??
-    (action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(settled.chosen, job)) ??
+    (action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(action, settled.chosen, job)) ??
     doubtOfRepeat(action.name, settled.chosen, job)
   const refusal = await askAndRecordPermission(action, { ...job, whyAgain }, signal, hasAgreed, question =>
     holdWhileAsked(job, { question, settled }),

@@ -4,8 +4,8 @@ import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { hasOutsideText } from '../../frame/text/index.ts'
 import { getTask, isUnseen } from '../../records/tasks/index.ts'
 import { type Action, effectByName, type Input, wordsInName } from './action.ts'
-import type { Job, JobSoFar } from './job.ts'
-import { knowledgeFor, mailsBesideRequest } from './knowledge.ts'
+import type { JobSoFar } from './job.ts'
+import { knowledgeFor, mailsBesideRequest, skillsFor } from './knowledge.ts'
 import { flattenFields, isContentOrSubject } from './parameters.ts'
 
 /** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
@@ -100,30 +100,37 @@ export const agreeTo = (mails: readonly string[]): void =>
  * has made out of the order.
  */
 export function newRecipients(action: Action, job: JobSoFar): string[] {
-  const { request, taskId, done } = job
+  const { request, taskId } = job
   if (!isUnseen(request)) return []
   const agreed = listAgreedRecipients()
   const ordered = mailsIn(request).filter(mail => !agreed.includes(mail))
-  // Many servers don't say which of their tools only look something up.
-  const read = done.map(({ effect, answer }) => (['reads', 'overwrites'].includes(effect) ? answer : ''))
-  const known = [...agreed, ...mailsBesideRequest(job), ...mailsIn(JSON.stringify([read, action.present]))]
+  const known = [...agreed, ...mailsBesideRequest(job), ...mailsRead(action, job)]
   const strangers = recipientsOf(action, taskId).filter(
     mail => ordered.includes(mail) || !known.includes(mail),
   )
   return strangers.length > 0 ? [...new Set([...strangers, ...ordered])] : []
 }
 
+/** The mail addresses in what was looked up for a job, and in what an action changes. */
+function mailsRead({ present }: Action, { done }: JobSoFar): string[] {
+  // Many servers don't say which of their tools only look something up.
+  const read = done.map(({ effect, answer }) => (['reads', 'overwrites'].includes(effect) ? answer : ''))
+  return mailsIn(JSON.stringify([read, present]))
+}
+
 /**
- * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, and those
- * mustn't say who gets its mails.
+ * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, and its
+ * skills are mostly a stranger's. Neither may say who gets its mails.
  */
-export function doubtOfUnnamedAddresses(chosen: Input, job: Job): string | undefined {
-  if (!hasOutsideText(knowledgeFor(job))) return undefined
-  const named = [...mailsIn(job.request), ...mailsBesideRequest(job), ...listAgreedRecipients()]
-  const stranger = recipientsAmong(fieldsOf(chosen)).find(mail => !named.includes(mail))
-  return (
-    stranger && `You haven’t named ${stranger}. It can come from a page that ${job.agent.name} has studied.`
-  )
+export function doubtOfUnnamedAddresses(action: Action, chosen: Input, job: JobSoFar): string | undefined {
+  const { agent, request } = job
+  const hasStudied = hasOutsideText(knowledgeFor(job))
+  if (!hasStudied && skillsFor(job).length === 0) return undefined
+  const named = [...mailsIn(request), ...mailsBesideRequest(job), ...listAgreedRecipients()]
+  const known = hasStudied ? named : [...named, ...mailsRead(action, job)]
+  const stranger = recipientsAmong(fieldsOf(chosen)).find(mail => !known.includes(mail))
+  const from = hasStudied ? `a page that ${agent.name} has studied` : `one of ${agent.name}’s skills`
+  return stranger && `You haven’t named ${stranger}. It can come from ${from}.`
 }
 
 /**
