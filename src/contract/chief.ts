@@ -50,7 +50,7 @@ export interface ChiefActionRecord {
   readonly deed?: string
   /** The agents whose work the deed quotes. */
   readonly workOf?: string
-  /** The whole text, if `deed` has only its beginning. */
+  /** The whole text, if `deed` has only its beginning, with what it has replaced. */
   readonly whole?: string
   /** Equal for two actions that do exactly the same, even if they are written differently. */
   readonly sameAs?: string

@@ -42,12 +42,16 @@ export function deedOf(
   })
   const [title] = descriptor.title.split(' / ')
   const deed = [title, things.join(', ')].filter(Boolean).join(': ')
-  const isCut = things.some(thing => thing.endsWith('…'))
+  const whole = details.flatMap(({ label, value, present }) => [
+    `${label}: ${value}`,
+    ...(present ? [`Before: ${present}`] : []),
+  ])
+  const holdsMore = whole.length > details.length || things.some(thing => thing.endsWith('…'))
   const workOf = workTold(descriptor, params, context)
   return {
     deed,
     ...(workOf && { workOf }),
-    ...(isCut && { whole: details.map(({ label, value }) => `${label}: ${value}`).join('\n') }),
+    ...(holdsMore && { whole: whole.join('\n') }),
   }
 }
 

@@ -361,7 +361,8 @@ test('a step’s instruction that the model may not read isn’t replaced before
     const params = { workflow, stepId, instruction: 'Mention our hours' }
     return dispatchDescriptor('workflow.updateStep', params, { ...context, unread })
   }
-  expect(await change([])).toMatchObject({ status: 'done' })
+  const whole = expect.stringContaining('Instruction: Mention our hours\nBefore: 200 words, no prices')
+  expect(await change([])).toMatchObject({ status: 'done', whole })
   expect(await change([agentId])).toMatchObject({
     status: 'proposal',
     details: expect.arrayContaining([
