@@ -3,6 +3,7 @@ import { plainInputOf } from '../../../../contract/tasks.ts'
 import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { withoutScope } from '../../skills/index.ts'
 import { loadJoinState } from '../store/runs.ts'
+import { getWorkflowStep } from '../store/steps.ts'
 import { handedTo } from './decision.ts'
 import { type Handoff, labelledOutput } from './instruction.ts'
 import { type Run, tellWindows } from './live.ts'
@@ -122,7 +123,8 @@ function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): 
 export function whyNeverBegun(run: Run, task: Task): string {
   const step = stepOfTask(run.plan, task)
   const names = step ? missing(run, step).map(name => `“${name}”`) : []
-  const subject = step ? `“${nameOfStep(step)}”` : 'This step'
+  const known = step ?? getWorkflowStep(task.meta.step?.id ?? '')
+  const subject = known ? `“${nameOfStep(known)}”` : 'This step'
   if (names.length === 0) return `${subject} never began: no other step leads to it any more.`
   return (
     `${subject} never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +

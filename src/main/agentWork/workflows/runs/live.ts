@@ -82,7 +82,10 @@ export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Ro
     rounds,
     get plan() {
       const steps = getWorkflowSteps(workflowId)
-      return planOf(steps, listWorkflowEdges(workflowId, steps), this.tasks.keys())
+      // What only waits for others hasn't begun: once it is cut off, nothing waits for it.
+      const waiting = new Set(getWorkflowRunTasks(id, 'waiting_join').map(task => task.id))
+      const begun = [...this.tasks].flatMap(([step, taskId]) => (waiting.has(taskId) ? [] : step))
+      return planOf(steps, listWorkflowEdges(workflowId, steps), begun)
     },
     known: new Set(getWorkflowSteps(workflowId).map(({ id }) => id)),
     tasks: new Map(),

@@ -400,6 +400,26 @@ test('a step to which a line no longer leads begins once nothing else goes on, s
   expect(statuses(run)).toEqual(Array(5).fill('done'))
 })
 
+test('nothing waits for a step that was cut off while it waited itself', async () => {
+  const [does, asks] = [hire('autonomous').id, hire('supervised').id]
+  const bosses = [{ name: 'Boss' }, { name: 'Chief' }].map(step => ({ ...step, agentId: asks }))
+  const ways = ['Look > Check', 'Boss > Check', 'Check > Send', 'Chief > Send']
+  const workflow = draw(does, [{ name: 'Look' }, ...bosses, { name: 'Check' }, { name: 'Send' }], ...ways)
+  vendor.always('Said')
+  const run = start(workflow)
+  await waitsFor(run, 'done', 'paused_approval', 'paused_approval', 'waiting_join')
+  const lines = (await request('workflow:listEdges', workflow)) as StepEdge[]
+  await request('workflow:draw', workflow, lines.slice(2))
+  for (const step of [2, 3]) await request('workflow:approve', id(run, step))
+  await ended(run)
+  expect(
+    getWorkflowRunTasks(run)
+      .map(task => `${titleOf(task)}: ${task.status}`)
+      .toSorted(),
+  ).toEqual(['Do Boss: done', 'Do Check: cancelled', 'Do Chief: done', 'Do Look: done', 'Do Send: done'])
+  expect(getWorkflowRun(run)?.remark).toMatch(/^“Check” never began: no other step leads to it/)
+})
+
 test('what isn’t connected doesn’t run, is waited for by none, and holds nothing up', async () => {
   const { id: agentId } = hire('autonomous')
   const { id: gone } = hire('autonomous')
