@@ -79,6 +79,8 @@ export interface MemoryStats {
   readonly memoryDir: string
   /** Why the last result couldn't become a note, as a sentence. */
   readonly failure?: string
+  /** Why the last result couldn't even be kept for one, as a sentence. */
+  readonly loss?: string
 }
 
 export interface MemoryManagerConfig {

@@ -8,7 +8,7 @@ import { realPathInside, sessionLog } from '../../../frame/storage/index.ts'
 import { alsoPurge } from '../../../records/tasks/index.ts'
 import { flagTaskIncorrect, writeRevisionNote } from './corrections.ts'
 import { ensureMemoryDirs, MEMORY_DIR, resolveScopeForProject } from './folders.ts'
-import { whyNoNote } from './processor.ts'
+import { whyNoNote, whyNotKept } from './processor.ts'
 import { recallMemory } from './recall.ts'
 import { removeStagingNotes } from './staging.ts'
 import { getMemoryStats, NO_STATS } from './stats.ts'
@@ -55,8 +55,8 @@ export function registerMemoryNoteHandlers(): void {
   })
   handleOr(
     'memory:getStats',
-    () => NO_STATS,
-    async () => ({ ...(await getMemoryStats()), failure: whyNoNote() }),
+    () => ({ ...NO_STATS, loss: whyNotKept() }),
+    async () => ({ ...(await getMemoryStats()), failure: whyNoNote(), loss: whyNotKept() }),
   )
   handleOk('memory:writeManual', ({ text, agentName = 'Unknown', projectId }) => {
     const { agentName: managerName } = getMemoryManagerConfig()

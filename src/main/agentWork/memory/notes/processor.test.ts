@@ -7,6 +7,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { type Reply, startVendors } from '../../../../../test/vendors/index.ts'
 import { saveMemoryManagerConfig } from '../../../frame/settings/index.ts'
+import { writeWaiting } from '../../../frame/storage/index.ts'
 import { setProviders } from '../../../models/asking/testing.ts'
 import { createAgent, deleteAgent } from '../../../records/agents/index.ts'
 import { createTask, registerTaskHandlers, updateTask } from '../../../records/tasks/index.ts'
@@ -15,6 +16,17 @@ import { MEMORY_DIR } from './folders.ts'
 import { processWaitingNotes, rememberTask } from './processor.ts'
 import { recallMemory } from './recall.ts'
 import { listVaultNotes, writeVaultNote } from './vault.ts'
+
+const disk = vi.hoisted(() => ({ fails: '' }))
+vi.mock(import('./newFile.ts'), async original => {
+  const { writeNewFile } = await original()
+  return {
+    writeNewFile(...file) {
+      if (disk.fails) throw Object.assign(new Error('Not written'), { code: disk.fails })
+      return writeNewFile(...file)
+    },
+  }
+})
 
 const vendors = await startVendors()
 afterAll(vendors.stop)
@@ -195,6 +207,25 @@ test('what the user has called wrong while it waited becomes no note', async () 
   processWaitingNotes()
   await expect.poll(places).toEqual({ staging: 0, vault: 0, archive: 1 })
   expect(openai.asked).toEqual([])
+})
+
+test('a result for which there is no room is noted down later, and what else prevents it is told', async () => {
+  openai.always(answer({}))
+  disk.fails = 'ENOSPC'
+  finish('Count')
+  writeWaiting()
+  expect(await request('memory:getStats')).toMatchObject({ stagingCount: 0, loss: undefined })
+  disk.fails = ''
+  writeWaiting()
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
+
+  disk.fails = 'EACCES'
+  finish('Feed')
+  disk.fails = ''
+  expect((await request('memory:getStats')).loss).toMatch(/\w+/)
+  finish('Feed again')
+  expect((await request('memory:getStats')).loss).toBeUndefined()
+  await expect.poll(places).toEqual({ staging: 0, vault: 2, archive: 2 })
 })
 
 test('after a failure the result waits for the next start', async () => {

@@ -4,7 +4,7 @@ import { markOfWork } from '../../../../contract/naming.ts'
 import { isKept } from '../../../../contract/workOf.ts'
 import { forUser } from '../../../frame/errors/index.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../../frame/settings/index.ts'
-import { DEFAULT_WS_ID, sessionLog } from '../../../frame/storage/index.ts'
+import { DEFAULT_WS_ID, sessionLog, writeWhenRoom } from '../../../frame/storage/index.ts'
 import { inLine } from '../../../frame/work/index.ts'
 import {
   answerWithFailover,
@@ -30,9 +30,14 @@ let failure: string | undefined
 /** Why the last result couldn't become a note; nothing if it did. */
 export const whyNoNote = (): string | undefined => failure
 
+let loss: string | undefined
+
+/** Why the last result couldn't even be kept for a note; nothing if it was. */
+export const whyNotKept = (): string | undefined => loss
+
 /**
- * Keeps the result of a finished task. If the memory manager is set up, it makes a note of it at once. This never
- * fails, since the task itself has succeeded.
+ * Keeps the result of a finished task, once there is room for it. If the memory manager is set up, it then makes a note of it at
+ * once. This never fails, since the task itself has succeeded.
  */
 export function rememberTask(
   task: Omit<StagingNote, 'createdAt' | 'scope'>,
@@ -41,11 +46,18 @@ export function rememberTask(
   try {
     const createdAt = new Date().toISOString()
     const note = { ...task, createdAt, scope: resolveScopeForProject(projectId) }
-    const path = writeStagingNote(note)
-    const config = readyManager()
-    if (config) void processNewStagingNote(path, note, config)
+    const wasThere = getTask(task.taskId) !== null
+    writeWhenRoom(`the result of the task ${task.taskId}, for memory`, () => {
+      // It can have been deleted for good while this has waited.
+      if (wasThere && !getTask(task.taskId)) return
+      const path = writeStagingNote(note)
+      loss = undefined
+      const config = readyManager()
+      if (config) void processNewStagingNote(path, note, config)
+    })
   } catch (error) {
     console.warn('[Memory] Staging failed:', error)
+    loss = forUser(error, 'memory note')
   }
 }
 

@@ -144,6 +144,9 @@ export function MemoryView() {
         </RegButton>
       </div>
       <ErrorLine className={rows.error}>{read.error ?? folder.error ?? searchError ?? error}</ErrorLine>
+      <ErrorLine className={rows.error}>
+        {value?.stats.loss && `The last result could not be noted down. ${value.stats.loss}`}
+      </ErrorLine>
       {value && found.length === 0 && (
         <p className={`empty ${rows.empty}`}>
           {wanted ? (
