@@ -727,6 +727,7 @@ export const page = {
     onAvailable: subscription('update:available'),
     download: request('update:download'),
     check: request('update:check'),
+    whyNone: request('update:whyNone'),
     getAutoUpdate: request('update:getAutoUpdate'),
     setAutoUpdate: request('update:setAutoUpdate'),
   },

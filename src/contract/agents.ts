@@ -28,6 +28,9 @@ export interface AgentProfile {
   readonly avatarUrl?: LongText
 }
 
+/** How high the limit of an answer can be set. */
+export const MOST_TOKENS = 8192
+
 export interface AIPermissions {
   readonly allowedTools: readonly string[]
   readonly allowedProviderIds: readonly string[]

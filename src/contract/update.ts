@@ -9,6 +9,8 @@ export interface UpdateAvailableInfo {
 export interface UpdateRequests {
   'update:download': () => OkResult
   'update:check': () => OkResult
+  /** Why nothing looks for updates here, as a sentence; null where something does. Asking this looks for none. */
+  'update:whyNone': () => string | null
   'update:getAutoUpdate': () => boolean
   'update:setAutoUpdate': (enabled: boolean) => void
 }

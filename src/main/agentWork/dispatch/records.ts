@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { MOST_TOKENS } from '../../../contract/agents.ts'
 import type { Agent, AppEventType } from '../../../contract/index.ts'
 import { markOfWork } from '../../../contract/naming.ts'
 import { addEvent } from '../../frame/events/index.ts'
@@ -108,10 +109,11 @@ export const withCutOff = (result: string, cutOff?: string): string =>
 export function whyCutOff(why: EarlyEnd, limit: number): string {
   switch (why) {
     case 'length':
-      return (
-        `The answer reached its limit of ${limit.toLocaleString('en')} tokens and ends here. For longer ones, set ` +
-        '“Max Tokens per Task” higher than that in Settings → Agents → Edit → AI Perms.'
-      )
+      return `The answer reached its limit of ${limit.toLocaleString('en')} tokens and ends here. ${
+        limit < MOST_TOKENS
+          ? 'For longer ones, set “Max Tokens per Task” higher than that in Settings → Agents → Edit → AI Perms.'
+          : 'It can’t be set higher: ask for less at once.'
+      }`
     case 'full':
       return 'The model can hold no more, so the answer ends here. Ask for less at once, or choose a larger model.'
     case 'refused':

@@ -18,6 +18,8 @@ const NO_UPDATER = {
   'feed-failed': 'The updater could not start. The application log says why.',
 } as const
 
+let whyNone: string | null = null
+
 /**
  * Starts the updater once the page is there. The first check can be over within moments, and its result is told only
  * once.
@@ -26,7 +28,9 @@ export function startUpdater(): void {
   getMainWindow()?.webContents.once('did-finish-load', async () => {
     const start = await initAutoUpdater({ log, isBusy: isAppBusy, isAutomatic: getAutoUpdateEnabled })
     if (start.started) return
-    handle('update:check', () => ({ ok: false, error: NO_UPDATER[start.reason] }))
+    const error = NO_UPDATER[start.reason]
+    whyNone = error
+    handle('update:check', () => ({ ok: false, error }))
   })
 }
 
@@ -34,6 +38,8 @@ const log = (message: string) => printAndLog('log', message)
 
 /** Channels for the setting and the restart, which every build has. The updater adds its own where it runs. */
 export function registerUpdateSettingHandlers(): void {
+  // Where it can't run at all, that is known before it was to start.
+  handle('update:whyNone', () => whyNone ?? (app.isPackaged ? null : NO_UPDATER['dev-build']))
   handle('update:getAutoUpdate', getAutoUpdateEnabled)
   handle('update:setAutoUpdate', setAutoUpdateEnabled)
   handle('app:quit', () => app.quit())

@@ -41,6 +41,14 @@ export const pathSeparator = (path: string) => (path.includes('\\') ? '\\' : '/'
 export const inHome = (path: string, platform = currentPlatform()) =>
   isWindows(platform) ? `%USERPROFILE%\\${path.replaceAll('/', '\\')}\\` : `~/${path}/`
 
+const PICTURES: Readonly<Record<string, string>> = {
+  win32: '%APPDATA%\\DuvevOV\\chief-flow-runs\\',
+  darwin: '~/Library/Application Support/DuvevOV/chief-flow-runs/',
+}
+/** Where pictures of the main window are kept from each time that Kaelo has done something there. */
+export const picturesOfWork = (platform = currentPlatform()) =>
+  PICTURES[platform] ?? '~/.config/DuvevOV/chief-flow-runs/'
+
 export function workspaceLocationLabel(activeRoot?: string | null, platform = currentPlatform()): string {
   if (activeRoot) return activeRoot + pathSeparator(activeRoot)
   return isWindows(platform) ? 'DuvevOV\\' : '~/DuvevOV/'

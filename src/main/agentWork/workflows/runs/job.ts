@@ -88,7 +88,12 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
     targetModel: '',
   } as const
   const { optimized, provider } = await unlessCancelled(agent, task, signal =>
-    enhance(request, { signal, shows: agentsWhoseWorkIsShown(run, agent), ...consentFor(run) }),
+    enhance(request, {
+      caller: 'workflowEngine',
+      signal,
+      shows: agentsWhoseWorkIsShown(run, agent),
+      ...consentFor(run),
+    }),
   )
   if (run.hasEnded) return task
   const retold = provider === 'none' ? draft.text : withoutEnvelope(optimized)

@@ -148,7 +148,7 @@ export class AnthropicAdapter implements ProviderAdapter {
     return streamAnswer({
       name,
       request,
-      limit: body.max_tokens,
+      limit: limitOf(request, body),
       answer: messageStream(name),
       signal,
       ask: async call =>
@@ -187,9 +187,9 @@ export class AnthropicAdapter implements ProviderAdapter {
     }
     const text = textOf(found)
     const why = reason === 'pause_turn' ? 'length' : EARLY[reason ?? '']
-    if (why && !text) throw new Unanswered(this.#asked(body.model), why, body.max_tokens)
+    if (why && !text) throw new Unanswered(this.#asked(body.model), why, limitOf(request, body))
     if (text) yield text
-    if (why) request.onCutOff?.(body.max_tokens, why)
+    if (why) request.onCutOff?.(limitOf(request, body), why)
   }
 
   async #ask(body: Body, signal?: AbortSignal): Promise<Anthropic.Message> {
@@ -235,6 +235,9 @@ function bodyOf(request: ChatRequest, defaultTokens = 8000): Body {
     ...reusable(request),
   }
 }
+
+/** The limit as it was set, without the room for thoughts. */
+const limitOf = ({ maxTokens }: ChatRequest, { max_tokens }: Body): number => maxTokens ?? max_tokens
 
 const textBlock = (text: string) => ({ type: 'text', text }) as const
 /** The vendor keeps all that it has read up to here for some minutes, and reads it again for a tenth of the price. */

@@ -5,7 +5,7 @@ const WORK: Readonly<Record<string, string>> = {
   enhancePrompt: 'improving a prompt',
   'agent:draftExpand': 'drafting a prompt for media',
   'ai:enhance': 'improving an agent’s profile',
-  workflowEngine: 'a workflow’s step',
+  workflowEngine: 'all that is left of a workflow’s run',
   workflowGenerator: 'writing a workflow',
   'meeting-minutes': 'the minutes of a meeting',
 }

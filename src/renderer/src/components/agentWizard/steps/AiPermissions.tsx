@@ -1,3 +1,4 @@
+import { MOST_TOKENS } from '../../../../../contract/agents.ts'
 import { RegSlider } from '../../../../shared/index.ts'
 import { grouped } from '../../../lib/wording.ts'
 import { AI_TOOLS, choiceInWords } from '../choices.ts'
@@ -6,7 +7,6 @@ import type { StepProps } from './Step.tsx'
 import styles from './Steps.module.css'
 
 const LEAST = 256
-const MOST = 8192
 
 export function AiPermissions({ record, change, providers }: StepProps) {
   const { allowedTools, allowedProviderIds, maxTokensPerTask } = record
@@ -49,7 +49,7 @@ export function AiPermissions({ record, change, providers }: StepProps) {
             surface="settings"
             label="Max Tokens per Task"
             min={LEAST}
-            max={MOST}
+            max={MOST_TOKENS}
             step={LEAST}
             value={maxTokensPerTask}
             onChange={tokens => change({ maxTokensPerTask: tokens })}

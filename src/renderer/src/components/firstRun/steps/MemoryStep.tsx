@@ -1,5 +1,5 @@
 import { RegField } from '../../../../shared/index.ts'
-import { pathSeparator } from '../../../lib/platform.ts'
+import { pathSeparator, picturesOfWork } from '../../../lib/platform.ts'
 import { KeyProtection } from '../../controls/KeyProtection.tsx'
 import { Group, Next, Step, StepChoices, Text } from '../Step.tsx'
 import type { AnswerProps } from '../useSetup.ts'
@@ -77,7 +77,9 @@ function Vault({ wsRoot }: { wsRoot: string }) {
       </div>
       <p className="second">
         Everything this app knows lives in these local files. No cloud copy exists unless you make one. Delete
-        the folder and it is gone; back it up and it is yours forever. API keys are stored <KeyProtection />.
+        the folder and it is gone, but for backups and for pictures of Kaelo’s work, which lie in{' '}
+        <span className={styles.whole}>{picturesOfWork()}</span>; back it up and it is yours forever. API keys
+        are stored <KeyProtection />.
       </p>
     </section>
   )

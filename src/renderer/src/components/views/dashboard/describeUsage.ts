@@ -20,7 +20,10 @@ export function describeTokens({ totalTokensUsed: tokens, answersNotCounted: oth
 export function describeUsage(usage: ProviderUsage): Description {
   switch (usage.status) {
     case 'local':
-      return { figure: '', details: 'Runs on this computer, and costs nothing' }
+      return {
+        figure: '',
+        details: `Runs on this computer, and costs nothing${usage.vendor === 'ollama' ? ', but for its cloud models' : ''}`,
+      }
     case 'console':
       return { figure: '', details: 'Shows its figures on its own console' }
     case 'error':

@@ -41,13 +41,19 @@ export function Question({ question, onGone, onDone, onClose }: QuestionProps) {
 
 const NOTHING = { regId: '', title: '', action: '', children: null, onConfirm() {}, onClose() {} }
 
+const FILES_STAY = 'Files of results lie in “DeletedArtifacts” until you empty that under Settings → Backup.'
+
 function wordingOf(question: TaskQuestion) {
   if (question.act === 'purge-all') {
     return {
       regId: 'app.purge-all',
       title: `Delete ${counted(question.count, 'task')} for good?`,
       action: 'Delete all',
-      children: <strong>Their requests and results can’t be brought back.</strong>,
+      children: (
+        <>
+          <strong>They can’t be restored.</strong> What Memory has noted of them stays there. {FILES_STAY}
+        </>
+      ),
     }
   }
   const { id, status, meta, workflowRunId } = question.task
@@ -66,7 +72,8 @@ function wordingOf(question: TaskQuestion) {
         <>
           {task}
           <br />
-          <strong>Its request and result can’t be brought back.</strong>
+          <strong>It can’t be restored.</strong> What Memory has noted of it stays there.{' '}
+          {question.task.artifactPath && FILES_STAY}
         </>
       ),
     }

@@ -38,6 +38,9 @@ export function RecordingSection() {
     ...stored.value,
     ...edited,
   }
+  const isChanged = Object.entries({ recordingMode, retentionDays }).some(
+    ([name, value]) => stored.value && stored.value[name as keyof ControlConfig] !== value,
+  )
   const save = useAction(async () => {
     stored.replace(await window.tavik.control.setConfig({ recordingMode, retentionDays }))
     setEdited({})
@@ -98,6 +101,11 @@ export function RecordingSection() {
         >
           {save.underWay ? 'SAVING…' : isSaved ? 'SAVED ✓' : 'SAVE SETTINGS'}
         </RegButton>
+        {isChanged && !save.underWay && (
+          <p className="second" role="status">
+            Unsaved changes
+          </p>
+        )}
         <ErrorLine>{save.error ?? stored.error}</ErrorLine>
         <p className="second">
           <strong>Privacy disclosure:</strong> Session recordings capture what was visible on your screen

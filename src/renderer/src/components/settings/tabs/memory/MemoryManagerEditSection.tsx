@@ -17,7 +17,14 @@ export function MemoryManagerEditSection() {
   }
   if (!config.value) return <ErrorLine>{config.error}</ErrorLine>
   const { onboardingComplete: isKnown } = config.value
-  const setup = <MemoryManagerSetup editMode={isKnown} initialConfig={config.value} onComplete={complete} />
+  const setup = (
+    <MemoryManagerSetup
+      editMode={isKnown}
+      initialConfig={config.value}
+      onComplete={complete}
+      onCancel={isKnown ? () => setEditing(false) : undefined}
+    />
+  )
   if (isEditing && isKnown) return setup
   return (
     <>

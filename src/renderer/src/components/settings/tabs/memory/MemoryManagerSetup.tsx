@@ -45,10 +45,17 @@ interface MemoryManagerSetupProps {
   initialConfig?: MemoryManagerConfig
   /** Set to leave the introduction out. */
   editMode?: boolean
+  /** Only where there is a way back: nothing was stored. */
+  onCancel?(): void
 }
 
 /** Asks for the memory manager's name, its way of writing and its rules, one after the other. */
-export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false }: MemoryManagerSetupProps) {
+export function MemoryManagerSetup({
+  onComplete,
+  initialConfig,
+  editMode = false,
+  onCancel,
+}: MemoryManagerSetupProps) {
   const [{ step, changed }, setBegun] = useKept<Begun>('memory.setup', {
     step: editMode ? 'name' : 'intro',
     changed: {},
@@ -61,9 +68,14 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
   }
   const body = useRef<HTMLDivElement>(null)
   useLostFocus(body, step)
+  const end = () => setBegun({ step: 'name', changed: {} })
   const complete = (stored: MemoryManagerValues) => {
-    setBegun({ step: 'name', changed: {} })
+    end()
     onComplete(stored)
+  }
+  const cancel = () => {
+    end()
+    onCancel?.()
   }
   const props: StepProps = {
     values,
@@ -76,6 +88,11 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
       {step === 'name' && <Name {...props} />}
       {step === 'personality' && <Personality {...props} />}
       {step === 'policy' && <Policy {...props} editMode={editMode} onComplete={complete} />}
+      {onCancel && (
+        <Go regId="cancel" onClick={cancel}>
+          Cancel
+        </Go>
+      )}
     </div>
   )
 }

@@ -63,6 +63,7 @@ function BiometricUnlock() {
 function AutoUpdateRow() {
   const { update } = window.tavik
   const automatic = useRequest(() => update.getAutoUpdate())
+  const missing = useRequest(() => update.whyNone())
   const [note, setNote] = useState<string | null>(null)
   useEffect(() => {
     if (!note) return
@@ -88,11 +89,13 @@ function AutoUpdateRow() {
           automatic.replace(isOn)
         }}
       >
-        <span className="caption">
-          {automatic.value
-            ? 'UPDATES DOWNLOAD AND INSTALL ON THEIR OWN — NO PROMPTS'
-            : 'YOU ARE NOTIFIED WHEN AN UPDATE EXISTS; NOTHING DOWNLOADS UNTIL YOU CONFIRM'}
-        </span>
+        {missing.value ?? (
+          <span className="caption">
+            {automatic.value
+              ? 'UPDATES DOWNLOAD AND INSTALL ON THEIR OWN — NO PROMPTS'
+              : 'YOU ARE NOTIFIED WHEN AN UPDATE EXISTS; NOTHING DOWNLOADS UNTIL YOU CONFIRM'}
+          </span>
+        )}
       </SwitchRow>
       <RegButton regId="settings.update-check" surface="settings" className="button" onClick={checkNow}>
         CHECK FOR UPDATES NOW

@@ -16,7 +16,7 @@ test('a switch changes once its state is stored, and otherwise says why not', as
       getBiometricUnlockEnabled: async () => false,
       setBiometricUnlockEnabled,
     },
-    update: { getAutoUpdate: async () => false },
+    update: { getAutoUpdate: async () => false, whyNone: async () => null },
   })
   const { page } = await render(<SecurityTab />)
   const toggle = page.querySelector<HTMLElement>('[data-tvk-control="settings.toggle"]')

@@ -64,7 +64,7 @@ export function SkillsTab() {
         >
           {leaving?.sourceName === GRADUATION
             ? 'Files are removed; HR has written this skill, and would have to write it anew.'
-            : 'Files are removed; this is reversible by reinstalling from the catalog.'}
+            : 'Files are removed; you can ask for the skill again while it is still where it came from.'}
         </Confirmation>,
         document.body,
       )}

@@ -37,7 +37,8 @@ export function DestroyFiles({ entry, inventory, onDone, onClose }: DestroyFiles
       </p>
       <p className="second">
         Will destroy: {agents} agents · {conversations} conversations ({messages} messages) · {curricula}{' '}
-        curricula · {installedSkills} installed skills · {artifactFiles} artifact files
+        curricula · {installedSkills} installed skills · {artifactFiles} artifact files, and all else in this
+        folder, such as notes, meetings and files of your own
       </p>
       <RegField
         regId="settings.destroy-typed"

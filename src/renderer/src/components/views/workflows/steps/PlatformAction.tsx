@@ -106,7 +106,10 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
         </p>
       )}
       {isDestructive && (
-        <p className={styles.warning}>Destructive action — confirmation dialog will fire on execution.</p>
+        <p className={styles.warning}>
+          Destructive action — you are asked before it is carried out, unless you have ticked “Don’t show this
+          again” for it.
+        </p>
       )}
       <Label>Target Resource ID (optional)</Label>
       <Inp
