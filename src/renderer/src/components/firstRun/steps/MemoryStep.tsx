@@ -77,9 +77,8 @@ function Vault({ wsRoot }: { wsRoot: string }) {
       </div>
       <p className="second">
         Everything this app knows lives in these local files. No cloud copy exists unless you make one. Delete
-        the folder and it is gone, but for backups and for pictures of Kaelo’s work, which lie in{' '}
-        <span className={styles.whole}>{picturesOfWork()}</span>; back it up and it is yours forever. API keys
-        are stored <KeyProtection />.
+        the folder and it is gone, but for backups and pictures of Kaelo’s work ({picturesOfWork()}); back it
+        up and it is yours forever. API keys are stored <KeyProtection />.
       </p>
     </section>
   )
