@@ -31,16 +31,23 @@ export async function resolveCapabilities(
 ): Promise<ResolvedCapability[]> {
   const { platforms } = window.tavik
   const endpoints = await platforms.mcpListEndpoints(credId)
-  const listed = endpoints.some(each => each.mcpVerified) ? await platforms.mcpListTools(credId) : null
-  const tools = (listed?.ok ? listed.tools : []).map(
-    ({ name, description, annotations }): ResolvedCapability => ({
-      name,
-      description,
-      readOnly: annotations?.readOnlyHint ?? false,
-      destructive: annotations?.destructiveHint ?? false,
-      source: 'mcp',
-    }),
-  )
+  const verified = endpoints.filter(({ mcpVerified }) => mcpVerified)
+  // Agents also use the named servers, and triggers watch the connection's own alone.
+  const named = verified.filter(({ productId }) => !aggregateAll && productId !== serviceId)
+  const servers = verified.length > 0 ? [undefined, ...named.map(({ productId }) => productId)] : []
+  const lists = await Promise.all(servers.map(productId => platforms.mcpListTools(credId, productId)))
+  const tools = lists
+    .flatMap(listed => (listed.ok ? listed.tools : []))
+    .filter(({ name }, at, all) => all.findIndex(each => each.name === name) === at)
+    .map(
+      ({ name, description, annotations }): ResolvedCapability => ({
+        name,
+        description,
+        readOnly: annotations?.readOnlyHint ?? false,
+        destructive: annotations?.destructiveHint ?? false,
+        source: 'mcp',
+      }),
+    )
   const isWatched = aggregateAll && (serviceId === 'google_workspace' || serviceId === 'gmail')
   const others = isWatched ? HYBRID_CAPABILITIES : serviceId ? await restActions(serviceId) : []
   return [...tools, ...others.filter(({ name }) => !tools.some(tool => tool.name === name))]

@@ -47,6 +47,21 @@ test('tools come first, and actions of the same name are left out', async () => 
   expect(await names('gmail', true)).toEqual(['send mcp', 'gmail_watch_inbox hybrid'])
 })
 
+test('a step is offered the tools of named servers, too, and a trigger is not', async () => {
+  const offered: Record<string, string[]> = { own: ['list'], crm: ['list', 'find'] }
+  serve({
+    mcpListEndpoints: async () => ['crm', 'mine'].map(productId => ({ productId, mcpVerified: true })),
+    mcpListTools: async (_: string, product = 'own') => ({
+      ok: true,
+      tools: offered[product]?.map(name => ({ name, description: product })),
+    }),
+    listRestActions: async () => [],
+  })
+  const names = async (all: boolean) =>
+    (await resolveCapabilities('c', 'mine', all)).map(({ name, description }) => `${description} ${name}`)
+  expect([await names(false), await names(true)]).toEqual([['own list', 'crm find'], ['own list']])
+})
+
 test.for([
   ['{"items":[{"id":7,"message_id":"m","at":{}},{"id":8}]}', ['id', 'message_id'], 'message_id'],
   ['[{"title":"t","threadId":"x"}]', ['title', 'threadId'], 'threadId'],
