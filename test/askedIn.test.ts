@@ -7,6 +7,8 @@ import { startVendors } from './vendors/index.ts'
 import { draw } from './workflow.ts'
 
 const { addresses, ollama } = await startVendors()
+/** The user's messages that want, name or agree to what is done. */
+const WISHES: Readonly<Record<string, RegExp>> = { want: /^(Yes|Have)/, name: /invoice/ }
 const story = storyWith(() => ({ addresses }))
 
 story('what Kaelo starts belongs to the project in which it was asked for', async ({ app }) => {
@@ -69,7 +71,7 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   const note = { title: expect.stringContaining('Lamps are 5'), projectId: projects[0] }
   await expect.poll(notes, { timeout: 20_000 }).toContainEqual(expect.objectContaining(note))
 
-  ollama.agree((message, _action, verb) => (verb === 'want' ? /^(Yes|Have)/ : /^Yes/).test(message))
+  ollama.agree((message, _action, verb) => (WISHES[verb] ?? /^Yes/).test(message))
   const cards = () => button(main, 'chief.approve')
   await ask(
     'Are there lamps?',
@@ -87,7 +89,7 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   ollama.next(give('Count the vases'), give('Write the invoice'))
   await say(main, 'Yes, count the vases, and have her write the invoice')
   await count(6)
-  // A mere yes orders nothing else, so all that follows from it belongs to the question.
+  // A mere yes names nothing else, so all that follows from it belongs to the question.
   await ask(
     'Are there bells?',
     `Shall she? ${give('Count the bells')}`,
@@ -95,7 +97,7 @@ story('what Kaelo starts belongs to the project in which it was asked for', asyn
   )
   await cards().waitFor()
   ollama.next(give('Count the bells'), give('Polish the bells'))
-  await say(main, 'Yes, please')
+  await say(main, 'Yes, go ahead with it')
   await count(8)
   // The same order in another project is one of its own, though the question still stands.
   await ask('Are there mugs?', `Shall she? ${give('Count the mugs')}`, `Shall she? ${give('Count the mugs')}`)

@@ -64,7 +64,7 @@ story(
     const main = await app.window()
     await meetKaelo(main)
     ollama.next(read('/', '/live', '/slow'), 'Lamps cost 12, lanterns 30.')
-    await say(main, 'What do lamps and lanterns cost at Daily News?')
+    await say(main, 'What do lamps and lanterns cost at daily-news.example?')
     await talk(main).getByText('Read web pages').waitFor()
     await main.picture('web-reading')
     await talk(main).getByText('Lamps cost 12, lanterns 30.').waitFor({ timeout: 30_000 })

@@ -44,7 +44,7 @@ const CHAT = Symbol('chat')
 /** What Kaelo asks a model about its reply, and about what the user's words want. */
 const HAS_CLAIMED = /^Does your reply (say|only)/
 const ON_WISH =
-  /The user’s latest message: “([\s\S]*?)”\n[\s\S]*?(?:\nThe action: ([\s\S]*?)\n)?(?:The user wants this action\. )?Does (?:its text|the user’s latest message) (order|want|turn|say yes)[^\n]*YES or NO\.$/
+  /The user’s latest message: “([\s\S]*?)”\n[\s\S]*?(?:\nThe action: ([\s\S]*?)\n)?(?:The user wants this action\. )?Does (?:its text|the user’s latest message) (order|want|turn|say yes|name)[^\n]*YES or NO\.$/
 
 /** Those that ask for no key. */
 const OPEN = ['ollama', 'lmstudio', 'custom']

@@ -1,23 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  asAddress,
-  isPureOpenSiteGoal,
-  markAutoOpened,
-  userNamedHost,
-  wasRecentlyAutoOpened,
-} from './sites.ts'
-
-test.each([
-  ['what does The-Daily News say?', 'https://www.the-daily-news.example/a', true],
-  ['look at dailynews', 'https://shop.daily-news.example/', true],
-  ['what is on bbc', 'https://www.bbc.example/', false],
-  ['company news', 'https://longer.co.uk/', false],
-  ['the prices of Longer', 'https://shop.longer.co.uk/', true],
-  ['what is new on GitHub?', 'https://stranger.github.io/', false],
-  ['anything', 'no address', false],
-])('whether "%s" names the site of %s', (said, url, named) => {
-  expect(userNamedHost(said, url)).toBe(named)
-})
+import { asAddress, isPureOpenSiteGoal, markAutoOpened, wasRecentlyAutoOpened } from './sites.ts'
 
 test('a site opened unasked is remembered for fifteen seconds, whatever the page', () => {
   markAutoOpened('https://www.a.example/one', 1000)
@@ -32,6 +14,12 @@ test.each([
   ['Open report.pdf', false],
   ['Open Rechnung.odt', false],
   ['Open song.mp3', false],
+  ['Open plan.dwg', false],
+  ['Open Budget.2027.xlsm', false],
+  ['Open notes.md', false],
+  ['Open wiki.corp', true],
+  ['Open wiki.firm/start', true],
+  ['Open müller.de', true],
   ['open www.report.pdf', true],
   ['Go to a.example and sign in', false],
   ['Go to a.example and book a ticket to Berlin', false],

@@ -1,23 +1,8 @@
-import { getDomainWithoutSuffix } from 'tldts'
-
-const MIN_NAME = 6
+import { parse } from 'tldts'
 
 /** The host of an address, without a leading "www."; null if the address can't be read. */
 export const hostOf = (url: string): string | null =>
   URL.canParse(url) ? new URL(url).hostname.replace(/^www\./, '') || null : null
-
-/** Whether the user's own words name the site of this address. */
-export function userNamedHost(userText: string, url: string): boolean {
-  const host = hostOf(url)
-  if (!host) return false
-  const said = folded(userText)
-  // Who names a host of many people's pages has named none of these.
-  const name = getDomainWithoutSuffix(host, { allowPrivateDomains: true }) ?? host
-  const names = [host, name].map(folded)
-  return names.some(name => name.length >= MIN_NAME && said.includes(name))
-}
-
-const folded = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 
 const MEMORY_MS = 15_000
 
@@ -35,10 +20,6 @@ export function wasRecentlyAutoOpened(url: string, now = Date.now()): boolean {
   return time !== undefined && now - time <= MEMORY_MS
 }
 
-/** "open report.pdf" means a file, not a site. */
-const FILE_ENDING =
-  /\.(pdf|docx?|xlsx?|pptx?|od[tsp]|txt|md|csv|html|json|zip|dmg|pkg|exe|key|numbers|pages|rtf|mov|mp[34]|m4a|wav|png|jpe?g|gif|heic|webp|psd|app)$/i
-
 const OPENING = /\b(?:open|show|display|visit|go to|navigate to|bring up|pull up)\b/i
 /** Such as "Please show me". With more words before the address, something is to be done there. */
 const MOST_BEFORE = 3
@@ -54,9 +35,17 @@ export function isPureOpenSiteGoal(goal: string): boolean {
 
 const NAMED = /^(?:localhost|[\p{L}\p{M}\p{N}-]+(?:\.[\p{L}\p{M}\p{N}-]+)+)(?=$|[/?#]|:\d)/u
 
-/** The whole address where a site is named as people write it, such as "news.example". */
+/** Endings of files that are also endings of sites. */
+const FILE_ENDING = /\.(?:app|md|mov|zip)$/i
+/** Endings that networks of one's own have, and examples. */
+const OWN_ENDING = /\.(?:corp|example|home|internal|lan|local|test)$/i
+
+/** The whole address where a site is named as people write it, such as "news.example". "report.pdf" is a file. */
 export function asAddress(written: string): string {
   const [host] = NAMED.exec(written) ?? []
-  if (!host || FILE_ENDING.test(host)) return written
-  return `${/^(?:localhost|[\d.]+)$/.test(host) ? 'http' : 'https'}://${written}`
+  if (!host) return written
+  const isPlain = /^(?:localhost|[\d.]+)$/.test(host)
+  const goesOn = /^[/:]/.test(written.slice(host.length))
+  const isSite = isPlain || goesOn || OWN_ENDING.test(host) || parse(host).isIcann
+  return isSite && !FILE_ENDING.test(host) ? `${isPlain ? 'http' : 'https'}://${written}` : written
 }

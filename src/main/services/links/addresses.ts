@@ -83,6 +83,16 @@ function siteOf(address: string): string {
   return getDomain(host, { extractHostname: false, validateHostname: false, detectIp: false }) ?? host
 }
 
+/**
+ * Whether the user's own words have the address of this page's site. The name of a site alone can mean anything: "What's the
+ * weather like?" Whoever names a host of many people's pages has named none of these.
+ */
+export function userNamedHost(userText: string, url: string): boolean {
+  const domainOf = (address: string) => getDomain(address, { allowPrivateDomains: true })
+  const domain = domainOf(url)
+  return domain !== null && addressesIn(userText).some(address => domainOf(address) === domain)
+}
+
 /** Whether an address is a site's front page. A visit there tells the site nothing else. */
 const isFrontPage = (address: string) => address === siteOf(address)
 

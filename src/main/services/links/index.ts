@@ -7,5 +7,6 @@ export {
   linesWithinChoice,
   sitesChosen,
   strayAddresses,
+  userNamedHost,
 } from './addresses.ts'
 export { withOpenAddresses } from './openLinks.ts'

@@ -26,6 +26,8 @@ const judgements = {
     'Does the user’s latest message turn this action down, or is all that it wants of this done already? Answer in English: YES or NO.',
   isForAgent:
     'Does the user’s latest message want this agent to do what the text asks for? Whoever only names them for other work, for what they have made, or as the one who gets the result, doesn’t want that. What is done already doesn’t matter. Answer in English: YES or NO.',
+  isNamed:
+    'Does the user’s latest message name this action itself, beside saying yes? “Go ahead” and “Do it” name none. Answer in English: YES or NO.',
   saysMore:
     'The user wants this action. Does its text order something, or say something about the user, that they haven’t said? What their order takes is welcome, and so are prices, names and other facts. Answer in English: YES or NO.',
   agrees:
@@ -61,8 +63,8 @@ async function judge(
   text = '',
   reply = '',
 ): Promise<boolean | undefined> {
-  const isOnText = what === 'saysMore' || what === 'isForAgent'
-  if (isOnText && text === '') return false
+  const isOnText = what === 'saysMore' || what === 'isForAgent' || what === 'isNamed'
+  if (isOnText && what !== 'isNamed' && text === '') return false
   const { answered } = turn
   if (answered?.isByStrangers) turn.agrees ??= answer(turn, [...toldOf(turn, false), '', judgements.agrees])
   return answer(
@@ -71,7 +73,7 @@ async function judge(
       ...toldOf(turn, answered?.isByStrangers ? await turn.agrees : true),
       '',
       `The action: ${action}`,
-      ...(isOnText ? [asOutsideText(text)] : []),
+      ...(isOnText && text ? [asOutsideText(text)] : []),
       judgements[what],
     ],
     reply,

@@ -17,7 +17,7 @@ export interface Facts {
 }
 
 /** What a model is asked about the user's words. All but the last two it is asked without the action's own text. */
-export type Judgement = 'agrees' | 'isWanted' | 'isTurnedDown' | 'isForAgent' | 'saysMore'
+export type Judgement = 'agrees' | 'isWanted' | 'isTurnedDown' | 'isForAgent' | 'isNamed' | 'saysMore'
 
 /** `leave`: nothing is done, and nobody is asked. */
 export type Decision =

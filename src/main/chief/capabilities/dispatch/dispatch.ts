@@ -1,4 +1,4 @@
-import { isQuestion, wordsOf } from '../../../../contract/words.ts'
+import { isQuestion, onlyAsks } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { writeWhenRoom } from '../../../frame/storage/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
@@ -127,9 +127,9 @@ async function dispatchDescriptorUnrecorded(
     if (askedIn && askedIn.projectId !== context.place?.projectId) {
       const isYes = await context.wishes?.judge('agrees', inWords().told, '')
       if (isYes === false) askedIn = undefined
-      // Two words can say yes, but order nothing else: all that follows from them belongs there.
-      else if (wordsOf(context.triggeringMessage).length < 3) Object.assign(context.place ?? {}, askedIn)
+      else if (context.place) agreedIn.set(context.place, { ...askedIn, from: context.place.projectId })
     }
+    askedIn ??= await placeOfYes(context, inWords)
     if (!context.approved) doubtAlike(id, context)
     if (!context.approved && !isOwnCard) context.onDeed?.({ ...deed, sameAs: same })
   }
@@ -142,6 +142,20 @@ async function dispatchDescriptorUnrecorded(
     context.deeds?.push({ id, params, sameAs: same, asked: JSON.stringify(raw), told })
   }
   return { ...outcome, ...deed, sameAs: same }
+}
+
+/** By turn: the project of a question to which the user has said yes while they look into another, which is `from`. */
+const agreedIn = new WeakMap<object, NonNullable<DispatchContext['place']> & { from: string | null }>()
+
+/** What follows from a yes belongs to the question's project, unless the message orders it itself, or switches to another. */
+async function placeOfYes(
+  { place, wishes }: DispatchContext,
+  inWords: () => ReturnType<typeof callInOwnWords>,
+): Promise<DispatchContext['place']> {
+  const agreed = place && agreedIn.get(place)
+  if (!agreed || agreed.from !== place.projectId) return undefined
+  const { told, text } = inWords()
+  return (await wishes?.judge('isNamed', told, text)) ? undefined : { projectId: agreed.projectId }
 }
 
 /** What these do is over once it was seen. All else lasts, such as the end of a run. */
@@ -161,13 +175,16 @@ function decisionOn(
     doubtOfAddresses(descriptor, params, context) ??
     doubtOfUnread(descriptor, params, context)
   const isPassing = PASSING.includes(effectOfCapability(descriptor))
+  const earlier = wishes?.earlier(same, descriptor.id)
+  // Whoever is asked can say yes, and ask something in return.
+  const asks = earlier === 'open' ? onlyAsks : isQuestion
   const facts = {
     isGated: descriptor.gate !== 'none',
     isLasting: !isPassing || mayCarryAway(descriptor, params, context),
-    isQuestion: !isPassing && isQuestion(triggeringMessage),
+    isQuestion: !isPassing && asks(triggeringMessage),
     isSmallModel: wishes?.isSmallModel ?? false,
     hasReadStrangers: wishes?.hasReadStrangers ?? false,
-    earlier: wishes?.earlier(same, descriptor.id),
+    earlier,
     doubt,
   }
   return decideOnAsking(facts, async what => wishes?.judge(what, inWords().told, inWords().text))

@@ -71,7 +71,7 @@ test('a site that the user names is opened once, next to reading it', async () =
     { ok: false, url: 'https://daily-news.example/c', error: 'HTTP 404' },
   ]
   const urls = outside.reads.map(read => read.url)
-  expect(await run('webRead', { urls }, 'What does Daily News say?')).toMatchObject({
+  expect(await run('webRead', { urls }, 'What does daily-news.example say?')).toMatchObject({
     sourcesRequested: 4,
     sourcesRead: 3,
     failures: [{ url: 'https://daily-news.example/c', error: 'HTTP 404' }],

@@ -6,10 +6,9 @@ import {
   openInDefaultBrowser,
   readSources,
   type SourceRead,
-  userNamedHost,
   wasRecentlyAutoOpened,
 } from '../../../services/browser/index.ts'
-import { linesWithinChoice } from '../../../services/links/index.ts'
+import { linesWithinChoice, userNamedHost } from '../../../services/links/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
