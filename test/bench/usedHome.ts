@@ -4,7 +4,7 @@ import { startApp } from '../app.ts'
 import { emptyHome, type Home } from '../home.ts'
 
 /** What a workspace holds after three years of work, and in its first week. */
-export const YEARS = { tasks: 45_000, events: 135_000, notes: 8000 }
+export const YEARS = { tasks: 45_000, events: 135_000, notes: 45_000 }
 export const DAYS = { tasks: 1000, events: 1000, notes: 100 }
 
 /** When the task or event of this number was: one every half hour. */
@@ -47,7 +47,7 @@ export async function usedHome({ tasks, events, notes }: typeof YEARS): Promise<
 /** A text of about 1,500 characters with its own words, like the note of a task. */
 export function note(i: number): string {
   const words = Array.from({ length: 200 }, (_, at) => `word${(i * 31 + at * at * 7) % 40_000}`).join(' ')
-  return `---\ntaskId: task${i}\nagent: Ada\n---\n\n## Task\n\nTask ${i}\n\n## Summary\n\n${words} report ${i % 7 ? '' : 'loan'}`
+  return `---\ntaskId: task-${i}\nagent: Ada\n---\n\n## Task\n\nTask ${i}\n\n## Summary\n\n${words} report ${i % 7 ? '' : 'loan'}`
 }
 
 /** Creates a home folder in which the workflow "w" has run this often, with two steps each time. */

@@ -1,5 +1,6 @@
 import { startApp } from '../../app.ts'
 import type { Figure } from '../figure.ts'
+import { watchRequests } from '../longestRequest.ts'
 import { usedHome, YEARS } from '../usedHome.ts'
 
 export default {
@@ -20,7 +21,7 @@ export default {
         await page.getByText('Related memory').first().waitFor()
         await page.keyboard.press('Escape')
         await show('memory')
-        await page.getByText('Task 8000').first().waitFor()
+        await page.getByText(`Task ${YEARS.notes}`).first().waitFor()
         await show('workspace')
         await page.getByText('Write an offer').first().waitFor()
         await show('events')
@@ -36,24 +37,3 @@ export default {
     }
   },
 } satisfies Figure
-
-/** Runs in the page: asks again and again, and tells at the end how long an answer took at most. */
-function watchRequests() {
-  let longest = 0
-  let isEnded = false
-  const asking = (async () => {
-    while (!isEnded) {
-      const begin = performance.now()
-      await window.tavik.system.ping()
-      longest = Math.max(longest, performance.now() - begin)
-      await new Promise(resolve => setTimeout(resolve, 5))
-    }
-  })()
-  return {
-    async end() {
-      isEnded = true
-      await asking
-      return longest
-    },
-  }
-}

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { ExplainedError, forUser } from '../../frame/errors/index.ts'
 import { handle } from '../../frame/messages/index.ts'
 import { repeat } from '../../frame/recurring/index.ts'
@@ -48,8 +49,12 @@ async function tick(): Promise<string[]> {
   }
   console.log('[AgentMemoryManager] Tick started')
   const failures: string[] = []
-  /** Does a part of the pass. Once the user has paused the memory manager, the parts that are left do nothing. */
+  /**
+   * Does a part of the pass, after others were answered. Once the user has paused the memory manager, the parts that are
+   * left do nothing.
+   */
   const attempt = async (what: string, work: () => Promise<void>) => {
+    await setImmediate()
     if (isMemoryManagerPaused()) return
     try {
       await work()

@@ -19,7 +19,7 @@ import {
 } from '../../records/agents/index.ts'
 import { listAnomalyFlags } from '../../records/trust/index.ts'
 import { askModel, CALLER } from './ask.ts'
-import { entriesOf, isFlagged } from './entries.ts'
+import { type Entry, entriesOf, isFlagged } from './entries.ts'
 
 /**
  * How many entries are summed up, and how long they may be, so that a model on the user's computer can still read them
@@ -138,16 +138,14 @@ export function globalMemory(): string {
 /** The newest entries of all agents together, in blocks by agent. */
 function newestEntries(agents: readonly Agent[]): Log[] {
   const flags = listAnomalyFlags('open')
-  const logs = agents.map(agent => ({
-    agent,
-    entries: entriesOf(agent).filter(entry => !isFlagged(entry, agent, flags)),
-  }))
-  const newest = new Set(
-    logs
-      .flatMap(({ entries }) => entries)
-      .toSorted((a, b) => b.at - a.at)
-      .slice(0, NEWEST),
-  )
+  const logs = agents.map(agent => ({ agent, entries: entriesOf(agent) }))
+  const newest = new Set<Entry>()
+  const all = logs.flatMap(({ agent, entries }) => entries.map(entry => ({ agent, entry })))
+  // Comparing takes long, so only those that may be told are held against the flags.
+  for (const { agent, entry } of all.toSorted((a, b) => b.entry.at - a.entry.at)) {
+    if (newest.size === NEWEST) break
+    if (!isFlagged(entry, agent, flags)) newest.add(entry)
+  }
   return logs
     .map(({ agent, entries }) => ({ agent, entries: entries.filter(entry => newest.has(entry)) }))
     .filter(({ entries }) => entries.length > 0)

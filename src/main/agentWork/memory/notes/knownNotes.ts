@@ -20,7 +20,7 @@ interface KnownNote {
 }
 
 /** How many notes are read before others are answered. */
-const PIECE = 20
+export const PIECE = 20
 
 /** By folder: the notes that have been read, by their names. */
 const folders = new Map<string, Map<string, KnownNote>>()

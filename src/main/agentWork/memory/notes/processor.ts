@@ -110,7 +110,7 @@ async function makeVaultNote(path: string, note: StagingNote, config: MemoryMana
   // Read once: there can be thousands of notes.
   const limited = listAuthors(DEFAULT_WS_ID).filter(author => author.id !== agentId && isLimited(author))
   const hidden = limited.map(({ id }) => id)
-  const titles = titlesOf(
+  const titles = await titlesOf(
     scope,
     (earlier, workOf) => whose.staysLocal || mayBeNamed(agentId, earlier, workOf, hidden),
   )

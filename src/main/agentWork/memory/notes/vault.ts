@@ -1,11 +1,12 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { basename } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { MemoryScope, NoteSummary, VaultNoteSummary } from '../../../../contract/index.ts'
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { patiently, replaceFile } from '../../../frame/storage/index.ts'
 import { wordsIn, wordsWithin } from '../../../frame/text/index.ts'
 import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR } from './folders.ts'
-import { notesIn, readAhead, readNote } from './knownNotes.ts'
+import { notesIn, PIECE, readAhead, readNote } from './knownNotes.ts'
 import { writeNewFile } from './newFile.ts'
 import {
   BY_USER,
@@ -61,18 +62,23 @@ export function listVaultNotes(limit = 100, scope = DEFAULT): VaultNoteSummary[]
   return newestFirst(notesIn(resolveVaultDir(scope)).map(({ summary }) => summary)).slice(0, limit)
 }
 
-/** The titles of the newest notes that are wanted, by their tasks and by whose words they may have. */
-export function titlesOf(
+/**
+ * The titles of the newest notes that are wanted, by their tasks and by whose words they may have. Others are answered
+ * meanwhile: there can be thousands of notes before the first that is wanted.
+ */
+export async function titlesOf(
   scope: MemoryScope,
   isWanted: (taskId: string, workOf: string) => boolean,
   limit = 20,
-): string[] {
-  const notes = notesIn(resolveVaultDir(scope)).filter(({ taskId = '', summary }) =>
-    isWanted(taskId, summary.agentId ?? ''),
-  )
-  return newestFirst(notes.map(({ summary }) => summary))
-    .slice(0, limit)
-    .map(({ title }) => title)
+): Promise<string[]> {
+  const notes = notesIn(resolveVaultDir(scope)).toSorted((a, b) => byTime(a.summary, b.summary))
+  const titles: string[] = []
+  for (const [index, { taskId = '', summary }] of notes.entries()) {
+    if (titles.length === limit) break
+    if (isWanted(taskId, summary.agentId ?? '')) titles.push(summary.title)
+    if (index % PIECE === 0) await setImmediate()
+  }
+  return titles
 }
 
 /** A note of any scope, with all that a search reads of it, folded. */
@@ -111,8 +117,14 @@ function allNotes(): SearchedNote[] {
   return newestFirst(notes)
 }
 
-const newestFirst = <Note extends { readonly createdAt: string }>(notes: Note[]) =>
-  notes.sort(({ createdAt: a }, { createdAt: b }) => (a < b ? 1 : a > b ? -1 : 0))
+interface Dated {
+  readonly createdAt: string
+}
+
+const newestFirst = <Note extends Dated>(notes: Note[]) => notes.sort(byTime)
+
+/** The newest first. */
+const byTime = ({ createdAt: a }: Dated, { createdAt: b }: Dated) => (a < b ? 1 : a > b ? -1 : 0)
 
 /** The note of the task's result, not one that corrects it. */
 export function findVaultNoteForTask(taskId: string, scope = DEFAULT): string | null {
