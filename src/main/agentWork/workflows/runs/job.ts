@@ -49,8 +49,10 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   // The user may have changed both since.
   const step = stepById(run.plan, job.step.id) ?? job.step
   const task = getTask(begun.id) ?? begun
-  if (answer) countAnswer(task, answer === 'skip')
-  if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
+  if (answer === 'skip') {
+    countAnswer(task, true)
+    return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
+  }
 
   const { result, artifactPath, cutOff, brokenOff, isWaiting } = await executeStepTask(run, step, task)
   if (isWaiting && run.hasEnded) {
@@ -65,6 +67,8 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
   const patch = { ...end('done'), result, artifactPath, meta }
   const mark = markOfWork(patch)
   logStep(step, task, mark)
+  // Only now: what fails is no reason to trust its agent more.
+  if (answer) countAnswer(task, false)
   if (run.hasEnded) return { patch, output: result, edges: [] }
   maybeWriteVaultNote(step, task, result, mark)
   if (step.nodeType === 'decision') return followDecision(run, step, task, patch)

@@ -215,6 +215,17 @@ test.each([
   await waitsFor(start(draw(hire(trust).id, [{ name: 'A', outputType }])), status)
 })
 
+test('a step that was approved and then fails is no reason to trust its agent more', async () => {
+  const { id: agentId } = hire('supervised')
+  vendor.always({ status: 400, text: 'Too much' })
+  const run = start(draw(agentId, [{ name: 'One' }]))
+  await waitsFor(run, 'paused_approval')
+  await request('workflow:approve', id(run, 1))
+  await ended(run)
+  expect(statuses(run)).toEqual(['error'])
+  expect(getAgentTrustStats(agentId).tasksApproved).toBe(0)
+})
+
 test('decisions wait beside each other, each for its own answer, and go no way that isn’t there', async () => {
   const { id: agentId } = hire('supervised')
   const run = start(
