@@ -9,7 +9,13 @@ import { createWorkflow } from '../../agentWork/workflows/index.ts'
 import { registerPauseHandlers, setComputerUseEnabled, setVoiceConfig } from '../../frame/settings/index.ts'
 import { db, setAppPref, writeWaiting } from '../../frame/storage/index.ts'
 import { setProviders, watchQuestions } from '../../models/asking/testing.ts'
-import { appendToAgentFile, createAgent, deleteAgent, updateAgent } from '../../records/agents/index.ts'
+import {
+  appendToAgentFile,
+  createAgent,
+  deleteAgent,
+  listAgents,
+  updateAgent,
+} from '../../records/agents/index.ts'
 import { eventMessage, insertChiefMessage, listChiefMessages } from '../../records/conversations/index.ts'
 import { createTask, updateTask } from '../../records/tasks/index.ts'
 import { endInterruptedActions, registerChiefHandlers } from './index.ts'
@@ -68,6 +74,15 @@ beforeEach(async () => {
 
 const NOTHING = 'Nothing was done beyond this answer.'
 const LEARN = 'Record a fact about the user'
+
+test('what the user writes into the chief’s files holds for it', async () => {
+  const chief = listAgents('ws-default').find(({ privilegedRoles }) => privilegedRoles.includes('chief'))
+  await say('Good morning')
+  expect(asked()[0]?.content).not.toContain('WHO YOU ARE')
+  appendToAgentFile(chief?.id ?? '', 'Soul.md', 'Never write to Eve Zwilling.')
+  await say('Who may get my letters?')
+  expect(asked()[0]?.content).toContain('## WHO YOU ARE\nNever write to Eve Zwilling.')
+})
 
 test('the chief knows how much of the conversation it doesn’t see', async () => {
   for (const text of ['Call the lamp Arden', ...Array(31).fill('Go on')])

@@ -4,7 +4,7 @@ import '../../frame/storage/testing.ts'
 import { afterAll, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { setProviders } from '../../models/asking/testing.ts'
-import { createAgent } from '../../records/agents/index.ts'
+import { appendUserFact, createAgent, listAgents } from '../../records/agents/index.ts'
 import { registerChiefHandlers } from './index.ts'
 
 const { anthropic, custom, stop } = vendors
@@ -28,6 +28,11 @@ function keptOf({ system, messages }: { system: Block[]; messages: { content: st
 test('while the user talks, a vendor that charges for each request reads only what is new', async () => {
   setProviders({ vendor: 'anthropic' })
   await request('chief:saveConfig', { onboardingComplete: true })
+  const chief =
+    listAgents('ws-default').find(({ privilegedRoles }) => privilegedRoles.includes('chief'))?.id ?? ''
+  for (let n = 1; n <= 100; n++) {
+    appendUserFact(chief, `Customer ${n} wants their lamps on a Tuesday, and never before eight o’clock.`)
+  }
   for (const name of ['Ada', 'Bea', 'Cleo']) {
     createAgent({ workspaceId: 'ws-default', name, icon: '', color: '' })
     anthropic.next(`${name} is a fine name.`)
@@ -35,7 +40,6 @@ test('while the user talks, a vendor that charges for each request reads only wh
   }
   const [first, second, third] = anthropic.asked.map(({ body }) => keptOf(body))
   expect(third?.all.join('\n')).toMatch(/- Cleo — id [\s\S]*I like the name Cleo\.$/)
-  expect(first?.kept).toHaveLength(1)
   for (const [before, after] of [
     [first, second],
     [second, third],
@@ -44,8 +48,17 @@ test('while the user talks, a vendor that charges for each request reads only wh
     expect(after?.all.slice(0, reused.length)).toEqual(reused)
   }
   expect(third?.kept.at(-1)?.at(-1)).toBe('Bea is a fine name.')
-  const [fixed = ''] = third?.kept[0] ?? []
-  expect(fixed.length / (third?.all.join('').length ?? 0)).toBeGreaterThan(0.8)
+  const paid = third?.all.slice(third.kept.at(-1)?.length).join('') ?? ''
+  expect(paid.length).toBeLessThan(4000)
+
+  appendUserFact(chief, 'Customer 101 wants no lamps.')
+  anthropic.next('Noted.')
+  await request('chief:chat', 's', 'Thanks.')
+  const fourth = keptOf(anthropic.asked.at(-1)?.body)
+  expect(fourth.all.join('\n')).toContain('Customer 101')
+  expect(fourth.kept[0]).toEqual(third?.kept[0])
+  const [fixed = ''] = fourth.kept[0] ?? []
+  expect(fixed.length).toBeGreaterThan(10_000)
 })
 
 test('a server on this computer reads only what is new, but for each tenth message of a long conversation', async () => {

@@ -5,17 +5,21 @@ import { getAgent } from './store.ts'
 
 export interface AgentContext {
   readonly prompt: string
+  /** The part of it that stands in the files. */
+  readonly fromFiles: string
   /** The files whose content went into the prompt. */
   readonly included: readonly string[]
   readonly bytes: number
 }
 
-/** What an agent is asked to do: a piece of work, or a talk. */
-export type Surface = 'task' | 'call'
+/** What an agent is asked to do: a piece of work, a talk, or to lead the others. */
+export type Surface = 'task' | 'call' | 'lead'
 
 const SURFACE_FILES: Readonly<Record<Surface, readonly string[]>> = {
   task: ['Soul.md', 'Knowledge.md', 'Skills.md', 'Learn.md', 'Memory.md'],
   call: ['Soul.md', 'Knowledge.md', 'Skills.md'],
+  // Its Memory.md isn't written like the others'.
+  lead: ['Soul.md', 'Knowledge.md', 'Skills.md', 'Learn.md'],
 }
 
 const SECTION_TITLE: Readonly<Record<string, string>> = {
@@ -58,10 +62,10 @@ export function buildAgentContext(
       return { filename, content }
     })
     .filter(({ content }) => content)
-  const titled = sections.map(
-    ({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${withEndMarker(content)}`,
-  )
-  const prompt = [agent?.systemPrompt.trim(), ...titled].filter(Boolean).join('\n\n')
+  const fromFiles = sections
+    .map(({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${withEndMarker(content)}`)
+    .join('\n\n')
+  const prompt = [agent?.systemPrompt.trim(), fromFiles].filter(Boolean).join('\n\n')
   const included = sections.map(({ filename }) => filename)
   const bytes = Buffer.byteLength(prompt)
   if (bytes > CONTEXT_WARN_BYTES) {
@@ -70,5 +74,5 @@ export function buildAgentContext(
         `from ${included.join(', ')} — above the ${CONTEXT_WARN_BYTES}-byte notice threshold. Nothing was trimmed.`,
     )
   }
-  return { prompt, included, bytes }
+  return { prompt, fromFiles, included, bytes }
 }

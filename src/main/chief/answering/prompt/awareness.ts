@@ -62,8 +62,13 @@ export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed
     '## Live awareness feed',
     '### Recent events',
     ...(events.length > 0 ? events : ['No recent events.']),
+    ...othersThan(workflowEvents),
     '',
     '### Open anomaly flags',
     ...(flags.length > 0 ? flags : ['None.']),
+    ...othersThan(anomalyFlags),
   ]
 }
+
+const othersThan = ({ length }: readonly unknown[]) =>
+  length > SHOWN ? ['- … and more that are not listed'] : []

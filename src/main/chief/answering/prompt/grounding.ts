@@ -26,10 +26,12 @@ import { listTasks, ownWordsIn } from '../../../records/tasks/index.ts'
 import { type ActiveTaskInfo, getActiveTaskInfo } from '../../../screens/screenTasks/index.ts'
 import { listNamedConnections } from '../../../services/connections/index.ts'
 import { hasComputerUse } from './capabilities.ts'
+import { LIVE_STATE } from './instructions.ts'
 
 const SHOWN_WORKFLOWS = 15
 const SHOWN_TASKS = 5
-const LATEST_TASKS = 20
+/** How many tasks are read to find those that are shown, or to count them. */
+const READ_TASKS = 50
 
 const shortId = (id: string) => id.slice(0, 8)
 
@@ -78,7 +80,7 @@ export function buildGroundingContext(reader: Reader): string {
       return []
     }
   })
-  const heading = '## Live workspace state (ground truth — never contradict or extend this)'
+  const heading = `${LIVE_STATE} (ground truth — never contradict or extend this)`
   return ['', heading, ...blocks, '', RULE].join('\n')
 }
 
@@ -241,29 +243,41 @@ const BY_SUBJECT =
 
 /**
  * The tasks that have ended last, since users ask about a result as soon as it is there. Before them stand those that have
- * failed since yesterday: “Did everything work last night?”
+ * failed since yesterday, and how many: “Did everything work last night?”
  */
 function endedTasks(reader: Reader): readonly string[] {
   const yesterday = new Date()
   yesterday.setDate(yesterday.getDate() - 1)
   yesterday.setHours(0, 0, 0, 0)
-  const failed = tasksFor(reader, { status: 'error', limit: SHOWN_TASKS, brief: true }).filter(
-    task => new Date(task.completedAt ?? task.createdAt) >= yesterday,
+  // Studies are left out. They are listed while they last, and their end is an event.
+  const [done = [], allFailed = []] = (['done', 'error'] as const).map(status =>
+    tasksFor(reader, { status, past: null, limit: READ_TASKS, brief: true }).filter(
+      ({ meta }) => !meta.step?.study,
+    ),
   )
-  const latest = tasksFor(reader, { limit: LATEST_TASKS, brief: true })
-  const lines = [...failed, ...latest.filter(task => !failed.some(({ id }) => id === task.id))]
-    // Studies are left out. They are listed while they last, and their end is an event.
-    .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
-    .slice(0, SHOWN_TASKS + failed.length)
-    .map(task => {
-      const { changed, unanswered } = task.meta
-      const isOpen = changed?.length || unanswered
-      const ending = task.status === 'done' ? ['done', markOfWork(task)] : ['failed', isOpen && HALF_DONE]
-      const at = localMinute(new Date(task.completedAt ?? task.createdAt))
-      return `- ${shortId(task.id)}: ${asked(task)} (${[task.agentName, ...ending, at].filter(Boolean).join(', ')})`
-    })
+  const failed = allFailed.filter(task => endOf(task) >= yesterday)
+  const latest = [...done, ...allFailed.slice(failed.length)].toSorted((a, b) => +endOf(b) - +endOf(a))
+  const tell = (task: Task) => {
+    const { changed, unanswered } = task.meta
+    const isOpen = changed?.length || unanswered
+    const ending = task.status === 'done' ? ['done', markOfWork(task)] : ['failed', isOpen && HALF_DONE]
+    const at = localMinute(endOf(task))
+    return `- ${shortId(task.id)}: ${asked(task)} (${[task.agentName, ...ending, at].filter(Boolean).join(', ')})`
+  }
+  const others = failed.length - SHOWN_TASKS
+  const lines = [
+    ...failed.slice(0, SHOWN_TASKS).map(tell),
+    ...(others > 0
+      ? [
+          `- … and ${others}${others + SHOWN_TASKS < READ_TASKS ? '' : ' or'} more that have failed since yesterday`,
+        ]
+      : []),
+    ...firstOf(latest, SHOWN_TASKS, tell),
+  ]
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }
+
+const endOf = ({ completedAt, createdAt }: Task) => new Date(completedAt ?? createdAt)
 
 /** Else the model tells that nothing has happened, and offers to do it again. */
 const HALF_DONE = 'but some or all of it may have been done: read it before you offer to repeat it'

@@ -1,6 +1,6 @@
 export { getAwarenessFeed } from './awareness.ts'
 export { describeAction } from './capabilities.ts'
 export { historyForModel } from './history.ts'
-export { CHANGES_FROM, noteOnUnseenMessages } from './instructions.ts'
+export { ABOUT_USER, CHANGES_FROM, noteOnUnseenMessages } from './instructions.ts'
 export { isAboutSomethingIn } from './named.ts'
 export { buildChiefSystemPrompt } from './systemPrompt.ts'

@@ -57,11 +57,15 @@ export function environment(isShort: boolean, now = new Date()): readonly string
 const CITY =
   "For the user's actual city, use what the profile above records. If it records none, ask once and record the answer with profile.update."
 
-/** Up to this heading, the prompt is always exactly the same. */
-export const CHANGES_FROM = '## What you know about the user'
+/** Up to this heading, the prompt is the same for everybody. */
+export const ABOUT_USER = '## What you know about the user'
+/** What follows this heading can be different each time. */
+export const LIVE_STATE = '## Live workspace state'
+/** Where the prompt changes, what changes least often first. */
+export const CHANGES_FROM = [ABOUT_USER, LIVE_STATE]
 
 export const aboutUser = (profile: string): readonly string[] => [
-  CHANGES_FROM,
+  ABOUT_USER,
   profile.trim() || '(No user profile yet — build it from this conversation.)',
   'When the user states a durable fact about themselves (city, preferences, how to address them), record it with profile.update in the same turn.',
 ]

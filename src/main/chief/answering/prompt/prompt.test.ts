@@ -33,6 +33,7 @@ const prompt = (inAppControl = true, hidden: readonly string[] = []) =>
       globalMemory: '',
       awareness: getAwarenessFeed(workspaceId),
       userProfile: '',
+      ownFiles: '',
       inAppControl,
       ownMemory: '',
       isShort: false,
@@ -128,6 +129,22 @@ test('the chief doesn’t take what has failed for not done where a part may hav
   const mails = ['Mail 0', 'Mail 1', 'Mail 2'].map(mail => told?.find(line => line.includes(mail)))
   expect(mails.map(line => line?.includes('may have been done'))).toEqual([false, true, true])
   for (const { id } of tasks) updateTask(id, { status: 'deleted' })
+})
+
+test('the chief knows how much has failed since yesterday, and what is done though newer tasks wait', () => {
+  const by = { workspaceId, agentId: 'a', agentName: 'Ana', agentColor: '' }
+  const minutesAgo = (ago: number) => new Date(Date.now() - ago * 60_000).toISOString()
+  const add = (text: string, status: TaskStatus, ago: number) => {
+    const { id } = createTask({ ...by, text })
+    updateTask(id, { status, ...(status !== 'pending' && { completedAt: minutesAgo(ago) }) })
+    return id
+  }
+  const ids = [add('Old letter', 'done', 1)]
+  for (let n = 1; n <= 30; n++) ids.push(add(`Mail ${n}`, 'error', 60 - n), add(`Later ${n}`, 'pending', 0))
+  const told = part(prompt(), '### Tasks that ended lately')
+  expect(told).toMatch(/Mail 30 [\s\S]*Mail 26 .*\n- … and 25 more that have failed since yesterday\n/)
+  expect(told).toContain('Old letter')
+  for (const id of ids) updateTask(id, { status: 'deleted' })
 })
 
 test('what a page has dictated for a task isn’t told by the prompts of later conversations', () => {
@@ -236,10 +253,10 @@ test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', (
   expect(roster.split('\n')).toHaveLength(300)
   expect(roster).toMatch(/^- Ana 0 — id [\da-f]{8}, General Assistant, status idle\n/)
   expect(part(text, '### Currently running tasks')).toMatch(/^(- .+ \(Ana\)\n){5}- … and more/)
-  expect(part(text, '### Tasks that ended lately')?.split('\n')).toHaveLength(5)
+  expect(part(text, '### Tasks that ended lately')).toMatch(/^(- .+ \(Ana, done.*\)\n){5}- … and more/)
   const workflows = part(text, '### Workflows') ?? ''
   expect(workflows).toMatch(/^(- "Letter .+\n){15}- … and more/)
-  expect(part(text, '### Recent events')?.split('\n')).toHaveLength(5)
+  expect(part(text, '### Recent events')).toMatch(/^(\[.+\n){5}- … and more/)
   expect(text).toContain('runFailed: {"workflow":"Weekly letter"}')
   expect(part(text, '### Open anomaly flags')).toMatch(/^- Agent b: "Odd entry" \(why\) — id [\da-f]{8}$/)
   expect(text.length - roster.length - workflows.length - lengthOfEmpty).toBeLessThan(2000)

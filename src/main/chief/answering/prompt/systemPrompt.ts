@@ -24,6 +24,8 @@ export interface PromptParts {
   readonly awareness: AwarenessFeed
   /** What the chief has noted about its user. */
   readonly userProfile: string
+  /** What its files say about itself: the user's rules, and what it has learned. */
+  readonly ownFiles: string
   readonly inAppControl: boolean
   /** The chief's own file of what it has done. */
   readonly ownMemory: string
@@ -44,6 +46,7 @@ export const buildChiefSystemPrompt = ({
   globalMemory: memoryOfAll,
   awareness,
   userProfile,
+  ownFiles,
   inAppControl,
   ownMemory,
   isShort,
@@ -60,6 +63,7 @@ export const buildChiefSystemPrompt = ({
     '',
     ...[
       ...aboutUser(userProfile),
+      ...(ownFiles ? ['', ownFiles] : []),
       buildGroundingContext({ workspaceId: DEFAULT_WS_ID, isShort, isNamed }),
       '',
       ...globalMemorySection(memoryOfAll),

@@ -4,6 +4,7 @@ import {
   markedAsWorkOf,
   readIn,
   STRANGERS,
+  withMarks,
   withoutMarks,
 } from '../../../../contract/workOf.ts'
 import { globalMemory } from '../../../agentWork/memoryManager/index.ts'
@@ -11,7 +12,7 @@ import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
 import { splitSentences } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
-import { readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
+import { buildAgentContext, readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import {
   buildChiefSystemPrompt,
   getAwarenessFeed,
@@ -127,6 +128,8 @@ export function prepareTurn(
       globalMemory: orElse(() => forAll(mayBeHeard(globalMemory())), ''),
       awareness,
       userProfile: isNamed ? NOT_ALOUD : userProfile(chiefAgentId, isShort ? SHORT_PROFILE : undefined),
+      // Who they may not write to, say, isn't for others either.
+      ownFiles: isNamed ? '' : withMarks(buildAgentContext(chiefAgentId, 'lead', null, isShort).fromFiles),
       inAppControl,
       ownMemory,
       isShort,

@@ -10,7 +10,7 @@ import {
   settleSame,
   textAsked,
 } from '../../capabilities/index.ts'
-import { CHANGES_FROM } from '../prompt/index.ts'
+import { ABOUT_USER } from '../prompt/index.ts'
 import { saysYes } from './model.ts'
 import { markedReply, promptOf, type Turn } from './turn.ts'
 
@@ -105,7 +105,7 @@ async function answer(turn: Turn, lines: readonly string[], reply = ''): Promise
   const promptFor = ({ type }: Pick<ProviderAdapter, 'type'>) => {
     if (type === 'cloud') return JUDGE
     const { text } = turn.promptNow(turn.conversation.isShort)
-    return `${text.slice(0, text.indexOf(CHANGES_FROM))}${CHANGES_FROM}\nNothing but what follows.`
+    return `${text.slice(0, text.indexOf(ABOUT_USER))}${ABOUT_USER}\nNothing but what follows.`
   }
   const question = { role: 'user', content: lines.join('\n').toWellFormed() } as const
   const options = { providerId: turn.state.provider?.id, signal: turn.signal }

@@ -50,14 +50,15 @@ export function matchByIdOrName(value: string, rows: readonly Named[], kind: str
   if (first !== undefined && ids.length === 1) return { id: first }
   if (ids.length > 1) return { error: severalIds(value, rows, kind) }
 
+  const named = rows.filter(({ name }) => name)
+  const others = named.length > MOST_NAMED ? ` and ${named.length - MOST_NAMED} more` : ''
   const known =
-    rows
-      .filter(({ name }) => name)
+    named
       .slice(0, MOST_NAMED)
       // A model that may not read the name still has the id, and one that has counted reads the numbers.
       .map(row => (row.workOf || isCount(wanted) ? offeredNames([row]) : asNamed(row)))
       .join(', ') || '(none exist)'
-  return { error: `No ${kind} named '${quotedValue(value)}' exists. Known ${kind}s: ${known}.` }
+  return { error: `No ${kind} named '${quotedValue(value)}' exists. Known ${kind}s: ${known}${others}.` }
 }
 
 /** “Step 2” is the second one, and not the one whose id happens to begin with 2. */

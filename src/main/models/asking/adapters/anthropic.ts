@@ -248,14 +248,16 @@ const kept = (text: string) => [{ ...textBlock(text), cache_control: { type: 'ep
  * to the end, behind the conversation so far.
  */
 function reusable(request: ChatRequest): Pick<Body, 'system' | 'messages'> | undefined {
-  const { systemPrompt = '', changesFrom } = request
-  const end = changesFrom ? systemPrompt.indexOf(changesFrom) : -1
+  const { systemPrompt = '', changesFrom = [] } = request
+  const starts = changesFrom.map(words => systemPrompt.indexOf(words)).filter(start => start > 0)
+  const parts = [0, ...starts].map((start, index) => systemPrompt.slice(start, starts[index]).trim())
+  const latest = parts.pop()
   const messages = messagesInTurn(request)
   const last = messages.pop()
-  if (end < 1 || last?.role !== 'user') return undefined
-  const now = `<current_state>\n${systemPrompt.slice(end).trim()}\n</current_state>`
+  if (parts.length === 0 || last?.role !== 'user') return undefined
+  const now = `<current_state>\n${latest}\n</current_state>`
   return {
-    system: kept(systemPrompt.slice(0, end).trim()),
+    system: parts.flatMap(kept),
     messages: [
       ...messages.map((message, index) =>
         index === messages.length - 1 ? { ...message, content: kept(message.content) } : message,

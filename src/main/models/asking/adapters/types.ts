@@ -25,10 +25,11 @@ export interface ChatRequest {
   readonly messages: readonly ChatMessage[]
   readonly systemPrompt?: string
   /**
-   * The words with which that part of the system prompt begins that is true only now. All before them is the same to the
-   * letter each time, so that a vendor can reuse it, and the conversation so far.
+   * The words with which those parts of the system prompt begin that change, each more often than the one before it. The
+   * last is true only now. All before it is mostly the same to the letter, so that a vendor can reuse it, and the
+   * conversation so far.
    */
-  readonly changesFrom?: string
+  readonly changesFrom?: readonly string[]
   readonly maxTokens?: number
   /**
    * Whether the caller has a shorter one. That is asked before a model gets less room for its thoughts, and `isAgain` where
