@@ -157,6 +157,7 @@ test('a connection goes only once its user has read what goes with it', async ()
   Object.assign(window.tavik, {
     platforms: { ...platforms, remove },
     workflows: { listNeeding: async () => ['Sort the issues'] },
+    education: { listWork: async () => [] },
     tasks: { list: async () => [{ text: 'Close the old ones', meta: {} }] },
   })
   await open()
