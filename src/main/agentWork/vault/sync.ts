@@ -113,11 +113,9 @@ async function pass(vault: string): Promise<VaultSyncResult> {
   // If the user has chosen another vault meanwhile, this result doesn't belong to it.
   if (getVaultPath() === vault) {
     const isNew = state !== before || arrivals.length > 0
-    if (failures.length === 0) {
-      endRestored()
-      noteSynced(vault)
-    }
+    if (failures.length === 0) endRestored()
     keepMirrorState(isNew && { ...state, baselines: { ...state.baselines, ...arrived } })
+    noteSynced(vault)
   }
   return {
     ran: true,

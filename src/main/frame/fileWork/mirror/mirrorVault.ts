@@ -81,8 +81,11 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
   for (const one of mirroredFiles(root, folders, order)) {
     const shown = one.agentId ? `${basename(one.vaultFolder)}/${one.file}` : one.file
     attempt(`skipped ${shown}`, () => {
-      if (isElsewhere && !isAsBefore(one, baselines)) delete baselines[one.key]
-      const outcome = mirrorFile(one, baselines[one.key], isBlank, isRestored)
+      const before = baselines[one.key]
+      // If this fails, nobody knows any more what both sides had.
+      if (isElsewhere) delete baselines[one.key]
+      const baseline = isElsewhere && !isAsBefore(one, before) ? undefined : before
+      const outcome = mirrorFile(one, baseline, isBlank, isRestored)
       if (outcome.baseline) baselines[one.key] = outcome.baseline
       outcomes.push(outcome)
     })
@@ -100,9 +103,9 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
 }
 
 /** Whether the vault's copy is still the one that both sides had. Else it may be older than that, not only newer. */
-function isAsBefore({ key, vaultFolder, file }: Mirrored, baselines: Hashes): boolean {
+function isAsBefore({ vaultFolder, file }: Mirrored, before: string | undefined): boolean {
   const copy = readIfThere(join(vaultFolder, file))
-  return copy !== undefined && hashOf(copy) === baselines[key]
+  return copy !== undefined && hashOf(copy) === before
 }
 
 function mirroredFiles(root: string, { mapping }: Folders, { agents, files, globalMemory }: MirrorOrder) {
