@@ -1,5 +1,5 @@
 // `node scripts/run.mjs <name> …` runs scripts/<name>.ts with Node 24. If there is only an older Node, that one is
-// first downloaded into .runtime. This file itself has to work with Node 20.
+// first downloaded into .runtime. This file itself has to work with Node 12, which Ubuntu 22.04 brings.
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { constants } from 'node:os'
@@ -30,7 +30,7 @@ const [major, minor] = process.versions.node.split('.').map(Number)
 
 if (major > NEEDED[0] || (major === NEEDED[0] && minor >= NEEDED[1])) {
   process.argv = [process.argv[0], script, ...args]
-  await import(pathToFileURL(script).href)
+  import(pathToFileURL(script).href)
 } else {
   if (works(runtime) || fetchRuntime()) goOnWith(runtime)
   else {
@@ -75,5 +75,5 @@ function goOnWith(node) {
   // On Windows, the terminal tells the child itself. A signal from here would kill it at once.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
     process.on(signal, () => windows || child.kill(signal))
-  child.on('exit', (code, signal) => process.exit(code ?? 128 + constants.signals[signal]))
+  child.on('exit', (code, signal) => process.exit(signal ? 128 + constants.signals[signal] : code))
 }

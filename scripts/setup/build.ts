@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { run } from './command.ts'
-import { trustPackages, withPackages } from './packages.ts'
+import { refuseFolder, trustPackages, withPackages } from './packages.ts'
 
 const SOURCES = ['src/**', 'resources/**', 'electron.vite.config.ts', 'package.json', 'package-lock.json']
 /** Files that don't count as sources of the build: tests, and what is generated from other sources. */
@@ -15,6 +15,7 @@ export async function buildIfChanged(): Promise<void> {
 }
 
 export async function build(sources = fingerprint()): Promise<void> {
+  refuseFolder()
   console.log('Building …')
   const cli = 'node_modules/electron-vite/bin/electron-vite.js'
   await withPackages(async () => {

@@ -1,33 +1,44 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+
+/** Runs a script in a new folder, with an npm that only counts its installations. */
+function runIn(name: string, script: string) {
+  const folder = mkdtempSync(join(tmpdir(), name))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  writeFileSync(join(folder, 'package-lock.json'), '{}')
+  const npm = join(folder, 'npm.cjs')
+  const count = `const fs = require('node:fs')
+    fs.rmSync('node_modules', { recursive: true, force: true })
+    fs.mkdirSync('node_modules')
+    fs.appendFileSync('installations', '.')`
+  writeFileSync(npm, count)
+  const imported = JSON.stringify(new URL('packages.ts', import.meta.url).href)
+  const code = `import { installPackages, trustPackages, withPackages } from ${imported}\n${script}`
+  const { stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', code], {
+    cwd: folder,
+    env: { PATH: process.env.PATH, npm_execpath: npm },
+    encoding: 'utf8',
+  })
+  const installations = join(folder, 'installations')
+  return { stderr, installations: existsSync(installations) ? readFileSync(installations, 'utf8').length : 0 }
+}
 
 test.each([
   ['are installed anew after the first build has failed', '', 2],
   ['stay if a later build fails', 'trustPackages()', 1],
 ])('packages %s', (_title, before, installations) => {
-  const folder = mkdtempSync(join(tmpdir(), 'duvevov-packages-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  writeFileSync(join(folder, 'package-lock.json'), '{}')
-  const npm = join(folder, 'npm.cjs')
-  writeFileSync(
-    npm,
-    `const fs = require('node:fs')
-    fs.rmSync('node_modules', { recursive: true, force: true })
-    fs.mkdirSync('node_modules')
-    fs.appendFileSync('installations', '.')`,
-  )
-  const script = `
-    import { installPackages, trustPackages, withPackages } from ${JSON.stringify(new URL('packages.ts', import.meta.url).href)}
-    await installPackages()
+  const script = `await installPackages()
     ${before}
     await withPackages(() => Promise.reject(new Error('No binding'))).catch(() => {})
     await installPackages()`
-  spawnSync(process.execPath, ['--input-type=module', '-e', script], {
-    cwd: folder,
-    env: { PATH: process.env.PATH, npm_execpath: npm },
-  })
-  expect(readFileSync(join(folder, 'installations'), 'utf8')).toHaveLength(installations)
+  expect(runIn('duvevov-packages-', script)).toMatchObject({ installations })
+})
+
+test('in a folder whose name stops the build, nothing is installed', () => {
+  const { stderr, installations } = runIn('duvevov-C# work-', 'await installPackages()')
+  expect(stderr).toContain('Rename the folder')
+  expect(installations).toBe(0)
 })

@@ -18,6 +18,7 @@ where only a proxy leads out, name it in HTTPS_PROXY. Then try again.`
 export async function installPackages(): Promise<void> {
   const wanted = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wanted) return
+  refuseFolder()
   console.log('Installing packages …')
   const npm = process.env.npm_execpath
   const ci = ['ci', '--include=dev', '--prefer-offline', '--loglevel=error']
@@ -26,6 +27,15 @@ export async function installPackages(): Promise<void> {
     : await run('npm', ci, { shell: process.platform === 'win32' })
   if (status !== 0) throw new Error(NOT_INSTALLED)
   writeFileSync(STAMP, wanted)
+}
+
+/** Stops in a folder in which nothing can be built: its path is read as an address, in which # and ? end the path. */
+export function refuseFolder(): void {
+  const folder = process.cwd()
+  if (!/[#?]/.test(folder)) return
+  throw new Error(
+    `DuvevOV can't be built in ${folder}, because of the "#" or "?" there. Rename the folder, then try again.`,
+  )
 }
 
 /**
