@@ -6,7 +6,7 @@ import { roster } from '../../../records/roster.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import styles from './DispatchBar.module.css'
 import type { Order, OutputType } from './order.ts'
-import { agentForRequest, allowedTo, canMake, providerFor, usableProviders } from './send.ts'
+import { agentForRequest, agentsOf, allowedTo, canMake, providerFor, usableProviders } from './send.ts'
 
 interface ChoicesProps {
   order: Order
@@ -21,6 +21,7 @@ const OUTPUT_TYPES = [
 ]
 
 const NONE: readonly Agent[] = []
+const NOBODY: readonly string[] = []
 
 /** The choices for a request: the agent, the kind of result, and the model. */
 export function DispatchChoices({ order, onChange }: ChoicesProps) {
@@ -34,8 +35,13 @@ export function DispatchChoices({ order, onChange }: ChoicesProps) {
   // Pictures, speech and videos have their own models, so there is no choice.
   const isText = order.outputType === 'text'
   const { agentId, text } = order
+  const projectId = records.context.value?.projectId ?? null
+  const ofProject = useRequest(() => agentsOf(projectId), [projectId]).value ?? NOBODY
   // This compares the request with every agent, so it is done only after a change.
-  const agent = useMemo(() => agentForRequest({ agentId, text }, agents), [agentId, text, agents])
+  const agent = useMemo(
+    () => agentForRequest({ agentId, text }, agents, ofProject),
+    [agentId, text, agents, ofProject],
+  )
   const provider = isText ? providerFor(order, agent, usable) : undefined
   const models = useRequest(
     () => (provider ? window.tavik.providers.listModels(provider.id) : []),

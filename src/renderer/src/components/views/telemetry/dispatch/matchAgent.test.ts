@@ -41,3 +41,9 @@ test.each([
 ])('“%s” is for %s', (request, name) => {
   expect(matchAgent(request, WORKFORCE)?.name).toBe(name)
 })
+
+test('of those who fit equally well, who works on the project gets the request', () => {
+  const [mira, otto] = ['Mira', 'Otto'].map((name, at) => ({ ...agent(name, 'Copywriter'), id: `${at}` }))
+  const match = (request: string) => matchAgent(request, [mira, otto] as Agent[], ['1'])?.name
+  expect(['Write a text', 'Mira, write a text'].map(match)).toEqual(['Otto', 'Mira'])
+})

@@ -2,12 +2,22 @@ import { partsOfName, SMALL_WORDS } from '../../../../../../contract/called.ts'
 import type { Agent } from '../../../../../../contract/index.ts'
 import { fold, isMentioned, wordsOf } from '../../../../../../contract/words.ts'
 
-/** The agent whose name and role fit a request best. If several do, one that is free. */
-export function matchAgent(request: string, agents: readonly Agent[]): Agent | undefined {
+/**
+ * The agent whose name and role fit a request best. If several do, one who works on its project, and of those one that is
+ * free.
+ */
+export function matchAgent(
+  request: string,
+  agents: readonly Agent[],
+  ofProject: readonly string[] = [],
+): Agent | undefined {
   const text = fold(request)
   const words = [...new Set(wordsOf(text))]
   const scored = agents.map(agent => ({ agent, score: score(text, words, agent) }))
-  scored.sort((a, b) => b.score - a.score || isBusy(a.agent) - isBusy(b.agent))
+  const isOther = ({ id }: Agent) => Number(!ofProject.includes(id))
+  scored.sort(
+    (a, b) => b.score - a.score || isOther(a.agent) - isOther(b.agent) || isBusy(a.agent) - isBusy(b.agent),
+  )
   return scored[0]?.agent
 }
 

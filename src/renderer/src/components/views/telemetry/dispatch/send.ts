@@ -19,9 +19,10 @@ export async function dispatchRequest(order: Order, projectId: string | null, as
   const deleted = await ofDeleted(order)
   if (deleted) return deleted
   const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
-  const agent = agentForRequest(order, agents)
+  const ofProject = await agentsOf(projectId)
+  const agent = agentForRequest(order, agents, ofProject)
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
-  const inService = outputType === 'text' && (await sendToService(order, agent, agents, projectId))
+  const inService = outputType === 'text' && (await sendToService(order, agent, agents, projectId, ofProject))
   if (inService) return inService
 
   if (outputType !== 'text') {
@@ -46,13 +47,19 @@ export async function ofDeleted({ text, agentId }: Pick<Order, 'agentId' | 'text
 export const agentForRequest = (
   { agentId, text }: Pick<Order, 'agentId' | 'text'>,
   agents: readonly Agent[],
+  ofProject: readonly string[],
 ): Agent | undefined =>
   agentId
     ? agents.find(({ id }) => id === agentId)
     : matchAgent(
         text,
         agents.filter(agent => !isSystemAgent(agent)),
+        ofProject,
       )
+
+/** The ids of those who work on a project. */
+export const agentsOf = async (projectId: string | null): Promise<readonly string[]> =>
+  projectId ? window.tavik.projects.getProjectAgents(projectId) : []
 
 /** The providers that an agent may use. If its list is empty, it may use all. */
 export function allowedTo(

@@ -24,6 +24,7 @@ export async function sendToService(
   likely: Agent,
   agents: readonly Agent[],
   projectId: string | null,
+  ofProject: readonly string[] = [],
 ) {
   const chosen = agents.find(({ id }) => id === agentId)
   const candidates = chosen ? [chosen] : agents.filter(agent => !isSystemAgent(agent))
@@ -43,7 +44,7 @@ export async function sendToService(
   )
   if (route === 'ai' || !service) return null
 
-  const agent = agentIn(service, text, candidates)
+  const agent = agentIn(service, text, candidates, ofProject)
   if (agent) {
     return startInService({
       agentId: agent.id,
@@ -101,10 +102,15 @@ function withoutClosed(services: readonly Service[], agents: readonly Agent[], t
  * The agent for a request at a service. Those who may also write come first, since it isn't known yet whether reading
  * is enough.
  */
-function agentIn({ id }: Service, text: string, agents: readonly Agent[]): Agent | undefined {
+function agentIn(
+  { id }: Service,
+  text: string,
+  agents: readonly Agent[],
+  ofProject: readonly string[],
+): Agent | undefined {
   const permitted = agents.filter(agent => levelOf(agent, id))
   const writers = permitted.filter(agent => levelOf(agent, id) !== 'read')
-  return matchAgent(text, writers.length > 0 ? writers : permitted)
+  return matchAgent(text, writers.length > 0 ? writers : permitted, ofProject)
 }
 
 async function connectedServices(): Promise<Service[]> {

@@ -4,7 +4,14 @@ import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { typeOver } from '../../../../lib/typeOver.ts'
 import { bar, type Order, type OutputType, shownIn } from './order.ts'
-import { agentForRequest, NOTHING_WRITTEN, ofDeleted, providerFor, usableProviders } from './send.ts'
+import {
+  agentForRequest,
+  agentsOf,
+  NOTHING_WRITTEN,
+  ofDeleted,
+  providerFor,
+  usableProviders,
+} from './send.ts'
 import { sending } from './sending.ts'
 import { othersForText } from './services.ts'
 
@@ -23,7 +30,8 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
     const deleted = await ofDeleted(order)
     if (deleted) return deleted
     const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
-    const agent = agentForRequest(order, agents)
+    const { projectId } = await window.tavik.context.get()
+    const agent = agentForRequest(order, agents, await agentsOf(projectId))
     const provider = providerFor(order, agent, outputType === 'text' ? await usableProviders() : [])
     const answer = await window.tavik.ai.optimizePrompt({
       content,
