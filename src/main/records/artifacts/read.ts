@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { WorkspaceStats } from '../../../contract/index.ts'
 import { ExplainedError } from '../../frame/errors/index.ts'
 import { LOGS_DIR, realPathInside } from '../../frame/storage/index.ts'
-import { ARTIFACTS_DIR, entriesIn } from './paths.ts'
+import { ARTIFACTS_DIR, entriesIn, sidecarOf, withFolders } from './paths.ts'
 
 export const readArtifact = (filePath: string): string => readFileSync(artifactAt(filePath), 'utf8')
 
@@ -30,27 +30,40 @@ export async function getWorkspaceStats(): Promise<WorkspaceStats> {
 /** How many files are measured before others are answered. */
 const PIECE = 500
 
-let measured: { readonly entries: readonly Dirent[]; readonly size: Promise<Size> } | undefined
-
 interface Size {
   readonly count: number
   readonly bytes: number
 }
 
-/** Measured anew only when a result has come or gone. */
-function sizeOfResults(): Promise<Size> {
-  const entries = entriesIn(ARTIFACTS_DIR)
-  if (measured?.entries !== entries) measured = { entries, size: measure(entries) }
-  return measured.size
+/** By what lies in a folder. It is measured anew only when something there has come or gone. */
+const measured = new WeakMap<readonly Dirent[], Promise<Size>>()
+
+/** Pictures, speech and videos of a project lie in folders of their own. */
+async function sizeOfResults(): Promise<Size> {
+  const folders = withFolders(ARTIFACTS_DIR).map(folder => {
+    const entries = entriesIn(folder)
+    const size = measured.get(entries) ?? measure(folder, entries)
+    measured.set(entries, size)
+    return size
+  })
+  const sizes = await Promise.all(folders)
+  return {
+    count: sizes.reduce((total, { count }) => total + count, 0),
+    bytes: sizes.reduce((total, { bytes }) => total + bytes, 0),
+  }
 }
 
-async function measure(entries: readonly Dirent[]): Promise<Size> {
+async function measure(folder: string, entries: readonly Dirent[]): Promise<Size> {
+  const files = entries.filter(entry => !entry.isDirectory())
+  const names = new Set(files.map(({ name }) => name))
   let bytes = 0
-  for (const [index, entry] of entries.entries()) {
-    bytes += sizeOf(ARTIFACTS_DIR, entry)
+  for (const [index, file] of files.entries()) {
+    bytes += sizeOf(folder, file)
     if (index % PIECE === PIECE - 1) await setImmediate()
   }
-  return { count: entries.length, bytes }
+  // What is known of a film isn't another one.
+  const beside = files.filter(({ name }) => names.has(sidecarOf(name))).length
+  return { count: files.length - beside, bytes }
 }
 
 const sizeOf = (folder: string, { name }: Dirent) =>

@@ -108,7 +108,8 @@ test('lists hold the newest first, and files that people have written or damaged
   ])
 })
 
-test('media belong to their project', () => {
+test('media belong to their project', async () => {
+  const before = await request('workspace:getStats')
   const client = createClient('Client').id
   const [free, billed] = [createProject('Free', null).id, createProject('Billed', client).id]
   for (const [project, folder] of [
@@ -122,6 +123,9 @@ test('media belong to their project', () => {
       { filePath: path, isImage: true, taskText: META.taskText, createdAt: META.createdAt, sizeBytes: 3 },
     ])
   }
+  const now = await request('workspace:getStats')
+  expect(now.artifactCount - before.artifactCount).toBe(2)
+  expect(now.artifactBytes - before.artifactBytes).toBeGreaterThan(2 * 3)
 })
 
 test('the results of all projects stand in one list, also when their project is gone', async () => {
