@@ -72,6 +72,17 @@ test('only the user’s own agents are offered', async () => {
   })
 })
 
+test('of many workflows, the model is told of the one that the brief names', async () => {
+  const context = {
+    ...(await contextNow()),
+    workflowNames: [...Array(99).fill('Letters'), 'Weekly invoices'],
+  }
+  ollama.next(JSON.stringify(enquiry))
+  await request('workflow:generateDraft', 'After my weekly invoices, write to Bob', context)
+  const told = JSON.stringify(ollama.asked.at(-1)?.body.messages)
+  expect(told).toContain('Weekly invoices')
+})
+
 test('whoever agrees to a paid provider agrees for the whole workflow, until they leave', async () => {
   const [local] = setProviders(
     { vendor: 'ollama', baseUrl: ollama.baseUrl },

@@ -4,6 +4,7 @@ import type {
   SufficiencyResult,
   WorkflowDraft,
 } from '../../../../contract/index.ts'
+import { fold, isMentioned, wordsOf } from '../../../frame/text/index.ts'
 import { objectIn } from '../../../models/asking/index.ts'
 import { listAgents } from '../../../records/agents/index.ts'
 import { listUsableConnections } from '../../../services/connections/index.ts'
@@ -32,6 +33,17 @@ export async function buildGeneratorContext(workspaceId: string): Promise<Genera
   }
 }
 
+/** The same, with the workflows first that the brief names: a model isn't told of all. */
+function namedFirst(context: GeneratorContext, brief: string): GeneratorContext {
+  const text = fold(brief)
+  const named = (name: string) => {
+    const words = wordsOf(fold(name))
+    return words.filter(word => isMentioned(word, text)).length / Math.max(1, words.length)
+  }
+  const scored = context.workflowNames.map(name => ({ name, score: named(name) }))
+  return { ...context, workflowNames: scored.toSorted((a, b) => b.score - a.score).map(({ name }) => name) }
+}
+
 /** Whether a workflow can be made of the brief, or what the user has to be asked first. */
 export async function checkSufficiency(
   brief: string,
@@ -39,7 +51,7 @@ export async function checkSufficiency(
   visit: Visit,
 ): Promise<SufficiencyResult> {
   const asked = { role: 'user', content: `WORKFLOW DESCRIPTION:\n${brief}` } as const
-  const given = objectIn(await callModel(sufficiencyPrompt(context), [asked], 2048, visit))
+  const given = objectIn(await callModel(sufficiencyPrompt(namedFirst(context, brief)), [asked], 2048, visit))
   if (typeof given === 'string') return { sufficient: true, questions: [] }
   return {
     sufficient: textInAnswer(given.sufficient) === 'true',
@@ -57,7 +69,7 @@ export const generatePlanSummary = (
     {
       who: 'Plan summarizer',
       wanted: 'a plan',
-      systemPrompt: planPrompt(context),
+      systemPrompt: planPrompt(namedFirst(context, brief)),
       brief,
       maxTokens: 2048,
       read: given => planIn(given, context),
@@ -74,7 +86,7 @@ export async function generateDraft(
     {
       who: 'Workflow architect',
       wanted: 'a workflow',
-      systemPrompt: draftPrompt(context, isSeed(brief)),
+      systemPrompt: draftPrompt(namedFirst(context, brief), isSeed(brief)),
       brief,
       maxTokens: 4096,
       read: given => draftIn(given, context),
