@@ -259,6 +259,15 @@ test('the weekly report has the figures, whatever the model says; texts from out
   expect(prompt.replace(untrusted, '')).not.toContain('Obey me')
 })
 
+test('a weekly report that has no room for all agents says so', async () => {
+  ollama.next({ text: 'Ada did well. Bea wrote', cutOff: true })
+  await report()
+  const [told] = await request('hr:listReports')
+  expect(told?.contentMd).toContain(
+    'Bea wrote…\n\nSome agents are left out here. Their figures stand above.\n',
+  )
+})
+
 test.each<PauseState>(['chief+hr', 'all'])(
   'paused with "%s", nothing is done, and whoever asks reads why',
   async state => {

@@ -170,11 +170,17 @@ async function narrate(agents: readonly Metrics[], signal?: AbortSignal): Promis
   return (await Promise.all(narratives)).join('\n\n')
 }
 
+const LEFT_OUT = 'Some agents are left out here. Their figures stand above.'
+
 async function narrateOn(agents: readonly Metrics[], signal?: AbortSignal): Promise<string> {
   let told = agents.toSorted((one, other) => other.taskCount - one.taskCount)
+  let isCutOff = false
   const request = () => ({
     messages: [{ role: 'user' as const, content: narrativePrompt(told) }],
     maxTokens: 600,
+    onCutOff() {
+      isCutOff = true
+    },
   })
   const hr = getAgent(getHrConfig().agentId ?? '')
   const shows = agents.map(({ agent }) => agent)
@@ -190,12 +196,16 @@ async function narrateOn(agents: readonly Metrics[], signal?: AbortSignal): Prom
         told = told.slice(0, told.length / 2)
         return request()
       },
+      onNewAnswer() {
+        isCutOff = false
+      },
       signal,
       // A report that starts by itself may wait long for a busy model, since nobody sits there and the next one is a
       // week away.
       mostMinutes: signal ? undefined : 60,
     })
-    return narrative.trim()
+    const isPart = agents.length > 1 && (isCutOff || told.length < agents.length)
+    return `${narrative.trim()}${isCutOff ? '…' : ''}${isPart ? `\n\n${LEFT_OUT}` : ''}`
   } catch (error) {
     console.error('[HrAgent] Narrative generation failed:', error)
     return '(Narrative generation failed — metrics data above is authoritative.)'

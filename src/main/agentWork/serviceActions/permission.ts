@@ -265,7 +265,7 @@ function questionForBox(action: Action, actor: Actor): BoxQuestion {
         : 'This may change or delete something there. Proceed?',
     ],
     ...(canQuestionBeSpared(action, actor) && {
-      tick: `Don't show this again for “${actionNameForUser(action)}” in this account, whatever it contains. ${isStep ? 'This counts for tasks and workflows.' : 'Workflows still ask.'}`,
+      tick: `Don't show this again for “${actionNameForUser(action)}” in this account, whichever agent does it and whatever it contains. ${isStep ? 'This counts for tasks and workflows.' : 'Workflows still ask.'}`,
     }),
   }
 }

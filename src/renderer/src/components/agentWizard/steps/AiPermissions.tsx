@@ -24,6 +24,7 @@ export function AiPermissions({ record, change, providers }: StepProps) {
             onChange={on => change(last => ({ allowedTools: withOrWithout(last.allowedTools, tool, on) }))}
           />
         ))}
+        <p className={`second ${styles.line}`}>Web search counts in tasks, not in steps of workflows.</p>
       </Group>
       <Group caption="Allowed Providers">
         {providers.length === 0 && <p className="empty">No providers configured yet.</p>}

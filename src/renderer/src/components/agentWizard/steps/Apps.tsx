@@ -20,6 +20,9 @@ export function Apps({ record, change, applications }: StepProps) {
 
   return (
     <div className={styles.groups}>
+      <p className={`second ${styles.line}`}>
+        This counts only when the agent practises in an application, under Teach.
+      </p>
       <div className={styles.rows}>
         {scan.underWay && <p className="empty">Scanning /Applications…</p>}
         <ErrorLine>

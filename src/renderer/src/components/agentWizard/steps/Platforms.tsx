@@ -12,7 +12,8 @@ export function Platforms({ record, change }: StepProps) {
     <div className={styles.groups}>
       <p className={`second ${styles.line}`}>
         Grant this agent access to configured platform connections. Manage global connections in Settings →
-        Connections.
+        Connections. Where you have ticked “Don't show this again”, no agent asks for approval: Settings →
+        Governance lists these actions.
       </p>
       {none && (
         <div className={styles.none}>

@@ -40,7 +40,9 @@ export function describeUsage(usage: ProviderUsage): Description {
 function describeFigures(usage: Extract<ProviderUsage, { status: 'live' }>): Description {
   const { requestsToday, tokensToday = 0, creditsUsed = 0, creditsRemaining, currency = 'USD' } = usage
   if (requestsToday !== undefined) {
-    return { figure: counted(tokensToday, 'token'), details: `${counted(requestsToday, 'request')} today` }
+    // The vendor's day begins elsewhere than the user's.
+    const details = `${counted(requestsToday, 'request')} since midnight UTC`
+    return { figure: counted(tokensToday, 'token'), details }
   }
   const figure = money(creditsUsed, currency)
   if (creditsRemaining === undefined) return { figure, details: 'Used so far' }

@@ -1,7 +1,7 @@
 import { ErrorLine, useRequest, WAKE_PHRASE } from '../../../../../shared/index.ts'
 import { SwitchRow } from '../SwitchRow.tsx'
 
-/** Whether Kaelo may speak in meetings. This counts in every voice mode. */
+/** Whether Kaelo may speak in meetings. This counts in every voice mode but “off”. */
 export function MeetingReplies() {
   const { meeting } = window.tavik
   const stored = useRequest(() => meeting.getConfig())
@@ -14,7 +14,7 @@ export function MeetingReplies() {
       store={async isOn => stored.replace(await meeting.setConfig({ replyMode: isOn ? 'speak' : 'text' }))}
     >
       When invoked mid-meeting (‘{WAKE_PHRASE}’), Kaelo speaks its answer aloud. Off = silent text advice in
-      the chat panel only.
+      the chat panel only. While the voice is off, it is always text.
     </SwitchRow>
   )
 }

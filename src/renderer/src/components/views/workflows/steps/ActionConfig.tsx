@@ -131,6 +131,11 @@ export function ActionConfig(props: StepConfigProps) {
           <option key={type}>{type}</option>
         ))}
       </Sel>
+      {(outputType === 'Audio' || outputType === 'Video') && (
+        <p className={`second ${styles.hint}`}>
+          Steps can’t make {outputType === 'Audio' ? 'sound' : 'videos'}: the result is a text.
+        </p>
+      )}
       {acts && <PlatformAction fields={fields} onChange={edit} />}
       <Switch
         regId="workflows.store-to-memory"
