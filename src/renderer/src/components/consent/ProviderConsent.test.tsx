@@ -40,7 +40,7 @@ test('a question that comes during a gate is asked behind it, and all questions 
   expect(isAsked()).toBe(false)
 
   await rerender(<ProviderConsent held={false} />)
-  expect(page.textContent).toContain('Ollama and LM Studio stopped answering. OpenAI can take over')
+  expect(page.textContent).toContain('Ollama and LM Studio can’t answer now. OpenAI can take over')
   expect(page.textContent).toContain('needed for your chief’s reply and an agent’s work.')
   await act(async () => getControl('consent.approve')?.invoke())
   expect(consentResponse.mock.calls).toEqual([[true]])

@@ -62,7 +62,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
         </p>
         <h2 className={styles.title}>Continue with {paid}?</h2>
         <p className={styles.text}>
-          {stopped} stopped answering. {paid} can take over, but that costs money, and the text of this work
+          {stopped} can’t answer now. {paid} can take over, but that costs money, and the text of this work
           leaves your computer. It is needed for {works}.
         </p>
         <div className={styles.answers}>
