@@ -1,7 +1,7 @@
 export { registerWorkflowHandlers } from './channels.ts'
 export { startEventPoller, verifyConnectorCredentials } from './events/poller.ts'
 export { listWaitingSteps, type WaitingStep } from './runs/pending.ts'
-export { cancelRun, rehydrateActiveRuns, triggerWorkflow } from './runs/run.ts'
+export { cancelStudies, rehydrateActiveRuns, triggerWorkflow } from './runs/run.ts'
 export { skipMissedRuns, startDueWorkflows, startScheduler } from './schedule.ts'
 export { whyStopped } from './stopped.ts'
 export { addStepEdge } from './store/edges.ts'

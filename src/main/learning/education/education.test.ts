@@ -213,7 +213,11 @@ test('while the system agents are paused nobody is taught, and what is under way
   await request('education:ratify', id, 'path-a')
   setTrustMode(ada, 'supervised')
   const { moduleRunId, workflowId } = await request('education:runModule', id, 1)
+  // The same lesson, run again by hand.
+  expect(await request('workflow:run', workflowId)).toMatchObject({ ok: true })
   await request('system:setPauseState', 'chief+hr')
+  const runs = await request('workflow:listRuns', workflowId)
+  expect(runs.map(({ status }) => status)).toEqual(['failed', 'failed'])
   expect(await request('workflow:run', workflowId)).toMatchObject({
     error: expect.stringContaining('The HR agent is paused'),
   })

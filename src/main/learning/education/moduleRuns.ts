@@ -73,9 +73,6 @@ export function supersedeEarlier(id: string): void {
 export const listRuns = (curriculum_id: string): StoredRun[] =>
   runs.where({ curriculum_id }, 'ORDER BY julianday(created_at) DESC, rowid DESC')
 
-/** Runs of which nobody knows yet how their quiz went. */
-export const listStudies = (): StoredRun[] => runs.where({ status: 'running' })
-
 /** A run as it is now, with what it waits for. The first look after the end of its study notes how the quiz went. */
 export function moduleRunStatus(id: string): ModuleRun {
   const stored = runs.get(id)

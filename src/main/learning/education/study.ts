@@ -10,7 +10,7 @@ import { isPaused } from '../../agentWork/hr/index.ts'
 import {
   addStepEdge,
   addWorkflowStep,
-  cancelRun,
+  cancelStudies,
   createWorkflow,
   triggerWorkflow,
 } from '../../agentWork/workflows/index.ts'
@@ -22,7 +22,7 @@ import { getAgent } from '../../records/agents/index.ts'
 import { assertExecutable, moduleAt, requireCurriculum } from './curricula.ts'
 import { asList, buildExtractiveDigest, readStudyPages, type StudyDigest } from './digest.ts'
 import { asStudyMaterial, requireModels } from './model.ts'
-import { addModuleRun, listStudies, STEP } from './moduleRuns.ts'
+import { addModuleRun, STEP } from './moduleRuns.ts'
 import { requireLearner } from './sourcing.ts'
 import { type Progress, runTeachingWork } from './work.ts'
 
@@ -51,7 +51,7 @@ export async function runModule(curriculumId: string, moduleOrder: number): Prom
 
 // What has become a workflow no longer counts as work of `runTeachingWork`, which ends by itself.
 onSwitched(() => {
-  if (isPaused()) for (const { run_id } of listStudies()) cancelRun(run_id)
+  if (isPaused()) cancelStudies()
 })
 
 /** The HR agent, which asks and grades. It must not be the one who learns. */

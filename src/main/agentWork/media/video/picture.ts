@@ -20,6 +20,14 @@ const SURELY = new RegExp(
     `${PICTURE}(?= (?:in)?to (?:a )?video)|(?<=video from )${PICTURE})`,
   'u',
 )
+/**
+ * What stands before “the photo” where something is to be done with it. Else it is a part of the scene: “The girl looks at
+ * the photo.”
+ */
+const DONE_WITH = new RegExp(
+  `(?<!\\p{L})(?:${MOVES}|using|want|(?:video|clip|film|movie) (?:from|of|out of|with)|(?:animate|pan|zoom)(?: ${WORD})+) $`,
+  'u',
+)
 /** “This” or “the fox”, if it is to be animated. How to bring a garden back to life is another question. */
 const PERHAPS = new RegExp(
   `(?<=\\banimate |\\bbring (?=.*(?<!back) to life))(?:(?:this|that|it)(?!\\p{L})|${KNOWN}(?: ${WORD}){1,2})`,
@@ -39,7 +47,12 @@ export function pictureMeant<P extends Picture>(
   agentId?: string,
 ): P | null | undefined {
   const text = fold(request)
-  const sure = SURELY.exec(text)?.[0]
+  const found = SURELY.exec(text)
+  const sure = found?.[0]
+  const isInScene =
+    sure !== undefined &&
+    /^the (?!.*(?:icon|logo)$)/.test(sure) &&
+    !DONE_WITH.test(text.slice(0, found?.index))
   const meant = sure ?? PERHAPS.exec(text)?.[0]
   if (!meant) return undefined
   const names = wordsOf(meant).filter(word => !NAMELESS.test(word))
@@ -54,6 +67,6 @@ export function pictureMeant<P extends Picture>(
     .map(picture => ({ picture, shared: sharedWith(picture) }))
     .toSorted((one, other) => other.shared - one.shared)
   if (best && best.shared > 0) return best.picture
-  if (!sure && names.length > 0) return undefined
+  if (isInScene || (!sure && names.length > 0)) return undefined
   return ownFirst.find(picture => isOwn(picture) || names.length === 0) ?? null
 }

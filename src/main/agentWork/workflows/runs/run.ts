@@ -300,6 +300,11 @@ export function cancelRunsOf(workflowId: string): void {
   for (const run of liveRunsOf(workflowId)) endRun(run, CANCELLED)
 }
 
+/** Ends all lessons, also those that were run again by hand. */
+export function cancelStudies(): void {
+  for (const run of [...liveRuns.values()]) if (run.learner !== undefined) endRun(run, CANCELLED)
+}
+
 /** Deletes a step. Runs that are working at it or wait there are ended. */
 export function deleteStep(id: string): boolean {
   for (const run of liveRunsOf(getWorkflowStep(id)?.workflowId ?? '')) {
