@@ -1,4 +1,5 @@
 import { mailsIn } from './mails.ts'
+import { fold, isMentioned } from './words.ts'
 
 /** A text for one line, such as a name or a title. */
 export type ShortText = string
@@ -18,10 +19,19 @@ export const LONGEST = {
   MediaText: 50_000_000,
 } as const
 
-/** Whether a text names an account, by the mail address in the account's name. */
-export function isAccountNamed(account: string, text: string): boolean {
+/**
+ * Whether a text names an account, by its whole label or the mail address in that. The name of the service names none of
+ * several accounts there, and a server of the user's own is a service by itself.
+ */
+export function isAccountNamed(
+  { name, platformId }: { readonly name: string; readonly platformId: string },
+  text: string,
+): boolean {
   const named = mailsIn(text)
-  return mailsIn(account).some(address => named.includes(address))
+  if (mailsIn(name).some(address => named.includes(address))) return true
+  const label = fold(name)
+  const isLabel = !platformId.startsWith('custom_') && label.replace(/\W/g, '_') !== platformId
+  return isLabel && isMentioned(label, fold(text))
 }
 
 /**

@@ -544,6 +544,8 @@ function entered(cell: unknown, option: string): unknown {
   if (typeof cell === 'object' && cell !== null) throw new Refusal(400, 'Invalid values[0][0]: struct_value')
   // What is null stays as it was.
   if (cell === null || typeof cell === 'boolean') return cell
+  const [, kept, lost = ''] = /^(-?\d{15})(\d+)$/.exec(String(cell)) ?? []
+  if (kept && (option === 'USER_ENTERED' || typeof cell === 'number')) return kept + '0'.repeat(lost.length)
   if (option !== 'USER_ENTERED' || typeof cell !== 'string') return String(cell ?? '')
   if (cell.startsWith('=')) return { formula: cell }
   if (cell.startsWith("'")) return cell.slice(1)

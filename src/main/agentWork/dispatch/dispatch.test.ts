@@ -128,13 +128,17 @@ test('a model that does nothing but call tools is asked three times', async () =
   expect(vendor.asked.length - before).toBe(3)
 })
 
-test('a step that has waited for a yes counts “tomorrow” from its own day', () => {
+test('a step of a run that has waited for a yes counts “tomorrow” from the day on which that began', () => {
   const id = newTask()
   expect(requestForTask(agent, id, 'Say it').systemPrompt).not.toContain('asked for on')
   db.run('UPDATE tasks SET created_at = ? WHERE id = ?', ['2026-03-02T12:00:00.000Z', id])
-  expect(requestForTask(agent, id, 'Say it').systemPrompt).toMatch(
-    /^Today is .*\. This was asked for on Monday, 2 March 2026\. /m,
-  )
+  const next = newTask()
+  db.run("UPDATE tasks SET workflow_run_id = 'a-run' WHERE id IN (?, ?)", [id, next])
+  for (const step of [id, next]) {
+    expect(requestForTask(agent, step, 'Say it').systemPrompt).toMatch(
+      /^Today is .*\. This was asked for on Monday, 2 March 2026\. /m,
+    )
+  }
 })
 
 test('who can’t search the web says who can, but not in a step, whose text may be sent to somebody', () => {

@@ -1,6 +1,7 @@
 import type { Agent, Task } from '../../../contract/index.ts'
 import { projectOf } from '../../../contract/tasks.ts'
 import { buildAgentContext } from '../../records/agents/index.ts'
+import { getWorkflowRunTasks } from '../../records/tasks/index.ts'
 import { getMemoryContext } from '../memory/index.ts'
 import { buildSkillPromptLayers } from '../skills/index.ts'
 
@@ -29,9 +30,13 @@ function dayOf(time: Date): string {
   return `${time.toLocaleDateString('en-GB', { weekday: 'long' })}, ${date}`
 }
 
-/** From when “tomorrow” counts in a task that has waited for its user's yes. Empty for one of today. */
+/**
+ * From when “tomorrow” counts in a task that has waited for its user's yes, or in a run that has. Empty for one of today.
+ */
 export function whenAsked(task: Task | null): string {
-  const asked = task && new Date(task.createdAt)
+  const run = task?.workflowRunId ? getWorkflowRunTasks(task.workflowRunId) : []
+  const [first] = [task, ...run].flatMap(each => each?.createdAt ?? []).toSorted()
+  const asked = first && new Date(first)
   if (!asked || asked.toDateString() === new Date().toDateString()) return ''
   return `This was asked for on ${dayOf(asked)}. Count “today”, “tomorrow” and the like from that day.`
 }

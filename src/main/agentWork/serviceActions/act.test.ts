@@ -851,10 +851,10 @@ test('new rows stand above the totals, as they were written', async () => {
   ])
   choosing([
     'spreadsheets.values.append',
-    { spreadsheetId: EXPENSES, range: 'Sales', values: ['Dora', 'x', 7] },
+    { spreadsheetId: EXPENSES, range: 'Sales', values: ['Dora', '4111111111111111', 4111111111111112] },
   ])
   await task('google_sheets', 'Add Dora')
-  expect(rows()?.slice(3)).toEqual([['Dora', 'x', '7'], ['', '', ''], totals])
+  expect(rows()?.slice(3)).toEqual([['Dora', '4111111111111111', '4111111111111112'], ['', '', ''], totals])
   google.spreadsheets.get(EXPENSES)?.Sales?.splice(3, 1)
   // What comes from elsewhere isn't typed, but for what would be no day or share otherwise.
   const on = { capabilityId: 'spreadsheets.values.append', targetResourceId: EXPENSES }

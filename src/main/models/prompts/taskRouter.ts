@@ -40,12 +40,12 @@ export async function routeTask(
   }
 }
 
-/** If the user has several accounts at a service and the instruction has the address of one, only that one is left. */
+/** If the user has several accounts at a service and the instruction names one, only that one is left. */
 function withoutUnnamed(
   instruction: string,
   platforms: readonly ConnectedPlatform[],
 ): readonly ConnectedPlatform[] {
-  const isNamed = ({ name }: ConnectedPlatform) => isAccountNamed(name, instruction)
+  const isNamed = (platform: ConnectedPlatform) => isAccountNamed(platform, instruction)
   const chosen = new Set(platforms.filter(isNamed).map(({ platformId }) => platformId))
   return platforms.filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
 }

@@ -172,10 +172,10 @@ async function rowsAround(
 }
 
 /**
- * Postal codes and telephone numbers, which would lose their first sign if they counted as typed, and words behind a dash or a
- * plus, which would be a wrong formula.
+ * Postal codes and telephone numbers, which would lose their first sign if they counted as typed, words behind a dash or a
+ * plus, which would be a wrong formula, and numbers of which Google keeps only the first 15 digits, such as those of cards.
  */
-const TEXT = /^(0[\d ]*\d|\+\d[\d ()/-]{5,}|[+-].*\p{L}.*)$/su
+const TEXT = /^(0[\d ]*\d|-?\d{16,}|\+\d[\d ()/-]{5,}|[+-].*\p{L}.*)$/su
 /** What only counts as a day, a share or an amount if it is typed: “1.234” is 1234 in a German sheet. */
 const TYPED = /^(\d{4}-\d\d-\d\d|-?\d+ ?%|-?[1-9]\d{0,2}\.\d{3})$/
 /** A total, which is wanted after a look at the amounts. Whoever has written it, it adds up cells and reaches nothing else. */
@@ -405,10 +405,15 @@ function rowsIn({ values, range }: Input): unknown[][] {
 
 /**
  * Numbers that a model has written as text become numbers, so that they can be added up. If a text would change by
- * that, it stays.
+ * that, it stays, and a number that is too long for the sheet becomes one.
  */
-const counted = (cell: unknown) =>
-  Number.isFinite(Number(cell)) && String(Number(cell)) === cell && !TYPED.test(cell) ? Number(cell) : cell
+function counted(cell: unknown) {
+  const written = String(cell)
+  if (TEXT.test(written)) return written
+  return Number.isFinite(Number(cell)) && String(Number(cell)) === cell && !TYPED.test(cell)
+    ? Number(cell)
+    : cell
+}
 
 /**
  * Finds rows in a text, as in `values: [["Lamp", 12]]`. This can also be the list alone, or rows in the form in which

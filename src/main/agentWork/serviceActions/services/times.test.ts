@@ -79,6 +79,8 @@ test('times are told as the user’s own clock shows them, and whole days stay w
 })
 
 test('what is no time is refused before anybody is asked', () => {
+  for (const start of ['2027-04-31', { dateTime: '2027-04-31T10:00', timeZone: 'Europe/Berlin' }])
+    expect(() => withCalendarTimes({ start })).toThrow('There is no 2027-04-31: that month has 30 days.')
   expect(() => withCalendarTimes({ start: inBerlin('on Friday') })).toThrow('“on Friday” is no time')
   for (const date of ['tomorrow', '2026-13-01'])
     expect(() => withCalendarTimes({ start: { date: '2026-12-29' }, end: { date } })).toThrow('is no time')

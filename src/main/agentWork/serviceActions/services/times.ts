@@ -1,7 +1,8 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { localMinute } from '../../../frame/text/index.ts'
-import { inUtc } from '../../../services/connections/index.ts'
+import { inUtc, whyNoDay } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
+import { Unclear } from './operation.ts'
 
 interface Time {
   readonly dateTime?: string
@@ -88,6 +89,10 @@ export function withCalendarTimes(given: Input, present: Timed = {}, isMicrosoft
     Object.fromEntries(Object.entries(given).filter(([name, value]) => !isBlankTime(name, value))),
     present,
   )
+  const { date, dateTime } = timeOf(input.start)
+  // For the end, models count on from the last day of a month. For the start, they would choose another day by themselves.
+  const fault = whyNoDay(date || dateTime || '')
+  if (fault) throw new Unclear(fault)
   const { isAllDay, ...others } = input
   // Small models say “false” to whatever they are offered, and a holiday would get an hour.
   if (!input.start && !input.end) {

@@ -21,7 +21,8 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
   const isServer = authType === 'mcp'
 
   const save = useAction(async () => {
-    const name = label.trim() || entry.name
+    const chosen = label.trim()
+    const name = chosen && chosen !== entry.name ? chosen : await unusedName(entry.name)
     // Only sends the fields of the chosen type, not what was typed for another one.
     const own = Object.fromEntries(fields.flatMap(({ key }) => (entered[key] ? [[key, entered[key]]] : [])))
     const answer = await window.tavik.platforms.add(
@@ -119,6 +120,14 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
       )}
     </FormFrame>
   )
+}
+
+/** The name of a service; with a number if a connection has it already, so that they can be told apart. */
+async function unusedName(name: string): Promise<string> {
+  const taken = (await window.tavik.platforms.list(DEFAULT_WS_ID)).map(({ alias }) => alias)
+  let unused = name
+  for (let number = 2; taken.includes(unused); number++) unused = `${name} ${number}`
+  return unused
 }
 
 /** Says what the connection can't be used for, before the user adds it. */

@@ -191,6 +191,22 @@ test('what was typed for another type of connection is not sent, and an address 
   ])
 })
 
+test('a second connection without a label of its own gets a number', async () => {
+  stored = [connection('notion', { alias: 'Notion' })]
+  const notion = { ...suite, id: 'notion', name: 'Notion', isSuite: false } as const
+  Object.assign(window.tavik, { platforms: { ...platforms, catalog: async () => [notion] } })
+  await open()
+  await press('settings.add-platform')
+  const rows = [...document.querySelectorAll<HTMLElement>('[data-tvk-control^="settings.selected"]')]
+  await act(async () => rows.find(row => row.textContent?.includes('Notion'))?.click())
+  await press('settings.save')
+  expect(platforms.add).toHaveBeenLastCalledWith(
+    expect.objectContaining({ alias: 'Notion 2' }),
+    undefined,
+    {},
+  )
+})
+
 test('what an MCP server has said of old credentials goes with them', async () => {
   stored = [connection('tools', { platformId: 'custom_platform', authType: 'mcp' })]
   const { page } = await open()

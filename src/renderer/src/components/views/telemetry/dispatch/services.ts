@@ -94,7 +94,7 @@ function withoutClosed(services: readonly Service[], agents: readonly Agent[], t
   const placeOf = ({ id, platformId }: Service) => (platformId.startsWith('custom_') ? id : platformId)
   const open = new Set(services.filter(isOpen).map(placeOf))
   return services.filter(
-    service => isOpen(service) || !open.has(placeOf(service)) || isAccountNamed(service.name, text),
+    service => isOpen(service) || !open.has(placeOf(service)) || isAccountNamed(service, text),
   )
 }
 
