@@ -8,14 +8,13 @@ import styles from './NewWorkflow.module.css'
 /** The name as it was typed. It is kept while the form is closed, since the user may only look something up. */
 const typed = createValue('')
 
-/** The form for an empty workflow. */
-export function NewWorkflow({
-  onCreated,
-  onClose,
-}: {
+interface NewWorkflowProps {
   onCreated(workflow: Workflow): void
   onClose(): void
-}) {
+}
+
+/** The form for an empty workflow. */
+export function NewWorkflow({ onCreated, onClose }: NewWorkflowProps) {
   const name = typed.useValue()
   const { run, error, underWay } = useAction(async () => {
     if (!name.trim()) return { ok: false, error: 'The workflow needs a name.' } as const

@@ -18,7 +18,7 @@ const TRIGGER_ICONS: Readonly<Record<Workflow['triggerType'], IconName>> = {
 function TriggerNode({ data: { workflow } }: NodeProps<TriggerNodeType>) {
   return (
     <div className={styles.node} data-kind="trigger">
-      <header className={styles.kind}>Trigger</header>
+      <header className={`caption ${styles.kind}`}>Trigger</header>
       <span className={styles.trigger}>
         <Icon name={TRIGGER_ICONS[workflow.triggerType] ?? 'bolt'} size={16} />
         {workflow.triggerType}
@@ -47,7 +47,7 @@ function DrawnStep({ type, data }: StepProps) {
       style={progress(live)}
     >
       <Handle type="target" position={Position.Top} />
-      <header className={styles.kind}>
+      <header className={`caption ${styles.kind}`}>
         {type}
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
         {startsAtOnce && <span className={styles.start}>Starts at once</span>}
@@ -98,7 +98,7 @@ function Status({ live: { status, joined, waitsFor, mark } }: { live: LiveStep }
   const word = WORDS[waitsFor ? 'waiting_join' : status]
   if (!word) return null
   const more = joined ? ` ${joined.n}/${joined.total}` : mark ? ` · ${mark}` : ''
-  return <span className={styles.status}>{word + more}</span>
+  return <span className={`caption ${styles.status}`}>{word + more}</span>
 }
 
 /** How much of the ring is drawn around a step that waits for others. */

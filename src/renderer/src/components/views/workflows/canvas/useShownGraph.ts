@@ -6,16 +6,8 @@ import { buildEdges, buildNodes, type CanvasNode, type Graph } from './graph.ts'
  * Nodes and connections in the form that the graph library needs. The library draws everything again that is a new
  * object, so what hasn't changed stays the same object, however often runs report something.
  */
-export function useShownGraph({
-  workflow,
-  steps,
-  edges,
-  agents,
-  allWorkflows,
-  selectedId,
-  live,
-  waiting,
-}: Graph) {
+export function useShownGraph(graph: Graph) {
+  const { workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting } = graph
   const built = useMemo(
     () => buildNodes({ workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting }),
     [workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting],

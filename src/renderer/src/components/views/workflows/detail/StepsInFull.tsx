@@ -8,12 +8,8 @@ import styles from './WorkflowDetail.module.css'
  * Each step's whole instruction, and where it leads, for the chief while it reads: the canvas only has names. Each line
  * break counts, since the chief may write the instruction anew.
  */
-export function StepsInFull({
-  steps,
-  edges,
-  agents,
-  allWorkflows,
-}: Omit<Graph, 'workflow' | 'selectedId' | 'live' | 'waiting'>) {
+export function StepsInFull(graph: Pick<Graph, 'steps' | 'edges' | 'agents' | 'allWorkflows'>) {
+  const { steps, edges, agents, allWorkflows } = graph
   const isRead = isBeingRead.useValue()
   if (!isRead || steps.length === 0) return null
   const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)

@@ -140,20 +140,20 @@ function placedBefore(lines: Lines, to: string | null, from: string): Lines {
 function settled(lines: Lines): Lines {
   const targetOf = ({ toStepId, toWorkflowId }: StepEdge) => toStepId ?? toWorkflowId
   const isNeedless = (line: StepEdge, index: number) =>
-    lines.some((other, at) => {
-      if (at === index || !isSameAnswer(line, other)) return false
-      return targetOf(line) === targetOf(other) ? at > index : !targetOf(line)
-    })
+    lines.some(
+      (other, at) =>
+        isSameAnswer(line, other) && (targetOf(line) === targetOf(other) ? at > index : !targetOf(line)),
+    )
   const all = lines.filter((line, index) => !isNeedless(line, index))
   const makesWay = (line: StepEdge) =>
     isFromTrigger(line) ||
     (line.inOrder && !(line.branchLabel && all.filter(each => isSameAnswer(each, line)).length === 1))
   const reached = reachedBy(all)
   // Nobody draws the trigger's line to the only step with which a workflow begins.
-  const [begin, ...more] = all.filter(isFromTrigger)
-  const isAsked = (id: string) =>
-    !isFromTrigger({ fromStepId: id }) && (id !== begin?.toStepId || more.length > 0)
-  const isWhole = [...reached].every(id => !isAsked(id) || leadingTo(all, id).some(isDrawn))
+  const isAlone = all.filter(isFromTrigger).length === 1
+  const isOwn = (line: StepEdge) => isDrawn(line) || (isAlone && isFromTrigger(line))
+  const isLed = (id: string) => isFromTrigger({ fromStepId: id }) || leadingTo(all, id).some(isOwn)
+  const isWhole = [...reached].every(isLed)
   const left = all.flatMap(line => {
     const { fromStepId, toStepId, branchLabel } = line
     if (!toStepId || !makesWay(line)) return line

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ChangeEvent, ComponentProps, ReactNode } from 'react'
 import { Icon, type IconName } from '../../../../../shared/icons.tsx'
 import { RegButton, RegField, RegToggle } from '../../../../../shared/index.ts'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
@@ -15,20 +15,10 @@ interface InpProps {
 }
 
 export function Inp({ type, multiline, onChange, ...field }: InpProps) {
-  const all = { ...field, surface: 'workflows' }
-  if (multiline) {
-    return (
-      <RegField
-        {...all}
-        multiline
-        className={`field ${styles.text}`}
-        onChange={event => onChange(event.target.value)}
-      />
-    )
-  }
-  return (
-    <RegField {...all} type={type} className="field small" onChange={event => onChange(event.target.value)} />
-  )
+  const change = (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(event.target.value)
+  const all = { ...field, surface: 'workflows', onChange: change }
+  if (multiline) return <RegField {...all} multiline className={`field ${styles.text}`} />
+  return <RegField {...all} type={type} className="field small" />
 }
 
 type SelProps = Omit<ComponentProps<typeof RegSelect>, 'surface' | 'onChange'> & {

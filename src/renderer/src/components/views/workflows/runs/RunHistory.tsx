@@ -29,11 +29,8 @@ interface RunHistoryProps {
 /** The runs of a workflow with their results, the newest first. */
 export function RunHistory({ workflowId, live, waiting, team, asked, ask }: RunHistoryProps) {
   const [most, setMost] = useState(PIECE)
-  const {
-    value: runs,
-    error,
-    again: reload,
-  } = useRequest(() => window.tavik.workflows.listRuns(workflowId, most), [workflowId])
+  const list = useRequest(() => window.tavik.workflows.listRuns(workflowId, most), [workflowId])
+  const { value: runs, error, again: reload } = list
   const underWay = live.runs.filter(run => !run.hasFailed)
   const state = [live.ended, ...underWay.map(run => `${run.id} ${run.pending.length}`)].join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the newer one is there
@@ -115,7 +112,7 @@ function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: Entr
         data-status={state}
         onClick={onOpen}
       >
-        <span className={styles.state}>{state}</span>
+        <span className={`caption ${styles.state}`}>{state}</span>
         <span className={`second ${styles.subject}`} dir="auto" data-tvk-work-of={theirs}>
           {nameOfOrigin({ subject: subjectOf(context), sender: senderOf(context) })}
         </span>

@@ -45,10 +45,8 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     const [last] = await window.tavik.workflows.listRuns(workflowId, 1)
     if (last && hasBrokenOff(last)) {
       ask(last)
-      return {
-        ok: false,
-        error: `Its last run broke off, so the window asks first. ${last.sent.join(' ')}`,
-      } as const
+      const error = `Its last run broke off, so the window asks first. ${last.sent.join(' ')}`
+      return { ok: false, error } as const
     }
     const started = await window.tavik.workflows.run(workflowId, projectId)
     if (started.ok) ownRuns.add(started.runId)
@@ -90,7 +88,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
         <Switch
           regId="workflows.toggle-on-notif-toggle"
           label="Notifications"
-          className={noticesOn ? styles.on : styles.off}
+          className={`caption ${noticesOn ? styles.on : ''}`}
           checked={noticesOn}
           onChange={switchNotices}
         />

@@ -27,16 +27,10 @@ const JOIN_MODES = [
   ['any', 'Wait for Any'],
 ] as const
 
-const TARGET_MODES = [
-  ['none', 'End'],
-  ['step', 'Step'],
-  ['workflow', 'Workflow'],
-] as const
-
 export function ActionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
   const stored = fieldsOf(step)
-  const { edits, edit, forget } = useEdits<Edited>(step.id, stored)
+  const { edits, edit } = useEdits<Edited>(step.id, stored)
   const leaving = edges.filter(edge => edge.fromStepId === step.id && (edge.toStepId || edge.toWorkflowId))
   // Of several connections, it stays the same one as long as the panel is open.
   const [firstId] = useState(leaving[0]?.id)
@@ -48,36 +42,29 @@ export function ActionConfig(props: StepConfigProps) {
   const { name, agentId, instruction, outputType, storeToMemory, joinMode, target } = fields
   const acts = outputType === 'PlatformAction'
 
-  /** Saves the step. If the user does that, suggestions count as confirmed; the chief can't confirm them. */
-  async function save(isUser: boolean) {
-    const { platformId, platformCredentialId, capabilityId, targetResourceId } = fields
-    const stepConfig = {
-      platformId,
-      platformCredentialId,
-      ...(capabilityId && { capabilityId }),
-      ...(targetResourceId && { targetResourceId }),
-    }
-    const patch: StepPatch = {
-      ...{ name, agentId, instructionTemplate: instruction, outputType, joinMode, storeToMemory },
-      stepConfig: acts && platformCredentialId ? stepConfig : null,
-      ...(isUser && { agentSuggested: false, capabilitySuggested: false }),
-    }
-    const updated = await tools.updateSteps(new Map([[step.id, patch]]))
-    if (!updated.ok) return updated
+  const { platformId, platformCredentialId, capabilityId, targetResourceId } = fields
+  const stepConfig = {
+    platformId,
+    platformCredentialId,
+    ...(capabilityId && { capabilityId }),
+    ...(targetResourceId && { targetResourceId }),
+  }
+  const patch: StepPatch = {
+    ...{ name, agentId, instructionTemplate: instruction, outputType, joinMode, storeToMemory },
+    stepConfig: acts && platformCredentialId ? stepConfig : null,
+  }
+
+  function connect() {
     const ends = endsOf(target)
     const isChosen = ends.toStepId || ends.toWorkflowId
-    if (edits.target && (target.mode === 'none' || isChosen)) {
-      const id = governed?.id ?? crypto.randomUUID()
-      const next = { id, fromStepId: step.id, branchLabel: null, inOrder: false, ...ends }
-      const connected = await (isChosen
-        ? tools.connect(governed ? [governed] : [], [next])
-        : tools.disconnect(
-            leaving.filter(line => line.inOrder || edits.shown?.some(({ id }) => id === line.id)),
-          ))
-      if (!connected.ok) return connected
-    }
-    forget()
-    return updated
+    if (!edits.target || (target.mode !== 'none' && !isChosen)) return
+    const id = governed?.id ?? crypto.randomUUID()
+    const next = { id, fromStepId: step.id, branchLabel: null, inOrder: false, ...ends }
+    return isChosen
+      ? tools.connect(governed ? [governed] : [], [next])
+      : tools.disconnect(
+          leaving.filter(line => line.inOrder || edits.shown?.some(({ id }) => id === line.id)),
+        )
   }
 
   return (
@@ -162,43 +149,31 @@ export function ActionConfig(props: StepConfigProps) {
         </>
       )}
       <Label>Next Step</Label>
-      <Choice
-        regId="workflows.target-mode"
-        value={target.mode}
-        options={TARGET_MODES}
-        onChange={mode => aim({ ...target, mode })}
-      />
       <TargetSelect
         {...props}
         target={target}
-        regIds={['workflows.sel-2', 'workflows.sel-3']}
+        regIds={['workflows.target-mode', 'workflows.sel-2', 'workflows.sel-3']}
+        workflowText="Workflow"
         nothing={['Select a step…', 'Select a workflow…']}
         onChange={aim}
       />
-      <SaveRow {...props} regIds={['workflows.btn-4', 'workflows.delete']} onSave={save} />
+      <SaveRow {...props} regIds={['workflows.btn-4', 'workflows.delete']} patch={patch} onSaved={connect} />
     </>
   )
 }
 
-const fieldsOf = (step: WorkflowStep) => {
-  const {
-    name,
-    agentId,
-    instructionTemplate: instruction,
-    outputType,
-    storeToMemory,
-    joinMode,
-    stepConfig,
-  } = step
-  const {
-    platformCredentialId = '',
-    platformId = '',
-    capabilityId = '',
-    targetResourceId = '',
-  } = stepConfig ?? {}
-  const service = { platformCredentialId, platformId, capabilityId, targetResourceId }
-  return { name, agentId, instruction, outputType, storeToMemory, joinMode, ...service }
-}
+const NO_SERVICE = { platformCredentialId: '', platformId: '', capabilityId: '', targetResourceId: '' }
+
+const fieldsOf = (step: WorkflowStep) => ({
+  name: step.name,
+  agentId: step.agentId,
+  instruction: step.instructionTemplate,
+  outputType: step.outputType,
+  storeToMemory: step.storeToMemory,
+  joinMode: step.joinMode,
+  ...NO_SERVICE,
+  ...step.stepConfig,
+})
 
 export type ActionFields = ReturnType<typeof fieldsOf>
 

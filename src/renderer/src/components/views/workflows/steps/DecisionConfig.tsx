@@ -1,6 +1,6 @@
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton } from '../../../../../shared/index.ts'
-import { Choice, Inp, Label } from '../form/fields.tsx'
+import { Inp, Label } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
 import { AgentSelect, SaveRow } from './parts.tsx'
 import type { StepConfigProps } from './StepConfig.tsx'
@@ -13,12 +13,6 @@ interface Branch {
   readonly label: string
   readonly target: Target
 }
-
-const MODES = [
-  ['none', 'End'],
-  ['step', 'Step'],
-  ['workflow', 'WF'],
-] as const
 
 export function DecisionConfig(props: StepConfigProps) {
   const { step, edges, agents, tools } = props
@@ -39,30 +33,20 @@ export function DecisionConfig(props: StepConfigProps) {
     governed: leaving,
   }
   // Branches are changed as soon as somebody has begun to, or what they govern would be what is drawn meanwhile.
-  const { edits, edit, forget } = useEdits<typeof stored>(step.id, texts)
+  const { edits, edit } = useEdits<typeof stored>(step.id, texts)
   const { name, agentId, instruction, branches, governed } = { ...stored, ...edits }
 
   const rewrite = (branches: readonly Branch[]) => edit({ branches: [...branches], governed })
   const change = (branch: Branch, changed: Partial<Branch>) =>
     rewrite(branches.map(each => (each === branch ? { ...branch, ...changed } : each)))
 
-  /** Saves the step. If the user does that, suggestions count as confirmed; the chief can't confirm them. */
-  async function save(isUser: boolean) {
-    const suggested = isUser ? { agentSuggested: false, capabilitySuggested: false } : {}
-    const updated = await tools.updateSteps(
-      new Map([[step.id, { name, agentId, instructionTemplate: instruction, ...suggested }]]),
+  function connect() {
+    if (!edits.branches && answers.length > 0) return
+    const basis = { fromStepId: step.id, inOrder: !edits.branches }
+    const wanted = branches.flatMap(({ key: id, label, target }) =>
+      label.trim() ? { id, ...basis, branchLabel: label.trim(), ...endsOf(target) } : [],
     )
-    if (!updated.ok) return updated
-    if (edits.branches || answers.length === 0) {
-      const basis = { fromStepId: step.id, inOrder: !edits.branches }
-      const wanted = branches.flatMap(({ key: id, label, target }) =>
-        label.trim() ? { id, ...basis, branchLabel: label.trim(), ...endsOf(target) } : [],
-      )
-      const connected = await tools.connect(governed, wanted)
-      if (!connected.ok) return connected
-    }
-    forget()
-    return updated
+    return tools.connect(governed, wanted)
   }
 
   return (
@@ -126,23 +110,23 @@ export function DecisionConfig(props: StepConfigProps) {
                 <Icon name="cross" size={16} />
               </RegButton>
             </div>
-            <Choice
-              regId="workflows.upd-branch"
-              value={branch.target.mode}
-              options={MODES}
-              onChange={mode => change(branch, { target: { ...branch.target, mode } })}
-            />
             <TargetSelect
               {...props}
               target={branch.target}
-              regIds={['workflows.upd-branch', 'workflows.upd-branch-2']}
+              regIds={['workflows.upd-branch', 'workflows.upd-branch', 'workflows.upd-branch-2']}
+              workflowText="WF"
               nothing={['Select step…', 'Select workflow…']}
               onChange={target => change(branch, { target })}
             />
           </li>
         ))}
       </ul>
-      <SaveRow {...props} regIds={['workflows.btn-5', 'workflows.delete-2']} onSave={save} />
+      <SaveRow
+        {...props}
+        regIds={['workflows.btn-5', 'workflows.delete-2']}
+        patch={{ name, agentId, instructionTemplate: instruction }}
+        onSaved={connect}
+      />
     </>
   )
 }

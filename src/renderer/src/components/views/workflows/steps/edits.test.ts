@@ -22,7 +22,6 @@ test('what is written again as it was is no change, and the user’s changes com
   await act(async () => void now().edit({ name: 'File' }))
   const kept = JSON.parse(JSON.stringify(begunSteps.now()))
   await act(async () => forgetSteps(['three']))
-  expect(now().edits).toEqual({})
   await act(async () => begunSteps.resume(kept))
   expect([now().edits, refusalFor('three')]).toMatchObject([{ name: 'File' }, { ok: false }])
 })

@@ -45,13 +45,13 @@ export function useEdits<Fields extends object>(stepId: string, stored: Partial<
     edit(changed: Partial<Fields>) {
       const refusal = isDriven() && refusalFor(stepId)
       if (refusal) return refusal
-      const before = all.get().get(stepId)
-      const fields = Object.entries({ ...before?.fields, ...changed }).filter(
+      const { fields, isUsers = false } = all.get().get(stepId) ?? {}
+      const left = Object.entries({ ...fields, ...changed }).filter(
         ([name, value]) => !(name in stored) || value !== Reflect.get(stored, name),
       )
-      if (fields.length === 0) return forgetSteps([stepId])
-      const isUsers = before?.isUsers || !isDriven()
-      all.set(new Map(all.get()).set(stepId, { fields: Object.fromEntries(fields), isUsers }))
+      if (left.length === 0) return forgetSteps([stepId])
+      const unsaved = { fields: Object.fromEntries(left), isUsers: isUsers || !isDriven() }
+      all.set(new Map(all.get()).set(stepId, unsaved))
     },
     /** Removes the changes after they were saved. If the user has changed more meanwhile, all are kept. */
     forget() {

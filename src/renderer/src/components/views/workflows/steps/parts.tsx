@@ -1,10 +1,11 @@
 import { useState } from 'react'
-import type { Agent } from '../../../../../../contract/index.ts'
+import type { Agent, StepPatch } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isDriven, useAction } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
 import { passFocus } from '../../../controls/passFocus.ts'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
+import type { Outcome } from '../detail/useDrawing.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Sel } from '../form/fields.tsx'
 import { refusalFor, useEdits, useUnsaved } from './edits.ts'
@@ -35,16 +36,25 @@ type Shared = 'step' | 'runs' | 'isAtWork' | 'tools' | 'onDeleted'
 
 interface SaveRowProps extends Pick<StepConfigProps, Shared> {
   regIds: readonly [save: string, remove: string]
-  /** Saves the step. `isUser` is false if the chief has pressed the button. */
-  onSave(isUser: boolean): unknown
+  patch: StepPatch
+  /** Draws what has changed of its connections. */
+  onSaved(): Promise<Outcome> | undefined
 }
 
 export function SaveRow(props: SaveRowProps) {
-  const { step, runs, isAtWork, tools, regIds, onSave, onDeleted } = props
+  const { step, runs, isAtWork, tools, regIds, patch, onSaved, onDeleted } = props
   const [asking, setAsking] = useState(false)
   const { forget } = useEdits(step.id)
   const isUnsaved = useUnsaved().has(step.id)
-  const saving = useAction(async (isUser: boolean) => onSave(isUser))
+  const wouldLose = runs > 0 || isUnsaved || step.instructionTemplate !== ''
+  /** If the user saves the step, suggestions count as confirmed; the chief can't confirm them. */
+  const saving = useAction(async (isUser: boolean) => {
+    const suggested = isUser ? { agentSuggested: false, capabilitySuggested: false } : {}
+    const updated = await tools.updateSteps(new Map([[step.id, { ...patch, ...suggested }]]))
+    const outcome = updated.ok ? ((await onSaved()) ?? updated) : updated
+    if (outcome.ok) forget()
+    return outcome
+  })
   const deleting = useAction(async () => {
     const deleted = await tools.deleteStep(step.id)
     if (deleted.ok) {
@@ -92,9 +102,7 @@ export function SaveRow(props: SaveRowProps) {
         <Btn
           regId={regIds[1]}
           variant="danger"
-          onClick={() =>
-            runs > 0 || isUnsaved || step.instructionTemplate ? setAsking(true) : deleting.run()
-          }
+          onClick={() => (wouldLose ? setAsking(true) : deleting.run())}
         >
           Delete
         </Btn>

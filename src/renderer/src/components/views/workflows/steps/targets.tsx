@@ -1,6 +1,6 @@
 import type { StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
 import { workflowTitle } from '../../../../../../contract/naming.ts'
-import { Sel } from '../form/fields.tsx'
+import { Choice, Sel } from '../form/fields.tsx'
 
 /** Where a connection leads. The choices for the other modes are kept, but only that for this mode counts. */
 export interface Target {
@@ -29,51 +29,52 @@ interface TargetSelectProps {
   step: WorkflowStep
   steps: readonly WorkflowStep[]
   allWorkflows: readonly Workflow[]
-  /** The ids of the two controls: for a step and for a workflow. */
-  regIds: readonly [step: string, workflow: string]
-  /** Their texts while nothing is chosen. */
+  /** The ids of the three controls: for the kind of its end, for a step and for a workflow. */
+  regIds: readonly [mode: string, step: string, workflow: string]
+  /** The texts of the last two while nothing is chosen. */
   nothing: readonly [step: string, workflow: string]
+  /** What the button for a workflow says. */
+  workflowText: string
   onChange(target: Target): void
 }
 
-/** The list of other steps or workflows. If the connection ends here, there is none. */
+/** Chooses where a connection leads: among other steps or workflows, or to the end. */
 export function TargetSelect(props: TargetSelectProps) {
   const { target, step, steps, allWorkflows, regIds, nothing, onChange } = props
-  if (target.mode === 'none') return null
-  if (target.mode === 'step') {
-    return (
-      <Sel
-        regId={regIds[0]}
-        label="Step"
-        value={target.stepId}
-        onChange={stepId => onChange({ ...target, stepId })}
-      >
-        <option value="">{nothing[0]}</option>
-        {steps
-          .filter(({ id }) => id !== step.id)
-          .map(({ id, name, stepOrder, nodeType }) => (
-            <option key={id} value={id}>
-              {name || `#${stepOrder} ${nodeType}`}
-            </option>
-          ))}
-      </Sel>
-    )
-  }
+  const modes = [
+    ['none', 'End'],
+    ['step', 'Step'],
+    ['workflow', props.workflowText],
+  ] as const
+  const isStep = target.mode === 'step'
+  const all = isStep
+    ? steps.map(({ id, name, stepOrder, nodeType }) => ({ id, text: name || `#${stepOrder} ${nodeType}` }))
+    : allWorkflows.map(workflow => ({ id: workflow.id, text: workflowTitle(workflow) }))
   return (
-    <Sel
-      regId={regIds[1]}
-      label="Workflow"
-      value={target.workflowId}
-      onChange={workflowId => onChange({ ...target, workflowId })}
-    >
-      <option value="">{nothing[1]}</option>
-      {allWorkflows
-        .filter(({ id }) => id !== step.workflowId)
-        .map(workflow => (
-          <option key={workflow.id} value={workflow.id}>
-            {workflowTitle(workflow)}
-          </option>
-        ))}
-    </Sel>
+    <>
+      <Choice
+        regId={regIds[0]}
+        value={target.mode}
+        options={modes}
+        onChange={mode => onChange({ ...target, mode })}
+      />
+      {target.mode !== 'none' && (
+        <Sel
+          regId={regIds[isStep ? 1 : 2]}
+          label={isStep ? 'Step' : 'Workflow'}
+          value={isStep ? target.stepId : target.workflowId}
+          onChange={id => onChange({ ...target, [isStep ? 'stepId' : 'workflowId']: id })}
+        >
+          <option value="">{nothing[isStep ? 0 : 1]}</option>
+          {all
+            .filter(({ id }) => id !== (isStep ? step.id : step.workflowId))
+            .map(({ id, text }) => (
+              <option key={id} value={id}>
+                {text}
+              </option>
+            ))}
+        </Sel>
+      )}
+    </>
   )
 }

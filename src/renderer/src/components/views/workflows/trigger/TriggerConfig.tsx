@@ -119,15 +119,12 @@ export function TriggerConfig({ workflow, onUpdated }: TriggerConfigProps) {
           >
             {saving.underWay ? 'Saving…' : 'Save'}
           </Btn>
-          {isSaved ? (
-            message && (
-              <p className={`second ${styles.note}`} role="status">
-                {message}
-              </p>
-            )
-          ) : (
-            <NotSaved />
+          {isSaved && message && (
+            <p className={`second ${styles.note}`} role="status">
+              {message}
+            </p>
           )}
+          {!isSaved && <NotSaved />}
           <ErrorLine className={styles.note}>{saving.error}</ErrorLine>
         </>
       )}

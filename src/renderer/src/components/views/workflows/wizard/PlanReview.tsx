@@ -5,7 +5,6 @@ import styles from './Wizard.module.css'
 
 interface PlanReviewProps {
   plan: PlanSummary
-  /** Whether it is for a draft that is there, and that it changes itself. */
   replacesSteps: boolean
   onReject(): void
   onApprove(): void
