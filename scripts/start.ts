@@ -10,13 +10,16 @@ import { orExplain, runQuietly } from './setup/command.ts'
 import { type Command, environment, inElectron, isElectronWanted, onOwnShell } from './setup/desktop.ts'
 import { installPackages } from './setup/packages.ts'
 
+const isElectronTried = isElectronWanted || process.platform === 'darwin' || process.platform === 'win32'
+
 const WITHOUT_ELECTRON = `DuvevOV can open in a browser window instead. Keys and sign-ins that were entered in Electron can't be
 read there, nor the other way round: their cards then ask for them again. Nothing else is lost.`
 
 await orExplain(async () => {
-  // The application would refuse this as well, but only after minutes of installing.
+  // What stops the start is said before minutes of installing, not after them.
   const refusal = partFromProgram(activeRoot(), process.cwd())
   if (refusal) throw new Error(refusal)
+  if (!isElectronTried) await provideBrowser()
   await installPackages()
   const desktop = (await findElectron()) ?? (await inBrowser())
   await buildIfChanged()
@@ -31,7 +34,7 @@ async function inBrowser(): Promise<Command> {
 
 async function findElectron(): Promise<Command | undefined> {
   if (isElectronWanted) return inElectron()
-  if (process.platform !== 'darwin' && process.platform !== 'win32') return undefined
+  if (!isElectronTried) return undefined
   for (;;) {
     try {
       return inElectron()
