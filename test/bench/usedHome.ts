@@ -4,7 +4,7 @@ import { startApp } from '../app.ts'
 import { emptyHome, type Home } from '../home.ts'
 
 /** What a workspace holds after three years of work, and in its first week. */
-export const YEARS = { tasks: 45_000, events: 135_000, notes: 45_000 }
+export const YEARS = { tasks: 45_000, events: 135_000, notes: 8000 }
 export const DAYS = { tasks: 1000, events: 1000, notes: 100 }
 
 /** When the task or event of this number was: one every half hour. */

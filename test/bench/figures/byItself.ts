@@ -18,7 +18,8 @@ export default {
     const vendors = await startVendors()
     const { addresses, openai } = vendors
     openai.always('NO_ANOMALIES')
-    const home = await usedHome(YEARS)
+    // Each finished task has left one.
+    const home = await usedHome({ ...YEARS, notes: YEARS.tasks })
     const first = await startApp({ home, addresses })
     const { agents, provider } = await (await first.window()).page.evaluate(setUp, AGENTS)
     await first.quit()

@@ -71,7 +71,9 @@ export async function titlesOf(
   isWanted: (taskId: string, workOf: string) => boolean,
   limit = 20,
 ): Promise<string[]> {
-  const notes = notesIn(resolveVaultDir(scope)).toSorted((a, b) => byTime(a.summary, b.summary))
+  const folder = resolveVaultDir(scope)
+  await readAhead([folder])
+  const notes = notesIn(folder).toSorted((a, b) => byTime(a.summary, b.summary))
   const titles: string[] = []
   for (const [index, { taskId = '', summary }] of notes.entries()) {
     if (titles.length === limit) break

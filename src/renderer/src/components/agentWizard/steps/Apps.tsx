@@ -21,7 +21,7 @@ export function Apps({ record, change, applications }: StepProps) {
   return (
     <div className={styles.groups}>
       <p className={`second ${styles.line}`}>
-        This counts only when the agent practises in an application, under Teach.
+        Access to applications counts only while the agent practises there, under Teach.
       </p>
       <div className={styles.rows}>
         {scan.underWay && <p className="empty">Scanning /Applications…</p>}
