@@ -36,6 +36,11 @@ story('while the chief is at work, its user can open anything and press anything
   expect(await running).toMatchObject(elsewhere)
   expect(runs()).toEqual([])
 
+  const reading = act('workflow.read', { workflow: 'Weekly' })
+  await hasOpened(weekly)
+  await main.click(`workflows.selected.${yearly}`)
+  expect(JSON.stringify(await reading)).not.toContain('Order lamps')
+
   const writing = act('workflow.updateStep', { workflow: 'Yearly', stepId: 'Pay', instruction: 'Pay Vale' })
   await page.locator('textarea', { hasText: 'Pay Vale' }).waitFor()
   await page.locator('.react-flow__node', { hasText: 'Order lamps' }).click()

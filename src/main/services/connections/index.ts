@@ -66,7 +66,7 @@ export { isAccessRefused, isAnswered, reasonOfRefusal, whenNotTooSoon } from './
 export { findCapability, GOOGLE_DEFAULTS, listCapabilities } from './rest/actions.ts'
 export type { Capability } from './rest/capability.ts'
 export { executeCapability, inputFor, requestWith } from './rest/execute.ts'
-export { inUtc, whyNoDay } from './rest/inText.ts'
+export { inUtc } from './rest/inText.ts'
 export { readList, sizeFieldOf } from './rest/lists.ts'
 export { isFromUser, readNews } from './rest/news.ts'
 export { hasPlatformCredentialData } from './secrets.ts'

@@ -1,6 +1,6 @@
 import { ExplainedError } from '../../../frame/errors/index.ts'
 import { localMinute } from '../../../frame/text/index.ts'
-import { inUtc, whyNoDay } from '../../../services/connections/index.ts'
+import { inUtc } from '../../../services/connections/index.ts'
 import type { Input } from '../action.ts'
 import { Unclear } from './operation.ts'
 
@@ -90,9 +90,7 @@ export function withCalendarTimes(given: Input, present: Timed = {}, isMicrosoft
     present,
   )
   const { date, dateTime } = timeOf(input.start)
-  // For the end, models count on from the last day of a month. For the start, they would choose another day by themselves.
-  const fault = whyNoDay(date || dateTime || '')
-  if (fault) throw new Unclear(fault)
+  refuseNoDay(date || dateTime || '')
   const { isAllDay, ...others } = input
   // Small models say “false” to whatever they are offered, and a holiday would get an hour.
   if (!input.start && !input.end) {
@@ -132,6 +130,18 @@ export function withCalendarTimes(given: Input, present: Timed = {}, isMicrosoft
     ...(isWhole ? { start: midnightOf(start), end: midnightOf(end) } : times),
     isAllDay: isWhole,
   }
+}
+
+/**
+ * Fails for the start of an event on a day such as 31 April, which would be read as 1 May. For its end, models count on from the
+ * last day of a month.
+ */
+function refuseNoDay(written: string): void {
+  const [, day, year, month, date] = /^((\d{4})-(\d\d)-(\d\d))/.exec(written.trim()) ?? []
+  const days = new Date(Date.UTC(Number(year), Number(month), 0)).getUTCDate()
+  if (!day || Number(date) <= days || Number(month) > 12) return
+  // A model would choose another day by itself.
+  throw new Unclear(`There is no ${day}: that month has ${days} days. Say which day is meant.`)
 }
 
 /**

@@ -112,18 +112,8 @@ function timeAfter(name: string, text: string): Time | undefined {
 
 export const isDay = (written: string): boolean => /^\d{4}-\d\d-\d\d$/.test(written)
 
-/** Why there is no such day as 31 April, which would be read as 1 May. Undefined if there is. */
-export function whyNoDay(written: string): string | undefined {
-  const [, day = '', year, month, date] = /^\s*((\d{4})-(\d\d)-(\d\d))/.exec(written) ?? []
-  const days = new Date(Date.UTC(Number(year), Number(month), 0)).getUTCDate()
-  const isReal = !day || Number(date) <= days || Number(month) > 12
-  return isReal ? undefined : `There is no ${day}: that month has ${days} days. Say which day is meant.`
-}
-
 /** A time in Greenwich time. If it has no offset, it is read as the time on the user's own clock. */
 export function inUtc(written: string): Time {
-  const fault = whyNoDay(written)
-  if (fault) throw new ExplainedError(fault)
   const time = new Date(isDay(written) ? `${written}T00:00` : written)
   // “04.03.2026” would be read as a day in April, and “4 March” as one of 2001.
   if (Number.isNaN(time.getTime()) || !/^\s*\d{4}\b/.test(written)) {

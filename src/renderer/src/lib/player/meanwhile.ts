@@ -35,7 +35,7 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
   /** Called when the user has pressed what the last step would press. Elsewhere, that does something else. */
   const noteLast = () => {
     const before = steps.slice(done, -1)
-    const isThere = before.every(({ controlId }) => isPassing(controlId) || isOpen(controlId))
+    const isThere = before.every(({ controlId: id }) => isOpen(id) || (isPassing(id) && isOpen(id) === false))
     hasDone ||= done < steps.length && isThere && !hasLeft()
   }
   const idOf = (element: Element | null) => element?.getAttribute('data-tvk-control') ?? ''

@@ -23,6 +23,10 @@ export interface FlowOptions {
  */
 const LANDING_MS = 1000
 
+/** In place of a text that belongs to something else. */
+const UNREAD =
+  'This could not be read: the user has closed it or opened something else meanwhile. Tell them, and read it again if they still want to know.'
+
 let projectOfFlow: Flow['projectId']
 
 /** The project of what is begun now: the given one if the user begins it, and otherwise that of the flow, if it has one. */
@@ -100,7 +104,8 @@ async function playAll(
   const last = getControl(controlIds.at(-1) ?? '')?.getEl() ?? null
   if (flow.read && readSurface) {
     await endSearches(doing.filled)
-    return { ...run, surfaceText: await readSurface(last) }
+    const text = await readSurface(last)
+    return { ...run, surfaceText: doing.user.hasLeft() ? UNREAD : text }
   }
   // If the last control is gone with its form, there is nothing left to see in the drawer, which covers the chat.
   if (!flow.read && !last) for (const drawer of openedBy(controlIds)) drawer.close()
