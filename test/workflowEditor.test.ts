@@ -167,7 +167,7 @@ story('a second press answers no other run that waits at the same step', async (
   const id = await draw(main, 'Mails', [{ name: 'Mail', agent: 'Juno' }])
   for (let runs = 0; runs < 4; runs++) await run(main, id)
   await main.show('workflows')
-  await page.getByText('Mails').click()
+  await page.getByText('Mails').first().click()
   const waiting = () =>
     app.home.query("SELECT count(*) AS steps FROM tasks WHERE status = 'paused_approval'")[0]?.steps
   await expect.poll(waiting).toBe(4)
@@ -198,7 +198,7 @@ story('a click answers no step that has taken the place of the one that was bein
   const id = await draw(main, 'Bills', [{ name: 'Pay', agent: 'Juno' }])
   const runs = [await run(main, id), await run(main, id), await run(main, id)]
   await main.show('workflows')
-  await page.getByText('Bills').click()
+  await page.getByText('Bills').first().click()
   const buttons = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve')
   await expect.poll(() => buttons.count()).toBe(3)
   await buttons.nth(1).hover()
@@ -226,7 +226,7 @@ story(
     const drafts = ['Mail Ann', 'Mail Bob', 'Mail Eve', 'Mail Ian'].map(name => ({ name, agent: 'Juno' }))
     const id = await run(main, await draw(main, 'Letters', drafts))
     await main.show('workflows')
-    await page.getByText('Letters').click()
+    await page.getByText('Letters').first().click()
     const approved = () =>
       app.home.query("SELECT id FROM tasks WHERE status = 'done' AND workflow_run_id = ?", id)
     const button = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve')
