@@ -2699,6 +2699,34 @@ test('an agent uses the tools of all servers of an account, and says which one i
   })
 })
 
+test('a named server that gives no answer holds up neither a task nor what the service itself can do', async () => {
+  const named = await startMcp([{ name: 'list_issues', readOnly: true }])
+  named.now.admits = 'anybody'
+  const own = await startMcp([{ name: 'list_orders', readOnly: true }])
+  own.now.admits = 'anybody'
+  const credentialId = await connect('custom_mcp', {}, own.address)
+  permit(credentialId, 'read')
+  for (const id of [credentialId, hub]) {
+    await request('platform:mcpAddEndpoint', id, 'others', named.address)
+    await request('platform:mcpVerify', id, 'others')
+  }
+  await disconnectAll()
+  named.now.answers = () => new Promise<never>(() => {}) as never
+  const { timeout } = AbortSignal
+  const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout.call(AbortSignal, ms / 50))
+  choosing(['list_orders'], ['answer_user'])
+  expect(await task('custom_mcp', 'List them', { platformCredentialId: credentialId })).toMatchObject({
+    success: true,
+  })
+  limits.mockRestore()
+  choosing(['list_issues', { owner: 'new', repo: 'lamps' }])
+  const chosen = { credentialId: hub, capabilityId: 'list_issues' }
+  expect(await step('github', 'List the issues of new/lamps', '', chosen)).toMatchObject({
+    result: expect.stringContaining('Lamp flickers'),
+  })
+  await request('platform:mcpRemoveEndpoint', hub, 'others')
+})
+
 test('the service’s own interface does what its server won’t, until that is verified again', async () => {
   const server = await startMcp(TOOLS)
   server.now.admits = 'anybody'

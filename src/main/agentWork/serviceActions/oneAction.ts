@@ -174,13 +174,20 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
 
 type OfferOnServer = Offer & Pick<Action, 'server'>
 
+/** For so long, a task waits for what a named server has besides. */
+const BESIDES_MS = 5000
+/** For so long after a failure, tasks do without it. */
+const REST_MS = 60_000
+const failedAt = new Map<string, number>()
+
 /** The tools of the service's own server, then those of the named ones. Of two with the same name, the first counts. */
 async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
   const { credentialId, platformId, capabilityId = '' } = job
   const offers = new Map<string, OfferOnServer>()
   const add = async (productId: string, server?: string) => {
     const list = () => asUser({ credentialId, productId }, listTools)
-    const tools = await (server ? unlessAborted(list(), signal) : askService(job, signal, list))
+    const limit = capabilityId ? signal : AbortSignal.any([signal, AbortSignal.timeout(BESIDES_MS)])
+    const tools = await (server ? unlessAborted(list(), limit) : askService(job, signal, list))
     for (const tool of tools) {
       if (!offers.has(tool.name)) offers.set(tool.name, { ...tool, effect: effectOfTool(tool), server })
     }
@@ -194,18 +201,22 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
       failure = error
     })
   }
+  if (capabilityId && named.length > 0 && !offers.has(capabilityId)) {
+    const { operations } = await unlessAborted(loadService(platformId, capabilityId), signal)
+    if (operations.some(({ name }) => name === capabilityId)) return []
+  }
   for (const server of named) {
     if (offers.has(capabilityId)) break
+    const key = `${credentialId} ${server}`
+    if (!capabilityId && Date.now() - (failedAt.get(key) ?? 0) < REST_MS) continue
     await add(server, server).catch(error => {
       signal.throwIfAborted()
+      failedAt.set(key, Date.now())
       console.warn(`[Acting] The tools of ${server} can't be listed:`, error)
       failure ??= error
     })
   }
-  if (failure && capabilityId && !offers.has(capabilityId)) {
-    const { operations } = await unlessAborted(loadService(platformId, capabilityId), signal)
-    if (!operations.some(({ name }) => name === capabilityId)) throw failure
-  }
+  if (failure && capabilityId && !offers.has(capabilityId)) throw failure
   return [...offers.values()]
 }
 
