@@ -89,30 +89,33 @@ test('an address and its key are stored together or not at all, and a former key
   expect(JSON.stringify(other.asked)).not.toContain('sk-former')
 })
 
-test('a key stays with the server that has worked with it, and goes along where only the address was mistyped', async () => {
-  const send = fetch
-  const toldTo = new Set<string>()
-  vi.spyOn(globalThis, 'fetch').mockImplementation((asked, init) => {
-    const { host, pathname } = new URL(asked instanceof Request ? asked.url : asked)
-    toldTo.add(host)
-    return send(
-      host.endsWith('right.example') ? `${vendors.custom.baseUrl}${pathname.slice(3)}` : asked,
-      init,
+test.each(['https://%s/v1', 'https://%s'])(
+  'a key stays with the server that has worked with it, and goes along where only the address was mistyped: %j',
+  async typed => {
+    const send = fetch
+    const toldTo = new Set<string>()
+    vi.spyOn(globalThis, 'fetch').mockImplementation((asked, init) => {
+      const { host, pathname } = new URL(asked instanceof Request ? asked.url : asked)
+      toldTo.add(host)
+      return send(
+        host.endsWith('right.example') ? `${vendors.custom.baseUrl}${pathname.replace(/^\/v1/, '')}` : asked,
+        init,
+      )
+    })
+    const at = (host: string) => ({ baseUrl: typed.replace('%s', host) })
+    const own = { ...openai, vendor: 'custom', defaultModel: '', ...at('mistyped.example') } as const
+    const { id } = await request('provider:add', own, 'sk-first')
+    const move = (host: string, key?: string) => request('provider:update', id, at(host), key)
+    await move('right.example')
+    await expect(move('other.example')).rejects.toThrow(
+      'The stored key is for right.example. Enter the one for other.example, too.',
     )
-  })
-  const at = (host: string) => ({ baseUrl: `https://${host}/v1` })
-  const own = { ...openai, vendor: 'custom', defaultModel: '', ...at('mistyped.example') } as const
-  const { id } = await request('provider:add', own, 'sk-first')
-  const move = (host: string, key?: string) => request('provider:update', id, at(host), key)
-  await move('right.example')
-  await expect(move('other.example')).rejects.toThrow(
-    'The stored key is for right.example. Enter the one for other.example, too.',
-  )
-  expect([...toldTo]).toEqual(['mistyped.example', 'right.example'])
-  expect(listProviders()).toMatchObject([at('right.example')])
-  expect(await move('also.right.example', 'sk-second')).toMatchObject(at('also.right.example'))
-  await expect(move('right.example')).rejects.toThrow('is for also.right.example.')
-})
+    expect([...toldTo]).toEqual(['mistyped.example', 'right.example'])
+    expect(listProviders()).toMatchObject([at('right.example')])
+    expect(await move('also.right.example', 'sk-second')).toMatchObject(at('also.right.example'))
+    await expect(move('right.example')).rejects.toThrow('is for also.right.example.')
+  },
+)
 
 test('what the user cancels while a vendor tries it isn’t kept', async () => {
   const { promise: silence, resolve: end } = Promise.withResolvers<void>()

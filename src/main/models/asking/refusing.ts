@@ -6,16 +6,16 @@ import type { ProviderAdapter } from './adapters/index.ts'
 /**
  * The same provider. If it refuses its key, or its account has no credit, that is remembered until it answers again.
  */
-export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
+export function withRefusals(provider: ProviderAdapter, baseUrl?: string | null): ProviderAdapter {
   const { id } = provider
   const select = provider.selectTool
 
   async function probe(): Promise<ProviderTest> {
     const test = await provider.probe()
-    if (test.available) noteKeyWorks(id)
     if (test.reason === 'key' || test.reason === 'credit') remember(id, test.reason)
     // Vendors list their models to an account without credit, too: a list proves the key, and not the credit.
     else if (test.available && refusalOfProvider(id)?.fault === 'key') remember(id, 'nothing')
+    if (test.available) noteKeyWorks(id, baseUrl)
     return test
   }
 

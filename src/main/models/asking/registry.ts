@@ -57,7 +57,7 @@ export class ProviderRegistry {
   /** A new adapter with the key as it is stored now, or with another one to be tried; it is not registered yet. */
   buildAdapter(config: AdapterConfig, newKey?: string): ProviderAdapter {
     const adapter = withCurrentModel(adapterOf(config, newKey), config.defaultModel)
-    return newKey === undefined && config.id ? withRefusals(adapter) : adapter
+    return newKey === undefined && config.id ? withRefusals(adapter, config.baseUrl) : adapter
   }
 
   /**

@@ -10,9 +10,9 @@ const readHosts = (): Hosts => JSON.parse(getAppPref(KEY_HOSTS) ?? '{}')
 /** The server that has worked with a provider's key; undefined if none has, or if it is the vendor's own. */
 export const hostOfKey = (id: string): string | undefined => readHosts()[id]
 
-/** The provider has answered, so its key is for the server at its address. */
-export const noteKeyWorks = (id: string): void =>
-  store(id, URL.parse(getProvider(id)?.baseUrl ?? '')?.hostname)
+/** A server has answered to the provider's key, so that is for it. One that is only tried isn't stored as the provider's yet. */
+export const noteKeyWorks = (id: string, baseUrl = getProvider(id)?.baseUrl): void =>
+  store(id, URL.parse(baseUrl ?? '')?.hostname)
 
 /** The provider has a new key, or none any more. */
 export const forgetHostOfKey = (id: string): void => store(id)
