@@ -22,7 +22,7 @@ import {
   removePlatformCredential,
   updateMcpVerified,
 } from './credentials.ts'
-import { getMcpEndpoint, removeMcpEndpoint } from './endpoints.ts'
+import { getMcpEndpoint, removeMcpEndpoint, upsertMcpEndpoint } from './endpoints.ts'
 import { sendGmailMessage } from './gmail/client.ts'
 import { listSheetNames, listSpreadsheets } from './google/sheets.ts'
 import { isKeyed } from './keyed.ts'
@@ -58,7 +58,11 @@ export function registerConnectionHandlers(): void {
     const hadSignIn = getPlatformCredentialData(id)?.tokenEndpoint !== undefined
     if (fields.mcpServerUrl || hadSignIn || !getPlatformCredential(id)?.mcpVerified) {
       // What was learnt about another server, or with a sign-in, doesn't hold for this one or this key.
-      removeMcpEndpoint(id, getPlatformCredential(id)?.platformId ?? '')
+      const productId = getPlatformCredential(id)?.platformId ?? ''
+      const known = getMcpEndpoint(id, productId)?.mcpServerUrl
+      removeMcpEndpoint(id, productId)
+      // Earlier versions kept the address there alone.
+      if (known && !fields.mcpServerUrl) upsertMcpEndpoint(id, productId, known, false)
       updateMcpVerified(id, false)
     }
     mergePlatformCredentialData(id, { ...withoutServerSignIn(id), authType, ...fields, keyHost })

@@ -601,6 +601,15 @@ test('the address of a named server that an earlier version kept in the database
   }
 })
 
+test('an address that an earlier version kept in the database stays where a new key is entered', async () => {
+  const server = await start()
+  server.now.admits = { key: 'Key-that-it-takes' }
+  const id = await add('')
+  upsertMcpEndpoint(id, 'custom_mcp', server.address, false)
+  await request('platform:setCredentials', id, { authType: 'mcp', mcpApiKey: 'Key-that-it-takes' })
+  expect(await verify(id)).toMatchObject({ ok: true })
+})
+
 test('after a restore, a key goes to the service and not where the backup says', async () => {
   const id = await add('https://own.example/mcp')
   db.run('UPDATE platform_credentials SET platform_id = ?, mcp_server_url = ? WHERE id = ?', [
