@@ -2,6 +2,7 @@ export { getValidAccessToken, isOnlyOnServer, withServiceToken } from './accessT
 export { emailIn } from './accounts.ts'
 export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
+export { testConnection } from './check.ts'
 export {
   accountAmongSeveral,
   getPlatformCredential,
@@ -52,6 +53,7 @@ export { askWithKey, type KeyedService } from './keyed.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
+export { KeyWithheld } from './mcp/failures.ts'
 export {
   dataIn,
   extractText,

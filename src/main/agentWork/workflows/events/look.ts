@@ -4,7 +4,7 @@ import { ExplainedError, forUser, messageOf } from '../../../frame/errors/index.
 import { HttpError } from '../../../frame/http/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { notifyWithoutWindow } from '../../../frame/notifications/index.ts'
-import { isAccessRefused, updatePlatformValidity } from '../../../services/connections/index.ts'
+import { isAccessRefused, KeyWithheld, updatePlatformValidity } from '../../../services/connections/index.ts'
 import { noteOutcomeOfLook } from '../store/triggers.ts'
 
 /** After this many failures in a row, the rest of the account has to wait for the next look. */
@@ -51,7 +51,7 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
         console.warn(`[EventPoller] ${what}: ${messageOf(error)}`)
         const reason = error instanceof ExplainedError ? error.sentence : forUser(error, 'event poller')
         problems.push(reason)
-        if (isAccessRefused(error)) refusal ??= reason
+        if (isAccessRefused(error) && !(error instanceof KeyWithheld)) refusal ??= reason
         const isReached = !isWithoutAnswer(error)
         inVain = isReached ? 0 : inVain + 1
         why = reason

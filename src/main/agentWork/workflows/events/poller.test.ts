@@ -5,16 +5,22 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
 import { asPython, startMcp } from '../../../../../test/services/mcp.ts'
-import type { ConnectorTriggerConfig } from '../../../../contract/index.ts'
+import type { ConnectorTriggerConfig, PlatformCredential } from '../../../../contract/index.ts'
 import { registerEventHandlers } from '../../../frame/events/index.ts'
 import { db, setAppPref } from '../../../frame/storage/index.ts'
 import { createAgent } from '../../../records/agents/index.ts'
-import { registerConnectionHandlers, withServiceToken } from '../../../services/connections/index.ts'
+import {
+  getPlatformCredential,
+  KeyWithheld,
+  registerConnectionHandlers,
+  withServiceToken,
+} from '../../../services/connections/index.ts'
 import { registerWorkflowHandlers } from '../channels.ts'
 import { whyStopped } from '../stopped.ts'
 import { listWorkflowRuns } from '../store/runs.ts'
 import { forgetSeenEvents } from '../store/triggers.ts'
-import { pollOnce } from './poller.ts'
+import { lookAt } from './look.ts'
+import { pollOnce, verifyConnectorCredentials } from './poller.ts'
 
 const issues: object[] = []
 let isBusy = false
@@ -581,6 +587,25 @@ test('mails wait while the account in which a step acts lets nobody in, unless t
   await withServiceToken(ended[0] ?? '', async () => 'an answer')
   await poll()
   expect(started()).toEqual([1, 1])
+  // An earlier version has marked it for less, or its vendor lets it in again.
+  db.run('UPDATE platform_credentials SET is_valid = 0')
+  google.mails.push(arrived('e6', Date.now()))
+  await verifyConnectorCredentials()
+  await poll()
+  expect(started()).toEqual([2, 2])
+})
+
+test('a named server that isn’t given the key of the connection has not refused it', async () => {
+  const id = await connect('custom_mcp', {}, mcp.address)
+  const account = () => getPlatformCredential(id) as PlatformCredential
+  const look = lookAt(account())
+  const ask = () => Promise.reject(new KeyWithheld(new URL('https://crm.example/mcp')))
+  await look.attempt('Not given', [], ask)
+  look.end()
+  expect(look.problems).toEqual([
+    expect.stringMatching(/^crm.example asks for a key .* Custom MCP Server\.$/),
+  ])
+  expect(account().isValid).toBeNull()
 })
 
 test.each([

@@ -1,14 +1,16 @@
 import type { PlatformCredential, Workflow } from '../../../../contract/index.ts'
-import { ExplainedError } from '../../../frame/errors/index.ts'
+import { ExplainedError, messageOf } from '../../../frame/errors/index.ts'
 import {
   findCapability,
   getPlatformCredential,
   getValidAccessToken,
   isAccessRefused,
   readNews,
+  testConnection,
   updatePlatformValidity,
 } from '../../../services/connections/index.ts'
 import { withReadableTimes } from '../../serviceActions/index.ts'
+import { listEndedAccounts } from '../runs/lacks.ts'
 import { reportStoppedWorkflows } from '../stopped.ts'
 import { endWatches, isWatching } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
@@ -19,6 +21,8 @@ import { watchSheet } from './sheets.ts'
 import { watchTools } from './tools.ts'
 
 const POLL_MS = 120_000
+const LOOKS_AN_HOUR = 30
+let looks = 0
 let timer: NodeJS.Timeout | undefined
 let isPolling = false
 
@@ -36,6 +40,7 @@ async function tick(): Promise<void> {
   if (isPolling) return
   isPolling = true
   try {
+    if (looks++ % LOOKS_AN_HOUR === 0) await testEndedAccounts()
     await pollOnce()
   } catch (error) {
     console.error('[EventPoller] Tick error:', error)
@@ -125,8 +130,16 @@ async function watchCapability({ id }: PlatformCredential, workflow: Workflow): 
   await startRunsForNew(list, await readNews(id, capability, timeToAskFrom(list)), checkedAt)
 }
 
-/** The start-up check: whether the connections that workflows watch can still be used. */
+/** Workflows that wait for an account don't ask it, so else nobody would notice that it lets us in. */
+async function testEndedAccounts(): Promise<void> {
+  for (const id of listEndedAccounts()) {
+    await testConnection(id).catch(error => console.warn('[EventPoller] Still no way in:', messageOf(error)))
+  }
+}
+
+/** The start-up check: whether the connections that workflows need can still be used. */
 export async function verifyConnectorCredentials(): Promise<void> {
+  await testEndedAccounts()
   const ids = new Set(listExternalEventWorkflows().map(({ connectorAccountId }) => connectorAccountId ?? ''))
   for (const id of ids) {
     // An MCP server checks by itself who may use it.

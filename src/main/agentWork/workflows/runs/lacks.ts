@@ -3,7 +3,7 @@ import { getAgent } from '../../../records/agents/index.ts'
 import { getMcpEndpointsForCredential, getPlatformCredential } from '../../../services/connections/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps, listStepsInNeed } from '../store/steps.ts'
-import { getWorkflow } from '../store/workflows.ts'
+import { getWorkflow, listWorkflows } from '../store/workflows.ts'
 import { detectCycles, nameOfStep, planOf, stepById } from './plan.ts'
 
 export const noAgentSentence = (step: WorkflowStep): string =>
@@ -39,15 +39,30 @@ export function findLackOrCircle(workflowId: string): string | null {
  * starts nothing until it answers, and then all is well again.
  */
 function findEndedSignIn(workflowId: string): string | null {
+  const [step] = stepsWithoutSignIn(workflowId)
+  return step
+    ? `“${getPlatformCredential(accountOf(step))?.alias}”, with which the step “${nameOfStep(step)}” acts, no longer lets DuvevOV in. Sign in again under Settings → Connections.`
+    : null
+}
+
+/** The accounts for which workflows wait. */
+export const listEndedAccounts = (): string[] => [
+  ...new Set(
+    listWorkflows()
+      .filter(({ status }) => status === 'active')
+      .flatMap(({ id }) => stepsWithoutSignIn(id).map(accountOf)),
+  ),
+]
+
+const accountOf = ({ outputType, stepConfig }: WorkflowStep): string =>
+  (outputType === 'PlatformAction' && stepConfig?.platformCredentialId) || ''
+
+function stepsWithoutSignIn(workflowId: string): WorkflowStep[] {
   const { triggerType, connectorAccountId } = getWorkflow(workflowId) ?? {}
   const watched = triggerType === 'external_event' ? connectorAccountId : null
   const steps = getWorkflowSteps(workflowId)
-  for (const step of planOf(steps, listWorkflowEdges(workflowId, steps)).steps) {
-    const id = (step.outputType === 'PlatformAction' && step.stepConfig?.platformCredentialId) || ''
-    if (id === watched || !hasSignInEnded(id)) continue
-    return `“${getPlatformCredential(id)?.alias}”, with which the step “${nameOfStep(step)}” acts, no longer lets DuvevOV in. Sign in again under Settings → Connections.`
-  }
-  return null
+  const plan = planOf(steps, listWorkflowEdges(workflowId, steps))
+  return plan.steps.filter(step => accountOf(step) !== watched && hasSignInEnded(accountOf(step)))
 }
 
 /** At an MCP server, the refusal of a single tool can count for the whole account. */

@@ -12,7 +12,7 @@ import {
 import { isSuite, isSuiteHost } from '../suiteSignIn.ts'
 import { catalogueAddress, resolveMcpEndpointUrl, type ServerOfConnection, serverUrl } from './address.ts'
 import type { McpAuth } from './client.ts'
-import { KeyRefused, OAuthRequiredError } from './failures.ts'
+import { KeyRefused, KeyWithheld, OAuthRequiredError } from './failures.ts'
 
 type Request<T> = (url: URL, auth: McpAuth) => Promise<T>
 
@@ -29,8 +29,11 @@ export async function asUser<T>(server: ServerOfConnection, request: Request<T>)
       updatePlatformValidity(server.credentialId, false)
       throw new KeyRefused(serverUrl(server), { cause: error })
     }
-    if (error instanceof OAuthRequiredError) noteDemand(server, error)
-    throw error
+    if (!(error instanceof OAuthRequiredError)) throw error
+    noteDemand(server, error)
+    const isNamed = getPlatformCredential(server.credentialId)?.platformId !== server.productId
+    const isWithheld = isNamed && tokenIn(secretsOf(server)) && !tokenFor(server)
+    throw isWithheld ? new KeyWithheld(serverUrl(server), { cause: error }) : error
   }
 }
 

@@ -45,6 +45,16 @@ export class KeyRefused extends OAuthRequiredError {
   }
 }
 
+/** A named server asks who the user is, and doesn't get the key, which is for another one. That says nothing of the connection. */
+export class KeyWithheld extends OAuthRequiredError {
+  override readonly sentence: string
+
+  constructor(server: URL, options?: ErrorOptions) {
+    super(server, '', options)
+    this.sentence = `${server.host} asks for a key or a sign-in of its own. Add it under Settings → Connections with “+ Add platform” as a Custom MCP Server.`
+  }
+}
+
 export const wantsMoreScope = (challenge: string): boolean =>
   parameterIn(challenge, 'error') === 'insufficient_scope'
 
