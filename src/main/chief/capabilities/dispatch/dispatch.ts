@@ -11,7 +11,7 @@ import {
   effectOfCapability,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { decideOnAsking, doubtOfAddresses, mayCarryAway, noteTextKept } from '../consent/index.ts'
+import { decideOnAsking, doubtOfAddresses, isUsersOwn, mayCarryAway, noteTextKept } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { stripRefs, validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -81,7 +81,8 @@ async function dispatchDescriptorUnrecorded(
   }
   const unavailable = whyUnavailable(descriptor)
   if (unavailable) return refusedOutcome(id, unavailable)
-  if (INSTEAD[id] && (context.doubt || context.wishes?.hasReadStrangers)) {
+  const isTheirText = 'value' in raw && isUsersOwn(descriptor, raw, context.heard?.fromUser ?? [])
+  if (INSTEAD[id] && !isTheirText && (context.doubt || context.wishes?.hasReadStrangers)) {
     return refusedOutcome(
       id,
       `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
