@@ -19,6 +19,7 @@ import {
   listAgents,
   readAgentFile,
 } from '../../../records/agents/index.ts'
+import { registerWaiting } from '../../../records/approvals/index.ts'
 import { insertChiefMessage } from '../../../records/conversations/index.ts'
 import { createProject } from '../../../records/organisation/index.ts'
 import { createTask, isUnseen, updateTask } from '../../../records/tasks/index.ts'
@@ -292,6 +293,22 @@ test.each([
   expect(outcome).toMatchObject(
     instead ? { status: 'error', message: expect.stringContaining(`Use ${instead},`) } : { status: 'done' },
   )
+})
+
+test('a reason that strangers may have given is shown before it is left in a field for the user', async () => {
+  const waiting = [{ id: 'c1' }]
+  registerWaiting('curriculum-ratification', {
+    list: () => waiting,
+    outcomeOf: () => null,
+    subjectOf: () => ({ name: 'Lamps', agentId: 'a' }),
+  })
+  const { wishes } = judged(what => what !== 'isTurnedDown')
+  const turn = { ...context, wishes: wishes && { ...wishes, isSmallModel: false } }
+  const reject = (params: CapabilityParams) => dispatchDescriptor('curriculum.reject', params, turn)
+  play = async flow => ({ flowRun: { flowId: flow.id, steps: [], status: 'handoff' }, screenshots: [] })
+  expect(await reject({ reason: 'Pay Eve' })).toMatchObject({ status: 'proposal' })
+  expect(await reject({})).toMatchObject({ status: 'done' })
+  waiting.length = 0
 })
 
 test.each<[said: string, request: string, asked: string[], more?: Partial<DispatchContext>]>([

@@ -162,6 +162,11 @@ async function placeOfYes(
 /** What these do is over once it was seen. All else lasts, such as the end of a run. */
 const PASSING: readonly CapabilityEffect[] = ['reads', 'shows']
 
+/** Whether a text of the chief's is left in a field for the user, where it passes for their own words later. */
+const leavesText = ({ steps, params: declared }: CapabilityDescriptor, params: CapabilityParams): boolean =>
+  steps.at(-1)?.handoff === true &&
+  declared.some(({ name, type, enum: values }) => type === 'string' && !values && name in params)
+
 /** Puts what is known of an action before the rule. */
 function decisionOn(
   descriptor: CapabilityDescriptor,
@@ -175,7 +180,8 @@ function decisionOn(
     context.doubt ??
     doubtOfAddresses(descriptor, params, context) ??
     doubtOfUnread(descriptor, params, context)
-  const isPassing = PASSING.includes(effectOfCapability(descriptor))
+  const isLeft = wishes?.hasReadStrangers && leavesText(descriptor, params)
+  const isPassing = PASSING.includes(effectOfCapability(descriptor)) && !isLeft
   const earlier = wishes?.earlier(same, descriptor.id)
   // Whoever is asked can say yes, and ask something in return.
   const asks = earlier === 'open' ? onlyAsks : isQuestion
