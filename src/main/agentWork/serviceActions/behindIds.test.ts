@@ -18,7 +18,7 @@ const letter = { to: 'ann@example.org', subject: 'Rent', body: 'Dear Ann' }
 const made = { effect: 'adds', input: letter } as const
 const sent = ['to: ann@example.org', 'subject: Rent', 'body: Dear Ann']
 
-test.each<[string, readonly Deed[], value: unknown, readonly string[]]>([
+test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: string]>([
   ['in a list', [deed('search', { mails })], tax, ['from: office@tax.example', 'subject: Tax papers']],
   [
     'for each of several',
@@ -55,9 +55,25 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[]]>([
   ],
   ['not what a small number only looks like', [deed('search', 'On 12 May\nRow 12')], 12, []],
   ['not for a word', [deed('search', { mails: [{ id: 'm1', label: 'archived' }] })], 'archived', []],
-])('below an id stands what was read or made under it: %s', (_case, done, value, expected) => {
-  const lines = detailsBehindIds({ done, input: '' } as never)(value).flatMap(({ parts = [], ...each }) =>
-    [each, ...parts].map(({ label, value: told }) => `${label}: ${told}`),
+  [
+    'in a field of another name',
+    [deed('list', [{ id: 'C02', name: 'news' }])],
+    'C02',
+    ['name: news'],
+    'channel',
+  ],
+  ['not for a count', [deed('search', [{ id: 12, name: 'Lamp' }])], 12, [], 'quantity'],
+  ['not for a day', [deed('search', 'Tax papers of 2026-03-04')], '2026-03-04', [], 'start'],
+  [
+    'not for the words of a search',
+    [deed('search', 'Tax papers', { input: { query: 'Tax' } })],
+    'Tax',
+    [],
+    'subject',
+  ],
+])('below an id stands what was read or made under it: %s', (_case, done, value, expected, path = 'id') => {
+  const lines = detailsBehindIds({ done, input: '' } as never)({ path, value }).flatMap(
+    ({ parts = [], ...each }) => [each, ...parts].map(({ label, value: told }) => `${label}: ${told}`),
   )
   expect(lines).toEqual(expected)
 })

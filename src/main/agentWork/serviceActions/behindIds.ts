@@ -1,25 +1,41 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
+import { clip } from '../../frame/text/index.ts'
 import { isRecord, wordsInName } from './action.ts'
 import type { Deed, JobSoFar } from './job.ts'
-import { flattenFields, inputForUser } from './parameters.ts'
+import { flattenFields, inputForUser, type PartsOf } from './parameters.ts'
+import { isId } from './services/found.ts'
+
+/** As much of what was read as a question shows: so many characters of each field, fewer where there are many ids. */
+const [MOST_FIELDS, MOST_LETTERS, LEAST_LETTERS] = [30, 100_000, 200]
 
 /**
  * Finds what a job has read or made under the ids in a value: nobody knows a mail by its id. What came last stands in place of
  * what it replaced.
  */
-export function detailsBehindIds({ done, input }: JobSoFar): (value: unknown) => readonly ProposalDetail[] {
+export function detailsBehindIds({ done, input }: JobSoFar): PartsOf {
   const handedOver = { name: 'handed over', effect: 'reads', input: {}, answer: input } as const
   const deeds = [handedOver, ...done].reverse().map(searchable)
-  return value => {
-    const ids = [value].flat().filter(each => !isRecord(each) && /^[^\s@]+$/.test(String(each)))
+  return ({ path, value }) => {
+    const ids = [value].flat().filter(each => !isRecord(each) && /^[^\s@]{1,200}$/.test(String(each)))
+    const letters = Math.max(LEAST_LETTERS, MOST_LETTERS / ids.length)
     const known = ids.map(String).map(id => {
-      const found = deeds.flatMap(deed => detailsIn(deed, id))
-      const parts = found.filter(({ label }, at) => found.findIndex(each => each.label === label) === at)
+      const isNamed = IS_ID.test(path.replace(/s$/, '')) || isId(id)
+      const found = deeds.flatMap(deed => (isNamed ? detailsIn(deed, id) : namedBy(deed, id)))
+      const first = found.filter(({ label }, at) => found.findIndex(each => each.label === label) === at)
+      const parts = first
+        .slice(0, MOST_FIELDS)
+        .map(detail => ({ ...detail, value: clip(detail.value, letters) }))
       return { label: id, value: '', parts }
     })
     return known.length === 1 ? (known[0]?.parts ?? []) : known.filter(({ parts }) => parts.length > 0)
   }
 }
+
+/** Some fields have ids without saying so, such as a channel. A mere word or number there is none. */
+const namedBy = ({ own }: Searchable, id: string): ProposalDetail[] =>
+  /\d/.test(id) && /\p{L}/u.test(id) ? (own.get(id) ?? []).flatMap(record => readableFields(record)) : []
+
+type Searchable = ReturnType<typeof searchable>
 
 /** A deed, of which many ids can be asked. */
 function searchable(deed: Deed) {
@@ -42,12 +58,15 @@ function recordsById(data: unknown, named: RegExp, found = new Map<string, objec
   if (!isRecord(data)) return found
   for (const [name, value] of Object.entries(data)) {
     if (isRecord(value)) recordsById(value, named, found)
-    else if (named.test(name)) found.set(String(value), [...(found.get(String(value)) ?? []), data])
+    else if (named.test(name)) {
+      const same = found.get(String(value)) ?? []
+      if (same.length < MOST_FIELDS) found.set(String(value), [...same, data])
+    }
   }
   return found
 }
 
-function detailsIn(deed: ReturnType<typeof searchable>, id: string): ProposalDetail[] {
+function detailsIn(deed: Searchable, id: string): ProposalDetail[] {
   const { name, effect, input, answer, isList, data, given, own, others } = deed
   const isAbout = given.has(id)
   const records = own.get(id) ?? others.get(id) ?? (isAbout && isRecord(data) ? [data] : [])

@@ -26,8 +26,8 @@ export const CONTENT =
 /** A longer text isn't a name, an address or an amount, whatever its field is called. */
 const LONGEST_WEIGHTY = 160
 
-/** What else is known of a value. */
-type PartsOf = (value: unknown) => readonly ProposalDetail[]
+/** What else is known of a field's value. */
+export type PartsOf = (field: Field) => readonly ProposalDetail[]
 
 /** What an action is done with, as users are shown it. What an MCP server gets is shown as it is. */
 export function parametersForUser(action: Action, partsOf?: PartsOf): ProposalDetail[] {
@@ -45,7 +45,7 @@ export function inputForUser(
   return byWeight(input).map(field => {
     const value = shown(field.value)
     const old = before.get(field.path)
-    const parts = partsOf(field.value)
+    const parts = partsOf(field)
     return {
       label: plain(field.path).replace(/\s+/g, ' '),
       value,

@@ -658,6 +658,17 @@ it('lets the vendor go on with a search that it has paused, six times at most', 
   await hear(anthropic)
 })
 
+it('tells the limit as its user has set it, though the model had room for thoughts beside it', async () => {
+  const limits: number[] = []
+  vendors.anthropic.next({ text: 'Half of', cutOff: true })
+  await hear(anthropic, {
+    model: 'claude-sonnet-5',
+    maxTokens: 300,
+    onCutOff: (limit: number) => limits.push(limit),
+  })
+  expect(limits).toEqual([300])
+})
+
 it('goes on with a paused search that the vendor has refused meanwhile, and begins none anew', async () => {
   const search = { tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
   const before = vendors.anthropic.asked.length
