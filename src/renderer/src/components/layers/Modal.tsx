@@ -1,7 +1,7 @@
 import { AnimatePresence, domAnimation, LazyMotion, useIsPresent, useReducedMotion } from 'motion/react'
 import * as m from 'motion/react-m'
 import { type ReactNode, useRef } from 'react'
-import { isDriven, isStrayClick, RegClickable, shouldShowWindowControls } from '../../../shared/index.ts'
+import { isStrayClick, RegClickable, shouldShowWindowControls } from '../../../shared/index.ts'
 import { wouldLoseTexts } from '../../lib/begun.ts'
 import { currentPlatform } from '../../lib/platform.ts'
 import styles from './Modal.module.css'
@@ -22,7 +22,7 @@ interface ModalProps {
   keepsTexts?: boolean
   /** The control id of the darkened page, where that closes the layer for the chief too. */
   backdropId?: string
-  /** What a press beside a dialog does; without it, nothing. Others close. None does that if it would lose texts. */
+  /** What a press beside a dialog does, unless it would lose texts; without it, nothing. */
   onPressBeside?(): void
   onClose(): void
   children: ReactNode
@@ -55,11 +55,10 @@ function OpenModal({
   const still = useReducedMotion()
   useLayer(panel, { onClose, open: present })
 
-  // A press beside it may only have been meant to bring the window to the front.
+  // A press beside it may only have been meant to bring the window to the front. Sheets keep what was begun in them.
   const pressBeside = () => {
-    if (!isDecision && panel.current && wouldLoseTexts(panel.current)) return
-    if (layer === 'dialog') onPressBeside?.()
-    else onClose()
+    const losesNothing = isDecision || layer === 'sheet' || !panel.current || !wouldLoseTexts(panel.current)
+    if (losesNothing) (layer === 'dialog' ? onPressBeside : backdropId ? undefined : onClose)?.()
   }
   const { away, here, transition } = layer === 'dialog' ? appearing : slidingFrom(width)
   return (
@@ -82,15 +81,10 @@ function OpenModal({
         transition={{ duration: still ? 0 : 0.2 }}
         // The second half of a double click on what has opened this neither takes the focus nor closes it.
         onMouseDown={event => event.preventDefault()}
-        onClick={event => backdropId || isStrayClick(layer, event) || pressBeside()}
+        onClick={event => isStrayClick(layer, event) || pressBeside()}
       >
         {backdropId && (
-          <RegClickable
-            regId={backdropId}
-            className={styles.closing}
-            tabIndex={-1}
-            onClick={() => (isDriven() ? onClose() : pressBeside())}
-          />
+          <RegClickable regId={backdropId} className={styles.closing} tabIndex={-1} onClick={onClose} />
         )}
       </m.div>
       <m.div

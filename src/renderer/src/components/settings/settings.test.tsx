@@ -1,7 +1,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProviderConfig } from '../../../../contract/index.ts'
-import { getControl } from '../../../shared/index.ts'
+import { getControl, RegField } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
 import { Modal } from '../layers/Modal.tsx'
 import { RecordsContext, useSharedRecords } from '../records/useRecords.ts'
@@ -58,6 +58,27 @@ function Page({ navigateTo }: { navigateTo?: string }) {
 
 const press = (id: string) => act(async () => getControl(id)?.invoke())
 const order = (page: Element) => [...page.querySelectorAll('li .title')].map(name => name.textContent)
+
+test('a press beside the settings closes them, unless it would lose what was begun there', async () => {
+  const close = vi.fn()
+  const { page } = await render(
+    <Modal open label="Settings" layer="settings" width={540} onClose={close}>
+      <RegField regId="settings.key" label="Key" />
+    </Modal>,
+  )
+  const pressBeside = () => act(async () => page.querySelector<HTMLElement>('[data-layer] > div')?.click())
+  const type = (text: string) => {
+    const field = page.querySelector('input') as HTMLInputElement
+    field.value = text
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  }
+  type('sk-1')
+  await pressBeside()
+  expect(close).not.toHaveBeenCalled()
+  type('')
+  await pressBeside()
+  expect(close).toHaveBeenCalledOnce()
+})
 
 test.each([
   {
