@@ -2674,6 +2674,7 @@ test('an agent uses the tools of all servers of an account, and says which one i
     await startMcp([{ name: 'list_orders', readOnly: true }]),
     await startMcp([
       { name: 'find_customer', readOnly: true, run: () => asPython('Ann') },
+      { name: 'add_customer', readOnly: false },
       { name: 'list_orders', readOnly: true },
     ]),
   ]
@@ -2689,6 +2690,11 @@ test('an agent uses the tools of all servers of an account, and says which one i
   choosing(['list_orders'], ['find_customer'], ['find_customer'], ['answer_user'])
   await task('custom_mcp', 'What has Ann ordered?', { platformCredentialId: credentialId })
   expect([own.ran, named.ran]).toEqual([['list_orders'], ['find_customer', 'find_customer']])
+  // The question names whoever gets it.
+  permit(credentialId, 'write')
+  choosing(['add_customer', { name: 'Bob' }])
+  await step('custom_mcp', 'Enter Bob', '', { credentialId, capabilityId: 'add_customer' })
+  expect(lastQuestion().detail).toContain('Platform: customers, My custom_mcp')
 
   named.now.answers = () => new Response('', { status: 500 })
   await disconnectAll()

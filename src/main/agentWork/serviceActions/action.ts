@@ -37,8 +37,6 @@ export interface Action extends Pick<Offer, 'name' | 'description' | 'effect' | 
   readonly platformId: string
   readonly credentialId: string
   readonly route: 'mcp' | 'rest'
-  /** The MCP server that has it, if that isn't the service's own but one that the user has named. */
-  readonly server?: string
   readonly input: Input
   /** What the action is done to, by the name that the user knows, if that can be found. */
   readonly target?: string

@@ -169,10 +169,13 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
     requireFields(offer, input)
     requireTarget(job, offer, input)
   })
-  return { action: { ...actionOf(offer, job, 'mcp', input), server: offer.server }, chosen: input, goesOn }
+  const { server = platformId } = offer
+  // Another company's server is asked about, allowed and spared by its own name.
+  return { action: actionOf(offer, { ...job, platformId: server }, 'mcp', input), chosen: input, goesOn }
 }
 
-type OfferOnServer = Offer & Pick<Action, 'server'>
+/** `server`: the one that has it, if that isn't the service's own but one that the user has named. */
+type OfferOnServer = Offer & { readonly server?: string }
 
 /** For so long, a task waits for what a named server has besides. */
 const BESIDES_MS = 5000
@@ -235,11 +238,9 @@ async function callOnServer(
   signal: AbortSignal,
 ): Promise<ActionResult> {
   const { action, chosen, goesOn } = settled
-  const { name, effect, input, credentialId, platformId, server } = action
+  const { name, effect, input, credentialId, platformId } = action
   const call = () =>
-    asUser({ credentialId, productId: server ?? platformId }, (url, auth) =>
-      callTool(url, auth, name, input, signal),
-    )
+    asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
   const reportedChange = reportingChange(async () => withRefusal(await call()), action, job, whatToolHasMade)
   const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : reportedChange)
   if (!answer.isError) {
@@ -253,7 +254,7 @@ async function callOnServer(
     return { name, effect, input: chosen, goesOn, answer: text, incomplete, isList, mayOnlyRead }
   }
   const failure = new ExplainedError(extractText(answer))
-  if (server || !isRefusedForPermission(answer)) throw failure
+  if (platformId !== job.platformId || !isRefusedForPermission(answer)) throw failure
   return doWithoutServer(settled, job, failure, signal)
 }
 
