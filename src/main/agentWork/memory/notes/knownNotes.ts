@@ -40,6 +40,8 @@ export async function readAhead(folders: readonly string[]): Promise<void> {
       noteIn(folder, name, known)
       if (index % PIECE === 0) await setImmediate()
     }
+    // Only to list them takes a while if there are many.
+    await setImmediate()
   }
 }
 

@@ -179,9 +179,10 @@ function skills({ isShort }: Reader): readonly string[] {
     const workOf = workOfSkill(skill)
     return { agentId: skill.agentId, id: workOf ? markedAsWorkOf(workOf, skill.skillId) : skill.skillId }
   })
+  const names = [...new Set(installed.map(({ id }) => id))]
   const lines =
     isShort && installed.length > DESCRIBED
-      ? [[...new Set(installed.map(({ id }) => id))].slice(0, DESCRIBED).join(', ')]
+      ? [`${names.slice(0, DESCRIBED).join(', ')}${names.length > DESCRIBED ? ' and more' : ''}`]
       : installed.map(({ id, agentId }) => `- ${id} → agent ${shortId(agentId)}`)
   return lines.length > 0 ? ['### Installed skills', ...lines] : []
 }
