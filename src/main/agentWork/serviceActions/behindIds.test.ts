@@ -43,6 +43,17 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     [`search: - The tax papers (ID: ${tax})`],
   ],
   ['by its own request', [deed('get', 'Tax papers', { input: { id: tax } })], tax, ['get: Tax papers']],
+  [
+    'all that belongs to it',
+    [
+      deed(
+        'search',
+        ['Yes', 'No'].map((text, at) => ({ id: `m${at}`, threadId: 't1', text })),
+      ),
+    ],
+    't1',
+    ['threadId: t1', 'text: Yes', 'threadId: t1', 'text: No'],
+  ],
   ['when it was made', [deed('create_draft', { id: 'r-1', message: { id: 'm1' } }, made)], 'r-1', sent],
   [
     'when it was changed since',

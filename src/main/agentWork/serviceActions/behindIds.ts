@@ -20,12 +20,18 @@ export function detailsBehindIds({ done, input }: JobSoFar): PartsOf {
     const letters = Math.max(LEAST_LETTERS, MOST_LETTERS / ids.length)
     const known = ids.map(String).map(id => {
       const isNamed = IS_ID.test(path.replace(/s$/, '')) || isId(id)
-      const found = deeds.flatMap(deed => (isNamed ? detailsIn(deed, id) : namedBy(deed, id)))
-      const first = found.filter(({ label }, at) => found.findIndex(each => each.label === label) === at)
-      const parts = first
-        .slice(0, MOST_FIELDS)
-        .map(detail => ({ ...detail, value: clip(detail.value, letters) }))
-      return { label: id, value: '', parts }
+      const found: ProposalDetail[] = []
+      for (const deed of deeds) {
+        const known = new Set(found.map(({ label }) => label))
+        const details = isNamed ? detailsIn(deed, id) : namedBy(deed, id)
+        found.push(...details.filter(({ label }) => !known.has(label)))
+      }
+      const parts = found.slice(0, MOST_FIELDS)
+      return {
+        label: id,
+        value: '',
+        parts: parts.map(each => ({ ...each, value: clip(each.value, letters) })),
+      }
     })
     return known.length === 1 ? (known[0]?.parts ?? []) : known.filter(({ parts }) => parts.length > 0)
   }
@@ -73,10 +79,15 @@ function detailsIn(deed: Searchable, id: string): ProposalDetail[] {
   const text = isRecord(data) ? undefined : isAbout ? answer : textAround(answer, id)
   // What has made it says what it is. The words of a search don't.
   const isMade = effect !== 'reads' && !isList && (isAbout || records.length > 0 || text)
+  const made = isMade ? readableFields(input) : []
+  const isSaid = (detail: ProposalDetail) =>
+    made.some(({ label, value }) => label === detail.label && value === detail.value)
   return [
-    ...records.flatMap(record => readableFields(record, own.has(id) ? undefined : id)),
+    ...records
+      .flatMap(record => readableFields(record, own.has(id) ? undefined : id))
+      .filter(detail => !isSaid(detail)),
     ...(text ? inputForUser({ [name]: text }) : []),
-    ...(isMade ? readableFields(input) : []),
+    ...made,
   ]
 }
 
