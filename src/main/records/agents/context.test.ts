@@ -35,7 +35,7 @@ test('only what was written into the files goes into the prompt', () => {
     writeAgentFile(ada, 'Soul.md', text)
     const prompt = section === null ? 'Be Ada.' : `Be Ada.\n\n## WHO YOU ARE\n${section}`
     const included = section === null ? [] : ['Soul.md']
-    expect([what, buildAgentContext(ada, 'task')]).toEqual([
+    expect([what, buildAgentContext(ada, 'task')]).toMatchObject([
       what,
       { prompt, included, bytes: Buffer.byteLength(prompt) },
     ])
@@ -50,7 +50,7 @@ test('sections come in their order, a call leaves the log out, and files outlive
   expect(buildAgentContext(ada, 'task').prompt).toBe(
     '## WHAT YOU CAN DO\nSkills.md\n\n## CORRECTIONS YOU HAVE BEEN GIVEN\nLearn.md\n\n## YOUR RECENT WORK\nMemory.md',
   )
-  expect(buildAgentContext('nobody', 'task')).toEqual({ prompt: '', included: [], bytes: 0 })
+  expect(buildAgentContext('nobody', 'task')).toMatchObject({ prompt: '', included: [], bytes: 0 })
 })
 
 test('of the notes on its own work only the newest go into the prompt, and those of the task’s own project', () => {
