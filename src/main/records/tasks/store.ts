@@ -233,7 +233,9 @@ function discard(which: string, values: readonly (string | null)[]): void {
   })
   purge('id IN (SELECT value FROM json_each(?))', [JSON.stringify(free.map(({ id }) => id))])
   if (failures.length > 0) throw failures[0]
-  if (found.some(({ isNeeded }) => isNeeded)) throw new ExplainedError(STILL_NEEDED)
+  if (found.some(({ isNeeded }) => isNeeded)) {
+    throw new ExplainedError(free.length > 0 ? `All else was deleted. ${STILL_NEEDED}` : STILL_NEEDED)
+  }
 }
 
 function purge(which: string, values: readonly (string | null)[]) {
