@@ -46,7 +46,10 @@ test('practice that began before the window was opened is found again, with its 
   const module = { title: 'Basics' } as ModuleStanding
   const { page } = await render(<Practice learnerId="ada" module={module} runId="module-run" />)
   await act(async () => followTasks())
-  expect(page.querySelector('[data-tvk-control="teach.approve-practice"]')).toBeNull()
+  const starts = '[data-tvk-control="teach.approve-practice"]'
+  expect(page.querySelector(starts)).toBeNull()
+  const other = await render(<Practice learnerId="ada" module={module} runId="other-run" />)
+  expect(other.page.querySelector(starts)).not.toBeNull()
   const cost = { iterations: 1, tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
   await act(async () => heard.onTaskEnded?.({ taskId: 'earlier', state: 'DONE', detail: 'Practised.', cost }))
   expect(page.textContent).toContain('Practised.')

@@ -30,10 +30,11 @@ interface PracticeProps {
 export function Practice({ learnerId, module, runId }: PracticeProps) {
   const { targetApp, taskId } = practices.useValue()[runId] ?? { targetApp: '' }
   const underWay = usePracticeUnderWay(learnerId)
-  // The window may have been closed since it began.
+  // The window may have been closed since it began. If not, it is known whether it belongs to another module.
   useEffect(() => {
-    if (underWay && underWay.taskId !== taskId) practices.set({ ...practices.get(), [runId]: underWay })
-  }, [underWay, taskId, runId])
+    const known = Object.values(practices.get()).map(practice => practice.taskId)
+    if (underWay && !known.includes(underWay.taskId)) practices.set({ ...practices.get(), [runId]: underWay })
+  }, [underWay, runId])
   const agent = useRecords().agents.value?.find(({ id }) => id === learnerId)
   const learner = agent?.name ?? 'The agent'
   const apps = (agent?.appPermissions ?? []).filter(({ accessLevel }) => accessLevel !== 'none')
