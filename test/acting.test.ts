@@ -264,7 +264,7 @@ story(
     await order('praise the lamp')
     await main.page.reload()
     await signIn(main)
-    await talk(main).getByText('couldn’t begin. The window was loaded anew').waitFor()
+    await talk(main).getByText('couldn’t begin. The window was closed or loaded anew').waitFor()
 
     await order('price the lamp')
     app.person.answer('dialog.showMessageBox', { response: 1 })

@@ -31,18 +31,20 @@ interface Limits {
    * has begun or, with the reason, can't.
    */
   readonly onHandedOver?: () => (whyUnbegun?: string) => void
-  /** Whether the page prepares what it starts. All else goes on in this process if the page is loaded anew. */
+  /** Whether the page prepares what it starts. All else goes on in this process if the page is gone. */
   readonly isPreparedByPage?: boolean
 }
 
 const ASK_AGAIN_MS = 500
+/** How long the application takes to end once its window has closed. */
+const ENDING_MS = 3000
 
 const pendingRuns = new Map<string, PendingRun>()
 
 /** Runs that have ended, but have started something that is still being prepared. */
 const handedOver = new Map<string, (whyUnbegun?: string) => void>()
 
-const LOADED_ANEW = 'The window was loaded anew while it was being prepared. Ask for it again.'
+const PAGE_GONE = 'The window was closed or loaded anew while it was being prepared. Ask for it again.'
 
 /** Plays a flow on the main window. One at a time: two would type into each other's forms. */
 export const runFlowOnRenderer = (
@@ -99,10 +101,14 @@ async function play(
       const end = (whyUnbegun?: string) => {
         handedOver.delete(runId)
         page.off('did-navigate', lost)
+        window.off('closed', closed)
         settle(whyUnbegun)
       }
-      const lost = () => end(isPreparedByPage ? LOADED_ANEW : undefined)
+      const lost = () => end(isPreparedByPage ? PAGE_GONE : undefined)
+      // Where the whole application ends, the next start tells of it.
+      const closed = () => setTimeout(lost, ENDING_MS)
       page.once('did-navigate', lost)
+      window.once('closed', closed)
       handedOver.set(runId, end)
     }
     return { flowRun, screenshots: run.screenshots }
