@@ -1407,6 +1407,26 @@ test('the folders into which a file is moved and out of which go by their names'
   expect(lastQuestion().detail).toContain('add parents: Clients (now Drafts)')
 })
 
+test('a move that an earlier version has asked about is made once its user agrees', async () => {
+  google.files.clear()
+  const [id, old, folder] = ['1AbC-the-file-of-2026xx', '1AbC-the-folder-of-2025', '1AbC-the-folder-of-2026']
+  google.files.set(id, { name: 'Prices', parents: [old] })
+  google.files.set(folder, { name: 'Clients' })
+  setTrustMode(mira.id, 'supervised')
+  const move = waitingStep('google_drive', 'Move the prices')
+  choosing(['files.update', { fileId: id, addParents: folder }])
+  await move()
+  // As it was stored before the question named the folder that the file leaves.
+  const overwrites = '2a23dc5ff5364488e499a3605e65e0498f2e3ef228f8b5a5cfb0788c1f9dfdf6'
+  db.run(
+    `UPDATE tasks SET meta = json_set(meta, '$.paused.settled.overwrites', ?) WHERE meta ->> '$.asks' != ''`,
+    [overwrites],
+  )
+  await move()
+  setTrustMode(mira.id, 'autonomous')
+  expect(google.files.get(id)?.parents).toEqual([folder])
+})
+
 test('a series that has begun keeps its past dates when it gets another hour', async () => {
   const times = {
     start: { dateTime: nine(-70).toISOString() },
@@ -2401,6 +2421,22 @@ test('a model that always wants more adds the row of a mail once, in whatever wo
     ['Finn', 'a lamp'],
   ])
 })
+
+test.each([
+  ['get_logs', undefined, {}, 'Error: lamp 7 is hot'],
+  ['create_issue', false, { title: 'Error: the login fails' }, 'Error: the login fails (issue 12)'],
+])(
+  'what %s answers is no refusal, though it begins with “Error: ”',
+  async (name, destructive, input, text) => {
+    const run = () => ({ content: [{ type: 'text', text }] })
+    const server = await startMcp([{ name, destructive, run }])
+    server.now.admits = 'anybody'
+    const credentialId = await connect('custom_mcp', {}, server.address)
+    choosing([name, input])
+    const chosen = { credentialId, capabilityId: name }
+    expect(await step('custom_mcp', 'See to the errors', '', chosen)).toMatchObject({ result: text })
+  },
+)
 
 test('a model that always wants more makes one task of a title, and writes once where the user has chosen', async () => {
   const server = await startMcp([{ name: 'create_task', destructive: false }])

@@ -32,6 +32,7 @@ import {
   type Input,
   isRecord,
   isWorse,
+  looksUpByName,
   type Offer,
 } from './action.ts'
 import { type Choice, chooseAction } from './choice.ts'
@@ -241,7 +242,13 @@ async function callOnServer(
   const { name, effect, input, credentialId, platformId } = action
   const call = () =>
     asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
-  const reportedChange = reportingChange(async () => withRefusal(await call()), action, job, whatToolHasMade)
+  const change = async () => {
+    const told = await call()
+    // Some servers repeat what they were given, such as the title of an issue.
+    const isRepeated = JSON.stringify(input).includes(extractText(told).slice(0, 15))
+    return withRefusal(told, isRepeated || looksUpByName(name))
+  }
+  const reportedChange = reportingChange(change, action, job, whatToolHasMade)
   const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : reportedChange)
   if (!answer.isError) {
     const text = extractText(answer)
@@ -454,10 +461,10 @@ async function callServiceNow(
   if (overwrites) {
     const foundNow = await lookUpTarget(offer, chosen, job, signal).catch(rethrowUnlessGone)
     if (!foundNow) return CHANGED
-    // Questions that an earlier version has asked tell it by what they showed.
-    const isSame = [foundNow.entered, undefined].some(
-      entered => hashOfLoss({ ...foundNow, input, entered }) === overwrites,
-    )
+    const { addParents, ...others } = foundNow.present ?? {}
+    // Questions that an earlier version has asked tell it by what they showed, and that wasn't the folder that a file leaves.
+    const known = [foundNow, { ...foundNow, entered: undefined }, { ...foundNow, present: others }]
+    const isSame = known.some(each => hashOfLoss({ ...each, input }) === overwrites)
     if (!isSame) return CHANGED
   }
   // Kaelo can have repeated in the request what somebody else has written.

@@ -50,6 +50,7 @@ test.each<[answer: unknown, reason?: string]>([
   [{ error: {}, items: [] }],
   [{ error: 'Slow', ok: true }],
   [{ id: 7, error: 'Stopped at noon' }],
+  [{ error: 'Stopped at noon', id: 7, status: 'queued' }],
   [[{ error: 'Stopped at noon', id: 7 }]],
   ['The error is gone'],
 ])('of the answer %j, the refusal is %s', (answer, reason) => {
@@ -57,6 +58,12 @@ test.each<[answer: unknown, reason?: string]>([
   const told = withRefusal({ content: [{ type: 'text', text }], isError: false })
   expect(extractText(told)).toBe(reason ? `Error: ${reason}` : text)
   expect(told.isError).toBe(reason !== undefined)
+})
+
+test('a text beside data is no refusal', () => {
+  const content = [{ type: 'text', text: 'Error: The lamp is hot (3 times)' }]
+  const told = withRefusal({ content, structuredContent: { issues: [{ id: 7 }] }, isError: false })
+  expect(told.isError).toBe(false)
 })
 
 test('a file never enters the text, wherever its server has put it', () => {
