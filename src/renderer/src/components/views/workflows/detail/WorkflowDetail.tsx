@@ -38,7 +38,7 @@ interface WorkflowDetailProps {
 /** The open workflow with its drawing, its settings and its runs. */
 export function WorkflowDetail(props: WorkflowDetailProps) {
   const { workflow, allWorkflows, isNew, onUpdated, onEnhance } = props
-  const { drawing, error, load, ...tools } = useDrawing(workflow.id)
+  const { drawing, error, taken, load, ...tools } = useDrawing(workflow.id)
   const { steps, edges } = drawing ?? NOTHING
   const onDeleted = () => {
     forgetSteps(steps.map(({ id }) => id))
@@ -194,6 +194,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
                 live={live}
                 waiting={waiting}
                 steps={steps}
+                taken={taken}
                 answer={answer}
                 say={say}
               />

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StepEdge } from '../../../../../../contract/index.ts'
 import { type Lines, triggerId } from '../../../../../../contract/lines.ts'
-import { withLine, withoutLines, withoutStep, withStep } from './lines.ts'
+import { takenBy, withLine, withoutLines, withoutStep, withStep } from './lines.ts'
 
 const TRIGGER = triggerId('w')
 
@@ -65,6 +65,16 @@ test.each([
 ])('%s', (_what, steps, changes, expected) => {
   const lines = changed(steps, ...changes.split(' ').filter(Boolean))
   expect(shown(lines).toSorted()).toEqual(expected.split(' ').toSorted())
+})
+
+test.each([
+  ['where two answers meet', 'abcd', 'ab:Yes ac:No', 'bd', 'cd.'],
+  ['once there is a line to every step', 'abc', '-a ac', '-b', 'bc.'],
+  ['but not what was meant to go', 'abcd', 'bc:Yes', 'bd:No', ''],
+])('what a line takes away is told %s', (_when, steps, changes, drawn, expected) => {
+  const before = changed(steps, ...changes.split(' '))
+  const wanted = [line(drawn)]
+  expect(shown(takenBy(wanted, before, wanted.reduce(withLine, before))).join(' ')).toBe(expected)
 })
 
 test('a panel that is open while the next step is deleted still knows its line', () => {

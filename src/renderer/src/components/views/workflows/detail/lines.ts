@@ -57,6 +57,26 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
   return settled([...lines.filter(each => line.inOrder || !given.includes(each) || !makesWay(each)), line])
 }
 
+/** The lines that stood between running steps and went with these, though whoever drew these said nothing of their ends. */
+export function takenBy(drawn: Lines, before: Lines, now: Lines): Lines {
+  const reached = reachedBy(now)
+  const isMeant = (from: string, to: string | null) =>
+    drawn.some(line =>
+      line.toStepId === to
+        ? isFromTrigger(line) || line.branchLabel
+        : line.fromStepId === to && line.toStepId === from,
+    )
+  return before.filter(
+    ({ fromStepId: from, toStepId: to, inOrder }) =>
+      inOrder &&
+      to &&
+      reached.has(from) &&
+      reached.has(to) &&
+      !below(now, [from]).has(to) &&
+      !isMeant(from, to),
+  )
+}
+
 const leadingTo = (lines: Lines, id: string | null) => lines.filter(({ toStepId }) => toStepId === id)
 
 export const withoutLines = (lines: Lines, gone: Lines): Lines => settled(cut(lines, gone))

@@ -3,7 +3,7 @@ import type { StepPatch, WorkflowStep } from '../../../../../../contract/index.t
 import { type Lines, withTrigger } from '../../../../../../contract/lines.ts'
 import { messageOf } from '../../../../../shared/index.ts'
 import { type Place, placeForNext, withPlaces } from '../canvas/layout.ts'
-import { withLine, withoutLines, withoutStep, withStep } from './lines.ts'
+import { takenBy, withLine, withoutLines, withoutStep, withStep } from './lines.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -31,6 +31,8 @@ const GONE = 'The step could not be changed: it is no longer there.'
 export function useDrawing(workflowId: string) {
   const [drawing, setDrawing] = useState<Drawing | null>(null)
   const [error, setError] = useState<string | null>(null)
+  /** What the latest line has taken away. */
+  const [taken, setTaken] = useState<Lines>([])
   // The latest state, even before it is drawn. One change can follow another before that.
   const drawn = useRef<Drawing>(NOTHING)
   const changes = useRef(0)
@@ -150,14 +152,16 @@ export function useDrawing(workflowId: string) {
     inTurn(() =>
       redraw(({ steps, edges }) => {
         const others = edges.filter(edge => !old.some(({ id }) => id === edge.id))
-        return { steps, edges: wanted.reduce(withLine, others) }
+        const all = wanted.reduce(withLine, others)
+        setTaken(takenBy(wanted, others, all))
+        return { steps, edges: all }
       }),
     )
 
   const disconnect = (gone: Lines) =>
     inTurn(() => redraw(({ steps, edges }) => ({ steps, edges: withoutLines(edges, gone) })))
 
-  return { drawing, error, load, addStep, updateSteps, deleteStep, connect, disconnect }
+  return { drawing, error, taken, load, addStep, updateSteps, deleteStep, connect, disconnect }
 }
 
 export type DrawingTools = ReturnType<typeof useDrawing>

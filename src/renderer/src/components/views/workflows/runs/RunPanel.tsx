@@ -1,5 +1,6 @@
 import { type MouseEvent, useState } from 'react'
 import type { PastRun, WorkflowStep } from '../../../../../../contract/index.ts'
+import type { Lines } from '../../../../../../contract/lines.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { projectNow } from '../../../../lib/player/runFlow.ts'
 import { Btn } from '../form/Btn.tsx'
@@ -16,6 +17,8 @@ interface RunPanelProps {
   live: Live
   waiting: readonly PendingItem[]
   steps: readonly WorkflowStep[]
+  /** The lines that the latest one has taken away. */
+  taken: Lines
   answer: AnswerTo
   say(message: string | null): void
 }
@@ -31,7 +34,7 @@ const hasBrokenOff = ({ status, triggeredBy, repeatedBy, sent }: PastRun): boole
   status === 'failed' && triggeredBy !== 'external_event' && !repeatedBy && sent.length > 0
 
 /** Starts runs, shows what waits in them, and says how the last ones have ended. */
-export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunPanelProps) {
+export function RunPanel({ workflowId, live, waiting, steps, taken, answer, say }: RunPanelProps) {
   const underWay = live.runs.filter(run => !run.hasFailed)
   const isRunning = underWay.some(run => ownRuns.has(run.id))
   const start = useAction(async ({ nativeEvent }: MouseEvent) => {
@@ -58,6 +61,11 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
   const noticesOn = useNoticesOn()
   const edits = useUnsaved()
   const team = [...new Set(steps.map(({ agentId }) => agentId))].join(' ')
+  const nameOf = (id: string | null) => steps.find(step => step.id === id)?.name
+  const gone = taken.flatMap(({ fromStepId, toStepId }) => {
+    const [from, to] = [nameOf(fromStepId), nameOf(toStepId)]
+    return from && to ? `“${from}” → “${to}”` : []
+  })
   const unsaved = steps.filter(({ id }) => edits.has(id)).map(({ name }) => `“${name}”`)
 
   return (
@@ -80,6 +88,11 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
       {unsaved.length > 0 && (
         <p className={styles.unsaved} data-tvk-work-of={team}>
           Changed and not saved, so not part of a run: {unsaved.join(', ')}.
+        </p>
+      )}
+      {gone.length > 0 && (
+        <p className={styles.unsaved} role="status" data-tvk-work-of={team}>
+          Your last line took away {gone.join(', ')}. Draw again what you want to keep.
         </p>
       )}
       <PendingCards items={waiting} waiting={waiting} answer={answer} team={team} />
