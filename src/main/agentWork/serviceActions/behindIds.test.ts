@@ -42,6 +42,48 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     tax,
     [`search: - The tax papers (ID: ${tax})`],
   ],
+  [
+    'in texts with one for each entry, as Python’s library sends them',
+    [deed('search', mails.map(each => JSON.stringify(each, null, 2)).join('\n'))],
+    tax,
+    ['from: office@tax.example', 'subject: Tax papers'],
+  ],
+  [
+    'in entries without a gap, which are set in',
+    [deed('search', `1. Lamps\n   ID: ${lamps}\n2. Tax papers\n   ID: ${tax}\n3. Rent`)],
+    tax,
+    [`search: 2. Tax papers\n   ID: ${tax}`],
+  ],
+  [
+    'not where nobody knows which entry it belongs to',
+    [deed('search', `Subject: Lamps\nID: ${lamps}\nSubject: Tax papers\nID: ${tax}`)],
+    tax,
+    [],
+  ],
+  [
+    'by its number, and not what has that as its id',
+    [
+      deed('list', [
+        { id: 12, iid: 3, title: 'Old spam' },
+        { id: 40, iid: 12, title: 'Contract' },
+      ]),
+    ],
+    12,
+    ['list: iid: 12', 'list: title: Contract'],
+    'issue_iid',
+  ],
+  [
+    'a whole thread, also by its first mail',
+    [
+      deed(
+        'search',
+        ['t1', 'm2'].map(id => ({ id, threadId: 't1', text: id })),
+      ),
+    ],
+    't1',
+    ['text: t1', 'text: m2'],
+    'threadId',
+  ],
   ['by its own request', [deed('get', 'Tax papers', { input: { id: tax } })], tax, ['get: Tax papers']],
   [
     'all that belongs to it',

@@ -23,8 +23,12 @@ export function detailsBehindIds({ done, input }: JobSoFar): PartsOf {
       const found: ProposalDetail[] = []
       for (const deed of deeds) {
         const known = new Set(found.map(({ label }) => label))
-        const details = isNamed ? detailsIn(deed, id) : namedBy(deed, id)
-        found.push(...details.filter(({ label }) => !known.has(label)))
+        const details = isNamed ? detailsIn(deed, id, path) : namedBy(deed, id)
+        // So nobody takes a contact's name for that of the issue with the same number.
+        const told = details.map(each =>
+          isCount(id) && each.label !== deed.name ? { ...each, label: `${deed.name}: ${each.label}` } : each,
+        )
+        found.push(...told.filter(({ label }) => !known.has(label)))
       }
       const parts = found.slice(0, MOST_FIELDS)
       return {
@@ -46,9 +50,22 @@ type Searchable = ReturnType<typeof searchable>
 /** A deed, of which many ids can be asked. */
 function searchable(deed: Deed) {
   const data = parsed(deed.answer)
-  const given = new Set(flattenFields(deed.input).flatMap(({ value }) => [value].flat().map(String)))
+  const given = new Set(
+    flattenFields(deed.input).flatMap(({ path, value }) =>
+      [value]
+        .flat()
+        .map(String)
+        .filter(each => !isCount(each) || IS_ID.test(path)),
+    ),
+  )
   return { ...deed, data, given, own: recordsById(data, /^_?id$/i), others: recordsById(data, IS_ID) }
 }
+
+/** A mere number is the id of many things, of each kind one. */
+const isCount = (id: string): boolean => /^\d{1,9}$/.test(id)
+
+/** A field's name, however it is written. */
+const plainly = (name: string): string => wordsInName(name).join('').replace(/s$/, '')
 
 const IS_ID = /(id|key|number)$/i
 
@@ -56,7 +73,9 @@ function parsed(answer: string): unknown {
   try {
     return JSON.parse(answer)
   } catch {
-    return undefined
+    // Python's official library sends a text for each entry.
+    const entries = answer.replace(/\}\n(?=\{)/g, '},')
+    return entries === answer ? undefined : parsed(`[${entries}]`)
   }
 }
 
@@ -65,17 +84,28 @@ function recordsById(data: unknown, named: RegExp, found = new Map<string, objec
   for (const [name, value] of Object.entries(data)) {
     if (isRecord(value)) recordsById(value, named, found)
     else if (named.test(name)) {
-      const same = found.get(String(value)) ?? []
-      if (same.length < MOST_FIELDS) found.set(String(value), [...same, data])
+      for (const key of [String(value), `${plainly(name)}=${value}`, `${plainly(name)}=`]) {
+        const same = found.get(key) ?? []
+        if (same.length < MOST_FIELDS) found.set(key, [...same, data])
+      }
     }
   }
   return found
 }
 
-function detailsIn(deed: Searchable, id: string): ProposalDetail[] {
-  const { name, effect, input, answer, isList, data, given, own, others } = deed
+/** The records with an id, and all that belongs to it. The number of an issue isn't the id of another one. */
+function recordsWith(id: string, path: string, { own, others }: Searchable): readonly object[] | undefined {
+  const names = [path.split('.').at(-1) ?? '', wordsInName(path).at(-1) ?? ''].map(plainly)
+  const kind = names.find(name => name !== 'id' && others.has(`${name}=`))
+  const same = others.get(`${kind}=${id}`)
+  if (kind && isCount(id)) return same
+  return same ? [...new Set([...(own.get(id) ?? []), ...same])] : (own.get(id) ?? others.get(id))
+}
+
+function detailsIn(deed: Searchable, id: string, path: string): ProposalDetail[] {
+  const { name, effect, input, answer, isList, data, given, own } = deed
   const isAbout = given.has(id)
-  const records = own.get(id) ?? others.get(id) ?? (isAbout && isRecord(data) ? [data] : [])
+  const records = recordsWith(id, path, deed) ?? (isAbout && isRecord(data) ? [data] : [])
   const text = isRecord(data) ? undefined : isAbout ? answer : textAround(answer, id)
   // What has made it says what it is. The words of a search don't.
   const isMade = effect !== 'reads' && !isList && (isAbout || records.length > 0 || text)
@@ -85,7 +115,9 @@ function detailsIn(deed: Searchable, id: string): ProposalDetail[] {
   return [
     ...records
       .flatMap(record => readableFields(record, own.has(id) ? undefined : id))
-      .filter(detail => !isSaid(detail)),
+      .filter(detail => !isSaid(detail))
+      // However long a stranger's name is, what follows stays in sight.
+      .map(({ isWeighty, ...detail }) => detail),
     ...(text ? inputForUser({ [name]: text }) : []),
     ...made,
   ]
@@ -114,10 +146,28 @@ function textAround(text: string, id: string): string | undefined {
     if (!found) return []
     const near = line.slice(Math.max(0, found.index - LENGTH), found.index + LENGTH)
     if ((near.replace(label, '').match(/\p{L}{2,}/gu) ?? []).length > 1) return [near.trim()]
-    let [from, to] = [at, at + 1]
-    while (from > at - LINES && lines[from - 1]?.trim()) from--
-    while (to <= at + LINES && lines[to]?.trim()) to++
-    return [lines.slice(from, to).join('\n')]
+    return linesOfSame(lines, at, line.slice(0, found.index)) ?? []
   })
   return [...new Set(around)].slice(0, 3).join('\n…\n')
+}
+
+/**
+ * The lines around one with an id that are about the same thing. Entries without a gap between them are told apart by how far
+ * their lines are set in, or where each begins with its id. Else it isn't known what belongs to which.
+ */
+function linesOfSame(lines: readonly string[], at: number, beforeId: string): string | undefined {
+  const depth = (line = '') => line.search(/\S/)
+  const own = depth(lines[at])
+  const isOther = (line = '') => beforeId.trim() !== '' && line.startsWith(beforeId)
+  let [from, to] = [at, at + 1]
+  while (from > at - LINES && depth(lines[from - 1]) >= own && !isOther(lines[from - 1])) from--
+  while (to <= at + LINES && depth(lines[to]) >= own && !isOther(lines[to])) to++
+  if (from < at && (isOther(lines[from - 1]) || isOther(lines[to]))) {
+    let first = from
+    while (depth(lines[first - 1]) >= own) first--
+    if (!isOther(lines[first])) return undefined
+    from = at
+  }
+  const head = depth(lines[from - 1])
+  return lines.slice(head >= 0 && head < own ? from - 1 : from, to).join('\n')
 }
