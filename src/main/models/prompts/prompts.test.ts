@@ -2,6 +2,8 @@ import '../../frame/storage/testing.ts'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
+import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
+import { createAgent } from '../../records/agents/index.ts'
 import { setProviders } from '../asking/testing.ts'
 import { enhance, registerPromptHandlers, routeTask } from './index.ts'
 import { keywordRoute } from './taskRouter.ts'
@@ -97,6 +99,23 @@ test('a whole label chooses the account, and the name of its service chooses non
       platformCredentialId: id,
     })
   }
+})
+
+test('where agents have no provider in common, a request is still routed for the one who does it otherwise', async () => {
+  const [provider = ''] = setProviders({ vendor: 'openai', baseUrl: openai.baseUrl }).map(({ id }) => id)
+  const hire = (name: string, allowedProviderIds: string[], credentialId: string) =>
+    createAgent({
+      ...{ workspaceId: DEFAULT_WS_ID, name, icon: '', color: '' },
+      aiPermissions: { allowedProviderIds },
+      webPlatformPermissions: [{ credentialId, accessLevel: 'write' }],
+    } as never)
+  const [mira, zoe] = [hire('Mira', ['here'], 'second'), hire('Zoe', [provider], 'day')]
+  const calendar = { id: 'day', platformId: 'google_calendar', name: 'Google Calendar' }
+  openai.next(JSON.stringify({ route: 'platform', platformId: 'google_calendar' }))
+  const whose = { agent: zoe, shows: [mira, zoe] }
+  expect(await routeTask('I meet Bob at 10', [calendar, second], whose)).toMatchObject({ method: 'ai' })
+  // This is for Mira, and nobody else's provider reads it.
+  expect(await routeTask('Look at GitHub', [calendar, second], whose)).toMatchObject({ method: 'keyword' })
 })
 
 test.each([

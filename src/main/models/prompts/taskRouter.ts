@@ -1,5 +1,6 @@
 import type { RouteDecision } from '../../../contract/index.ts'
 import { isAccountNamed } from '../../../contract/texts.ts'
+import { getAgent } from '../../records/agents/index.ts'
 import { answerWithFailover, type ChatMessage, objectIn, type Whose } from '../asking/index.ts'
 
 /** One of the user's accounts at a connected service. */
@@ -35,8 +36,17 @@ export async function routeTask(
   try {
     return await aiRoute(instruction, open, whose)
   } catch (error) {
+    const decision = keywordRoute(instruction, open)
+    const { shows = [] } = whose
+    const mayGetIt = ({ id = '' }) =>
+      getAgent(id)?.webPlatformPermissions.some(
+        ({ credentialId }) => credentialId === decision.platformCredentialId,
+      )
+    const left = shows.filter(mayGetIt)
+    // Its words lead to none of the others. Without a service, the provider of its own agent reads it anyway.
+    if (left.length < shows.length) return routeTask(instruction, platforms, { ...whose, shows: left })
     console.warn('[Router] AI routing failed, falling back to keywords:', error)
-    return keywordRoute(instruction, open)
+    return decision
   }
 }
 
