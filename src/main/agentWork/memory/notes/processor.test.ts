@@ -3,6 +3,7 @@ import '../../../frame/storage/testing.ts'
 import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { type Reply, startVendors } from '../../../../../test/vendors/index.ts'
@@ -45,6 +46,9 @@ const finish = (taskText: string, result = 'The otters are well.') =>
     provider: 'Anthropic',
   })
 const answer = (digest: object) => JSON.stringify({ summary: 'Otters were counted.', ...digest })
+
+registerTaskHandlers()
+registerMemoryNoteHandlers()
 
 beforeEach(() => {
   rmSync(MEMORY_DIR, { recursive: true, force: true })
@@ -158,8 +162,6 @@ test.each([
 })
 
 test('of a task that is deleted for good no result stays, whether it waits, becomes a note or is one', async () => {
-  registerTaskHandlers()
-  registerMemoryNoteHandlers()
   const make = (text: string) =>
     createTask({ workspaceId: 'ws-default', agentId: 'z', agentName: 'Zoo Bot', agentColor: '', text })
   const remember = ({ id: taskId, text: taskText }: { id: string; text: string }) =>
@@ -184,6 +186,23 @@ test('of a task that is deleted for good no result stays, whether it waits, beco
 
   await request('tasks:permanentDelete', kept.id)
   expect(places()).toEqual({ staging: 0, vault: 2, archive: 1 })
+})
+
+test('what is deleted for good while earlier notes are read is shown to no model', async () => {
+  const known = { agentName: 'Zoo Bot', summary: '', keyFacts: [], tags: [], connections: [] }
+  for (let n = 0; n < 200; n++) {
+    const note = { ...known, taskId: `${n}`, taskText: `Feed ${n}`, managerName: 'Dadoz' }
+    writeVaultNote({ ...note, createdAt: '2026-01-01' })
+  }
+  const by = { workspaceId: 'ws-default', agentId: 'z', agentName: 'Zoo Bot', agentColor: '' }
+  const { id: taskId, text: taskText } = createTask({ ...by, text: 'Trim' })
+  rememberTask({ taskId, taskText, agentId: 'z', agentName: 'Zoo Bot', result: 'Wet', provider: 'OpenAI' })
+  await setImmediate()
+  await request('tasks:permanentDelete', taskId)
+  openai.next(answer({}))
+  finish('Weigh')
+  await expect.poll(places).toMatchObject({ staging: 0, vault: 201 })
+  expect(JSON.stringify(openai.asked)).not.toContain('Trim')
 })
 
 test.each<Reply>([

@@ -106,14 +106,17 @@ async function makeVaultNote(path: string, note: StagingNote, config: MemoryMana
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
   const mark = markOfWork(getTask(taskId))
   // Results of a local model are only shown to local models, even if none is running yet.
-  const whose = { agent: getAuthor(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
+  const staysLocal = isLocal(note)
   // Read once: there can be thousands of notes.
   const limited = listAuthors(DEFAULT_WS_ID).filter(author => author.id !== agentId && isLimited(author))
   const hidden = limited.map(({ id }) => id)
   const titles = await titlesOf(
     scope,
-    (earlier, workOf) => whose.staysLocal || mayBeNamed(agentId, earlier, workOf, hidden),
+    (earlier, workOf) => staysLocal || mayBeNamed(agentId, earlier, workOf, hidden),
   )
+  // With thousands of notes that took a while. Nobody reads what was removed for good by then.
+  if (!existsSync(path) || isMemoryManagerPaused()) return false
+  const whose = { agent: getAuthor(agentId), providerId: note.providerId, staysLocal }
   let length = MOST_RESULT
   const messages = () =>
     [{ role: 'user', content: digestPrompt({ ...note, mark }, titles, config, length) }] as const
