@@ -138,8 +138,8 @@ export interface CuAim {
   readonly points: readonly ScreenPoint[]
 }
 
-/** A step with more characters scrolls by itself there, so that nothing is out of sight that is pressed after it. */
-export const LONG_STEP = 80
+/** A step of more characters or lines scrolls by itself there, so that nothing is out of sight that is pressed after it. */
+export const isLongStep = (step: string): boolean => step.length > 80 || step.split('\n').length > 4
 
 /** The question in the window beside the target. */
 export interface CuQuestion {

@@ -3,7 +3,7 @@ import '../shared/recipes.css'
 import './beside.css'
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import { LONG_STEP } from '../../contract/computerUse.ts'
+import { isLongStep } from '../../contract/computerUse.ts'
 import type { ApprovalDecision, CuAim, CuQuestion } from '../../contract/index.ts'
 import { toTavikFileUrl } from '../shared/fileUrl.ts'
 import { RegButton, useUnread } from '../shared/index.ts'
@@ -55,7 +55,7 @@ function Question({ title, steps, reason, aim, flags, allLabel, isEscalation, sh
         <ol className={`plain ${styles.steps}`}>
           {steps.map((step, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they never change
-            <li key={index} data-long={step.length > LONG_STEP || undefined}>
+            <li key={index} data-long={isLongStep(step) || undefined}>
               {step}
             </li>
           ))}

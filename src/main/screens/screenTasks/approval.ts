@@ -1,5 +1,5 @@
 import { type BrowserWindow, screen } from 'electron'
-import { LONG_STEP } from '../../../contract/computerUse.ts'
+import { isLongStep } from '../../../contract/computerUse.ts'
 import type { ApprovalDecision, CuQuestion, ScreenRect } from '../../../contract/index.ts'
 import { centreOf, holdShortcut, releaseShortcut } from '../../frame/desktopAccess/index.ts'
 import { onReportWithWindow } from '../../frame/messages/index.ts'
@@ -118,7 +118,7 @@ function questionFrom(payload: ApprovalPayload, shortcuts: CuQuestion['shortcuts
 function heightOf({ steps, reason, aim, flags, allLabel, isEscalation }: CuQuestion): number {
   const lines = (text: string, length: number) =>
     text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / length)), 0)
-  const between = steps.some(({ length }) => length > LONG_STEP) ? '\n' : ' → '
+  const between = steps.some(isLongStep) ? '\n' : ' → '
   const needed = lines(steps.join(between), 40) + Math.min(6, lines(reason, 46)) + (flags.length > 0 ? 1 : 0)
   const others = 94 + (allLabel && !isEscalation ? 20 : 0)
   return Math.min(MOST_HEIGHT, Math.max(HEIGHT, others + 15 * needed)) + (aim ? PICTURE_HEIGHT : 0)
