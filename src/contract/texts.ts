@@ -21,7 +21,8 @@ export const LONGEST = {
 
 /**
  * Whether a text names an account, by its whole label or the mail address in that. The name of the service names none of
- * several accounts there, and a server of the user's own is a service by itself.
+ * several accounts there, and a server of the user's own is a service by itself. A single word, such as “Work”, can mean
+ * anything: “List the issues that I can work on.”
  */
 export function isAccountNamed(
   { name, platformId }: { readonly name: string; readonly platformId: string },
@@ -30,7 +31,8 @@ export function isAccountNamed(
   const named = mailsIn(text)
   if (mailsIn(name).some(address => named.includes(address))) return true
   const label = fold(name)
-  const isLabel = !platformId.startsWith('custom_') && label.replace(/\W/g, '_') !== platformId
+  const isLabel =
+    label.includes(' ') && !platformId.startsWith('custom_') && label.replace(/\W/g, '_') !== platformId
   return isLabel && isMentioned(label, fold(text))
 }
 

@@ -28,6 +28,8 @@ test.each([
   ['Make a video from the photo', FLYER],
   ['Animate the people in the photo', FLYER],
   ['Zoom slowly into the picture', FLYER],
+  ['A slow pan, based on the photo', FLYER],
+  ['From the photo, make a short clip', FLYER],
   ['The girl looks at the photo, then cries', NONE],
   ['A video of a man who burns the old picture of his wife', NONE],
   ['A red fox runs through the snow', NONE],

@@ -25,7 +25,7 @@ const SURELY = new RegExp(
  * the photo.”
  */
 const DONE_WITH = new RegExp(
-  `(?<!\\p{L})(?:${MOVES}|using|want|(?:video|clip|film|movie) (?:from|of|out of|with)|(?:animate|pan|zoom)(?: ${WORD})+) $`,
+  `(?<!\\p{L})(?:${MOVES}|based on|using|want|^from|(?:video|clip|film|movie) (?:from|of|out of|with)|(?:animate|pan|zoom)(?: ${WORD})+) $`,
   'u',
 )
 /** “This” or “the fox”, if it is to be animated. How to bring a garden back to life is another question. */
