@@ -149,14 +149,12 @@ export function useDrawing(workflowId: string) {
 
   /** Draws connections in place of these. */
   const connect = (old: Lines, wanted: Lines) =>
-    inTurn(() =>
-      redraw(({ steps, edges }) => {
-        const others = edges.filter(edge => !old.some(({ id }) => id === edge.id))
-        const all = wanted.reduce(withLine, others)
-        setTaken(takenBy(wanted, others, all))
-        return { steps, edges: all }
-      }),
-    )
+    inTurn(async () => {
+      const others = drawn.current.edges.filter(edge => !old.some(({ id }) => id === edge.id))
+      const edges = wanted.reduce(withLine, others)
+      await redraw(({ steps }) => ({ steps, edges }))
+      setTaken(takenBy(wanted, others, edges))
+    })
 
   const disconnect = (gone: Lines) =>
     inTurn(() => redraw(({ steps, edges }) => ({ steps, edges: withoutLines(edges, gone) })))
