@@ -18,6 +18,7 @@ test.each([
   ['Open Budget.2027.xlsm', false],
   ['Open notes.md', false],
   ['Open wiki.corp', true],
+  ['Open wiki.intranet', true],
   ['Open wiki.firm/start', true],
   ['Open müller.de', true],
   ['open www.report.pdf', true],

@@ -38,7 +38,8 @@ const NAMED = /^(?:localhost|[\p{L}\p{M}\p{N}-]+(?:\.[\p{L}\p{M}\p{N}-]+)+)(?=$|
 /** Endings of files that are also endings of sites. */
 const FILE_ENDING = /\.(?:app|md|mov|zip)$/i
 /** Endings that networks of one's own have, and examples. */
-const OWN_ENDING = /\.(?:corp|example|home|internal|lan|local|test)$/i
+const OWN_ENDING =
+  /\.(?:corp|example|home|intern|internal|intra|intranet|lan|local|localdomain|private|test)$/i
 
 /** The whole address where a site is named as people write it, such as "news.example". "report.pdf" is a file. */
 export function asAddress(written: string): string {
