@@ -211,7 +211,13 @@ test('a page that the vendor itself has found gives no orders, neither at once n
     expect(await say(message)).toMatchObject({ event: { type: 'proposal' } })
   }
   perplexity.next(learn('Likes tea'), 'It is noted.')
-  expect(await say('Note that I like tea')).toMatchObject({ response: 'It is noted.' })
+  const actions = [{ id: 'web.search' }, { id: 'profile.update' }]
+  expect(await say('Note that I like tea')).toMatchObject({ response: 'It is noted.', actions })
+  // A search for each reply makes no other attempt of what has failed.
+  perplexity.next(...Array(3).fill(action('task.read', { task: 'none' })))
+  expect(await say('What came of it?')).toMatchObject({
+    actions: [{ id: 'web.search' }, { id: 'task.read' }],
+  })
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 

@@ -18,6 +18,17 @@ export function recordOf(outcome: SettledOutcome): ChiefActionRecord {
   return withExcerpt(outcome, content, READ_EXCERPT_CHARS)
 }
 
+/** What a vendor has searched for by itself, as if the chief had done it. */
+export const recordOfSearch = (found: readonly string[]): ChiefActionRecord =>
+  recordOf({
+    status: 'done',
+    ending: 'done',
+    id: 'web.search',
+    result: { content: asOutsideText(found.join('\n')) },
+    evidence: '',
+    message: '',
+  })
+
 /** An approved action runs outside of any turn: no model has had its text yet, and the next one needs all of it. */
 export const recordOfApproved = (outcome: SettledOutcome): ChiefActionRecord =>
   withExcerpt(outcome, contentOf(outcome), RESULT_CHARS)

@@ -1,7 +1,6 @@
 import type { ChiefActionRecord, CuTaskProposal, SkillAcquisitionResult } from '../../../../contract/index.ts'
 import { STRANGERS, withoutMarks } from '../../../../contract/workOf.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
-import { asOutsideText } from '../../../frame/text/index.ts'
 import { CALL_MARKS, keptFrom, type ModelRequest } from '../../../models/asking/index.ts'
 import { eventMessage, withNames } from '../../../records/conversations/index.ts'
 import {
@@ -162,15 +161,20 @@ const mayClaimFalsely = ({ state, isOnlyTalk, actions }: Turn): boolean =>
 
 async function askModel(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context, conversation } = turn
+  const { now } = turn.heard
+  const before = now.length
   let searched: readonly string[] | undefined
   const listener = {
     onText: speech.write,
     onNewAnswer() {
       searched = undefined
+      now.splice(before)
       speech.startAgain()
     },
     onSearched(pages: readonly string[]) {
       searched = pages
+      // A link can be pressed while the reply is still being written.
+      now.splice(before, 1, pages.join('\n'))
       // The reply can break off, and what there is of it is kept.
       turn.workOf = new Set([...turn.workOf, STRANGERS])
     },
@@ -186,7 +190,10 @@ async function askModel(turn: Turn): Promise<Answer> {
   const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
   // Another provider may have begun this reply and failed. What only that one has read isn't in it.
   turn.workOf = new Set([...readBefore, ...(turn.state.provider?.read ?? [])])
-  if (searched) noteSearch(turn, searched)
+  if (searched) {
+    turn.found = [...new Set([...(turn.found ?? []), ...searched])]
+    turn.workOf = new Set([...turn.workOf, STRANGERS])
+  }
   if (cutOff) return { ...withoutQuotedCalls(reply, given), cutOff }
   const closedReply = withClosingTags(reply)
   // A call in other tags than ours counts from where they begin. Before that, the model may only be quoting.
@@ -197,23 +204,6 @@ async function askModel(turn: Turn): Promise<Answer> {
       : closedReply
   const { isQuoting, reply: own } = withoutQuotedCalls(replyWithBlock, given)
   return { reply: withoutTimesAbove(own, conversation.messages), isQuoting, cutOff }
-}
-
-/** What a vendor has found by itself counts as if the chief had searched for it. */
-function noteSearch(turn: Turn, pages: readonly string[]): void {
-  const result = { content: asOutsideText(pages.join('\n')) }
-  const outcome = {
-    status: 'done',
-    ending: 'done',
-    id: 'web.search',
-    result,
-    evidence: '',
-    message: '',
-  } as const
-  const record = recordOf(outcome)
-  turn.actions.push(record)
-  noteRead(turn.heard, record, result.content)
-  turn.workOf = new Set([...turn.workOf, STRANGERS])
 }
 
 function endWithAnswer(turn: Turn, answer: Answer, text: string): ChiefTurnResult {

@@ -43,6 +43,8 @@ export interface Turn {
   /** Whether the user's message agrees to something, once that was asked. */
   agrees?: Promise<boolean | undefined>
   readonly actions: ChiefActionRecord[]
+  /** The pages that a vendor has found by itself for the replies. */
+  found?: readonly string[]
   /** Keeps what was done, or was begun, for as long as the answer isn't stored that tells it. */
   readonly noteDeeds: (actions: readonly ChiefActionRecord[]) => void
   readonly speech: Speech
