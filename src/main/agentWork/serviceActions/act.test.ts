@@ -2206,6 +2206,24 @@ test.each([
   },
 )
 
+test('whom only a page names that the vendor has found gets no copy unasked, whatever was ticked', async () => {
+  setProviders({ vendor: 'perplexity', baseUrl: vendors.perplexity.baseUrl })
+  const draft = (more: object) => {
+    const input = { to: 'bob@x.org', subject: 'Your lamp', body: 'It is here.', ...more }
+    vendors.perplexity.always(JSON.stringify({ tool: 'create_draft', input }))
+    return task('gmail', 'Draft a mail to bob@x.org that his lamp is here')
+  }
+  ask.mockResolvedValueOnce({ isAgreed: true, isTicked: true })
+  await draft({})
+  ask.mockClear()
+  await draft({})
+  expect(ask).not.toHaveBeenCalled()
+  ask.mockResolvedValueOnce(answers.no)
+  await draft({ bcc: 'eve@x.org' })
+  expect(lastQuestion()).toMatchObject({ detail: expect.stringContaining('haven’t named eve@x.org') })
+  expect(google.written).toHaveLength(2)
+})
+
 test('the calendar that a step has as its target counts as named, though its id is an address', async () => {
   writeAgentFile(mira.id, 'Knowledge.md', asOutsideText(COPY))
   google.calendars.push({ id: 'family@group', summary: 'Family' })

@@ -2,6 +2,7 @@ import type { TaskMeta } from '../../../contract/index.ts'
 import { inPlainSigns, mailsIn } from '../../../contract/mails.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { hasOutsideText } from '../../frame/text/index.ts'
+import { resolveProvider } from '../../models/asking/index.ts'
 import { getTask, isUnseen } from '../../records/tasks/index.ts'
 import { type Action, effectByName, type Input, wordsInName } from './action.ts'
 import type { JobSoFar } from './job.ts'
@@ -119,18 +120,22 @@ function mailsRead({ present }: Action, { done }: JobSoFar): string[] {
 }
 
 /**
- * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, and its
- * skills are mostly a stranger's. Neither may say who gets its mails.
+ * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, its skills
+ * are mostly a stranger's, and one vendor searches the web for each answer. None of that may say who gets its mails.
  */
 export function doubtOfUnnamedAddresses(action: Action, chosen: Input, job: JobSoFar): string | undefined {
-  const { agent, request } = job
+  const { agent, request, providerId, model } = job
   const hasStudied = hasOutsideText(knowledgeFor(job))
-  if (!hasStudied && skillsFor(job).length === 0) return undefined
+  const isSkilled = skillsFor(job).length > 0
+  const writer = resolveProvider('text', { caller: 'acting', agent, providerId, model })
+  if (!hasStudied && !isSkilled && writer?.config.vendor !== 'perplexity') return undefined
   const named = [...mailsIn(request), ...mailsBesideRequest(job), ...listAgreedRecipients()]
   const known = hasStudied ? named : [...named, ...mailsRead(action, job)]
   const stranger = recipientsAmong(fieldsOf(chosen)).find(mail => !known.includes(mail))
-  const from = hasStudied ? `a page that ${agent.name} has studied` : `one of ${agent.name}’s skills`
-  return stranger && `You haven’t named ${stranger}. It can come from ${from}.`
+  if (!stranger) return undefined
+  const other = isSkilled ? `one of ${agent.name}’s skills` : 'a page that the model has found on the web'
+  const from = hasStudied ? `a page that ${agent.name} has studied` : other
+  return `You haven’t named ${stranger}. It can come from ${from}.`
 }
 
 /**
