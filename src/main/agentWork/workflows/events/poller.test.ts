@@ -18,7 +18,7 @@ import {
 import { registerWorkflowHandlers } from '../channels.ts'
 import { whyStopped } from '../stopped.ts'
 import { listWorkflowRuns } from '../store/runs.ts'
-import { forgetSeenEvents } from '../store/triggers.ts'
+import { forgetSeenEvents, noteOutcomeOfLook, whyBlind } from '../store/triggers.ts'
 import { lookAt } from './look.ts'
 import { pollOnce, verifyConnectorCredentials } from './poller.ts'
 
@@ -243,6 +243,25 @@ test.each([
     expect(reason ?? '').toMatch(isTold ? /^It can’t see any more what is new: .+ can't be reached/ : /^$/)
   },
 )
+
+test('an hour without network before a weekend and a moment after it say nothing of a server', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const look = () => noteOutcomeOfLook(['w'], 'It gives no answer.', false)
+  const hour = () => {
+    for (let looks = 0; looks < 31; looks++) {
+      look()
+      vi.setSystemTime(Date.now() + 120_000)
+    }
+  }
+  hour()
+  vi.setSystemTime(Date.now() + 60 * 3_600_000)
+  look()
+  const onMonday = whyBlind('w')
+  hour()
+  const later = whyBlind('w')
+  vi.useRealTimers()
+  expect([onMonday, later]).toEqual([undefined, 'It gives no answer.'])
+})
 
 test('a clock that is three minutes ahead loses no mail, and older mail starts nothing', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })

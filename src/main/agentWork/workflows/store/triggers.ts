@@ -56,6 +56,7 @@ interface Blind {
   /** The last look that was in vain. While the application is closed, nothing is known. */
   readonly until: string
   readonly why: string
+  /** How many there were without a long break. */
   readonly looks?: number
 }
 
@@ -70,7 +71,7 @@ const blind = (): Record<string, Blind> => JSON.parse(getAppPref(BLIND_PREF) ?? 
 
 const HOUR_MS = 3_600_000
 
-const lasts = ({ since, until }: Blind, atLeast: number): boolean =>
+const lasts = ({ since, until }: Pick<Blind, 'since' | 'until'>, atLeast: number): boolean =>
   Date.parse(until) - Date.parse(since) >= atLeast
 
 /** Why a workflow hasn't been told for long what is new, if that is so. Two looks on either side of a weekend say nothing. */
@@ -93,8 +94,9 @@ export function noteOutcomeOfLook(workflowIds: readonly string[], why?: string, 
   const until = new Date().toISOString()
   for (const id of workflowIds) {
     const name = isAnswered ? id : unanswered(id)
-    const { since = until, looks = 0 } = before[name] ?? {}
-    if (why) now[name] = { since, until, why, looks: looks + 1 }
+    const last = before[name] ?? { since: until, until, looks: 0 }
+    const looks = lasts({ since: last.until, until }, 2 * HOUR_MS) ? 0 : (last.looks ?? 0)
+    if (why) now[name] = { since: last.since, until, why, looks: looks + 1 }
     else delete now[id]
     if (isAnswered) delete now[unanswered(id)]
   }
