@@ -1,4 +1,5 @@
 import { computeGrantedProducts, productsByService } from '../../../../../../contract/platforms.ts'
+import { STRANGERS } from '../../../../../../contract/workOf.ts'
 import { useRequest } from '../../../../../shared/index.ts'
 import { useAccounts } from '../../../records/useAccounts.ts'
 import { accountTitle } from '../form/accountTitle.ts'
@@ -37,7 +38,7 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
   )
   const isUnasked =
     account?.hasServer && !account.mcpVerified && !underWay && !actionsError && actions.length === 0
-  const isDestructive = actions.find(({ name }) => name === capabilityId)?.destructive
+  const chosen = actions.find(({ name }) => name === capabilityId)
 
   return (
     <>
@@ -86,6 +87,7 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
           <Sel
             regId="workflows.on-change"
             label="Action"
+            data-tvk-work-of={chosen?.source === 'mcp' ? STRANGERS : undefined}
             value={capabilityId}
             onChange={name => onChange({ platformId: serviceId, capabilityId: name })}
           >
@@ -98,14 +100,18 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
           </Sel>
         </>
       )}
-      {actionsError && <p className={styles.warning}>{actionsError}</p>}
+      {actionsError && (
+        <p className={styles.warning} data-tvk-work-of={STRANGERS}>
+          {actionsError}
+        </p>
+      )}
       {isUnasked && (
         <p className={styles.warning}>
           “{account.alias}” offers no action yet. Press “Verify MCP” on its card under Settings → Connections
           first.
         </p>
       )}
-      {isDestructive && (
+      {chosen?.destructive && (
         <p className={styles.warning}>
           Destructive action — you are asked before it is carried out, unless you have ticked “Don’t show this
           again” for it.
