@@ -2749,6 +2749,15 @@ test('an agent uses the tools of all servers of an account, and says which one i
   choosing(['add_customer', { name: 'Bob' }])
   await step('custom_mcp', 'Enter Bob', '', { credentialId, capabilityId: 'add_customer' })
   expect(lastQuestion().detail).toContain('Platform: customers, My custom_mcp')
+  ask.mockImplementationOnce(async () => {
+    await request('platform:mcpRemoveEndpoint', credentialId, 'customers')
+    return answers.yes
+  })
+  choosing(['add_customer', { name: 'Bob' }])
+  const enter = step('custom_mcp', 'Enter Bob', '', { credentialId, capabilityId: 'add_customer' })
+  await expect(enter).rejects.toThrow('The server “customers” was removed')
+  await request('platform:mcpAddEndpoint', credentialId, 'customers', named.address)
+  await request('platform:mcpVerify', credentialId, 'customers')
 
   named.now.answers = () => new Response('', { status: 500 })
   await disconnectAll()

@@ -61,6 +61,12 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     [],
   ],
   [
+    'the same for a small number',
+    [deed('search', 'ID: 3\nSubject: Lamps\nID: 4\nSubject: Tax papers\nID: 5\nSubject: Rent')],
+    4,
+    ['search: ID: 4\nSubject: Tax papers'],
+  ],
+  [
     'by its number, and not what has that as its id',
     [
       deed('list', [

@@ -146,7 +146,8 @@ function textAround(text: string, id: string): string | undefined {
     if (!found) return []
     const near = line.slice(Math.max(0, found.index - LENGTH), found.index + LENGTH)
     if ((near.replace(label, '').match(/\p{L}{2,}/gu) ?? []).length > 1) return [near.trim()]
-    return linesOfSame(lines, at, line.slice(0, found.index)) ?? []
+    const idAt = found.index + found[0].length - id.length
+    return linesOfSame(lines, at, line.slice(0, idAt)) ?? []
   })
   return [...new Set(around)].slice(0, 3).join('\n…\n')
 }

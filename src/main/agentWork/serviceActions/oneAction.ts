@@ -240,6 +240,11 @@ async function callOnServer(
 ): Promise<ActionResult> {
   const { action, chosen, goesOn } = settled
   const { name, effect, input, credentialId, platformId } = action
+  const isNamed = platformId !== job.platformId
+  // Without it, the service's own server would get what was meant for this one.
+  if (isNamed && !getMcpEndpoint(credentialId, platformId)) {
+    throw new ExplainedError(`The server “${platformId}” was removed, so this was not carried out.`)
+  }
   const call = () =>
     asUser({ credentialId, productId: platformId }, (url, auth) => callTool(url, auth, name, input, signal))
   const change = async () => {
@@ -261,7 +266,7 @@ async function callOnServer(
     return { name, effect, input: chosen, goesOn, answer: text, incomplete, isList, mayOnlyRead }
   }
   const failure = new ExplainedError(extractText(answer))
-  if (platformId !== job.platformId || !isRefusedForPermission(answer)) throw failure
+  if (isNamed || !isRefusedForPermission(answer)) throw failure
   return doWithoutServer(settled, job, failure, signal)
 }
 
