@@ -1,9 +1,10 @@
 import type { Agent } from '../../../contract/index.ts'
+import { requestOf } from '../../../contract/tasks.ts'
 import { messageOf } from '../../frame/errors/index.ts'
 import { DEFAULT_WS_ID, getAppPref, oneLine, setAppPref } from '../../frame/storage/index.ts'
 import { firstWords } from '../../frame/text/index.ts'
 import { appendToAgentFile, listAgents } from '../../records/agents/index.ts'
-import { getTask } from '../../records/tasks/index.ts'
+import { getTask, ownWordsIn } from '../../records/tasks/index.ts'
 import { type AgentOutcome, listAgentOutcomes } from '../../records/trust/index.ts'
 
 /**
@@ -57,13 +58,16 @@ function learn({ id, name }: Agent): void {
 /** Whether a mistake is in Learn.md already. What the user flags is noted there at once. */
 const isNoted = ({ taskId }: AgentOutcome) => taskId !== null && Boolean(getTask(taskId)?.flagged)
 
-function formatLearnEntry({ outcome, rejectionCategory, taskText, note }: AgentOutcome): string {
+function formatLearnEntry({ taskId, outcome, rejectionCategory, taskText, note }: AgentOutcome): string {
+  const task = getTask(taskId ?? '')
+  // Its agent, which can be the chief, takes the entry for the user's own words.
+  const asked = task ? ownWordsIn(requestOf(task)) : (taskText ?? '')
   return [
     '---',
     `Date: ${new Date().toISOString()}`,
     'Recorded by: HR',
     `Signal: ${outcome === 'revised' ? 'task_revised' : `task_rejected (${rejectionCategory ?? 'uncategorised'})`}`,
-    `What went wrong: ${firstWords(taskText ?? '', 200) || '(task text not recorded)'}`,
+    `What went wrong: ${firstWords(asked, 200) || '(task text not recorded)'}`,
     `Resolution: ${oneLine(note?.trim() || NOT_YET_RESOLVED)}`,
   ].join('\n')
 }
