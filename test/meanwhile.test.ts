@@ -66,6 +66,15 @@ story('while the chief is at work, its user can open anything and press anything
   const both = ['Write a poem', 'Write a song'].map(text => ({ text, status: 'running' }))
   await expect.poll(given).toEqual(both)
 
+  const changing = act('task.dispatch', { agent: 'Juno', request: 'Draw a cat' })
+  await page.locator('textarea', { hasText: 'Draw a cat' }).waitFor()
+  await main.control(request).fill('Pay Bob')
+  await main.control(request).press('Enter')
+  expect(await changing).toMatchObject({ status: 'failed', reason: expect.stringContaining('other words') })
+  expect(query("SELECT text FROM tasks WHERE text IN ('Draw a cat', 'Pay Bob')")).toEqual([
+    { text: 'Pay Bob' },
+  ])
+
   const cancelling = act('task.cancel', { task: 'Write a poem' })
   await page.getByRole('dialog', { name: 'Task' }).waitFor()
   await page.keyboard.press('Escape')

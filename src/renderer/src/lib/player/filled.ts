@@ -24,7 +24,8 @@ export async function keepFilled(texts: ReadonlyMap<string, string>, isOver: () 
   }
 }
 
-function holds(id: string, text: string): boolean {
+/** Whether a field still has a text that was filled in. */
+export function holds(id: string, text: string): boolean {
   const field = getControl(id)?.getEl()
   // The field is gone, with the form that it belonged to.
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return true

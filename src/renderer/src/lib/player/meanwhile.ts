@@ -1,6 +1,7 @@
 import type { Flow } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
 import { takesText } from '../keyboard.ts'
+import { holds } from './filled.ts'
 
 /** Whether what a control opens is open. Undefined if it doesn't say so. */
 function isOpen(id: string): boolean | undefined {
@@ -26,11 +27,16 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
   }
   const end = new AbortController()
   const { signal } = end
-  // What was opened a moment ago is noted before the user closes it.
-  for (const press of ['pointerdown', 'keydown'])
-    window.addEventListener(press, hasLeft, { capture: true, signal })
-
   let hasDone = false
+  let isChanged = false
+  // What was opened a moment ago is noted before the user closes it, and what stands in a field before that is emptied.
+  const noteBefore = () => {
+    hasLeft()
+    if (!hasDone) isChanged = [...filled].some(([id, text]) => !holds(id, text))
+  }
+  for (const press of ['pointerdown', 'keydown'])
+    window.addEventListener(press, noteBefore, { capture: true, signal })
+
   const last = steps.at(-1)
   /** Called when the user has pressed what the last step would press. Elsewhere, that does something else. */
   const noteLast = () => {
@@ -59,6 +65,8 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
     hasLeft,
     /** Whether the user has done the last step, and with it all that the flow was for. */
     hasDone: () => hasDone,
+    /** Whether they have done it with other words than were filled in. */
+    hasChanged: () => hasDone && isChanged,
     /** Called when the next step takes effect. */
     begin() {
       done++

@@ -42,6 +42,9 @@ const LEFT =
 
 const DONE_BY_USER = 'The user has done that themselves meanwhile, so it was not done a second time.'
 
+const CHANGED_BY_USER =
+  'The user has put other words there and sent those, so nothing more was done. Ask whether the first is still wanted.'
+
 const whyCovered = (above: string) =>
   `“${above}” is open above it, and only the user can finish or close that. Tell them, and try again afterwards.`
 
@@ -69,7 +72,10 @@ export async function playStep(
 
   const { filled, user } = doing
   const isOver = () => user.hasDone() || user.hasLeft()
-  const ending = () => (user.hasDone() ? result('done', null, DONE_BY_USER) : result('error', null, LEFT))
+  const ending = () =>
+    user.hasDone() && !user.hasChanged()
+      ? result('done', null, DONE_BY_USER)
+      : result('error', null, user.hasDone() ? CHANGED_BY_USER : LEFT)
   const control = isOver() ? undefined : await reach(controlId, signal)
   if (signal?.aborted) return result('stopped', null)
   if (isOver()) return ending()
