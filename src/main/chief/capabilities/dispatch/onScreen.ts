@@ -15,7 +15,7 @@ import { refusedOutcome, type SettledOutcome } from './outcomes.ts'
 const SWITCHES = ['project.create', 'project.switch', 'projectSwitcher.default-workspace']
 
 /** Of what these start, the page itself takes the next steps. */
-const PREPARED_BY_PAGE = ['task.dispatch', 'workflow.generate']
+const PREPARED_BY_PAGE = ['task.dispatch', 'app.play-click-2', 'workflow.generate']
 
 /** Plays a capability on the main window, and judges it by what the interface reports. */
 export async function playOnScreen(
