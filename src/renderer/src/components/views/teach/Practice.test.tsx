@@ -32,7 +32,8 @@ test.each([
 })
 
 test('practice that began before the window was opened is found again, with its end', async () => {
-  const started = { sessionId: null, agentId: 'ada', taskId: 'earlier', targetApp: 'com.google.Chrome' }
+  const goal = 'Practice for module "Basics": Open a page'
+  const started = { sessionId: null, agentId: 'ada', taskId: 'earlier', goal, targetApp: 'com.google.Chrome' }
   const heard: Record<string, (payload: object) => void> = {}
   const listen = (name: string) => (callback: (payload: object) => void) => {
     heard[name] = callback
@@ -43,12 +44,13 @@ test('practice that began before the window was opened is found again, with its 
     { get: (_, name: string) => (name === 'getNews' ? getNews : listen(name)) },
   )
   vi.stubGlobal('tavik', { platform: 'darwin', computerUse })
-  const module = { title: 'Basics' } as ModuleStanding
-  const { page } = await render(<Practice learnerId="ada" module={module} runId="module-run" />)
+  const open = (title: string) =>
+    render(<Practice learnerId="ada" module={{ title } as ModuleStanding} runId={title} />)
+  const other = await open('Advanced')
+  const { page } = await open('Basics')
   await act(async () => followTasks())
   const starts = '[data-tvk-control="teach.approve-practice"]'
   expect(page.querySelector(starts)).toBeNull()
-  const other = await render(<Practice learnerId="ada" module={module} runId="other-run" />)
   expect(other.page.querySelector(starts)).not.toBeNull()
   const cost = { iterations: 1, tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
   await act(async () => heard.onTaskEnded?.({ taskId: 'earlier', state: 'DONE', detail: 'Practised.', cost }))

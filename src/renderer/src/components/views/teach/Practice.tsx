@@ -30,11 +30,11 @@ interface PracticeProps {
 export function Practice({ learnerId, module, runId }: PracticeProps) {
   const { targetApp, taskId } = practices.useValue()[runId] ?? { targetApp: '' }
   const underWay = usePracticeUnderWay(learnerId)
-  // The window may have been closed since it began. If not, it is known whether it belongs to another module.
+  // The window may have been closed since it began. Its goal names its module.
+  const own = underWay?.goal.includes(`"${module.title}"`) ? underWay : undefined
   useEffect(() => {
-    const known = Object.values(practices.get()).map(practice => practice.taskId)
-    if (underWay && !known.includes(underWay.taskId)) practices.set({ ...practices.get(), [runId]: underWay })
-  }, [underWay, runId])
+    if (own && own.taskId !== taskId) practices.set({ ...practices.get(), [runId]: own })
+  }, [own, taskId, runId])
   const agent = useRecords().agents.value?.find(({ id }) => id === learnerId)
   const learner = agent?.name ?? 'The agent'
   const apps = (agent?.appPermissions ?? []).filter(({ accessLevel }) => accessLevel !== 'none')
