@@ -1,6 +1,7 @@
 import type { EnhanceRequest, EnhanceResult } from '../../../contract/index.ts'
 import type { CallOptions } from '../asking/index.ts'
 import { buildSystemPrompt } from './enhancerPrompts.ts'
+import { askForAll } from './taskRouter.ts'
 import { whoseRequest } from './whoseRequest.ts'
 import { writeText } from './writeText.ts'
 
@@ -14,13 +15,13 @@ export async function enhance(
 ): Promise<EnhanceResult> {
   const { content } = request
   try {
-    const optimized = await writeText(
-      {
-        systemPrompt: buildSystemPrompt(request),
-        messages: [{ role: 'user', content: START }],
-        maxTokens: 1024,
-      },
-      { caller: 'enhancePrompt', ...whoseRequest(request), ...options },
+    const asked = {
+      systemPrompt: buildSystemPrompt(request),
+      messages: [{ role: 'user', content: START }],
+      maxTokens: 1024,
+    } as const
+    const optimized = await askForAll(content, whoseRequest(request), whose =>
+      writeText(asked, { caller: 'enhancePrompt', ...whose, ...options }),
     )
     return { original: content, optimized, provider: 'resolved' }
   } catch (error) {

@@ -102,21 +102,29 @@ test('a whole label chooses the account, and the name of its service chooses non
   }
 })
 
-test('where agents have no provider in common, a request is still routed for the one who does it otherwise', async () => {
+test('where agents have no provider in common, a request is still read for the one who gets it otherwise', async () => {
   const [provider = ''] = setProviders({ vendor: 'openai', baseUrl: openai.baseUrl }).map(({ id }) => id)
-  const hire = (name: string, allowedProviderIds: string[], credentialId: string) =>
+  const hire = (name: string, allowedProviderIds: string[], credentialId: string, platformName: string) =>
     createAgent({
       ...{ workspaceId: DEFAULT_WS_ID, name, icon: '', color: '' },
       aiPermissions: { allowedProviderIds },
-      webPlatformPermissions: [{ credentialId, accessLevel: 'write' }],
+      webPlatformPermissions: [{ credentialId, platformId: '', platformName, accessLevel: 'write' }],
     } as never)
-  const [mira, zoe] = [hire('Mira', ['here'], 'second'), hire('Zoe', [provider], 'day')]
+  const mira = hire('Mira', ['here'], 'clinic', 'Clinic')
+  const zoe = hire('Zoe', [provider], 'day', 'Google Calendar')
   const calendar = { id: 'day', platformId: 'google_calendar', name: 'Google Calendar' }
-  openai.next(JSON.stringify({ route: 'platform', platformId: 'google_calendar' }))
-  const whose = { agent: zoe, shows: [mira, zoe] }
-  expect(await routeTask('I meet Bob at 10', [calendar, second], whose)).toMatchObject({ method: 'ai' })
+  const clinic = { id: 'clinic', platformId: 'custom_mcp', name: 'Clinic' }
+  const route = (text: string) => routeTask(text, [calendar, clinic], { agent: zoe, shows: [mira, zoe] })
+  const reword = (content: string) =>
+    enhance({ ...draft, content, agentId: zoe.id, otherIds: [mira.id, zoe.id] })
+  openai.next(JSON.stringify({ route: 'platform', platformId: 'google_calendar' }), 'Meet Bob.')
+  expect(await route('I meet Bob at 10')).toMatchObject({ method: 'ai' })
+  expect(await reword('I meet Bob at 10')).toMatchObject({ optimized: 'Meet Bob.' })
   // This is for Mira, and nobody else's provider reads it.
-  expect(await routeTask('Look at GitHub', [calendar, second], whose)).toMatchObject({ method: 'keyword' })
+  const before = openai.asked.length
+  await route('Look for Ana Weber in the clinic')
+  expect(await reword('Look for Ana Weber in the clinic')).toMatchObject({ provider: 'none' })
+  expect(openai.asked).toHaveLength(before)
 })
 
 test.each([

@@ -1,7 +1,14 @@
-import type { RouteDecision } from '../../../contract/index.ts'
+import type { RouteDecision, WebPlatformPermission } from '../../../contract/index.ts'
 import { isAccountNamed } from '../../../contract/texts.ts'
+import { fold, isMentioned } from '../../frame/text/index.ts'
 import { getAgent } from '../../records/agents/index.ts'
-import { answerWithFailover, type ChatMessage, objectIn, type Whose } from '../asking/index.ts'
+import {
+  answerWithFailover,
+  type ChatMessage,
+  objectIn,
+  resolveProvider,
+  type Whose,
+} from '../asking/index.ts'
 
 /** One of the user's accounts at a connected service. */
 export interface ConnectedPlatform {
@@ -34,19 +41,33 @@ export async function routeTask(
   }
   const open = withoutUnnamed(instruction, platforms)
   try {
-    return await aiRoute(instruction, open, whose)
+    return await askForAll(instruction, whose, each => aiRoute(instruction, open, each))
   } catch (error) {
-    const decision = keywordRoute(instruction, open)
-    const { shows = [] } = whose
-    const mayGetIt = ({ id = '' }) =>
-      getAgent(id)?.webPlatformPermissions.some(
-        ({ credentialId }) => credentialId === decision.platformCredentialId,
-      )
-    const left = shows.filter(mayGetIt)
-    // Its words lead to none of the others. Without a service, the provider of its own agent reads it anyway.
-    if (left.length < shows.length) return routeTask(instruction, platforms, { ...whose, shows: left })
     console.warn('[Router] AI routing failed, falling back to keywords:', error)
-    return decision
+    return keywordRoute(instruction, open)
+  }
+}
+
+/**
+ * Asks for all who may get a request. If nobody answers whom all of them may use, it is asked for those alone to whose
+ * services its words lead, or else for its own agent: their provider reads it next anyway.
+ */
+export async function askForAll<T>(
+  request: string,
+  whose: Whose,
+  ask: (whose: Whose) => Promise<T>,
+): Promise<T> {
+  try {
+    return await ask(whose)
+  } catch (error) {
+    const isNamed = ({ platformId, platformName }: WebPlatformPermission) =>
+      hasKeyword(platformId, request) || isMentioned(fold(platformName), fold(request))
+    const named =
+      whose.shows?.filter(({ id = '' }) => getAgent(id)?.webPlatformPermissions.some(isNamed)) ?? []
+    const fewer = { ...whose, agent: named[0] ?? whose.agent, shows: named }
+    const [failed, other] = [whose, fewer].map(each => resolveProvider('text', each)?.config.id)
+    if (!other || other === failed) throw error
+    return ask(fewer)
   }
 }
 
@@ -82,9 +103,11 @@ export async function aiRoute(
 
 const UNREADABLE = "That can't be read as a decision. Answer with ONLY the JSON object."
 
+const hasKeyword = (platformId: string, instruction: string): boolean =>
+  KEYWORDS[platformId]?.some(word => instruction.toLowerCase().includes(word)) ?? false
+
 export function keywordRoute(instruction: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
-  const text = instruction.toLowerCase()
-  const match = platforms.find(({ platformId }) => KEYWORDS[platformId]?.some(word => text.includes(word)))
+  const match = platforms.find(({ platformId }) => hasKeyword(platformId, instruction))
   if (!match) {
     return {
       route: 'ai',
