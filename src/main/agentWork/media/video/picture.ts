@@ -21,12 +21,12 @@ const SURELY = new RegExp(
   'u',
 )
 /**
- * What stands before “the photo” where something is to be done with it. Else it is a part of the scene: “The girl looks at
- * the photo.”
+ * What stands before “the photo” where that is a part of the scene: somebody who does something, as in “The girl looks at
+ * the photo”. What is in a picture, or comes from it, is to be seen moving.
  */
-const DONE_WITH = new RegExp(
-  `(?<!\\p{L})(?:${MOVES}|based on|using|want|^from|(?:video|clip|film|movie) (?:from|of|out of|with)|(?:animate|pan|zoom)(?: ${WORD})+) $`,
-  'u',
+const SCENE = new RegExp(
+  `(?:^|[,:.] |\\b(?:of|about|where|which|show) )(?:an?|the|two|s?he|they) [^.:!?\n]*` +
+    `(?<!\\b(?:in|into|through|from|of|on|over|across|using|with|${MOVES}) )$`,
 )
 /** “This” or “the fox”, if it is to be animated. How to bring a garden back to life is another question. */
 const PERHAPS = new RegExp(
@@ -50,9 +50,7 @@ export function pictureMeant<P extends Picture>(
   const found = SURELY.exec(text)
   const sure = found?.[0]
   const isInScene =
-    sure !== undefined &&
-    /^the (?!.*(?:icon|logo)$)/.test(sure) &&
-    !DONE_WITH.test(text.slice(0, found?.index))
+    sure !== undefined && /^the (?!.*(?:icon|logo)$)/.test(sure) && SCENE.test(text.slice(0, found?.index))
   const meant = sure ?? PERHAPS.exec(text)?.[0]
   if (!meant) return undefined
   const names = wordsOf(meant).filter(word => !NAMELESS.test(word))
