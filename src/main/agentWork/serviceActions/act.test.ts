@@ -2796,6 +2796,21 @@ test('a named server that gives no answer holds up neither a task nor what the s
   await request('platform:mcpRemoveEndpoint', hub, 'others')
 })
 
+test('where a service is reached only through its server, an outage of that doesn’t count as a lost sign-in', async () => {
+  const [own, named] = [
+    await startMcp([{ name: 'list_issues' }]),
+    await startMcp([{ name: 'find_customer' }]),
+  ]
+  for (const { now } of [own, named]) now.admits = 'anybody'
+  const credentialId = await connect('github', {}, own.address)
+  await request('platform:mcpAddEndpoint', credentialId, 'customers', named.address)
+  await request('platform:mcpVerify', credentialId, 'customers')
+  await disconnectAll()
+  own.now.answers = () => new Response('', { status: 500 })
+  const list = step('github', 'List the issues', '', { credentialId, capabilityId: 'list_issues' })
+  await expect(list).rejects.toThrow('answered 500')
+})
+
 test('the service’s own interface does what its server won’t, until that is verified again', async () => {
   const server = await startMcp(TOOLS)
   server.now.admits = 'anybody'

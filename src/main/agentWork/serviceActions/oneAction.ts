@@ -207,7 +207,10 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
   }
   if (capabilityId && named.length > 0 && !offers.has(capabilityId)) {
     const { operations } = await unlessAborted(loadService(platformId, capabilityId), signal)
-    if (operations.some(({ name }) => name === capabilityId)) return []
+    const isOfService = operations.some(({ name }) => name === capabilityId)
+    // Without a key of the service, only its server can do it.
+    if (isOfService && !isOnlyOnServer(credentialId)) return []
+    if (isOfService && failure) throw failure
   }
   for (const server of named) {
     if (offers.has(capabilityId)) break
