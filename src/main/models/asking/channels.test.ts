@@ -110,6 +110,10 @@ test.each(['https://%s/v1', 'https://%s'])(
     await expect(move('other.example')).rejects.toThrow(
       'The stored key is for right.example. Enter the one for other.example, too.',
     )
+    // A server nearby, such as a proxy, may have it for a while.
+    await request('provider:update', id, { baseUrl: vendors.custom.baseUrl })
+    await request('provider:test', id)
+    await move('right.example')
     expect([...toldTo]).toEqual(['mistyped.example', 'right.example'])
     expect(listProviders()).toMatchObject([at('right.example')])
     expect(await move('also.right.example', 'sk-second')).toMatchObject(at('also.right.example'))

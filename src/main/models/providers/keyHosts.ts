@@ -1,3 +1,4 @@
+import { isNear } from '../../frame/http/index.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { getProvider } from './records.ts'
 
@@ -11,8 +12,11 @@ const readHosts = (): Hosts => JSON.parse(getAppPref(KEY_HOSTS) ?? '{}')
 export const hostOfKey = (id: string): string | undefined => readHosts()[id]
 
 /** A server has answered to the provider's key, so that is for it. One that is only tried isn't stored as the provider's yet. */
-export const noteKeyWorks = (id: string, baseUrl = getProvider(id)?.baseUrl): void =>
-  store(id, URL.parse(baseUrl ?? '')?.hostname)
+export function noteKeyWorks(id: string, baseUrl = getProvider(id)?.baseUrl): void {
+  const host = URL.parse(baseUrl ?? '')?.hostname
+  // One nearby, such as a proxy, may have been given a key that is for another.
+  if (!host || !isNear(host) || !hostOfKey(id)) store(id, host)
+}
 
 /** The provider has a new key, or none any more. */
 export const forgetHostOfKey = (id: string): void => store(id)
