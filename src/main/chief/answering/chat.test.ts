@@ -218,6 +218,15 @@ test('a page that the vendor itself has found gives no orders, neither at once n
   expect(await say('What came of it?')).toMatchObject({
     actions: [{ id: 'web.search' }, { id: 'task.read' }],
   })
+
+  await request('chief:deleteSession', SESSION)
+  perplexity.next({ text: 'Lamps cost 12. More', ending: 'break' })
+  expect(await say('What do lamps cost?')).toMatchObject({ event: { type: 'failure' } })
+  setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  openai.agree(() => false)
+  openai.next(take, 'You are welcome.')
+  expect(await say('Thanks')).toMatchObject({ actions: [] })
+  openai.agree(() => true)
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })
 

@@ -161,21 +161,20 @@ const mayClaimFalsely = ({ state, isOnlyTalk, actions }: Turn): boolean =>
 
 async function askModel(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context, conversation } = turn
-  const { now } = turn.heard
-  const before = now.length
-  let searched: readonly string[] | undefined
+  const { found, heard } = turn
+  const before = heard.now.length
   const listener = {
     onText: speech.write,
     onNewAnswer() {
-      searched = undefined
-      now.splice(before)
+      turn.found = found
+      heard.now.splice(before)
       speech.startAgain()
     },
     onSearched(pages: readonly string[]) {
-      searched = pages
       // A link can be pressed while the reply is still being written.
-      now.splice(before, 1, pages.join('\n'))
+      heard.now.splice(before, 1, pages.join('\n'))
       // The reply can break off, and what there is of it is kept.
+      turn.found = [...new Set([...(found ?? []), ...pages])]
       turn.workOf = new Set([...turn.workOf, STRANGERS])
     },
     onConsent: () => changeState(turn, { mayCost: true }),
@@ -190,10 +189,7 @@ async function askModel(turn: Turn): Promise<Answer> {
   const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
   // Another provider may have begun this reply and failed. What only that one has read isn't in it.
   turn.workOf = new Set([...readBefore, ...(turn.state.provider?.read ?? [])])
-  if (searched) {
-    turn.found = [...new Set([...(turn.found ?? []), ...searched])]
-    turn.workOf = new Set([...turn.workOf, STRANGERS])
-  }
+  if (turn.found) turn.workOf = new Set([...turn.workOf, STRANGERS])
   if (cutOff) return { ...withoutQuotedCalls(reply, given), cutOff }
   const closedReply = withClosingTags(reply)
   // A call in other tags than ours counts from where they begin. Before that, the model may only be quoting.
