@@ -61,6 +61,17 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     [],
   ],
   [
+    'between rules',
+    [
+      deed(
+        'search',
+        `Subject: Lamps\nID: ${lamps}\n---\nSubject: Tax papers\nID: ${tax}\n---\nSubject: Rent`,
+      ),
+    ],
+    tax,
+    [`search: Subject: Tax papers\nID: ${tax}`],
+  ],
+  [
     'the same for a small number',
     [deed('search', 'ID: 3\nSubject: Lamps\nID: 4\nSubject: Tax papers\nID: 5\nSubject: Rent')],
     4,

@@ -157,7 +157,8 @@ function textAround(text: string, id: string): string | undefined {
  * their lines are set in, or where each begins with its id. Else it isn't known what belongs to which.
  */
 function linesOfSame(lines: readonly string[], at: number, beforeId: string): string | undefined {
-  const depth = (line = '') => line.search(/\S/)
+  // A mere rule, such as “---”, is a gap.
+  const depth = (line = '') => (/[\p{L}\p{N}]/u.test(line) ? line.search(/\S/) : -1)
   const own = depth(lines[at])
   const isOther = (line = '') => beforeId.trim() !== '' && line.startsWith(beforeId)
   let [from, to] = [at, at + 1]
