@@ -160,7 +160,12 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
   // The user has chosen this action from the service's own interface.
   if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
 
-  const choice = await chooseAction(offersOpenTo(job, offers), job, signal)
+  const choice = await chooseAction(offersOpenTo(job, offers), job, signal).catch(error => {
+    const silent = namedServers(job).filter(server => isSilent(job, server))
+    if (!(error instanceof NothingFits) || error instanceof Unchosen || silent.length === 0) throw error
+    const sentence = `${error.sentence} “${silent.join('”, “')}” gave no answer: if this needs it, try again later.`
+    throw new NothingFits(error.message, sentence)
+  })
   if (!choice) return null
   const { offer, input, goesOn, provider } = choice
   const line = { tool: offer.name, platform: platformId, provider, ...(isStep && { context: 'workflow' }) }
@@ -183,6 +188,9 @@ const BESIDES_MS = 5000
 /** For so long after a failure, tasks do without it. */
 const REST_MS = 60_000
 const failedAt = new Map<string, number>()
+
+const isSilent = ({ credentialId }: Job, server: string): boolean =>
+  Date.now() - (failedAt.get(`${credentialId} ${server}`) ?? 0) < REST_MS
 
 /** The tools of the service's own server, then those of the named ones. Of two with the same name, the first counts. */
 async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
@@ -214,11 +222,10 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
   }
   for (const server of named) {
     if (offers.has(capabilityId)) break
-    const key = `${credentialId} ${server}`
-    if (!capabilityId && Date.now() - (failedAt.get(key) ?? 0) < REST_MS) continue
+    if (!capabilityId && isSilent(job, server)) continue
     await add(server, server).catch(error => {
       signal.throwIfAborted()
-      failedAt.set(key, Date.now())
+      failedAt.set(`${credentialId} ${server}`, Date.now())
       console.warn(`[Acting] The tools of ${server} can't be listed:`, error)
       failure ??= error
     })
