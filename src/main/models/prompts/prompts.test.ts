@@ -3,7 +3,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import { DEFAULT_WS_ID } from '../../frame/storage/index.ts'
-import { createAgent } from '../../records/agents/index.ts'
+import { createAgent, updateAgent } from '../../records/agents/index.ts'
 import { setProviders } from '../asking/testing.ts'
 import { enhance, registerPromptHandlers, routeTask } from './index.ts'
 import { keywordRoute } from './taskRouter.ts'
@@ -125,6 +125,10 @@ test('where agents have no provider in common, a request is still read for the o
   await route('Look for Ana Weber in the clinic')
   expect(await reword('Look for Ana Weber in the clinic')).toMatchObject({ provider: 'none' })
   expect(openai.asked).toHaveLength(before)
+  // Both have the calendar, and it goes to the one who fits it best.
+  updateAgent(mira.id, { webPlatformPermissions: zoe.webPlatformPermissions })
+  openai.next('Add Bob.')
+  expect(await reword('Add Bob to Google Calendar')).toMatchObject({ optimized: 'Add Bob.' })
 })
 
 test.each([

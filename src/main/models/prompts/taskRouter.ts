@@ -49,26 +49,31 @@ export async function routeTask(
 }
 
 /**
- * Asks for all who may get a request. If nobody answers whom all of them may use, it is asked for those alone to whose
- * services its words lead, or else for its own agent: their provider reads it next anyway.
+ * Asks for all who may get a request. If nobody answers whom all of them may use, it is asked for those alone whose services
+ * it names, then for the likeliest of them, or else for its own agent: their provider reads it next anyway.
  */
 export async function askForAll<T>(
   request: string,
   whose: Whose,
   ask: (whose: Whose) => Promise<T>,
 ): Promise<T> {
-  try {
-    return await ask(whose)
-  } catch (error) {
-    const isNamed = ({ platformId, platformName }: WebPlatformPermission) =>
-      hasKeyword(platformId, request) || isMentioned(fold(platformName), fold(request))
-    const named =
-      whose.shows?.filter(({ id = '' }) => getAgent(id)?.webPlatformPermissions.some(isNamed)) ?? []
-    const fewer = { ...whose, agent: named[0] ?? whose.agent, shows: named }
-    const [failed, other] = [whose, fewer].map(each => resolveProvider('text', each)?.config.id)
-    if (!other || other === failed) throw error
-    return ask(fewer)
+  const isNamed = ({ platformId, platformName }: WebPlatformPermission) =>
+    hasKeyword(platformId, request) || isMentioned(fold(platformName), fold(request))
+  const named = whose.shows?.filter(({ id = '' }) => getAgent(id)?.webPlatformPermissions.some(isNamed)) ?? []
+  const agent = named.find(({ id }) => id === whose.agent?.id) ?? named[0] ?? whose.agent
+  const asked = new Set<string | undefined>()
+  let failure: unknown
+  for (const each of [whose, { ...whose, agent, shows: named }, { ...whose, agent, shows: [] }]) {
+    const provider = resolveProvider('text', each)?.config.id
+    if (asked.has(provider)) continue
+    asked.add(provider)
+    try {
+      return await ask(each)
+    } catch (error) {
+      failure ??= error
+    }
   }
+  throw failure
 }
 
 /** If the user has several accounts at a service and the instruction names one, only that one is left. */
