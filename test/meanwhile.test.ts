@@ -75,6 +75,13 @@ story('while the chief is at work, its user can open anything and press anything
     { text: 'Pay Bob' },
   ])
 
+  const founding = act('project.create', { name: 'Lamps' })
+  const name = main.control('projectSwitcher.project-name')
+  await expect.poll(() => name.inputValue()).toBe('Lamps')
+  await name.press('Enter')
+  expect(await founding).toMatchObject(once)
+  expect(query('SELECT name FROM projects')).toEqual([{ name: 'Lamps' }])
+
   const cancelling = act('task.cancel', { task: 'Write a poem' })
   await page.getByRole('dialog', { name: 'Task' }).waitFor()
   await page.keyboard.press('Escape')

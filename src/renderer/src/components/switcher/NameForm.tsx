@@ -30,8 +30,11 @@ export function NameForm({
   onType,
   onSubmit,
 }: NameFormProps) {
-  const press = ({ key }: KeyboardEvent) => {
-    if (key === 'Enter') onSubmit()
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter') return
+    // Tells that the key was used, also to Kaelo.
+    event.preventDefault()
+    onSubmit()
   }
   return (
     <RegClickable regId={`projectSwitcher.${openerId}`} surface="projectSwitcher" className={styles.form}>

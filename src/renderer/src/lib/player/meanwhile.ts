@@ -29,31 +29,32 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
   const { signal } = end
   let hasDone = false
   let isChanged = false
+  /** Whether pressing what the last step would press does the same now. Elsewhere, that does something else. */
+  const isNext = () => {
+    const before = steps.slice(done, -1)
+    const isThere = before.every(({ controlId: id }) => isOpen(id) || (isPassing(id) && isOpen(id) === false))
+    return !hasLeft() && isThere && done < steps.length
+  }
+  let wasNext = false
   // What was opened a moment ago is noted before the user closes it, and what stands in a field before that is emptied.
   const noteBefore = () => {
-    hasLeft()
+    wasNext = isNext()
     if (!hasDone) isChanged = [...filled].some(([id, text]) => !holds(id, text))
   }
   for (const press of ['pointerdown', 'keydown'])
     window.addEventListener(press, noteBefore, { capture: true, signal })
 
   const last = steps.at(-1)
-  /** Called when the user has pressed what the last step would press. Elsewhere, that does something else. */
-  const noteLast = () => {
-    const before = steps.slice(done, -1)
-    const isThere = before.every(({ controlId: id }) => isOpen(id) || (isPassing(id) && isOpen(id) === false))
-    hasDone ||= done < steps.length && isThere && !hasLeft()
-  }
   const idOf = (element: Element | null) => element?.getAttribute('data-tvk-control') ?? ''
   if (last && !last.handoff && last.input === undefined && !read) {
     const byPointer = ({ target, isTrusted, detail }: MouseEvent) => {
       const control = target instanceof Element ? target.closest('[data-tvk-control]') : null
       // The second half of a double click presses nothing.
-      if (isTrusted && detail < 2 && idOf(control) === last.controlId) noteLast()
+      if (isTrusted && detail < 2 && idOf(control) === last.controlId) hasDone ||= isNext()
     }
     const byKey = ({ key, target, isTrusted, defaultPrevented }: KeyboardEvent) => {
       if (!isTrusted || key !== 'Enter' || !takesText(target) || !filled.has(idOf(target))) return
-      if (defaultPrevented || (target instanceof HTMLInputElement && target.form)) noteLast()
+      if (defaultPrevented || (target instanceof HTMLInputElement && target.form)) hasDone ||= wasNext
     }
     document.addEventListener('click', byPointer, { capture: true, signal })
     // Last of all, when the field has made use of the key.

@@ -57,7 +57,7 @@ export async function runFlow(
     doing.user.end()
     const isWanted = run?.status === 'handoff' || (flow.read && run?.status === 'completed')
     // If something is still being started, its text stays in the field until then.
-    const isUsed = run?.status === 'completed' && !flow.read
+    const isUsed = (run?.status === 'completed' && !flow.read) || doing.user.hasDone()
     // Nor is anything written into what the user has opened since.
     if (!doing.handedOver && !doing.user.hasLeft())
       for (const [id, text] of doing.begun) await giveBack(id, text, isUsed)

@@ -19,10 +19,10 @@ export function FlagReason({ taskId, onSubmit, onClose }: FlagReasonProps) {
     return onSubmit(reason.trim() || null)
   }
   const handleKey = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') submit()
-    if (event.key !== 'Escape') return
+    if (event.key !== 'Enter' && event.key !== 'Escape') return
     event.preventDefault()
-    onClose()
+    if (event.key === 'Enter') submit()
+    else onClose()
   }
   return (
     <>
