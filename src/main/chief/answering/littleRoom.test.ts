@@ -4,7 +4,7 @@ import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
 import { setProviders } from '../../models/asking/testing.ts'
-import { createAgent } from '../../records/agents/index.ts'
+import { createAgent, listAgents, writeAgentFile } from '../../records/agents/index.ts'
 import { createTask } from '../../records/tasks/index.ts'
 import { registerChiefHandlers } from './index.ts'
 
@@ -78,6 +78,23 @@ test('what a small model only claims to have done is marked also where the conve
     )
   }
   ollama.claim(() => false)
+})
+
+test('a model with little room answers, however much the user has written into the chief’s files', async () => {
+  const { ollama } = vendors
+  ollama.offer({ id: 'filled', context: 8192 })
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  const chief = listAgents('ws-default').find(({ privilegedRoles }) => privilegedRoles.includes('chief'))?.id
+  writeAgentFile(
+    chief ?? '',
+    'Soul.md',
+    `Never write to Eve. ${'Our lamps are made of glass. '.repeat(1000)}`,
+  )
+  ollama.always('Hello, Tom.')
+  expect(await request('chief:chat', 'files', 'I am Tom.')).toMatchObject({ response: 'Hello, Tom.' })
+  expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('Never write to Eve.')
+  writeAgentFile(chief ?? '', 'Soul.md', '')
 })
 
 test('a “no” answers a question, though its message leaves the model no room for the conversation', async () => {

@@ -10,7 +10,7 @@ import {
 import { globalMemory } from '../../../agentWork/memoryManager/index.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../../frame/storage/index.ts'
-import { splitSentences } from '../../../frame/text/index.ts'
+import { firstPart, splitSentences, withEndMarker } from '../../../frame/text/index.ts'
 import { type ChatMessage, keptFromSome } from '../../../models/asking/index.ts'
 import { buildAgentContext, readAgentFileIfThere, userProfile } from '../../../records/agents/index.ts'
 import {
@@ -31,7 +31,10 @@ const LEAVING = 10
 export const howManyMessagesToRead = (count: number): number =>
   count < HISTORY ? count : HISTORY + (count % LEAVING)
 
-/** What a model that can't hold all is told of what the chief has noted about its user, in bytes. */
+/**
+ * What a model that can't hold all is told of what the chief has noted about its user, in bytes, and of what that user has
+ * written into its files.
+ */
 const SHORT_PROFILE = 2500
 /** How much of the last reply is repeated. Its end has the question, and what there is to choose. */
 const MOST_ANSWERED = 500
@@ -129,7 +132,7 @@ export function prepareTurn(
       awareness,
       userProfile: isNamed ? NOT_ALOUD : userProfile(chiefAgentId, isShort ? SHORT_PROFILE : undefined),
       // Who they may not write to, say, isn't for others either.
-      ownFiles: isNamed ? '' : withMarks(buildAgentContext(chiefAgentId, 'lead', null, isShort).fromFiles),
+      ownFiles: isNamed ? '' : withMarks(ownFiles(chiefAgentId, isShort)),
       inAppControl,
       ownMemory,
       isShort,
@@ -151,6 +154,12 @@ export function prepareTurn(
     asked: askedIn(history),
     answered: answeredIn(history.at(-1)),
   }
+}
+
+function ownFiles(chiefAgentId: string, isShort: boolean): string {
+  const { fromFiles } = buildAgentContext(chiefAgentId, 'lead', null, isShort)
+  if (!isShort || fromFiles.length <= SHORT_PROFILE) return fromFiles
+  return withEndMarker(`${firstPart(fromFiles, SHORT_PROFILE)}\n…[shortened]`)
 }
 
 /** On a card, the question is the action's own name. */
