@@ -55,8 +55,49 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     [`search: 2. Tax papers\n   ID: ${tax}`],
   ],
   [
-    'not where nobody knows which entry it belongs to',
+    'in entries without a gap, which end with it',
     [deed('search', `Subject: Lamps\nID: ${lamps}\nSubject: Tax papers\nID: ${tax}`)],
+    tax,
+    [`search: Subject: Tax papers\nID: ${tax}`],
+  ],
+  [
+    'in numbered entries without a gap',
+    [deed('search', `1. ID: ${lamps}\n   Subject: Lamps\n2. ID: ${tax}\n   Subject: Tax papers`)],
+    tax,
+    [`search: 2. ID: ${tax}\n   Subject: Tax papers`],
+  ],
+  [
+    'of a mail, and not of the thread that it began',
+    [
+      deed(
+        'search',
+        [lamps, tax].map(id => `Message ID: ${id}\nThread ID: ${lamps}\nSubject: ${id}`).join('\n\n'),
+      ),
+    ],
+    lamps,
+    [`search: Message ID: ${lamps}\nThread ID: ${lamps}\nSubject: ${lamps}`],
+    'messageId',
+  ],
+  [
+    'not where nobody knows which entry it belongs to',
+    [deed('search', `Found:\nID: ${lamps}\nSubject: Lamps\nID: ${tax}\nSubject: Tax papers`)],
+    tax,
+    [],
+  ],
+  [
+    'not where several things have the same small number',
+    [
+      deed('list', [
+        { id: 12, title: 'Contract', comments: [{ id: 3, text: 'Yes' }] },
+        { id: 3, title: 'Spam' },
+      ]),
+    ],
+    3,
+    [],
+  ],
+  [
+    'not what was read of several at once',
+    [deed('read', 'Lamps, tax', { input: { ids: [lamps, tax] } })],
     tax,
     [],
   ],

@@ -50,12 +50,10 @@ type Searchable = ReturnType<typeof searchable>
 /** A deed, of which many ids can be asked. */
 function searchable(deed: Deed) {
   const data = parsed(deed.answer)
+  // What was asked for several says nothing of one.
   const given = new Set(
     flattenFields(deed.input).flatMap(({ path, value }) =>
-      [value]
-        .flat()
-        .map(String)
-        .filter(each => !isCount(each) || IS_ID.test(path)),
+      isCount(String(value)) && !IS_ID.test(path) ? [] : [String(value)],
     ),
   )
   return { ...deed, data, given, own: recordsById(data, /^_?id$/i), others: recordsById(data, IS_ID) }
@@ -93,12 +91,15 @@ function recordsById(data: unknown, named: RegExp, found = new Map<string, objec
   return found
 }
 
-/** The records with an id, and all that belongs to it. The number of an issue isn't the id of another one. */
+/**
+ * The records with an id, and all that belongs to it. The number of an issue isn't the id of another one, and where a mere number
+ * is the id of several things, nobody knows which is meant.
+ */
 function recordsWith(id: string, path: string, { own, others }: Searchable): readonly object[] | undefined {
   const names = [path.split('.').at(-1) ?? '', wordsInName(path).at(-1) ?? ''].map(plainly)
   const kind = names.find(name => name !== 'id' && others.has(`${name}=`))
   const same = others.get(`${kind}=${id}`)
-  if (kind && isCount(id)) return same
+  if (isCount(id)) return kind ? same : own.get(id)?.length === 1 ? own.get(id) : undefined
   return same ? [...new Set([...(own.get(id) ?? []), ...same])] : (own.get(id) ?? others.get(id))
 }
 
@@ -106,7 +107,7 @@ function detailsIn(deed: Searchable, id: string, path: string): ProposalDetail[]
   const { name, effect, input, answer, isList, data, given, own } = deed
   const isAbout = given.has(id)
   const records = recordsWith(id, path, deed) ?? (isAbout && isRecord(data) ? [data] : [])
-  const text = isRecord(data) ? undefined : isAbout ? answer : textAround(answer, id)
+  const text = isRecord(data) ? undefined : isAbout ? answer : textAround(answer, id, path)
   // What has made it says what it is. The words of a search don't.
   const isMade = effect !== 'reads' && !isList && (isAbout || records.length > 0 || text)
   const made = isMade ? readableFields(input) : []
@@ -129,47 +130,53 @@ const readableFields = (record: object, owner?: string): ProposalDetail[] =>
     ({ label, value }) => !/^ids?$/.test(wordsInName(label).at(-1) ?? '') || value === owner,
   )
 
-/** How many lines on either side of an id can belong to the same thing, and how many characters of a long one. */
+/** How many lines on either side of an id are shown, and how many characters of a long one. */
 const [LINES, LENGTH] = [6, 300]
 
 /** What a text says around an id. A list can have it in a line with all else, or in one of its own. */
-function textAround(text: string, id: string): string | undefined {
+function textAround(text: string, id: string, path: string): string | undefined {
   if (!/\d/.test(id) || !text.includes(id)) return undefined
   const sign = id.replace(/[^\p{L}\p{N}]/gu, '\\$&')
   // A small number can be anything.
   const before = /^\d{1,5}$/.test(id) ? '(?:#|\\b(?:id|key|number)\\W{1,4})' : '(?<![\\w.-])'
   const named = new RegExp(`${before}${sign}(?![\\w-])`, 'i')
-  const label = new RegExp(`[^:=|,([]*[:=]\\W*${sign}|${sign}`, 'i')
+  const label = new RegExp(`[^:：=|,([（]*[:：=]\\W*${sign}|${sign}`, 'i')
   const lines = text.split('\n')
-  const around = lines.flatMap((line, at) => {
-    const found = named.exec(line)
-    if (!found) return []
-    const near = line.slice(Math.max(0, found.index - LENGTH), found.index + LENGTH)
-    if ((near.replace(label, '').match(/\p{L}{2,}/gu) ?? []).length > 1) return [near.trim()]
-    const idAt = found.index + found[0].length - id.length
-    return linesOfSame(lines, at, line.slice(0, idAt)) ?? []
+  const found = lines.flatMap((line, at) => {
+    const { index, 0: match } = named.exec(line) ?? { index: -1, 0: '' }
+    return match ? [{ line, at, beforeId: line.slice(0, index + match.length - id.length) }] : []
+  })
+  // A thread can have the id of its first mail.
+  const own = found.filter(({ beforeId }) => plainly(beforeId) === plainly(path.split('.').at(-1) ?? ''))
+  const around = (own.length > 0 ? own : found).flatMap(({ line, at, beforeId }) => {
+    const near = line.slice(Math.max(0, beforeId.length - LENGTH), beforeId.length + LENGTH)
+    return /\p{L}/u.test(near.replace(label, '')) ? [near.trim()] : linesOfSame(lines, at, beforeId)
   })
   return [...new Set(around)].slice(0, 3).join('\n…\n')
 }
 
 /**
- * The lines around one with an id that are about the same thing. Entries without a gap between them are told apart by how far
- * their lines are set in, or where each begins with its id. Else it isn't known what belongs to which.
+ * The lines around one with an id that are about the same thing: as many as stand before the first id of the list, and after the
+ * last one. Where that leaves open what belongs to which, there are none.
  */
-function linesOfSame(lines: readonly string[], at: number, beforeId: string): string | undefined {
-  // A mere rule, such as “---”, is a gap.
+function linesOfSame(lines: readonly string[], at: number, beforeId: string): string[] {
+  const alike = (text: string) => text.replace(/\d+/g, '0')
+  const start = alike(beforeId)
+  const hasId = (line = '') => alike(line).startsWith(start) && /^\S*0/.test(alike(line).slice(start.length))
   const depth = (line = '') => (/[\p{L}\p{N}]/u.test(line) ? line.search(/\S/) : -1)
-  const own = depth(lines[at])
-  const isOther = (line = '') => beforeId.trim() !== '' && line.startsWith(beforeId)
-  let [from, to] = [at, at + 1]
-  while (from > at - LINES && depth(lines[from - 1]) >= own && !isOther(lines[from - 1])) from--
-  while (to <= at + LINES && depth(lines[to]) >= own && !isOther(lines[to])) to++
-  if (from < at && (isOther(lines[from - 1]) || isOther(lines[to]))) {
-    let first = from
-    while (depth(lines[first - 1]) >= own) first--
-    if (!isOther(lines[first])) return undefined
-    from = at
+  const reach = (from: number, step: 1 | -1) => {
+    let next = from + step
+    while (depth(lines[next]) >= depth(lines[from]) && !hasId(lines[next])) next += step
+    // What is set in belongs to the line above.
+    const isHead = step < 0 && depth(lines[next]) >= 0 && !hasId(lines[next])
+    return Math.abs(next - from) - (isHead ? 0 : 1)
   }
-  const head = depth(lines[from - 1])
-  return lines.slice(head >= 0 && head < own ? from - 1 : from, to).join('\n')
+  const [above, below] = [reach(at, -1), reach(at, 1)]
+  const before = Math.min(above, reach(lines.findIndex(hasId), -1))
+  const after = Math.min(below, reach(lines.findLastIndex(hasId), 1))
+  const isOpen =
+    (hasId(lines[at - above - 1]) && above !== before + after) ||
+    (hasId(lines[at + below + 1]) && below !== before + after)
+  if (before + after === 0 || (before > 0 && after > 0 && isOpen)) return []
+  return [lines.slice(at - Math.min(before, LINES), at + Math.min(after, LINES) + 1).join('\n')]
 }
