@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { asRead } from '../../../../test/asRead.ts'
-import { request } from '../../../../test/request.ts'
+import { report, request } from '../../../../test/request.ts'
 import { startGoogle } from '../../../../test/services/google.ts'
 import { CELL } from '../../../../test/services/googleFiles.ts'
 import { asPython, startMcp } from '../../../../test/services/mcp.ts'
@@ -41,7 +41,7 @@ const { disconnectAll, getMcpEndpoint, registerConnectionHandlers } = await impo
   '../../services/connections/index.ts'
 )
 const { listEvents } = await import('../../frame/events/index.ts')
-const { setProviders } = await import('../../models/asking/testing.ts')
+const { setProviders, watchQuestions } = await import('../../models/asking/testing.ts')
 const { db, DEFAULT_WS_ID: workspaceId } = await import('../../frame/storage/index.ts')
 const { createTask, getTask, listTasks, noteOutsideWords, noteUnseen } = await import(
   '../../records/tasks/index.ts'
@@ -2218,6 +2218,17 @@ test('whom only a page names that the vendor has found gets no copy unasked, wha
   ask.mockClear()
   await draft({})
   expect(ask).not.toHaveBeenCalled()
+  ask.mockResolvedValueOnce(answers.no)
+  await draft({ bcc: 'eve@x.org' })
+  expect(lastQuestion()).toMatchObject({ detail: expect.stringContaining('haven’t named eve@x.org') })
+
+  // It counts who has written it, not who was to.
+  watchQuestions(() => report('provider:consentResponse', { approved: true }))
+  setProviders(
+    ...(['ollama', 'perplexity'] as const).map(name => ({ vendor: name, baseUrl: vendors[name].baseUrl })),
+  )
+  vendors.ollama.always({ status: 400, text: 'Broken' })
+  ask.mockClear()
   ask.mockResolvedValueOnce(answers.no)
   await draft({ bcc: 'eve@x.org' })
   expect(lastQuestion()).toMatchObject({ detail: expect.stringContaining('haven’t named eve@x.org') })

@@ -63,6 +63,8 @@ export interface SettledAction extends Pick<Choice<Offer>, 'goesOn'> {
   readonly action: Action
   /** The fields as the model has chosen them. */
   readonly chosen: Input
+  /** The vendor whose model has chosen them. */
+  readonly provider?: string | undefined
   /** Of what overwrites: a sign for what would be lost. It changes with that. */
   readonly overwrites?: string
 }
@@ -101,7 +103,7 @@ async function askAndCarryOut(
   const { action } = settled
   const whyAgain =
     job.whyAgain ??
-    (action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(action, settled.chosen, job)) ??
+    (action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(settled, job)) ??
     doubtOfRepeat(action.name, settled.chosen, job)
   const refusal = await askAndRecordPermission(action, { ...job, whyAgain }, signal, hasAgreed, question =>
     holdWhileAsked(job, { question, settled }),
@@ -177,7 +179,8 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
   })
   const { server = platformId } = offer
   // Another company's server is asked about, allowed and spared by its own name.
-  return { action: actionOf(offer, { ...job, platformId: server }, 'mcp', input), chosen: input, goesOn }
+  const action = actionOf(offer, { ...job, platformId: server }, 'mcp', input)
+  return { action, chosen: input, goesOn, provider }
 }
 
 /** `server`: the one that has it, if that isn't the service's own but one that the user has named. */
@@ -390,6 +393,7 @@ async function prepareAction(
     action,
     chosen,
     goesOn,
+    provider,
     ...(offer.effect === 'overwrites' && { overwrites: hashOfLoss({ ...action, entered }) }),
   }
 }

@@ -2,11 +2,11 @@ import type { TaskMeta } from '../../../contract/index.ts'
 import { inPlainSigns, mailsIn } from '../../../contract/mails.ts'
 import { getAppPref, setAppPref } from '../../frame/storage/index.ts'
 import { hasOutsideText } from '../../frame/text/index.ts'
-import { resolveProvider } from '../../models/asking/index.ts'
 import { getTask, isUnseen } from '../../records/tasks/index.ts'
 import { type Action, effectByName, type Input, wordsInName } from './action.ts'
 import type { JobSoFar } from './job.ts'
 import { knowledgeFor, mailsBesideRequest, skillsFor } from './knowledge.ts'
+import type { SettledAction } from './oneAction.ts'
 import { flattenFields, isContentOrSubject } from './parameters.ts'
 
 /** Fields for those who get something. A contact that is only entered somewhere has an address, too. */
@@ -123,12 +123,14 @@ function mailsRead({ present }: Action, { done }: JobSoFar): string[] {
  * Why the user is asked about a change, whatever they have ticked. What an agent has learnt can be a page's words, its skills
  * are mostly a stranger's, and one vendor searches the web for each answer. None of that may say who gets its mails.
  */
-export function doubtOfUnnamedAddresses(action: Action, chosen: Input, job: JobSoFar): string | undefined {
-  const { agent, request, providerId, model } = job
+export function doubtOfUnnamedAddresses(
+  { action, chosen, provider }: SettledAction,
+  job: JobSoFar,
+): string | undefined {
+  const { agent, request } = job
   const hasStudied = hasOutsideText(knowledgeFor(job))
   const isSkilled = skillsFor(job).length > 0
-  const writer = resolveProvider('text', { caller: 'acting', agent, providerId, model })
-  if (!hasStudied && !isSkilled && writer?.config.vendor !== 'perplexity') return undefined
+  if (!hasStudied && !isSkilled && provider !== 'perplexity') return undefined
   const named = [...mailsIn(request), ...mailsBesideRequest(job), ...listAgreedRecipients()]
   const known = hasStudied ? named : [...named, ...mailsRead(action, job)]
   const stranger = recipientsAmong(fieldsOf(chosen)).find(mail => !known.includes(mail))
