@@ -127,6 +127,7 @@ export function useDrawing(workflowId: string) {
 
   /** Changes the drawing. What else has to be stored follows its lines. */
   const redraw = async (change: Change, storeRest = async () => {}) => {
+    setTaken([])
     show(change)
     await window.tavik.workflows.draw(workflowId, drawn.current.edges)
     await storeRest()

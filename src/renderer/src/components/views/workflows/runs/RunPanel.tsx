@@ -62,10 +62,7 @@ export function RunPanel({ workflowId, live, waiting, steps, taken, answer, say 
   const edits = useUnsaved()
   const team = [...new Set(steps.map(({ agentId }) => agentId))].join(' ')
   const nameOf = (id: string | null) => steps.find(step => step.id === id)?.name
-  const gone = taken.flatMap(({ fromStepId, toStepId }) => {
-    const [from, to] = [nameOf(fromStepId), nameOf(toStepId)]
-    return from && to ? `“${from}” → “${to}”` : []
-  })
+  const gone = taken.map(line => `“${nameOf(line.fromStepId)}” → “${nameOf(line.toStepId)}”`)
   const unsaved = steps.filter(({ id }) => edits.has(id)).map(({ name }) => `“${name}”`)
 
   return (
@@ -92,7 +89,7 @@ export function RunPanel({ workflowId, live, waiting, steps, taken, answer, say 
       )}
       {gone.length > 0 && (
         <p className={styles.unsaved} role="status" data-tvk-work-of={team}>
-          Your last line took away {gone.join(', ')}. Draw again what you want to keep.
+          The last line took away {gone.join(', ')}. Draw again what you want to keep.
         </p>
       )}
       <PendingCards items={waiting} waiting={waiting} answer={answer} team={team} />
