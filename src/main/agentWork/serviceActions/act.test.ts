@@ -2451,21 +2451,23 @@ test('a model that always wants more adds the row of a mail once, in whatever wo
   ])
 })
 
-test.each([
-  ['get_logs', undefined, {}, 'Error: lamp 7 is hot'],
-  ['create_issue', false, { title: 'Error: the login fails' }, 'Error: the login fails (issue 12)'],
-])(
-  'what %s answers is no refusal, though it begins with “Error: ”',
-  async (name, destructive, input, text) => {
-    const run = () => ({ content: [{ type: 'text', text }] })
-    const server = await startMcp([{ name, destructive, run }])
+test('what begins with “Error: ” is a refusal, unless it lists errors or repeats what was given', async () => {
+  const answer = async (name: string, input: object, text: string) => {
+    const server = await startMcp([{ name, run: () => ({ content: [{ type: 'text', text }] }) }])
     server.now.admits = 'anybody'
     const credentialId = await connect('custom_mcp', {}, server.address)
     choosing([name, input])
-    const chosen = { credentialId, capabilityId: name }
-    expect(await step('custom_mcp', 'See to the errors', '', chosen)).toMatchObject({ result: text })
-  },
-)
+    const { result } = await step('custom_mcp', 'See to it', '', { credentialId, capabilityId: name })
+    return result
+  }
+  await expect(answer('get_invoice', { no: 7 }, 'Error: Invoice not found')).rejects.toThrow(
+    'Invoice not found',
+  )
+  const log = 'Error: lamp 7 is hot\nError: lamp 8 is hot'
+  expect(await answer('get_logs', {}, log)).toBe(log)
+  const title = 'Error: "Save" does nothing'
+  expect(await answer('create_issue', { title }, `${title} (issue 12)`)).toBe(`${title} (issue 12)`)
+})
 
 test('a model that always wants more makes one task of a title, and writes once where the user has chosen', async () => {
   const server = await startMcp([{ name: 'create_task', destructive: false }])

@@ -66,8 +66,6 @@ const ACTS = /^(label|unlabel)$/
 const OVERWRITES =
   /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
 
-const LOOKS_UP = /^(fetch|find|get|list|query|read|search|show)$/
-
 /** The words of which a name is made, such as `createIssue` and `events.insert`. */
 export const wordsInName = (name: string): string[] =>
   name
@@ -82,12 +80,6 @@ const says = (name: string, pattern: RegExp): boolean => wordsInName(name).some(
  * say nothing of it, such as `place_order`.
  */
 export const overwritesWithoutAdding = (name: string): boolean => says(name, OVERWRITES) && !says(name, ADDS)
-
-/** Whether a name only speaks of looking something up, for a tool whose server doesn't say what it does. */
-export const looksUpByName = (name: string): boolean =>
-  wordsInName(name)
-    .slice(0, 2)
-    .some(word => LOOKS_UP.test(word)) && ![ADDS, SENDS, ACTS, OVERWRITES].some(each => says(name, each))
 
 /** The effect of an action, by the words in its name. If several fit, the worst counts. */
 export function effectByName(name: string): Effect {

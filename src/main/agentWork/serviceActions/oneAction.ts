@@ -32,7 +32,6 @@ import {
   type Input,
   isRecord,
   isWorse,
-  looksUpByName,
   type Offer,
 } from './action.ts'
 import { type Choice, chooseAction } from './choice.ts'
@@ -263,8 +262,9 @@ async function callOnServer(
   const change = async () => {
     const told = await call()
     // Some servers repeat what they were given, such as the title of an issue.
-    const isRepeated = JSON.stringify(input).includes(extractText(told).slice(0, 15))
-    return withRefusal(told, isRepeated || looksUpByName(name))
+    const start = extractText(told).slice(0, 15)
+    const isRepeated = flattenFields(input).some(({ value }) => String(value).includes(start))
+    return isRepeated ? told : withRefusal(told)
   }
   const reportedChange = reportingChange(change, action, job, whatToolHasMade)
   const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : reportedChange)

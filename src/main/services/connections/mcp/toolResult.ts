@@ -81,28 +81,27 @@ const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
 
 /**
  * A result as the refusal that it is, where a server passes on `{"ok":false,"error":"…"}`, `{"error":"…"}` or “Error: …” as if
- * all were well. Of these, only the first counts where errors can be what was asked for (`mayTellErrors`).
+ * all were well.
  */
-export function withRefusal(result: McpToolResult, mayTellErrors = false): McpToolResult {
+export function withRefusal(result: McpToolResult): McpToolResult {
   if (result.isError) return result
   const refusal = (text: string) => ({ content: [{ type: 'text', text }], isError: true })
   const known = knownIn(result)
-  // Beside data, it is a text for people, such as a list of errors.
-  const isAllSaid = known === undefined && !mayTellErrors
-  const [, said] = (isAllSaid && /^Error: (.+)/s.exec(extractText(result))) || []
+  // Beside data, it is a text for people. Several are what was asked for, such as a log.
+  const [, said] = (known === undefined && /^Error: (?!.*\nError: )(.+)/s.exec(extractText(result))) || []
   if (said) return refusal(said)
   // Where a tool returns a list, some servers put the error into one.
   const isAlone = Array.isArray(known) && known.length === 1 && Object.keys(Object(known[0])).length === 1
   const data = isAlone ? known[0] : known
-  if (!isRecord(data) || !isRefusal(data, mayTellErrors)) return result
+  if (!isRecord(data) || !isRefusal(data)) return result
   const reason = reasonIn(JSON.stringify(data.error || data.message || data.description) ?? '')
   return refusal(reason || JSON.stringify(data))
 }
 
 /** Further behind, or in a record with an id, an error can be a part of what was asked for, such as the last one of a job. */
-const isRefusal = (data: Readonly<Record<string, unknown>>, mayTellErrors: boolean): boolean => {
+const isRefusal = (data: Readonly<Record<string, unknown>>): boolean => {
   const { ok, success, error, id } = data
-  const isFirst = Object.keys(data)[0] === 'error' && id === undefined && !mayTellErrors
+  const isFirst = Object.keys(data)[0] === 'error' && id === undefined
   const begins = isFirst && Boolean(error) && JSON.stringify(error).length > 2
   return [ok, success].includes(false) || (begins && ![ok, success].includes(true))
 }
