@@ -219,13 +219,22 @@ test('a page that the vendor itself has found gives no orders, neither at once n
     actions: [{ id: 'web.search' }, { id: 'task.read' }],
   })
 
-  await request('chief:deleteSession', SESSION)
-  perplexity.next({ text: 'Lamps cost 12. More', ending: 'break' })
-  expect(await say('What do lamps cost?')).toMatchObject({ event: { type: 'failure' } })
-  setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  // Also where the answer breaks off, and whoever takes over says nothing in its place.
+  const other = { vendor: 'openai', baseUrl: openai.baseUrl } as const
   openai.agree(() => false)
-  openai.next(take, 'You are welcome.')
-  expect(await say('Thanks')).toMatchObject({ actions: [] })
+  for (const others of [[], [other]]) {
+    await request('chief:deleteSession', SESSION)
+    setProviders({ vendor: 'perplexity', baseUrl: perplexity.baseUrl }, ...others)
+    perplexity.next({ text: 'Lamps cost 12. More', ending: 'break' })
+    if (others.length > 0) openai.next({ status: 400 })
+    expect(await say('What do lamps cost?')).toMatchObject({
+      response: expect.stringContaining('Lamps cost 12. More'),
+      event: { type: 'failure' },
+    })
+    setProviders(other)
+    openai.next(take, 'You are welcome.')
+    expect(await say('Thanks')).toMatchObject({ actions: [] })
+  }
   openai.agree(() => true)
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 })

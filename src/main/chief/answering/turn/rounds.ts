@@ -163,18 +163,22 @@ async function askModel(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context, conversation } = turn
   const { found, heard } = turn
   const before = heard.now.length
+  const noteFound = (pages: readonly string[]) => {
+    turn.found = [...new Set([...(turn.found ?? []), ...pages])]
+    heard.now.splice(before, 1, turn.found.join('\n'))
+  }
+  let searched: readonly string[] | undefined
   const listener = {
     onText: speech.write,
     onNewAnswer() {
-      turn.found = found
-      heard.now.splice(before)
+      searched = undefined
       speech.startAgain()
     },
     onSearched(pages: readonly string[]) {
-      // A link can be pressed while the reply is still being written.
-      heard.now.splice(before, 1, pages.join('\n'))
-      // The reply can break off, and what there is of it is kept.
-      turn.found = [...new Set([...(found ?? []), ...pages])]
+      searched = pages
+      // A link can be pressed while the reply is still being written. It can break off, and what there is of it is kept, also
+      // where another provider has begun anew.
+      noteFound(pages)
       turn.workOf = new Set([...turn.workOf, STRANGERS])
     },
     onConsent: () => changeState(turn, { mayCost: true }),
@@ -189,6 +193,9 @@ async function askModel(turn: Turn): Promise<Answer> {
   const { reply, cutOff } = await callChiefModel(promptOf(turn), [...conversation.messages], listener)
   // Another provider may have begun this reply and failed. What only that one has read isn't in it.
   turn.workOf = new Set([...readBefore, ...(turn.state.provider?.read ?? [])])
+  heard.now.splice(before)
+  turn.found = found
+  if (searched) noteFound(searched)
   if (turn.found) turn.workOf = new Set([...turn.workOf, STRANGERS])
   if (cutOff) return { ...withoutQuotedCalls(reply, given), cutOff }
   const closedReply = withClosingTags(reply)
