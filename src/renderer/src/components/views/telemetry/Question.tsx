@@ -41,7 +41,8 @@ export function Question({ question, onGone, onDone, onClose }: QuestionProps) {
 
 const NOTHING = { regId: '', title: '', action: '', children: null, onConfirm() {}, onClose() {} }
 
-const FILES_STAY = 'Files of results lie in “DeletedArtifacts” until you empty that under Settings → Backup.'
+const FILES_STAY =
+  'Files of results lie in “Deleted Artifacts” until you empty that under Settings → Backup → Run diagnostics.'
 
 function wordingOf(question: TaskQuestion) {
   if (question.act === 'purge-all') {

@@ -31,7 +31,7 @@ export function RecordingSection() {
   const stored = useRequest(() => window.tavik.control.getConfig())
   const sessions = useRequest(() => window.tavik.control.recordingList())
   const [edited, setEdited] = useState<Partial<ControlConfig>>({})
-  const [isSaved, setSaved] = useState(false)
+  const [wasSaved, setSaved] = useState(false)
   const { recordingMode, retentionDays }: ControlConfig = {
     recordingMode: 'off',
     retentionDays: 7,
@@ -41,6 +41,7 @@ export function RecordingSection() {
   const isChanged = Object.entries({ recordingMode, retentionDays }).some(
     ([name, value]) => stored.value && stored.value[name as keyof ControlConfig] !== value,
   )
+  const isSaved = wasSaved && !isChanged
   const save = useAction(async () => {
     stored.replace(await window.tavik.control.setConfig({ recordingMode, retentionDays }))
     setEdited({})
@@ -58,7 +59,11 @@ export function RecordingSection() {
           time.
         </p>
         <fieldset className={styles.modes}>
-          <legend className="caption">RECORDING MODE</legend>
+          {/* In a small window, the button to save it is out of sight. */}
+          <legend className="caption">
+            RECORDING MODE
+            {stored.value && stored.value.recordingMode !== recordingMode && ' — NOT SAVED YET'}
+          </legend>
           {MODES.map(([mode, label, description]) => (
             <label key={mode} htmlFor={`recording-mode-${mode}`} className={styles.mode}>
               <RegToggle
