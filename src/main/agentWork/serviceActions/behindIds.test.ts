@@ -85,6 +85,13 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     [],
   ],
   [
+    'of its own kind, where others have the same small number',
+    [deed('list_contacts', [{ id: 5, name: 'Bob' }]), deed('list_issues', [{ id: 5, title: 'Contract' }])],
+    5,
+    ['list_contacts: name: Bob'],
+    'contact_id',
+  ],
+  [
     'not where several things have the same small number',
     [
       deed('list', [

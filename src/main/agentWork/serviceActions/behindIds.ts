@@ -17,11 +17,14 @@ export function detailsBehindIds({ done, input }: JobSoFar): PartsOf {
   const deeds = [handedOver, ...done].reverse().map(searchable)
   return ({ path, value }) => {
     const ids = [value].flat().filter(each => !isRecord(each) && /^[^\s@]{1,200}$/.test(String(each)))
+    const kinds = wordsInName(path).slice(0, -1).filter(Boolean).map(plainly)
+    const ofKind = deeds.filter(({ name }) => wordsInName(name).some(word => kinds.includes(plainly(word))))
     const letters = Math.max(LEAST_LETTERS, MOST_LETTERS / ids.length)
     const known = ids.map(String).map(id => {
       const isNamed = IS_ID.test(path.replace(/s$/, '')) || isId(id)
       const found: ProposalDetail[] = []
-      for (const deed of deeds) {
+      // Contact 5 isn't issue 5.
+      for (const deed of isCount(id) && ofKind.length > 0 ? ofKind : deeds) {
         const known = new Set(found.map(({ label }) => label))
         const details = isNamed ? detailsIn(deed, id, path) : namedBy(deed, id)
         // So nobody takes a contact's name for that of the issue with the same number.
