@@ -51,7 +51,7 @@ test.each([
   ['a decision’s answers take the place of its line', 'abcd', 'bd:Yes', '-a. ab. bd:Yes'],
   ['a line upwards moves its step', 'abcd', 'cb', '-a. ac. bd. cb'],
   ['to the first place, too', 'abc', 'ca', '-c. ab. ca'],
-  ['unless one is drawn past the other', 'abcd', 'ac db', '-a. ac cd. db'],
+  ['what followed an approval waits for it in its new place', 'abcd', 'ac cb', '-a. ac bd. cb'],
   ['with what was drawn before it', 'abcd', 'cd da', '-c. ab. cd da'],
   ['also before an answer', 'abc', 'ab:Yes ac:No +d bd db', '-a. ab:Yes ac:No db bd'],
   ['an answer upwards closes a circle', 'abc', 'ca:No', '-a. ab. bc. ca:No'],
@@ -72,7 +72,7 @@ test.each([
   ['where two answers meet', 'abcd', 'ab:Yes ac:No', 'bd', 'cd.'],
   ['once there is a line to every step', 'abc', '-a ac', '-b', 'bc.'],
   ['but not what was meant to go', 'abcd', 'bc:Yes', 'bd:No', ''],
-  ['nor what would lead back', 'abcd', 'ac', 'db', ''],
+  ['nor what would lead back', 'abcd', 'ac', 'da', ''],
 ])('what a line takes away is told %s', (_when, steps, changes, drawn, expected) => {
   const before = changed(steps, ...changes.split(' '))
   const wanted = [line(drawn)]

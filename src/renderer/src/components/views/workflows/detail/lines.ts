@@ -45,17 +45,8 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
     const own = lines.filter(each => !each.inOrder)
     const moved = toStepId ? [...above(own, fromStepId)] : []
     const isCircle = moved.some(id => id === toStepId)
-    // Of what would close a circle, a line in order beside a drawn one goes first.
-    const before = above(lines, fromStepId)
-    const open: Lines = lines.filter(
-      each =>
-        isDrawn(each) ||
-        !before.has(each.toStepId ?? '') ||
-        !above(lines, each.fromStepId).has(toStepId ?? '') ||
-        leadingTo(lines, each.toStepId).every(({ inOrder }) => inOrder),
-    )
-    const isInPlace = isCircle || placedBefore(open, toStepId, fromStepId) === open
-    const placed = isInPlace ? open : moved.reduceRight((all, id) => placedBefore(all, toStepId, id), open)
+    const isInPlace = isCircle || placedBefore(lines, toStepId, fromStepId) === lines
+    const placed = isInPlace ? lines : moved.reduceRight((all, id) => placedBefore(all, toStepId, id), lines)
     return settled([...placed, line])
   }
   // What a decision's panel has offered stays if the user's first answer is one of that.
@@ -73,7 +64,7 @@ export function takenBy(drawn: Lines, before: Lines, now: Lines): Lines {
   const isMeant = (from: string, to: string) =>
     drawn.some(line => line.toStepId === to && (isFromTrigger(line) || line.branchLabel)) ||
     // It would lead back.
-    below(leadingTo(own, to).length > 0 ? now : own, [to]).has(from)
+    below(own, [to]).has(from)
   return before.filter(
     ({ fromStepId: from, toStepId: to, inOrder }) =>
       inOrder &&
