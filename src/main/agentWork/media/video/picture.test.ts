@@ -34,6 +34,8 @@ test.each([
   ['Add snow to the photo', FLYER],
   ['Start with the photo, then zoom out', FLYER],
   ['The shop is open. Convert the image to video', FLYER],
+  ['Make a video where the camera slowly circles the photo', FLYER],
+  ['A 5-second video showing the photo from all sides', FLYER],
   ['The girl looks at the photo, then cries', NONE],
   ['Make a clip where a man tears the photo in two', NONE],
   ['A video of a man who burns the old picture of his wife', NONE],
