@@ -59,7 +59,8 @@ function searchable(deed: Deed) {
       isCount(String(value)) && !IS_ID.test(path) ? [] : [String(value)],
     ),
   )
-  return { ...deed, data, given, own: recordsById(data, /^_?id$/i), others: recordsById(data, IS_ID) }
+  const lines = isRecord(data) ? [] : deed.answer.split('\n')
+  return { ...deed, data, lines, given, own: recordsById(data, /^_?id$/i), others: recordsById(data, IS_ID) }
 }
 
 /** A mere number is the id of many things, of each kind one. */
@@ -107,10 +108,10 @@ function recordsWith(id: string, path: string, { own, others }: Searchable): rea
 }
 
 function detailsIn(deed: Searchable, id: string, path: string): ProposalDetail[] {
-  const { name, effect, input, answer, isList, data, given, own } = deed
+  const { name, effect, input, answer, isList, data, lines, given, own } = deed
   const isAbout = given.has(id)
   const records = recordsWith(id, path, deed) ?? (isAbout && isRecord(data) ? [data] : [])
-  const text = isRecord(data) ? undefined : isAbout ? answer : textAround(answer, id, path)
+  const text = isRecord(data) ? undefined : isAbout ? answer : textAround(lines, id, path)
   // What has made it says what it is. The words of a search don't.
   const isMade = effect !== 'reads' && !isList && (isAbout || records.length > 0 || text)
   const made = isMade ? readableFields(input) : []
@@ -137,21 +138,22 @@ const readableFields = (record: object, owner?: string): ProposalDetail[] =>
 const [LINES, LENGTH] = [6, 300]
 
 /** What a text says around an id. A list can have it in a line with all else, or in one of its own. */
-function textAround(text: string, id: string, path: string): string | undefined {
-  if (!/\d/.test(id) || !text.includes(id)) return undefined
+function textAround(lines: readonly string[], id: string, path: string): string | undefined {
+  if (!/\d/.test(id)) return undefined
   const sign = id.replace(/[^\p{L}\p{N}]/gu, '\\$&')
   // A small number can be anything.
   const before = /^\d{1,5}$/.test(id) ? '(?:#|\\b(?:id|key|number)\\W{1,4})' : '(?<![\\w.-])'
   const named = new RegExp(`${before}${sign}(?![\\w-])`, 'i')
   const label = new RegExp(`[^:：=|,([（]*[:：=]\\W*${sign}|${sign}`, 'i')
-  const lines = text.split('\n')
   const found = lines.flatMap((line, at) => {
-    const { index, 0: match } = named.exec(line) ?? { index: -1, 0: '' }
+    const { index, 0: match } = (line.includes(id) && named.exec(line)) || { index: -1, 0: '' }
     return match ? [{ line, at, beforeId: line.slice(0, index + match.length - id.length) }] : []
   })
   // A thread can have the id of its first mail.
-  const own = found.filter(({ beforeId }) => plainly(beforeId) === plainly(path.split('.').at(-1) ?? ''))
-  const around = (own.length > 0 ? own : found).flatMap(({ line, at, beforeId }) => {
+  const own = found.filter(
+    ({ beforeId }) => plainly(beforeId.slice(-LENGTH)) === plainly(path.split('.').at(-1) ?? ''),
+  )
+  const around = (own.length > 0 ? own : found).slice(0, MOST_FIELDS).flatMap(({ line, at, beforeId }) => {
     const near = line.slice(Math.max(0, beforeId.length - LENGTH), beforeId.length + LENGTH)
     return /\p{L}/u.test(near.replace(label, '')) ? [near.trim()] : linesOfSame(lines, at, beforeId)
   })
@@ -159,27 +161,20 @@ function textAround(text: string, id: string, path: string): string | undefined 
 }
 
 /**
- * The lines around one with an id that are about the same thing: as many as stand before the first id of the list, and after the
- * last one. Where that leaves open what belongs to which, there are none.
+ * The lines around one with an id, up to a gap, and the line below which they are set in. There are none where another id stands
+ * among them, or where they are too many: nobody knows what belongs to which.
  */
 function linesOfSame(lines: readonly string[], at: number, beforeId: string): string[] {
-  const alike = (text: string) => text.replace(/\d+/g, '0')
-  const start = alike(beforeId)
-  const hasId = (line = '') => alike(line).startsWith(start) && /^\S*0/.test(alike(line).slice(start.length))
+  const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trimStart()
+  const start = wordsOf(beforeId)
   const depth = (line = '') => (/[\p{L}\p{N}]/u.test(line) ? line.search(/\S/) : -1)
-  const reach = (from: number, step: 1 | -1) => {
-    let next = from + step
-    while (depth(lines[next]) >= depth(lines[from]) && !hasId(lines[next])) next += step
-    // What is set in belongs to the line above.
-    const isHead = step < 0 && depth(lines[next]) >= 0 && !hasId(lines[next])
-    return Math.abs(next - from) - (isHead ? 0 : 1)
-  }
-  const [above, below] = [reach(at, -1), reach(at, 1)]
-  const before = Math.min(above, reach(lines.findIndex(hasId), -1))
-  const after = Math.min(below, reach(lines.findLastIndex(hasId), 1))
-  const isOpen =
-    (hasId(lines[at - above - 1]) && above !== before + after) ||
-    (hasId(lines[at + below + 1]) && below !== before + after)
-  if (before + after === 0 || (before > 0 && after > 0 && isOpen)) return []
-  return [lines.slice(at - Math.min(before, LINES), at + Math.min(after, LINES) + 1).join('\n')]
+  const own = depth(lines[at])
+  const isOther = (line = '') => wordsOf(line).startsWith(start)
+  let [from, to] = [at, at + 1]
+  while (at - from < MOST_FIELDS && depth(lines[from - 1]) >= own && !isOther(lines[from - 1])) from--
+  while (to - at < MOST_FIELDS && depth(lines[to]) >= own && !isOther(lines[to])) to++
+  const isShared = [from - 1, to].some(next => depth(lines[next]) >= own)
+  if (depth(lines[from - 1]) >= 0) from--
+  if (isShared || to - from === 1) return []
+  return [lines.slice(Math.max(from, at - LINES), Math.min(to, at + LINES + 1)).join('\n')]
 }
