@@ -2465,6 +2465,10 @@ test('what begins with “Error: ” is a refusal, unless it lists errors or rep
   )
   const log = 'Error: lamp 7 is hot\nError: lamp 8 is hot'
   expect(await answer('get_logs', {}, log)).toBe(log)
+  const refusal = '{"ok":false,"error":"No such project"}'
+  await expect(answer('create_issue', { body: `It says ${refusal}` }, refusal)).rejects.toThrow(
+    'No such project',
+  )
   const title = 'Error: "Save" does nothing'
   expect(await answer('create_issue', { title }, `${title} (issue 12)`)).toBe(`${title} (issue 12)`)
 })

@@ -263,7 +263,8 @@ async function callOnServer(
     const told = await call()
     // Some servers repeat what they were given, such as the title of an issue.
     const start = extractText(told).slice(0, 15)
-    const isRepeated = flattenFields(input).some(({ value }) => String(value).includes(start))
+    const isRepeated =
+      start.startsWith('Error: ') && flattenFields(input).some(({ value }) => String(value).includes(start))
     return isRepeated ? told : withRefusal(told)
   }
   const reportedChange = reportingChange(change, action, job, whatToolHasMade)
