@@ -92,7 +92,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
   ],
   [
     'not what was read of several at once',
-    [deed('read', 'Lamps, tax', { input: { ids: [lamps, tax] } })],
+    [deed('read', 'Lamps, tax', { input: { ids: [lamps, tax], mails: [{ id: lamps }, { id: tax }] } })],
     tax,
     [],
   ],

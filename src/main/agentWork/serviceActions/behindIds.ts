@@ -56,7 +56,7 @@ function searchable(deed: Deed) {
   // What was asked for several says nothing of one.
   const given = new Set(
     flattenFields(deed.input).flatMap(({ path, value }) =>
-      isCount(String(value)) && !IS_ID.test(path) ? [] : [String(value)],
+      path.includes('[') || (isCount(String(value)) && !IS_ID.test(path)) ? [] : [String(value)],
     ),
   )
   const lines = isRecord(data) ? [] : deed.answer.split('\n')
