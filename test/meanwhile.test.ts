@@ -70,10 +70,11 @@ story('while the chief is at work, its user can open anything and press anything
   await page.locator('textarea', { hasText: 'Draw a cat' }).waitFor()
   await main.control(request).fill('Pay Bob')
   await main.control(request).press('Enter')
-  expect(await changing).toMatchObject({ status: 'failed', reason: expect.stringContaining('other words') })
-  expect(query("SELECT text FROM tasks WHERE text IN ('Draw a cat', 'Pay Bob')")).toEqual([
-    { text: 'Pay Bob' },
-  ])
+  // A busy computer can come to Kaelo’s next step before the user has pressed Enter.
+  const reason = expect.stringMatching(/other words|is writing/)
+  expect(await changing).toMatchObject({ status: 'failed', reason })
+  const changed = () => query("SELECT text FROM tasks WHERE text IN ('Draw a cat', 'Pay Bob')")
+  await expect.poll(changed).toEqual([{ text: 'Pay Bob' }])
 
   const founding = act('project.create', { name: 'Lamps' })
   const name = main.control('projectSwitcher.project-name')

@@ -158,8 +158,9 @@ export function prepareTurn(
 
 function ownFiles(chiefAgentId: string, isShort: boolean): string {
   const { fromFiles } = buildAgentContext(chiefAgentId, 'lead', null, isShort)
-  if (!isShort || fromFiles.length <= SHORT_PROFILE) return fromFiles
-  return withEndMarker(`${firstPart(fromFiles, SHORT_PROFILE)}\n…[shortened]`)
+  const { read } = new TextEncoder().encodeInto(fromFiles, new Uint8Array(SHORT_PROFILE))
+  if (!isShort || read === fromFiles.length) return fromFiles
+  return withEndMarker(`${firstPart(fromFiles, read)}\n…[shortened]`)
 }
 
 /** On a card, the question is the action's own name. */
