@@ -24,14 +24,14 @@ export async function asUser<T>(server: ServerOfConnection, request: Request<T>)
   try {
     return await withToken(server, request)
   } catch (error) {
+    const isNamed = getPlatformCredential(server.credentialId)?.platformId !== server.productId
     if (isKeyRefused(server, error)) {
-      // The server itself counts as verified: with a new key, errands there go on.
-      updatePlatformValidity(server.credentialId, false)
+      // The server itself counts as verified: with a new key, errands there go on. The account's own can still take this one.
+      if (!isNamed) updatePlatformValidity(server.credentialId, false)
       throw new KeyRefused(serverUrl(server), { cause: error })
     }
     if (!(error instanceof OAuthRequiredError)) throw error
     noteDemand(server, error)
-    const isNamed = getPlatformCredential(server.credentialId)?.platformId !== server.productId
     const isWithheld = isNamed && tokenIn(secretsOf(server)) && !tokenFor(server)
     throw isWithheld ? new KeyWithheld(serverUrl(server), { cause: error }) : error
   }

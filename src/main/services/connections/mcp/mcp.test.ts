@@ -566,6 +566,11 @@ test('named servers have addresses and badges of their own, and none of their se
   expect(await request('platform:mcpCallTool', id, 'read', {}, 'crm')).toMatchObject(WORKS)
   expect([own.ran, named.ran]).toEqual([[], ['read']])
 
+  // The account's own server still takes the key.
+  named.now.admits = { key: 'Key-of-its-own' }
+  expect(await request('platform:mcpCallTool', id, 'read', {}, 'crm')).toMatchObject({ ok: false })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+
   named.now.answers = () => new Response('', { status: 500 })
   expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: false })
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
