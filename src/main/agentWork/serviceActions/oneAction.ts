@@ -164,7 +164,10 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
   const choice = await chooseAction(offersOpenTo(job, offers), job, signal).catch(error => {
     const silent = namedServers(job).filter(server => isSilent(job, server))
     if (!(error instanceof NothingFits) || error instanceof Unchosen || silent.length === 0) throw error
-    const sentence = `${error.sentence} “${silent.join('”, “')}” gave no answer: if this needs it, try again later.`
+    // It can also have refused its key.
+    const advice =
+      'If this needs it, press “Verify MCP” there under Settings → Connections, and try again a minute later.'
+    const sentence = `${error.sentence} “${silent.join('”, “')}” couldn’t be asked. ${advice}`
     throw new NothingFits(error.message, sentence)
   })
   if (!choice) return null
