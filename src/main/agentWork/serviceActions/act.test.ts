@@ -2807,7 +2807,7 @@ test('a named server that gives no answer holds up neither a task nor what the s
   limits.mockRestore()
   choosing(['nothing_fits', { reason: 'I can’t look up customers.' }])
   expect((await task('custom_mcp', 'Find Ann', { platformCredentialId: credentialId })).result).toMatch(
-    /I can’t look up customers\. “others” couldn’t be asked/,
+    /I can’t look up customers\. “others” gave no answer/,
   )
   choosing(['list_issues', { owner: 'new', repo: 'lamps' }])
   const chosen = { credentialId: hub, capabilityId: 'list_issues' }

@@ -164,10 +164,8 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
   const choice = await chooseAction(offersOpenTo(job, offers), job, signal).catch(error => {
     const silent = namedServers(job).filter(server => isSilent(job, server))
     if (!(error instanceof NothingFits) || error instanceof Unchosen || silent.length === 0) throw error
-    // It can also have refused its key.
-    const advice =
-      'If this needs it, press “Verify MCP” there under Settings → Connections, and try again a minute later.'
-    const sentence = `${error.sentence} “${silent.join('”, “')}” couldn’t be asked. ${advice}`
+    const why = 'gave no answer or refused the key: if this needs it, try again later.'
+    const sentence = `${error.sentence} “${silent.join('”, “')}” ${why}`
     throw new NothingFits(error.message, sentence)
   })
   if (!choice) return null
