@@ -2469,6 +2469,8 @@ test('what begins with “Error: ” is a refusal, unless it lists errors or rep
   await expect(answer('create_issue', { body: `It says ${refusal}` }, refusal)).rejects.toThrow(
     'No such project',
   )
+  const known = { title: 'Error: Failed to load the page' }
+  await expect(answer('create_issue', known, 'Error: Failed to reach the tracker')).rejects.toThrow('tracker')
   const title = 'Error: "Save" does nothing'
   expect(await answer('create_issue', { title }, `${title} (issue 12)`)).toBe(`${title} (issue 12)`)
 })

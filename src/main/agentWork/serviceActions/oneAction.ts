@@ -263,9 +263,10 @@ async function callOnServer(
   const change = async () => {
     const told = await call()
     // Some servers repeat what they were given, such as the title of an issue.
-    const start = extractText(told).slice(0, 15)
-    const isRepeated =
-      start.startsWith('Error: ') && flattenFields(input).some(({ value }) => String(value).includes(start))
+    const text = extractText(told)
+    const isRepeated = flattenFields(input).some(
+      ({ value }) => /^Error: ./.test(String(value)) && text.startsWith(String(value)),
+    )
     return isRepeated ? told : withRefusal(told)
   }
   const reportedChange = reportingChange(change, action, job, whatToolHasMade)
