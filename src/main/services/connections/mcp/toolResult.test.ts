@@ -17,6 +17,11 @@ test.each<[string, Partial<McpToolResult>, string]>([
     { content: [{ type: 'text', text: 'a' }, image, link, { type: 'text', text: 'b' }] },
     'a\n[image image/png, not kept]\nPlan: https://x.org/plan.pdf (application/pdf)\nb',
   ],
+  [
+    'several texts with a gap between them, where they have gaps themselves',
+    { content: ['Lamps\n\nID: a1', 'Tax\n\nID: a2'].map(text => ({ type: 'text', text })) },
+    'Lamps\n\nID: a1\n\nTax\n\nID: a2',
+  ],
   ['a file’s text', { content: [{ type: 'text', text: 'Found.' }, file] }, 'Found.\n# Lamps'],
   ['its data', { structuredContent: { total: 2 } }, '{\n  "total": 2\n}'],
   [

@@ -46,7 +46,10 @@ export function extractText({ content, structuredContent, isError }: McpToolResu
   if (isError) return `Error: ${content.find(isText)?.text ?? 'MCP tool returned an error'}`
   // The data is only needed if there is no text. Most servers say the same in both.
   const data = !content.some(textOf) && structuredContent ? [JSON.stringify(structuredContent, null, 2)] : []
-  return [...data, ...content.map(item => textOf(item) ?? named(item))].join('\n') || '[]'
+  const texts = [...data, ...content.map(item => textOf(item) ?? named(item))]
+  // Else the end of one would look like the beginning of the next.
+  const gap = texts.some(text => /\n\r?\n/.test(text)) ? '\n\n' : '\n'
+  return texts.join(gap) || '[]'
 }
 
 /** Whether the data is `{"result":…}`, as Python's official library sends whatever a tool returns but for records. */
