@@ -159,6 +159,31 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'r-1',
     ['body: Dear Eve', 'to: ann@example.org', 'subject: Rent'],
   ],
+  [
+    'and not what belongs to it, though that was read later',
+    [
+      deed('list', [{ id: 't1', name: 'Move house' }]),
+      deed('list', [{ id: 't2', taskId: 't1', name: 'Stamps' }]),
+    ],
+    't1',
+    ['name: Move house', 'taskId: t1'],
+    'taskId',
+  ],
+  [
+    'also where a later text of the same tool only mentions it',
+    [deed('list', 'Move house (ID: t1)'), deed('list', 'Stamps (ID: t2, task: t1)')],
+    't1',
+    ['list: Stamps (ID: t2, task: t1)', 'list: Move house (ID: t1)'],
+  ],
+  [
+    'and not the copy that was made of it',
+    [
+      deed('list', [{ id: 'd1', name: 'Contract' }]),
+      deed('copy', { id: 'd2', of: { id: 'd1' } }, { effect: 'adds', input: { id: 'd1', name: 'Copy' } }),
+    ],
+    'd1',
+    ['name: Contract'],
+  ],
   ['not what a small number only looks like', [deed('search', 'On 12 May\nRow 12')], 12, []],
   ['not for a word', [deed('search', { mails: [{ id: 'm1', label: 'archived' }] })], 'archived', []],
   [
@@ -182,4 +207,10 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     ({ parts = [], ...each }) => [each, ...parts].map(({ label, value: told }) => `${label}: ${told}`),
   )
   expect(lines).toEqual(expected)
+})
+
+test('a table of very many cells can be changed after it was read', () => {
+  const table = deed('read', new Array(150_000).fill({ cell: 1 }), { input: { id: 'sheet1' } })
+  const parts = detailsBehindIds({ done: [table], input: '' } as never)({ path: 'id', value: 'sheet1' })
+  expect(parts).toHaveLength(30)
 })

@@ -1,6 +1,6 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
 import { clip } from '../../frame/text/index.ts'
-import { isRecord, wordsInName } from './action.ts'
+import { effectByName, isRecord, wordsInName } from './action.ts'
 import type { Deed, JobSoFar } from './job.ts'
 import { flattenFields, inputForUser, type PartsOf } from './parameters.ts'
 import { isId } from './services/found.ts'
@@ -23,15 +23,24 @@ export function detailsBehindIds({ done, input }: JobSoFar): PartsOf {
     const known = ids.map(String).map(id => {
       const isNamed = IS_ID.test(path.replace(/s$/, '')) || isId(id)
       const found: ProposalDetail[] = []
+      const known = new Set<string>()
       // Contact 5 isn't issue 5.
-      for (const deed of isCount(id) && ofKind.length > 0 ? ofKind : deeds) {
-        const known = new Set(found.map(({ label }) => label))
+      const asked = isCount(id) && ofKind.length > 0 ? ofKind : deeds
+      // What else was read may only name it, as a subtask does its task.
+      const isItself = (deed: Searchable) => deed.own.has(id) || (isChange(deed) && isAbout(deed, id))
+      for (const deed of [...asked.filter(isItself), ...asked.filter(each => !isItself(each))]) {
         const details = isNamed ? detailsIn(deed, id, path) : namedBy(deed, id)
         // So nobody takes a contact's name for that of the issue with the same number.
         const told = details.map(each =>
           isCount(id) && each.label !== deed.name ? { ...each, label: `${deed.name}: ${each.label}` } : each,
         )
-        found.push(...told.filter(({ label }) => !known.has(label)))
+        const same = ({ label, value }: ProposalDetail) => `${label}: ${value}`
+        const isNews = (each: ProposalDetail) => !known.has(each.label) && !known.has(same(each))
+        const news = told.filter(isNews).slice(0, MOST_FIELDS)
+        found.push(...news)
+        // Two texts of one tool can tell of different things, and a copy has a name of its own.
+        const replaces = deed.own.has(id) || (isItself(deed) && !makesNew(deed))
+        for (const each of news) known.add(replaces && each.label !== deed.name ? each.label : same(each))
       }
       const parts = found.slice(0, MOST_FIELDS)
       return {
@@ -62,6 +71,16 @@ function searchable(deed: Deed) {
   const lines = isRecord(data) ? [] : deed.answer.split('\n')
   return { ...deed, data, lines, given, own: recordsById(data, /^_?id$/i), others: recordsById(data, IS_ID) }
 }
+
+const isChange = ({ effect, isList }: Deed): boolean => effect !== 'reads' && !isList
+
+/** Whether a deed adds something, whatever its server says of an update. */
+const makesNew = ({ name, effect }: Deed): boolean =>
+  effect !== 'reads' && effectByName(name) !== 'overwrites'
+
+/** Whether a deed was done with what has an id. A copy isn't what it was made of. */
+const isAbout = (deed: Searchable, id: string): boolean =>
+  deed.given.has(id) && (!makesNew(deed) || deed.own.size === 0)
 
 /** A mere number is the id of many things, of each kind one. */
 const isCount = (id: string): boolean => /^\d{1,9}$/.test(id)
@@ -108,12 +127,13 @@ function recordsWith(id: string, path: string, { own, others }: Searchable): rea
 }
 
 function detailsIn(deed: Searchable, id: string, path: string): ProposalDetail[] {
-  const { name, effect, input, answer, isList, data, lines, given, own } = deed
-  const isAbout = given.has(id)
-  const records = recordsWith(id, path, deed) ?? (isAbout && isRecord(data) ? [data] : [])
-  const text = isRecord(data) ? undefined : isAbout ? answer : textAround(lines, id, path)
+  const { name, input, answer, data, lines, given, own } = deed
+  const isOwn = isAbout(deed, id)
+  const records = recordsWith(id, path, deed) ?? (isOwn && isRecord(data) ? [data] : [])
+  const text = isRecord(data) ? undefined : isOwn ? answer : textAround(lines, id, path)
   // What has made it says what it is. The words of a search don't.
-  const isMade = effect !== 'reads' && !isList && (isAbout || records.length > 0 || text)
+  const isOfOther = !makesNew(deed) && [...given].some(each => own.has(each))
+  const isMade = isChange(deed) && (given.has(id) ? isOwn : !isOfOther && (records.length > 0 || text))
   const made = isMade ? readableFields(input) : []
   const isSaid = (detail: ProposalDetail) =>
     made.some(({ label, value }) => label === detail.label && value === detail.value)
