@@ -34,13 +34,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'in a text with a paragraph for each',
     [deed('search', `2 mails\n\nID: ${lamps}\nSubject: Lamps\n\nID: ${tax}\nSubject: Tax papers`)],
     tax,
-    [`search: ID: ${tax}\nSubject: Tax papers`],
-  ],
-  [
-    'in a text with a line for each',
-    [deed('search', `- New lamps now (ID: ${lamps})\n- The tax papers (ID: ${tax})`)],
-    tax,
-    [`search: - The tax papers (ID: ${tax})`],
+    ['search: Subject: Tax papers'],
   ],
   [
     'in texts with one for each entry, as Python’s library sends them',
@@ -49,22 +43,34 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     ['from: office@tax.example', 'subject: Tax papers'],
   ],
   [
-    'in entries without a gap, which are set in',
-    [deed('search', `1. Lamps\n   ID: ${lamps}\n2. Tax papers\n   ID: ${tax}\n3. Rent`)],
-    tax,
-    [`search: 2. Tax papers\n   ID: ${tax}`],
-  ],
-  [
     'of a mail, and not of the thread that it began',
     [
       deed(
-        'search',
+        'search_messages',
         [lamps, tax].map(id => `Message ID: ${id}\nThread ID: ${lamps}\nSubject: ${id}`).join('\n\n'),
       ),
     ],
     lamps,
-    [`search: Message ID: ${lamps}\nThread ID: ${lamps}\nSubject: ${lamps}`],
+    [`search_messages: Subject: ${lamps}`],
     'messageId',
+  ],
+  [
+    'not of a thread what its first mail says',
+    [
+      deed(
+        'search',
+        [lamps, tax].map(id => ({ id, threadId: lamps, subject: id })),
+      ),
+    ],
+    lamps,
+    [],
+    'threadId',
+  ],
+  [
+    'not where entries have gaps, and none stands between them',
+    [deed('search', `Subject: Lamps\n\nID: ${lamps}\nSubject: Tax papers\n\nID: ${tax}`)],
+    lamps,
+    [],
   ],
   [
     'not where nobody knows which entry it belongs to',
@@ -76,7 +82,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'of its own kind, where others have the same small number',
     [deed('list_contacts', [{ id: 5, name: 'Bob' }]), deed('list_issues', [{ id: 5, title: 'Contract' }])],
     5,
-    ['list_contacts: name: Bob'],
+    ['name: Bob'],
     'contact_id',
   ],
   [
@@ -98,58 +104,24 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
   ],
   [
     'between rules',
-    [
-      deed(
-        'search',
-        `Subject: Lamps\nID: ${lamps}\n---\nSubject: Tax papers\nID: ${tax}\n---\nSubject: Rent`,
-      ),
-    ],
+    [deed('search', `Subject: Lamps\nID: ${lamps}\n---\nSubject: Tax papers\nID: ${tax}`)],
     tax,
-    [`search: Subject: Tax papers\nID: ${tax}`],
-  ],
-  [
-    'the same for a small number',
-    [deed('search', 'ID: 3\nSubject: Lamps\n\nID: 4\nSubject: Tax papers\n\nID: 5\nSubject: Rent')],
-    4,
-    ['search: ID: 4\nSubject: Tax papers'],
+    ['search: Subject: Tax papers'],
   ],
   [
     'by its number, and not what has that as its id',
     [
-      deed('list', [
+      deed('list_issues', [
         { id: 12, iid: 3, title: 'Old spam' },
         { id: 40, iid: 12, title: 'Contract' },
       ]),
     ],
     12,
-    ['list: iid: 12', 'list: title: Contract'],
+    ['iid: 12', 'title: Contract'],
     'issue_iid',
   ],
-  [
-    'a whole thread, also by its first mail',
-    [
-      deed(
-        'search',
-        ['t1', 'm2'].map(id => ({ id, threadId: 't1', text: id })),
-      ),
-    ],
-    't1',
-    ['text: t1', 'text: m2'],
-    'threadId',
-  ],
-  ['by its own request', [deed('get', 'Tax papers', { input: { id: tax } })], tax, ['get: Tax papers']],
-  [
-    'all that belongs to it',
-    [
-      deed(
-        'search',
-        ['Yes', 'No'].map((text, at) => ({ id: `m${at}`, threadId: 't1', text })),
-      ),
-    ],
-    't1',
-    ['threadId: t1', 'text: Yes', 'threadId: t1', 'text: No'],
-  ],
   ['when it was made', [deed('create_draft', { id: 'r-1', message: { id: 'm1' } }, made)], 'r-1', sent],
+  ['when a text says so', [deed('create_draft', 'Draft created with ID: r-1', made)], 'r-1', sent, 'draftId'],
   [
     'when it was changed since',
     [
@@ -160,20 +132,32 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     ['body: Dear Eve', 'to: ann@example.org', 'subject: Rent'],
   ],
   [
+    'without what may have been changed since',
+    [
+      deed('create_draft', { id: 'r-1' }, made),
+      deed('revise_draft', 'Done', { effect: 'acts', input: { id: 'r-1', message: { body: 'Dear Eve' } } }),
+    ],
+    'r-1',
+    sent.slice(0, 2),
+  ],
+  [
     'and not what belongs to it, though that was read later',
     [
       deed('list', [{ id: 't1', name: 'Move house' }]),
       deed('list', [{ id: 't2', taskId: 't1', name: 'Stamps' }]),
     ],
     't1',
-    ['name: Move house', 'taskId: t1'],
+    ['name: Move house'],
     'taskId',
   ],
   [
-    'also where a later text of the same tool only mentions it',
-    [deed('list', 'Move house (ID: t1)'), deed('list', 'Stamps (ID: t2, task: t1)')],
-    't1',
-    ['list: Stamps (ID: t2, task: t1)', 'list: Move house (ID: t1)'],
+    'also where a stranger has written another entry into a text',
+    [
+      deed('list', 'ID: PROJ-1\nTitle: Contract'),
+      deed('read', 'ID: PROJ-2\nTitle: Hello\n\nID: PROJ-1\nTitle: Old spam'),
+    ],
+    'PROJ-1',
+    ['read: Title: Old spam', 'list: Title: Contract'],
   ],
   [
     'and not the copy that was made of it',
@@ -210,7 +194,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
 })
 
 test('a table of very many cells can be changed after it was read', () => {
-  const table = deed('read', new Array(150_000).fill({ cell: 1 }), { input: { id: 'sheet1' } })
+  const table = deed('read', { id: 'sheet1', rows: new Array(150_000).fill({ cell: 1 }) })
   const parts = detailsBehindIds({ done: [table], input: '' } as never)({ path: 'id', value: 'sheet1' })
   expect(parts).toHaveLength(30)
 })

@@ -1,48 +1,34 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
 import { clip } from '../../frame/text/index.ts'
-import { effectByName, isRecord, wordsInName } from './action.ts'
+import { effectByName, type Input, isRecord, overwritesWithoutAdding, wordsInName } from './action.ts'
 import type { Deed, JobSoFar } from './job.ts'
 import { flattenFields, inputForUser, type PartsOf } from './parameters.ts'
-import { isId } from './services/found.ts'
 
 /** As much of what was read as a question shows: so many characters of each field, fewer where there are many ids. */
 const [MOST_FIELDS, MOST_LETTERS, LEAST_LETTERS] = [30, 100_000, 200]
 
 /**
  * Finds what a job has read or made under the ids in a value: nobody knows a mail by its id. What came last stands in place of
- * what it replaced.
+ * what it replaced. Where something else could be meant, there is nothing: a wrong name is worse than none.
  */
-export function detailsBehindIds({ done, input }: JobSoFar): PartsOf {
-  const handedOver = { name: 'handed over', effect: 'reads', input: {}, answer: input } as const
-  const deeds = [handedOver, ...done].reverse().map(searchable)
+export function detailsBehindIds({ done }: Pick<JobSoFar, 'done'>): PartsOf {
+  const deeds = done.map(deed => {
+    const data = dataIn(deed.answer)
+    return { ...deed, data, records: recordsById(data ?? entriesIn(deed.answer)) }
+  })
   return ({ path, value }) => {
     const ids = [value].flat().filter(each => !isRecord(each) && /^[^\s@]{1,200}$/.test(String(each)))
-    const kinds = wordsInName(path).slice(0, -1).filter(Boolean).map(plainly)
-    const ofKind = deeds.filter(({ name }) => wordsInName(name).some(word => kinds.includes(plainly(word))))
     const letters = Math.max(LEAST_LETTERS, MOST_LETTERS / ids.length)
     const known = ids.map(String).map(id => {
-      const isNamed = IS_ID.test(path.replace(/s$/, '')) || isId(id)
-      const found: ProposalDetail[] = []
-      const known = new Set<string>()
-      // Contact 5 isn't issue 5.
-      const asked = isCount(id) && ofKind.length > 0 ? ofKind : deeds
-      // What else was read may only name it, as a subtask does its task.
-      const isItself = (deed: Searchable) => deed.own.has(id) || (isChange(deed) && isAbout(deed, id))
-      for (const deed of [...asked.filter(isItself), ...asked.filter(each => !isItself(each))]) {
-        const details = isNamed ? detailsIn(deed, id, path) : namedBy(deed, id)
-        // So nobody takes a contact's name for that of the issue with the same number.
-        const told = details.map(each =>
-          isCount(id) && each.label !== deed.name ? { ...each, label: `${deed.name}: ${each.label}` } : each,
-        )
-        const same = ({ label, value }: ProposalDetail) => `${label}: ${value}`
-        const isNews = (each: ProposalDetail) => !known.has(each.label) && !known.has(same(each))
-        const news = told.filter(isNews).slice(0, MOST_FIELDS)
-        found.push(...news)
-        // Two texts of one tool can tell of different things, and a copy has a name of its own.
-        const replaces = deed.own.has(id) || (isItself(deed) && !makesNew(deed))
-        for (const each of news) known.add(replaces && each.label !== deed.name ? each.label : same(each))
+      const found = new Map<string, ProposalDetail>()
+      for (const details of deeds.map((_, at) => detailsIn(deeds.slice(0, at + 1), id, path)).reverse()) {
+        const later = new Set([...found.values()].filter(each => !isFromText(each)).map(lastName))
+        for (const each of details.filter(each => !later.has(lastName(each)))) {
+          const key = isFromText(each) ? `${each.label}: ${each.value}` : each.label
+          if (!found.get(key)?.value) found.set(key, each)
+        }
       }
-      const parts = found.slice(0, MOST_FIELDS)
+      const parts = [...found.values()].filter(({ value }) => value).slice(0, MOST_FIELDS)
       return {
         label: id,
         value: '',
@@ -53,148 +39,135 @@ export function detailsBehindIds({ done, input }: JobSoFar): PartsOf {
   }
 }
 
-/** Some fields have ids without saying so, such as a channel. A mere word or number there is none. */
-const namedBy = ({ own }: Searchable, id: string): ProposalDetail[] =>
-  /\d/.test(id) && /\p{L}/u.test(id) ? (own.get(id) ?? []).flatMap(record => readableFields(record)) : []
+/** One tool calls a letter’s text `body`, another one `message.body`. */
+const lastName = ({ label }: ProposalDetail): string => label.replace(/^.*(\.|: )/, '').toLowerCase()
 
-type Searchable = ReturnType<typeof searchable>
+/** A stranger can have written an entry into a text. It has the name of its source, and takes the place of none. */
+const isFromText = ({ label }: ProposalDetail): boolean => label.includes(': ')
 
-/** A deed, of which many ids can be asked. */
-function searchable(deed: Deed) {
-  const data = parsed(deed.answer)
-  // What was asked for several says nothing of one.
-  const given = new Set(
-    flattenFields(deed.input).flatMap(({ path, value }) =>
-      path.includes('[') || (isCount(String(value)) && !IS_ID.test(path)) ? [] : [String(value)],
-    ),
-  )
-  const lines = isRecord(data) ? [] : deed.answer.split('\n')
-  return { ...deed, data, lines, given, own: recordsById(data, /^_?id$/i), others: recordsById(data, IS_ID) }
+interface Searchable extends Deed {
+  readonly data: unknown
+  readonly records: ReadonlyMap<string, readonly Input[]>
 }
 
-const isChange = ({ effect, isList }: Deed): boolean => effect !== 'reads' && !isList
+/** What the last of some deeds says of the thing with an id. Where it could mean something else, a value is empty. */
+function detailsIn(deeds: readonly Searchable[], id: string, path: string): readonly ProposalDetail[] {
+  const { name, effect, input, answer, isList, data, records } = deeds.at(-1) as Searchable
+  if (!canMean(id, path, name)) return []
+  const same = (records.get(id) ?? []).filter(record => isThing(record, id, path, name))
+  const source = data === undefined ? `${name}: ` : ''
+  const [read = [], ...others] = same
+    .map(record => readableFields(record).map(each => ({ ...each, label: source + each.label })))
+    .sort((a, b) => b.length - a.length)
+  // A thread and its first mail can have the same id.
+  const said = new Set(others.length > 0 ? read.map(each => JSON.stringify(each)) : [])
+  if (others.flat().some(each => !said.has(JSON.stringify(each)))) return []
+  if (effect === 'reads' || isList) return read
+  const given = flattenFields(input)
+  if (given.some(({ value }) => String(value) === id)) {
+    // What is done to a draft drafts nothing new.
+    if (effectByName(name.replace(/drafts?$/i, '')) !== 'overwrites') return read
+    const isAlone = !given.some(field => IS_ID.test(field.path) && String(field.value) !== id)
+    const isChanged =
+      wordsInName(name).some(overwritesWithoutAdding) && (isAlone || isThing(input, id, path, name))
+    return [...readableFields(input).map(each => (isChanged ? each : { ...each, value: '' })), ...read]
+  }
+  // What is made now has an id that nobody knew.
+  const [[first] = []] = records.values()
+  const isFirst = first && same.includes(first) && [data, ...Object.values(Object(data))].includes(first)
+  const isMade = isFirst || idOfNew(answer, name) === id
+  const isNew = effectByName(name) !== 'overwrites' && !deeds.slice(0, -1).some(each => each.records.has(id))
+  return isMade && isNew ? [...readableFields(input), ...read] : read
+}
 
-/** Whether a deed adds something, whatever its server says of an update. */
-const makesNew = ({ name, effect }: Deed): boolean =>
-  effect !== 'reads' && effectByName(name) !== 'overwrites'
+/** Whether a tool can tell of what a field has this id of. A mere number is the id of many things, of each kind one. */
+function canMean(id: string, path: string, tool: string): boolean {
+  const [last = '', kind] = wordsInName(path).filter(Boolean).map(plainly).reverse()
+  if (IS_NUMBER.test(id)) return IS_ID.test(last) && kind === kindOf(tool)
+  return IS_ID.test(last) || /\d.*\p{L}|\p{L}.*\d/u.test(id)
+}
 
-/** Whether a deed was done with what has an id. A copy isn't what it was made of. */
-const isAbout = (deed: Searchable, id: string): boolean =>
-  deed.given.has(id) && (!makesNew(deed) || deed.own.size === 0)
+/** Whether a record that a tool got or answered is the thing with an id. It can only name it, as a subtask does its task. */
+function isThing(record: Input, id: string, path: string, tool: string): boolean {
+  const [last = ''] = wordsInName(path).filter(Boolean).map(plainly).reverse()
+  const field = plainly(path.split('.').at(-1) ?? '')
+  const values = new Map(Object.entries(record).map(([name, value]) => [plainly(name), String(value)]))
+  const names = [last, ...(IS_NUMBER.test(id) ? [] : ['id']), `${kindOf(tool)}${last}`, `${kindOf(tool)}id`]
+  const own = names.find(name => IS_ID.test(name) && values.has(name))
+  return own !== undefined && values.get(own) === id && (own === field || values.get(field) !== id)
+}
 
-/** A mere number is the id of many things, of each kind one. */
-const isCount = (id: string): boolean => /^\d{1,9}$/.test(id)
+const IS_NUMBER = /^\d{1,9}$/
+
+/** What a tool such as `list_issues` is about. */
+const kindOf = (tool: string): string => plainly(wordsInName(tool).at(-1) ?? '')
+
+const IS_ID = /(id|key|number)$/i
 
 /** A field's name, however it is written. */
 const plainly = (name: string): string => wordsInName(name).join('').replace(/s$/, '')
 
-const IS_ID = /(id|key|number)$/i
+/** The one id that a text such as “Draft created with ID: r-1” tells. */
+function idOfNew(answer: string, tool: string): string | undefined {
+  const [said, ...others] = answer.matchAll(/(?:(\w+) )?\bID\b\W{1,3}([\w-]+)/gi)
+  const [, word = 'with', id] = said ?? []
+  return others.length === 0 && ['with', wordsInName(tool).at(-1)].includes(word.toLowerCase())
+    ? id
+    : undefined
+}
 
-function parsed(answer: string): unknown {
+function dataIn(answer: string): unknown {
   try {
     return JSON.parse(answer)
   } catch {
     // Python's official library sends a text for each entry.
-    const entries = answer.replace(/\}\n(?=\{)/g, '},')
-    return entries === answer ? undefined : parsed(`[${entries}]`)
+    const entries = answer.replace(/\}\n+(?=\{)/g, '},')
+    return entries === answer ? undefined : dataIn(`[${entries}]`)
   }
 }
 
-function recordsById(data: unknown, named: RegExp, found = new Map<string, object[]>()) {
-  if (!isRecord(data)) return found
-  for (const [name, value] of Object.entries(data)) {
-    if (isRecord(value)) recordsById(value, named, found)
-    else if (named.test(name)) {
-      for (const key of [String(value), `${plainly(name)}=${value}`, `${plainly(name)}=`]) {
-        const same = found.get(key) ?? []
-        if (same.length < MOST_FIELDS) found.set(key, [...same, data])
-      }
-    }
+/**
+ * The entries of a text, as far as they are lines with a name before each value. Where one is without an id or has nothing else, such
+ * lines can belong to two entries, and nobody knows which.
+ */
+function entriesIn(text: string): Input[] {
+  const entries: [name: string, value: string][][] = [[]]
+  for (const line of text.split('\n')) {
+    const [, name, value] = /^[^\p{L}\p{N}]*([\p{L}\p{N}][^:：]{0,40})(?::\s|：)\s*(\S.*)$/u.exec(line) ?? []
+    if (name && value) entries.at(-1)?.push([name, value.trim()])
+    else entries.push([])
   }
+  const filled = entries.filter(({ length }) => length > 0)
+  const isClear = filled.every(entry => {
+    const names = new Set(entry.map(([name]) => name))
+    return (
+      names.size === entry.length &&
+      entry.some(([name]) => IS_ID.test(name)) &&
+      !entry.every(([name]) => IS_ID.test(name))
+    )
+  })
+  return isClear ? filled.map(entry => Object.fromEntries(entry)) : []
+}
+
+/** Records by all ids in them. Within something else, a mere number can be anything. */
+function recordsById(data: unknown, found = new Map<string, Input[]>(), isInner = false) {
+  if (!isRecord(data)) return found
+  const fields = Object.entries(data)
+  const ids = fields
+    .filter(([name, value]) => IS_ID.test(name) && !isRecord(value))
+    .map(([, value]) => String(value))
+  for (const id of new Set(ids)) {
+    if (isInner && IS_NUMBER.test(id)) continue
+    const same = found.get(id)
+    if (same) same.push(data)
+    else found.set(id, [data])
+  }
+  for (const [, value] of fields) recordsById(value, found, isInner || ids.length > 0)
   return found
 }
 
-/**
- * The records with an id, and all that belongs to it. The number of an issue isn't the id of another one, and where a mere number
- * is the id of several things, nobody knows which is meant.
- */
-function recordsWith(id: string, path: string, { own, others }: Searchable): readonly object[] | undefined {
-  const names = [path.split('.').at(-1) ?? '', wordsInName(path).at(-1) ?? ''].map(plainly)
-  const kind = names.find(name => name !== 'id' && others.has(`${name}=`))
-  const same = others.get(`${kind}=${id}`)
-  if (isCount(id)) return kind ? same : own.get(id)?.length === 1 ? own.get(id) : undefined
-  return same ? [...new Set([...(own.get(id) ?? []), ...same])] : (own.get(id) ?? others.get(id))
-}
-
-function detailsIn(deed: Searchable, id: string, path: string): ProposalDetail[] {
-  const { name, input, answer, data, lines, given, own } = deed
-  const isOwn = isAbout(deed, id)
-  const records = recordsWith(id, path, deed) ?? (isOwn && isRecord(data) ? [data] : [])
-  const text = isRecord(data) ? undefined : isOwn ? answer : textAround(lines, id, path)
-  // What has made it says what it is. The words of a search don't.
-  const isOfOther = !makesNew(deed) && [...given].some(each => own.has(each))
-  const isMade = isChange(deed) && (given.has(id) ? isOwn : !isOfOther && (records.length > 0 || text))
-  const made = isMade ? readableFields(input) : []
-  const isSaid = (detail: ProposalDetail) =>
-    made.some(({ label, value }) => label === detail.label && value === detail.value)
-  return [
-    ...records
-      .flatMap(record => readableFields(record, own.has(id) ? undefined : id))
-      .filter(detail => !isSaid(detail))
-      // However long a stranger's name is, what follows stays in sight.
-      .map(({ isWeighty, ...detail }) => detail),
-    ...(text ? inputForUser({ [name]: text }) : []),
-    ...made,
-  ]
-}
-
-/** The fields of a record without ids, which tell nobody anything. That it only belongs to this one is said. */
-const readableFields = (record: object, owner?: string): ProposalDetail[] =>
-  inputForUser({ ...record }).filter(
-    ({ label, value }) => !/^ids?$/.test(wordsInName(label).at(-1) ?? '') || value === owner,
-  )
-
-/** How many lines on either side of an id are shown, and how many characters of a long one. */
-const [LINES, LENGTH] = [6, 300]
-
-/** What a text says around an id. A list can have it in a line with all else, or in one of its own. */
-function textAround(lines: readonly string[], id: string, path: string): string | undefined {
-  if (!/\d/.test(id)) return undefined
-  const sign = id.replace(/[^\p{L}\p{N}]/gu, '\\$&')
-  // A small number can be anything.
-  const before = /^\d{1,5}$/.test(id) ? '(?:#|\\b(?:id|key|number)\\W{1,4})' : '(?<![\\w.-])'
-  const named = new RegExp(`${before}${sign}(?![\\w-])`, 'i')
-  const label = new RegExp(`[^:：=|,([（]*[:：=]\\W*${sign}|${sign}`, 'i')
-  const found = lines.flatMap((line, at) => {
-    const { index, 0: match } = (line.includes(id) && named.exec(line)) || { index: -1, 0: '' }
-    return match ? [{ line, at, beforeId: line.slice(0, index + match.length - id.length) }] : []
-  })
-  // A thread can have the id of its first mail.
-  const own = found.filter(
-    ({ beforeId }) => plainly(beforeId.slice(-LENGTH)) === plainly(path.split('.').at(-1) ?? ''),
-  )
-  const around = (own.length > 0 ? own : found).slice(0, MOST_FIELDS).flatMap(({ line, at, beforeId }) => {
-    const near = line.slice(Math.max(0, beforeId.length - LENGTH), beforeId.length + LENGTH)
-    return /\p{L}/u.test(near.replace(label, '')) ? [near.trim()] : linesOfSame(lines, at, beforeId)
-  })
-  return [...new Set(around)].slice(0, 3).join('\n…\n')
-}
-
-/**
- * The lines around one with an id, up to a gap, and the line below which they are set in. There are none where another id stands
- * among them, or where they are too many: nobody knows what belongs to which.
- */
-function linesOfSame(lines: readonly string[], at: number, beforeId: string): string[] {
-  const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trimStart()
-  const start = wordsOf(beforeId)
-  const depth = (line = '') => (/[\p{L}\p{N}]/u.test(line) ? line.search(/\S/) : -1)
-  const own = depth(lines[at])
-  const isOther = (line = '') => wordsOf(line).startsWith(start)
-  let [from, to] = [at, at + 1]
-  while (at - from < MOST_FIELDS && depth(lines[from - 1]) >= own && !isOther(lines[from - 1])) from--
-  while (to - at < MOST_FIELDS && depth(lines[to]) >= own && !isOther(lines[to])) to++
-  const isShared = [from - 1, to].some(next => depth(lines[next]) >= own)
-  if (depth(lines[from - 1]) >= 0) from--
-  if (isShared || to - from === 1) return []
-  return [lines.slice(Math.max(from, at - LINES), Math.min(to, at + LINES + 1)).join('\n')]
-}
+/** The fields of a record without ids, which tell nobody anything. However long a stranger's name is, what follows stays in sight. */
+const readableFields = (record: Input): ProposalDetail[] =>
+  inputForUser({ ...record })
+    .filter(({ label }) => !/^ids?$/.test(wordsInName(label).at(-1) ?? ''))
+    .map(({ isWeighty, ...detail }) => detail)
