@@ -14,7 +14,8 @@ const [MOST_FIELDS, MOST_LETTERS, LEAST_LETTERS] = [30, 100_000, 200]
 export function detailsBehindIds({ done }: Pick<JobSoFar, 'done'>): PartsOf {
   const deeds = done.map(deed => {
     const data = dataIn(deed.answer)
-    return { ...deed, data, records: recordsById(data ?? entriesIn(deed.answer)) }
+    const records = recordsById(data ?? entriesIn(deed.answer))
+    return { ...deed, data, records, given: flattenFields(deed.input) }
   })
   return ({ path, value }) => {
     const ids = [value].flat().filter(each => !isRecord(each) && /^[^\s@]{1,200}$/.test(String(each)))
@@ -46,13 +47,14 @@ const lastName = ({ label }: ProposalDetail): string => label.replace(/^.*(\.|: 
 const isFromText = ({ label }: ProposalDetail): boolean => label.includes(': ')
 
 interface Searchable extends Deed {
+  readonly given: ReturnType<typeof flattenFields>
   readonly data: unknown
   readonly records: ReadonlyMap<string, readonly Input[]>
 }
 
 /** What the last of some deeds says of the thing with an id. Where it could mean something else, a value is empty. */
 function detailsIn(deeds: readonly Searchable[], id: string, path: string): readonly ProposalDetail[] {
-  const { name, effect, input, answer, isList, data, records } = deeds.at(-1) as Searchable
+  const { name, effect, input, answer, isList, given, data, records } = deeds.at(-1) as Searchable
   if (!canMean(id, path, name)) return []
   const same = (records.get(id) ?? []).filter(record => isThing(record, id, path, name))
   const source = data === undefined ? `${name}: ` : ''
@@ -63,7 +65,6 @@ function detailsIn(deeds: readonly Searchable[], id: string, path: string): read
   const said = new Set(others.length > 0 ? read.map(each => JSON.stringify(each)) : [])
   if (others.flat().some(each => !said.has(JSON.stringify(each)))) return []
   if (effect === 'reads' || isList) return read
-  const given = flattenFields(input)
   if (given.some(({ value }) => String(value) === id)) {
     // What is done to a draft drafts nothing new.
     if (effectByName(name.replace(/drafts?$/i, '')) !== 'overwrites') return read
@@ -107,11 +108,13 @@ const IS_ID = /(id|key|number)$/i
 /** A field's name, however it is written. */
 const plainly = (name: string): string => wordsInName(name).join('').replace(/s$/, '')
 
-/** The one id that a text such as “Draft created with ID: r-1” tells. */
+/** The one id that a short text such as “Draft created with ID: r-1” tells. */
 function idOfNew(answer: string, tool: string): string | undefined {
-  const [said, ...others] = answer.matchAll(/(?:(\w+) )?\bID\b\W{1,3}([\w-]+)/gi)
+  const [said, ...others] = answer.slice(0, 1000).matchAll(/(?:\b(\w{1,40}) )?\bID\b\W{1,3}([\w-]+)/gi)
   const [, word = 'with', id] = said ?? []
-  return others.length === 0 && ['with', wordsInName(tool).at(-1)].includes(word.toLowerCase())
+  return answer.length <= 1000 &&
+    others.length === 0 &&
+    ['with', wordsInName(tool).at(-1)].includes(word.toLowerCase())
     ? id
     : undefined
 }
