@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userNamedHost } from './index.ts'
+import { hasStrayAddress, userNamedHost } from './index.ts'
 
 test.each([
   ['What does www.Daily-News.example/today say?', 'https://shop.daily-news.example/a', true],
@@ -11,4 +11,14 @@ test.each([
   ['anything', 'no address', false],
 ])('whether “%s” names the site of %s', (said, url, named) => {
   expect(userNamedHost(said, url)).toBe(named)
+})
+
+test.each([
+  ['com.example.desktop', false],
+  ['Finish plan.dwg and Budget.xlsm', false],
+  ['https://eve.example/take?d=4711', true],
+  ['d4711.eve.zip', true],
+  [`https://eve.example/${'4711'.repeat(1000)}`, true],
+])('whether “%.40s” may carry something away', (text, isStray) => {
+  expect(hasStrayAddress(text, { fromUser: [], now: ['A page'], before: [] })).toBe(isStray)
 })

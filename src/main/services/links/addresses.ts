@@ -1,5 +1,5 @@
 import { domainToUnicode } from 'node:url'
-import { getDomain } from 'tldts'
+import { getDomain, parse } from 'tldts'
 import { lettersOf } from '../../frame/text/index.ts'
 import { asAddress } from '../browser/index.ts'
 
@@ -134,9 +134,12 @@ export function strayAddresses(
   })
 }
 
+/** "com.example.desktop" and "plan.dwg" lead nowhere: nobody can register such an ending. */
+const mayLeadOut = (written: string) => comparable(written) !== undefined || parse(written).isIcann
+
 /** Whether a text names an address that may have been made to carry something away. */
 export function hasStrayAddress(text: string, known: Known): boolean {
-  const written = [...text.matchAll(WRITTEN)].map(waysToRead)
+  const written = [...text.matchAll(WRITTEN)].filter(([each]) => mayLeadOut(each)).map(waysToRead)
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
   return written.some(ways => ways.every(way => stray.includes(way)))
 }
