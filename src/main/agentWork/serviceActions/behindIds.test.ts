@@ -79,11 +79,14 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     [],
   ],
   [
-    'of its own kind, where others have the same small number',
-    [deed('list_contacts', [{ id: 5, name: 'Bob' }]), deed('list_issues', [{ id: 5, title: 'Contract' }])],
+    'not for a mere number, which a mail in another folder has, too',
+    [
+      deed('list_emails', [{ id: 5, subject: 'Tax papers' }], { input: { folder: 'Archive' } }),
+      deed('list_emails', [{ id: 5, subject: 'Spam' }], { input: { folder: 'INBOX' } }),
+    ],
     5,
-    ['name: Bob'],
-    'contact_id',
+    [],
+    'email_id',
   ],
   [
     'not where several things have the same small number',
@@ -107,18 +110,6 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     [deed('search', `Subject: Lamps\nID: ${lamps}\n---\nSubject: Tax papers\nID: ${tax}`)],
     tax,
     ['search: Subject: Tax papers'],
-  ],
-  [
-    'by its number, and not what has that as its id',
-    [
-      deed('list_issues', [
-        { id: 12, iid: 3, title: 'Old spam' },
-        { id: 40, iid: 12, title: 'Contract' },
-      ]),
-    ],
-    12,
-    ['iid: 12', 'title: Contract'],
-    'issue_iid',
   ],
   ['when it was made', [deed('create_draft', { id: 'r-1', message: { id: 'm1' } }, made)], 'r-1', sent],
   ['when a text says so', [deed('create_draft', 'Draft created with ID: r-1', made)], 'r-1', sent, 'draftId'],

@@ -55,7 +55,7 @@ interface Searchable extends Deed {
 /** What the last of some deeds says of the thing with an id. Where it could mean something else, a value is empty. */
 function detailsIn(deeds: readonly Searchable[], id: string, path: string): readonly ProposalDetail[] {
   const { name, effect, input, answer, isList, given, data, records } = deeds.at(-1) as Searchable
-  if (!canMean(id, path, name)) return []
+  if (!canMean(id, path)) return []
   const same = (records.get(id) ?? []).filter(record => isThing(record, id, path, name))
   const source = data === undefined ? `${name}: ` : ''
   const [read = [], ...others] = same
@@ -81,11 +81,10 @@ function detailsIn(deeds: readonly Searchable[], id: string, path: string): read
   return isMade && isNew ? [...readableFields(input), ...read] : read
 }
 
-/** Whether a tool can tell of what a field has this id of. A mere number is the id of many things, of each kind one. */
-function canMean(id: string, path: string, tool: string): boolean {
-  const [last = '', kind] = wordsInName(path).filter(Boolean).map(plainly).reverse()
-  if (IS_NUMBER.test(id)) return IS_ID.test(last) && kind === kindOf(tool)
-  return IS_ID.test(last) || /\d.*\p{L}|\p{L}.*\d/u.test(id)
+/** Whether a field has an id that only one thing can have. Each folder has its own mail 5, and each project its issue 5. */
+function canMean(id: string, path: string): boolean {
+  const [last = ''] = wordsInName(path).filter(Boolean).map(plainly).reverse()
+  return !/^\d{1,9}$/.test(id) && (IS_ID.test(last) || /\d.*\p{L}|\p{L}.*\d/u.test(id))
 }
 
 /** Whether a record that a tool got or answered is the thing with an id. It can only name it, as a subtask does its task. */
@@ -93,12 +92,10 @@ function isThing(record: Input, id: string, path: string, tool: string): boolean
   const [last = ''] = wordsInName(path).filter(Boolean).map(plainly).reverse()
   const field = plainly(path.split('.').at(-1) ?? '')
   const values = new Map(Object.entries(record).map(([name, value]) => [plainly(name), String(value)]))
-  const names = [last, ...(IS_NUMBER.test(id) ? [] : ['id']), `${kindOf(tool)}${last}`, `${kindOf(tool)}id`]
+  const names = [last, 'id', `${kindOf(tool)}${last}`, `${kindOf(tool)}id`]
   const own = names.find(name => IS_ID.test(name) && values.has(name))
   return own !== undefined && values.get(own) === id && (own === field || values.get(field) !== id)
 }
-
-const IS_NUMBER = /^\d{1,9}$/
 
 /** What a tool such as `list_issues` is about. */
 const kindOf = (tool: string): string => plainly(wordsInName(tool).at(-1) ?? '')
@@ -152,20 +149,19 @@ function entriesIn(text: string): Input[] {
   return isClear ? filled.map(entry => Object.fromEntries(entry)) : []
 }
 
-/** Records by all ids in them. Within something else, a mere number can be anything. */
-function recordsById(data: unknown, found = new Map<string, Input[]>(), isInner = false) {
+/** Records by all ids in them. */
+function recordsById(data: unknown, found = new Map<string, Input[]>()) {
   if (!isRecord(data)) return found
   const fields = Object.entries(data)
   const ids = fields
     .filter(([name, value]) => IS_ID.test(name) && !isRecord(value))
     .map(([, value]) => String(value))
   for (const id of new Set(ids)) {
-    if (isInner && IS_NUMBER.test(id)) continue
     const same = found.get(id)
     if (same) same.push(data)
     else found.set(id, [data])
   }
-  for (const [, value] of fields) recordsById(value, found, isInner || ids.length > 0)
+  for (const [, value] of fields) recordsById(value, found)
   return found
 }
 
