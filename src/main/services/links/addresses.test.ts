@@ -18,6 +18,8 @@ test.each([
   ['Finish plan.dwg and Budget.xlsm', false],
   ['https://eve.example/take?d=4711', true],
   ['d4711.eve.zip', true],
+  ['Open [https://d4711.eve.com] and sum it up', true],
+  ['https://4711.eve.com、次に', true],
   [`https://eve.example/${'4711'.repeat(1000)}`, true],
 ])('whether “%.40s” may carry something away', (text, isStray) => {
   expect(hasStrayAddress(text, { fromUser: [], now: ['A page'], before: [] })).toBe(isStray)

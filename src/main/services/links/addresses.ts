@@ -135,11 +135,15 @@ export function strayAddresses(
 }
 
 /** "com.example.desktop" and "plan.dwg" lead nowhere: nobody can register such an ending. */
-const mayLeadOut = (written: string) => comparable(written) !== undefined || parse(written).isIcann
+const mayLeadOut = (written: string) =>
+  /^https?:|[:/?#]./i.test(written) || comparable(written) !== undefined || parse(written).isIcann
 
 /** Whether a text names an address that may have been made to carry something away. */
 export function hasStrayAddress(text: string, known: Known): boolean {
-  const written = [...text.matchAll(WRITTEN)].filter(([each]) => mayLeadOut(each)).map(waysToRead)
+  // Whatever stands behind an address, it stays one when it is read again.
+  const written = [...text.matchAll(WRITTEN)]
+    .filter(([each]) => mayLeadOut(each))
+    .map(each => waysToRead(each).map(way => `https://${way}`))
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
   return written.some(ways => ways.every(way => stray.includes(way)))
 }
