@@ -37,6 +37,12 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     ['search: Subject: Tax papers'],
   ],
   [
+    'and a record that a stranger’s file holds only beside it',
+    [deed('list_mails', mails), deed('read_file', { id: tax, subject: 'Spam', from: 'office@tax.example' })],
+    tax,
+    ['read_file: subject: Spam', 'from: office@tax.example', 'subject: Tax papers'],
+  ],
+  [
     'in texts with one for each entry, as Python’s library sends them',
     [deed('search', mails.map(each => JSON.stringify(each, null, 2)).join('\n'))],
     tax,

@@ -64,7 +64,16 @@ function detailsIn(deeds: readonly Searchable[], id: string, path: string): read
   // A thread and its first mail can have the same id.
   const said = new Set(others.length > 0 ? read.map(each => JSON.stringify(each)) : [])
   if (others.flat().some(each => !said.has(JSON.stringify(each)))) return []
-  if (effect === 'reads' || isList) return read
+  if (effect === 'reads' || isList) {
+    // A file or a mail can hold a record by a stranger. What another tool has told before stays, and this stands beside it.
+    const earlier = deeds.filter(each => each.name !== name && (each.effect === 'reads' || each.isList))
+    const before = earlier.flatMap(each => each.records.get(id) ?? [])
+    if (before.length === 0 || source) return read
+    const told = new Set(before.flatMap(readableFields).map(each => JSON.stringify(each)))
+    return read
+      .filter(each => !told.has(JSON.stringify(each)))
+      .map(each => ({ ...each, label: `${name}: ${each.label}` }))
+  }
   if (given.some(({ value }) => String(value) === id)) {
     // What is done to a draft drafts nothing new.
     if (effectByName(name.replace(/drafts?$/i, '')) !== 'overwrites') return read
