@@ -22,12 +22,13 @@ const SURELY = new RegExp(
 )
 /**
  * What stands before “the photo” where that is a part of the scene: somebody who does something, as in “The girl looks at
- * the photo”. What is in a picture, or comes from it, is to be seen moving, as is what the camera does with it.
+ * the photo”. What is in a picture, or comes from it, is to be seen moving, as is what the camera does with it, or a film
+ * “showing the photo”.
  */
 const SCENE = new RegExp(
   `(?:^|[,:.] |\\b(?:of|about|where|which|show) )(?:an?|the|two|s?he|they) ` +
     `(?!(?:${WORD} ){0,2}(?:camera|video|clip|pan|zoom) )[^.:!?\n]{0,200}` +
-    `(?<!\\b(?:in|into|through|from|of|on|over|across|using|with|${MOVES}) )$`,
+    `(?<!\\b(?:in|into|through|from|of|on|over|across|around|with|is|\\p{L}+ing|${MOVES}) )$`,
   'u',
 )
 /** “This” or “the fox”, if it is to be animated. How to bring a garden back to life is another question. */
