@@ -95,6 +95,13 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'email_id',
   ],
   [
+    'nor for a part, whose like another file has under the same id',
+    [deed('get_drawing', { id: '1:2', name: 'Lamp' }), deed('get_drawing', { id: '1:2', name: 'Draft' })],
+    '1:2',
+    [],
+    'nodeId',
+  ],
+  [
     'not where several things have the same small number',
     [
       deed('list', [
@@ -117,60 +124,82 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     tax,
     ['search: Subject: Tax papers'],
   ],
-  ['when it was made', [deed('create_draft', { id: 'r-1', message: { id: 'm1' } }, made)], 'r-1', sent],
-  ['when a text says so', [deed('create_draft', 'Draft created with ID: r-1', made)], 'r-1', sent, 'draftId'],
+  [
+    'when it was made',
+    [deed('create_draft', { id: 'r-4711081', message: { id: 'm1' } }, made)],
+    'r-4711081',
+    sent,
+  ],
+  [
+    'when a text says so',
+    [deed('create_draft', 'Draft created with ID: r-4711081', made)],
+    'r-4711081',
+    sent,
+    'draftId',
+  ],
   [
     'when it was changed since',
     [
-      deed('create_draft', { id: 'r-1' }, made),
-      deed('update_draft', { id: 'r-1' }, { effect: 'overwrites', input: { id: 'r-1', body: 'Dear Eve' } }),
+      deed('create_draft', { id: 'r-4711081' }, made),
+      deed(
+        'update_draft',
+        { id: 'r-4711081' },
+        { effect: 'overwrites', input: { id: 'r-4711081', body: 'Dear Eve' } },
+      ),
     ],
-    'r-1',
+    'r-4711081',
     ['body: Dear Eve', 'to: ann@example.org', 'subject: Rent'],
   ],
   [
     'without what may have been changed since',
     [
-      deed('create_draft', { id: 'r-1' }, made),
-      deed('revise_draft', 'Done', { effect: 'acts', input: { id: 'r-1', message: { body: 'Dear Eve' } } }),
+      deed('create_draft', { id: 'r-4711081' }, made),
+      deed('revise_draft', 'Done', {
+        effect: 'acts',
+        input: { id: 'r-4711081', message: { body: 'Dear Eve' } },
+      }),
     ],
-    'r-1',
+    'r-4711081',
     sent.slice(0, 2),
   ],
   [
     'and not what belongs to it, though that was read later',
     [
-      deed('list', [{ id: 't1', name: 'Move house' }]),
-      deed('list', [{ id: 't2', taskId: 't1', name: 'Stamps' }]),
+      deed('list', [{ id: 'task4711', name: 'Move house' }]),
+      deed('list', [{ id: 'task4712', taskId: 'task4711', name: 'Stamps' }]),
     ],
-    't1',
+    'task4711',
     ['name: Move house'],
     'taskId',
   ],
   [
     'also where a stranger has written another entry into a text',
     [
-      deed('list', 'ID: PROJ-1\nTitle: Contract'),
-      deed('read', 'ID: PROJ-2\nTitle: Hello\n\nID: PROJ-1\nTitle: Old spam'),
+      deed('list', 'ID: PROJ-4711\nTitle: Contract'),
+      deed('read', 'ID: PROJ-4712\nTitle: Hello\n\nID: PROJ-4711\nTitle: Old spam'),
     ],
-    'PROJ-1',
+    'PROJ-4711',
     ['read: Title: Old spam', 'list: Title: Contract'],
   ],
   [
     'and not the copy that was made of it',
     [
-      deed('list', [{ id: 'd1', name: 'Contract' }]),
-      deed('copy', { id: 'd2', of: { id: 'd1' } }, { effect: 'adds', input: { id: 'd1', name: 'Copy' } }),
+      deed('list', [{ id: 'file4711', name: 'Contract' }]),
+      deed(
+        'copy',
+        { id: 'file4712', of: { id: 'file4711' } },
+        { effect: 'adds', input: { id: 'file4711', name: 'Copy' } },
+      ),
     ],
-    'd1',
+    'file4711',
     ['name: Contract'],
   ],
   ['not what a small number only looks like', [deed('search', 'On 12 May\nRow 12')], 12, []],
   ['not for a word', [deed('search', { mails: [{ id: 'm1', label: 'archived' }] })], 'archived', []],
   [
     'in a field of another name',
-    [deed('list', [{ id: 'C02', name: 'news' }])],
-    'C02',
+    [deed('list', [{ id: 'C02AB3CD4', name: 'news' }])],
+    'C02AB3CD4',
     ['name: news'],
     'channel',
   ],
@@ -191,7 +220,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
 })
 
 test('a table of very many cells can be changed after it was read', () => {
-  const table = deed('read', { id: 'sheet1', rows: new Array(150_000).fill({ cell: 1 }) })
-  const parts = detailsBehindIds({ done: [table], input: '' } as never)({ path: 'id', value: 'sheet1' })
+  const table = deed('read', { id: '1aB2cD3eF', rows: new Array(150_000).fill({ cell: 1 }) })
+  const parts = detailsBehindIds({ done: [table], input: '' } as never)({ path: 'id', value: '1aB2cD3eF' })
   expect(parts).toHaveLength(30)
 })

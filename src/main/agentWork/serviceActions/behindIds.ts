@@ -90,10 +90,14 @@ function detailsIn(deeds: readonly Searchable[], id: string, path: string): read
   return isMade && isNew ? [...readableFields(input), ...read] : read
 }
 
-/** Whether a field has an id that only one thing can have. Each folder has its own mail 5, and each project its issue 5. */
+/**
+ * Whether a field has an id that only one thing can have. Each folder has its own mail 5, each drawing its part 1:2, and each
+ * document its tab t.0.
+ */
 function canMean(id: string, path: string): boolean {
   const [last = ''] = wordsInName(path).filter(Boolean).map(plainly).reverse()
-  return !/^\d{1,9}$/.test(id) && (IS_ID.test(last) || /\d.*\p{L}|\p{L}.*\d/u.test(id))
+  const isCounted = /^(?:\d{0,9}|.{1,7})$/.test(id.replace(/[\W_]/g, ''))
+  return !isCounted && (IS_ID.test(last) || /\d.*\p{L}|\p{L}.*\d/u.test(id))
 }
 
 /** Whether a record that a tool got or answered is the thing with an id. It can only name it, as a subtask does its task. */

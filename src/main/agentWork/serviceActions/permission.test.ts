@@ -227,12 +227,22 @@ test('the question says what will be done, where and with what, and its answer i
 
 test('a server’s tool gets an id, and the question says what that is', async () => {
   const done = [
-    { name: 'search', effect: 'reads', input: {}, answer: '{"id":"18c2","subject":"Tax papers"}' },
+    {
+      name: 'search',
+      effect: 'reads',
+      input: {},
+      answer: '{"id":"18c2f3a4b5c6d7e1","subject":"Tax papers"}',
+    },
   ]
-  const deleting = { name: 'delete_mail', route: 'mcp', effect: 'overwrites', input: { id: '18c2' } } as const
+  const deleting = {
+    name: 'delete_mail',
+    route: 'mcp',
+    effect: 'overwrites',
+    input: { id: '18c2f3a4b5c6d7e1' },
+  } as const
   await refusal(deleting, undefined, { done })
   const parts = [{ label: 'subject', value: 'Tax papers' }]
-  expect(ask.mock.lastCall?.[0].fields).toEqual([{ label: 'id', value: '18c2', parts }])
+  expect(ask.mock.lastCall?.[0].fields).toEqual([{ label: 'id', value: '18c2f3a4b5c6d7e1', parts }])
 })
 
 const pays = { name: 'create_invoice', platformId: 'stripe', credentialId: stripe } as const
