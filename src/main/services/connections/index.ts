@@ -53,7 +53,6 @@ export { askWithKey, type KeyedService } from './keyed.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
-export { KeyWithheld } from './mcp/failures.ts'
 export {
   dataIn,
   extractText,

@@ -4,7 +4,7 @@ import { ExplainedError, forUser, messageOf } from '../../../frame/errors/index.
 import { HttpError } from '../../../frame/http/index.ts'
 import { broadcastToRenderer } from '../../../frame/messages/index.ts'
 import { notifyWithoutWindow } from '../../../frame/notifications/index.ts'
-import { isAccessRefused, KeyWithheld, updatePlatformValidity } from '../../../services/connections/index.ts'
+import { isAccessRefused, updatePlatformValidity } from '../../../services/connections/index.ts'
 import { noteOutcomeOfLook } from '../store/triggers.ts'
 
 /** After this many failures in a row, the rest of the account has to wait for the next look. */
@@ -29,13 +29,13 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
     problems,
     /**
      * Reads one part for these workflows, or only prepares that. Answers whether it has worked. `read` answers false where it had
-     * nothing to ask for.
+     * nothing to ask for. What a named server refuses (not `isOwn`) says nothing of the account.
      */
     async attempt(
       what: string,
       watching: readonly Workflow[],
       read: () => Promise<unknown>,
-      isWhole = true,
+      { isWhole = true, isOwn = true } = {},
     ): Promise<boolean> {
       const concerned = watching.map(({ id }) => id)
       if (inVain >= PATIENCE) {
@@ -51,7 +51,7 @@ export function lookAt({ id: credId, isValid }: PlatformCredential) {
         console.warn(`[EventPoller] ${what}: ${messageOf(error)}`)
         const reason = error instanceof ExplainedError ? error.sentence : forUser(error, 'event poller')
         problems.push(reason)
-        if (isAccessRefused(error) && !(error instanceof KeyWithheld)) refusal ??= reason
+        if (isOwn && isAccessRefused(error)) refusal ??= reason
         const isReached = !isWithoutAnswer(error)
         inVain = isReached ? 0 : inVain + 1
         why = reason

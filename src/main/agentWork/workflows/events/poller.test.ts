@@ -5,13 +5,13 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../../test/request.ts'
 import { CLIENT } from '../../../../../test/services/accounts.ts'
 import { asPython, startMcp } from '../../../../../test/services/mcp.ts'
-import type { ConnectorTriggerConfig, PlatformCredential } from '../../../../contract/index.ts'
+import type { ConnectorTriggerConfig } from '../../../../contract/index.ts'
 import { registerEventHandlers } from '../../../frame/events/index.ts'
 import { db, setAppPref } from '../../../frame/storage/index.ts'
 import { createAgent } from '../../../records/agents/index.ts'
 import {
+  disconnectAll,
   getPlatformCredential,
-  KeyWithheld,
   registerConnectionHandlers,
   withServiceToken,
 } from '../../../services/connections/index.ts'
@@ -19,7 +19,6 @@ import { registerWorkflowHandlers } from '../channels.ts'
 import { whyStopped } from '../stopped.ts'
 import { listWorkflowRuns } from '../store/runs.ts'
 import { forgetSeenEvents, noteOutcomeOfLook, whyBlind } from '../store/triggers.ts'
-import { lookAt } from './look.ts'
 import { pollOnce, verifyConnectorCredentials } from './poller.ts'
 
 const issues: object[] = []
@@ -614,18 +613,28 @@ test('mails wait while the account in which a step acts lets nobody in, unless t
   expect(started()).toEqual([2, 2])
 })
 
-test('a named server that isn’t given the key of the connection has not refused it', async () => {
-  const id = await connect('custom_mcp', {}, mcp.address)
-  const account = () => getPlatformCredential(id) as PlatformCredential
-  const look = lookAt(account())
-  const ask = () => Promise.reject(new KeyWithheld(new URL('https://crm.example/mcp')))
-  await look.attempt('Not given', [], ask)
-  look.end()
-  expect(look.problems).toEqual([
-    expect.stringMatching(/^crm.example asks for a key .* Custom MCP Server\.$/),
-  ])
-  expect(account().isValid).toBeNull()
-})
+test.each([
+  ['a key that it took', { key: 'Key-1234' }, { key: 'Key-5678' }],
+  ['whoever hasn’t signed in', 'anybody', 'signed in'],
+] as const)(
+  'a named server that refuses %s says nothing of the account, and its own server isn’t asked instead',
+  async (_, before, after) => {
+    const named = await startMcp([{ name: 'list_deals', readOnly: true, run: () => asPython([]) }])
+    named.now.admits = before
+    const key = before === 'anybody' ? undefined : before.key
+    const id = await connect('custom_mcp', key ? { authType: 'api_key', apiKey: key } : {}, mcp.address)
+    await request('platform:mcpAddEndpoint', id, 'crm', named.address)
+    await request('platform:mcpVerify', id, 'crm')
+    await watch(id, { capabilitySource: 'mcp', capabilityName: 'list_deals' })
+    named.now.admits = after
+    await disconnectAll()
+    const { host } = new URL(named.address)
+    for (let look = 0; look < 2; look++) {
+      expect(await poll()).toMatchObject({ problems: [expect.stringContaining(host)] })
+      expect(getPlatformCredential(id)?.isValid).not.toBe(false)
+    }
+  },
+)
 
 test.each([
   ['a weekend', 3, 3],

@@ -37,16 +37,19 @@ export async function watchTools(
 }
 
 /**
- * The product whose server is asked. Undefined if it has no server that works, since nobody can then say what is new.
+ * The product whose server is asked. Undefined if it has no server that works, since nobody can then say what is new. One that
+ * wants a sign-in now is still asked, and none in its place that was never connected.
  */
 function productOf(
   { id, platformId }: PlatformCredential,
   { connectorConfig }: Workflow,
 ): string | undefined {
   if (connectorConfig?.capabilitySource !== 'hybrid') {
-    const verified = getMcpEndpointsForCredential(id).filter(({ mcpVerified }) => mcpVerified)
-    const own = verified.find(({ productId }) => productId === platformId)
-    return (own ?? verified[0])?.productId ?? platformId
+    const all = getMcpEndpointsForCredential(id)
+    const verified = all.filter(({ mcpVerified }) => mcpVerified)
+    const known = verified.length > 0 ? verified : all.filter(({ mcpVerifiedAt }) => mcpVerifiedAt)
+    const own = known.find(({ productId }) => productId === platformId)
+    return (own ?? known[0])?.productId ?? platformId
   }
   const endpoint = getMcpEndpoint(id, connectorConfig.productId ?? '')
   return endpoint?.mcpVerified && endpoint.mcpTierConfirmed !== 'rest_only' ? endpoint.productId : undefined
@@ -59,13 +62,14 @@ async function watchServer(
   look: Look,
 ): Promise<void> {
   let tools: readonly MCPTool[] = []
+  const isOwn = server.productId === platformId
   const isListed = await look.attempt(
     `Could not fetch tool annotations for ${alias} — skipping MCP poll`,
     workflows,
     async () => {
       tools = await asUser(server, listTools)
     },
-    false,
+    { isWhole: false, isOwn },
   )
   if (!isListed) return
   const wanted = workflows.flatMap(workflow => toolsFor(workflow, tools).map(name => ({ workflow, name })))
@@ -81,7 +85,7 @@ async function watchServer(
         concerned,
       )
     } else {
-      await look.attempt(`MCP poll failed for ${alias} tool=${name}`, concerned, async () => {
+      const read = async () => {
         const checkedAt = new Date()
         const result = await asUser(server, (url, auth) => callTool(url, auth, name, {}))
         // A refusal taken for an empty list would leave all that is there for the next look, as new.
@@ -91,7 +95,8 @@ async function watchServer(
           const list = { workflow, name, productId: server.productId, fired: 'Triggered', within }
           await startRunsForNew(list, items, checkedAt)
         }
-      })
+      }
+      await look.attempt(`MCP poll failed for ${alias} tool=${name}`, concerned, read, { isOwn })
     }
   }
 }
