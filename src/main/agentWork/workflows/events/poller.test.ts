@@ -243,6 +243,29 @@ test.each([
   },
 )
 
+test.each([
+  ['a key that it took', { key: 'Key-1234' }, { key: 'Key-5678' }],
+  ['whoever hasn’t signed in', 'anybody', 'signed in'],
+] as const)(
+  'a named server that refuses %s says nothing of the account, and its own server isn’t asked instead',
+  async (_, before, after) => {
+    const named = await startMcp([{ name: 'list_deals', readOnly: true, run: () => asPython([]) }])
+    named.now.admits = before
+    const key = before === 'anybody' ? undefined : before.key
+    const id = await connect('custom_mcp', key ? { authType: 'api_key', apiKey: key } : {}, mcp.address)
+    await request('platform:mcpAddEndpoint', id, 'crm', named.address)
+    await request('platform:mcpVerify', id, 'crm')
+    await watch(id, { capabilitySource: 'mcp', capabilityName: 'list_deals' })
+    named.now.admits = after
+    await disconnectAll()
+    const { host } = new URL(named.address)
+    for (let look = 0; look < 2; look++) {
+      expect(await poll()).toMatchObject({ problems: [expect.stringContaining(host)] })
+      expect(getPlatformCredential(id)?.isValid).not.toBe(false)
+    }
+  },
+)
+
 test('an hour without network before a weekend and a moment after it say nothing of a server', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const look = () => noteOutcomeOfLook(['w'], 'It gives no answer.', false)
@@ -612,29 +635,6 @@ test('mails wait while the account in which a step acts lets nobody in, unless t
   await poll()
   expect(started()).toEqual([2, 2])
 })
-
-test.each([
-  ['a key that it took', { key: 'Key-1234' }, { key: 'Key-5678' }],
-  ['whoever hasn’t signed in', 'anybody', 'signed in'],
-] as const)(
-  'a named server that refuses %s says nothing of the account, and its own server isn’t asked instead',
-  async (_, before, after) => {
-    const named = await startMcp([{ name: 'list_deals', readOnly: true, run: () => asPython([]) }])
-    named.now.admits = before
-    const key = before === 'anybody' ? undefined : before.key
-    const id = await connect('custom_mcp', key ? { authType: 'api_key', apiKey: key } : {}, mcp.address)
-    await request('platform:mcpAddEndpoint', id, 'crm', named.address)
-    await request('platform:mcpVerify', id, 'crm')
-    await watch(id, { capabilitySource: 'mcp', capabilityName: 'list_deals' })
-    named.now.admits = after
-    await disconnectAll()
-    const { host } = new URL(named.address)
-    for (let look = 0; look < 2; look++) {
-      expect(await poll()).toMatchObject({ problems: [expect.stringContaining(host)] })
-      expect(getPlatformCredential(id)?.isValid).not.toBe(false)
-    }
-  },
-)
 
 test.each([
   ['a weekend', 3, 3],
