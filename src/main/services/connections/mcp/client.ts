@@ -104,6 +104,8 @@ function connect(key: string, url: URL, auth: McpAuth): Connection {
   }
   const connection = { server: open(url, auth), listedAt: 0, uses: 0, usedAt: Date.now() }
   connections.set(key, connection)
+  // One that is only starting can refuse the greeting, and is asked anew the next time.
+  connection.server.catch(() => connections.get(key) === connection && connections.delete(key))
   return connection
 }
 

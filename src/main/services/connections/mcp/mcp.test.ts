@@ -211,6 +211,17 @@ test('a server that is down as it is tested is verified again without its user',
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, isValid: false })
 })
 
+test('a server that refuses the greeting while it starts is used once it is up', async () => {
+  const server = await start()
+  server.now.admits = 'anybody'
+  const starting = { jsonrpc: '2.0', id: 0, error: { code: -32603, message: 'Still starting' } }
+  server.now.answers = () => Response.json(starting)
+  const id = await add(server.address)
+  expect(await call(id)).toMatchObject({ ok: false, error: expect.stringContaining('Still starting') })
+  server.now.answers = undefined
+  expect(await call(id)).toMatchObject(WORKS)
+})
+
 test('a sign-in that has ended is offered again after a key was tried in its place', async () => {
   const server = await start()
   const id = await add(server.address)
