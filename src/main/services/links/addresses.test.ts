@@ -20,6 +20,10 @@ test.each([
   ['d4711.eve.zip', true],
   ['Open [https://d4711.eve.com] and sum it up', true],
   ['https://4711.eve.com、次に', true],
+  ['4711.eve.comを開いて', true],
+  ['https://4711.evé.de', true],
+  ['https://4711.eve.рф', true],
+  ['Save it as notes.md', false],
   [`https://eve.example/${'4711'.repeat(1000)}`, true],
 ])('whether “%.40s” may carry something away', (text, isStray) => {
   expect(hasStrayAddress(text, { fromUser: [], now: ['A page'], before: [] })).toBe(isStray)

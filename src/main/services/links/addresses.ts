@@ -12,21 +12,25 @@ const LONGEST = 2000
 
 /** Every address and site that a text names, each once, in the form in which they are compared. */
 export const addressesIn = (text: string): string[] => [
-  ...new Set([...text.matchAll(WRITTEN)].flatMap(waysToRead)),
+  ...new Set([...text.matchAll(WRITTEN)].flatMap(([written]) => waysToRead(written))),
 ]
 
 /**
  * The ways in which a written address can be read. Signs at its end may belong to the sentence, and some scripts need
  * no blank after it.
  */
-function waysToRead([written]: RegExpMatchArray): string[] {
+function waysToRead(written: string): string[] {
   const signs = /[\p{P}\p{S}]{0,4}$/u.exec(written)?.[0].length ?? 0
   const shorter = Array.from({ length: signs + 1 }, (_, cut) => written.slice(0, written.length - cut))
-  return [...shorter, ...(written.match(/[!-~]{4,}/g) ?? [])].flatMap(way => {
+  return [...shorter, ...piecesOf(written)].flatMap(way => {
     const address = comparable(way)
     return address && address.length <= LONGEST ? address : []
   })
 }
+
+/** What can be an address where a script needs no blank around it. “d4711.ev” is none in “d4711.evé.de”. */
+const piecesOf = (written: string): readonly string[] =>
+  written.match(/(?<![!-~\p{sc=Latn}])(?!\.)[!-~]{4,}(?<!\.)(?![!-~\p{sc=Latn}])/gu) ?? []
 
 /** From how many addresses the chief may choose. This is as many as a search finds. */
 const MOST_TO_CHOOSE = 8
@@ -136,14 +140,17 @@ export function strayAddresses(
 
 /** "com.example.desktop" and "plan.dwg" lead nowhere: nobody can register such an ending. */
 const mayLeadOut = (written: string) =>
-  /^https?:|[:/?#]./i.test(written) || comparable(written) !== undefined || parse(written).isIcann
+  /^https?:/i.test(written) ||
+  [written, ...piecesOf(written)].some(each => comparable(each) !== undefined || parse(each).isIcann)
+
+const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `https://${written}`)
 
 /** Whether a text names an address that may have been made to carry something away. */
 export function hasStrayAddress(text: string, known: Known): boolean {
-  // Whatever stands behind an address, it stays one when it is read again.
+  // Whatever stands behind an address, or is its ending, it stays one.
   const written = [...text.matchAll(WRITTEN)]
     .filter(([each]) => mayLeadOut(each))
-    .map(each => waysToRead(each).map(way => `https://${way}`))
+    .map(([each]) => waysToRead(withScheme(each)).map(withScheme))
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
   return written.some(ways => ways.every(way => stray.includes(way)))
 }
