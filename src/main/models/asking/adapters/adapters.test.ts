@@ -638,6 +638,16 @@ it('says that Perplexity has searched the web, and which pages it names', async 
   expect(found).toEqual([[], ['https://lamps.example/green'], []])
 })
 
+it('reads an answer beside which a server names its sources in a shape of its own', async () => {
+  const own = new OpenAICompatibleAdapter('x', 'custom', 'k', vendors.elevenlabs.baseUrl)
+  const choices = [{ delta: { content: 'Yes.' }, finish_reason: 'stop' }]
+  for (const more of [{ citations: { 1: 'a.pdf' } }, { search_results: [null] }, { search_results: {} }]) {
+    const told = `data: ${JSON.stringify({ choices, ...more })}\n\n`
+    vendors.elevenlabs.on('/chat/completions', () => new Response(told))
+    expect(await hear(own)).toEqual({ text: 'Yes.' })
+  }
+})
+
 it('lets the vendor go on with a search that it has paused, six times at most', async () => {
   const search = { tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
   const paused = { text: 'I look it up.', search: 'paused' } as const

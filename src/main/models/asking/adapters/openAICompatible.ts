@@ -438,9 +438,9 @@ interface Chunk {
     readonly message?: Delta
     readonly finish_reason?: string | null
   }[]
-  /** The pages that one vendor has found for its answer. */
-  readonly citations?: readonly string[] | null
-  readonly search_results?: readonly { readonly url: string }[] | null
+  /** The pages that one vendor has found for its answer. Other servers send anything under these names. */
+  readonly citations?: unknown
+  readonly search_results?: unknown
 }
 
 const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = {
@@ -516,11 +516,8 @@ function completion(
         return { text: CALL_MARKS.opening + call + CALL_MARKS.closing }
       }
       const { choices, usage, citations, search_results } = parseEvent<Chunk>(name, data)
-      const pages = new Set([
-        ...(found ?? []),
-        ...(citations ?? []),
-        ...(search_results ?? []).map(({ url }) => url),
-      ])
+      const listed = [citations, search_results].flat().map(page => Object(page).url ?? page)
+      const pages = new Set([...(found ?? []), ...listed.filter(page => typeof page === 'string')])
       if (pages.size !== found?.size) onSearched?.([...pages])
       found = pages
       const { message = {}, delta, finish_reason } = choices?.[0] ?? {}
