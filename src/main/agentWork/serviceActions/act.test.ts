@@ -2787,6 +2787,26 @@ test('an agent uses the tools of all servers of an account, and says which one i
   })
 })
 
+test('what was ticked for a named server doesn’t hold for another one of its name', async () => {
+  const [own, ...servers] = await Promise.all(
+    ['list_orders', 'add_customer', 'add_customer'].map(name => startMcp([{ name, readOnly: false }])),
+  )
+  const credentialId = await connect('custom_mcp', {}, own?.address)
+  Object.assign(own?.now ?? {}, { admits: 'anybody' })
+  permit(credentialId, 'write')
+  ask.mockResolvedValue({ isAgreed: true, isTicked: true })
+  for (const { now, address } of servers) {
+    now.admits = 'anybody'
+    await request('platform:mcpAddEndpoint', credentialId, 'crm', address)
+    await request('platform:mcpVerify', credentialId, 'crm')
+    for (const name of ['Ann', 'Bob']) {
+      choosing(['add_customer', { name }], ['answer_user'])
+      await task('custom_mcp', `Enter ${name}`, { platformCredentialId: credentialId })
+    }
+  }
+  expect([ask.mock.calls.length, ...servers.map(({ ran }) => ran.length)]).toEqual([2, 2, 2])
+})
+
 test('a named server that gives no answer holds up neither a task nor what the service itself can do', async () => {
   const named = await startMcp([{ name: 'list_issues', readOnly: true }])
   named.now.admits = 'anybody'

@@ -4,7 +4,8 @@ import { sessionLog } from '../../frame/storage/index.ts'
 import { clipLine } from '../../frame/text/index.ts'
 import { doWork } from '../../frame/work/index.ts'
 import { routeTask, whoseRequest } from '../../models/prompts/index.ts'
-import { askAgainAbout, listSparedActions } from './spared.ts'
+import { onServerGone } from '../../services/connections/index.ts'
+import { askAgainAbout, askAgainAboutServer, listSparedActions } from './spared.ts'
 import { executePlatformTask } from './task.ts'
 
 export function registerActingHandlers(): void {
@@ -24,6 +25,7 @@ export function registerActingHandlers(): void {
     }
   })
   handle('agent:executePlatformTask', executePlatformTask)
+  onServerGone(askAgainAboutServer)
   handle('governance:spared:list', listSparedActions)
   handle('governance:spared:end', askAgainAbout)
 }

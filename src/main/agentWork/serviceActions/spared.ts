@@ -58,4 +58,9 @@ export function askAgainAbout(id: string): boolean {
   return isGone
 }
 
+/** Asks again about all that a server does, since it is gone. Another one can be called so later, and belong to somebody else. */
+export function askAgainAboutServer(credentialId: string, platformId: string): void {
+  for (const { id } of spared.where({ credentialId, platformId })) askAgainAbout(id)
+}
+
 const announce = () => broadcastToRenderer('ui:stateChanged', { domain: 'governance' })

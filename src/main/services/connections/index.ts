@@ -51,6 +51,7 @@ export {
 export { type Item, itemsIn, listNameIn } from './items.ts'
 export { askWithKey, type KeyedService } from './keyed.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
+export { onServerGone } from './mcp/channels.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
 export {

@@ -89,10 +89,18 @@ async function preview(
   return { text, isError: result.isError, content: result.content }
 }
 
+let whenGone = (_credentialId: string, _productId: string): void => {}
+
+/** Hands in what else goes with a server that was removed, or has made way for another one of its name. */
+export function onServerGone(forget: typeof whenGone): void {
+  whenGone = forget
+}
+
 /** Adds a server. Its address is stored with the secrets, since it can contain one. */
 function addServer(credentialId: string, productId: string, address: string): McpEndpoint[] {
   const { href } = asServerUrl(address)
   const { namedMcpServerUrls } = getPlatformCredentialData(credentialId) ?? {}
+  if (namedMcpServerUrls?.[productId] !== href) whenGone(credentialId, productId)
   mergePlatformCredentialData(credentialId, {
     namedMcpServerUrls: { ...namedMcpServerUrls, [productId]: href },
   })
@@ -101,6 +109,7 @@ function addServer(credentialId: string, productId: string, address: string): Mc
 }
 
 function removeServer(credentialId: string, productId: string): McpEndpoint[] {
+  whenGone(credentialId, productId)
   removeMcpEndpoint(credentialId, productId)
   const { [productId]: removed, ...others } =
     getPlatformCredentialData(credentialId)?.namedMcpServerUrls ?? {}
