@@ -89,11 +89,13 @@ test('an address in the request chooses the account, whatever the model says', a
 })
 
 test('a whole label chooses the account, and the name of its service chooses none', async () => {
-  const accounts = ['GitHub', 'Work GitHub', 'Work'].map(name => ({ id: name, platformId: 'github', name }))
+  const names = ['GitHub', 'Work GitHub', 'Work', 'GitHub 2']
+  const accounts = names.map(name => ({ id: name, platformId: 'github', name }))
   for (const [instruction, id, chosen = id] of [
     ['List the open issues in work GitHub', 'Work GitHub', 'GitHub'],
     ['List the open issues in GitHub', 'Work GitHub'],
     ['List the open issues that I can work on', 'GitHub'],
+    ['Create in GitHub 2 issues about lamps', 'GitHub'],
   ] as const) {
     openai.next(JSON.stringify({ route: 'platform', platformId: 'github', platformCredentialId: chosen }))
     expect(await routeTask(instruction, accounts, { agent: null })).toMatchObject({

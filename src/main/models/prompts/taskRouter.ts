@@ -76,13 +76,17 @@ export async function askForAll<T>(
   throw failure
 }
 
-/** If the user has several accounts at a service and the instruction names one, only that one is left. */
+/**
+ * If the user has several accounts at a service and the instruction names one, only that one is left. A number at the end can
+ * count what follows: “Create in Notion 2 pages.” Then the model decides.
+ */
 function withoutUnnamed(
   instruction: string,
   platforms: readonly ConnectedPlatform[],
 ): readonly ConnectedPlatform[] {
   const isNamed = (platform: ConnectedPlatform) => isAccountNamed(platform, instruction)
-  const chosen = new Set(platforms.filter(isNamed).map(({ platformId }) => platformId))
+  const clear = platforms.filter(platform => isNamed(platform) && !/ \d+$/.test(platform.name))
+  const chosen = new Set(clear.map(({ platformId }) => platformId))
   return platforms.filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
 }
 
