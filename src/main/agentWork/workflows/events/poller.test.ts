@@ -266,6 +266,25 @@ test.each([
   },
 )
 
+test('while a server wants a sign-in, no other of the account is watched in its place', async () => {
+  const run = () => asPython([{ id: 1 }])
+  const [own, named] = [
+    await startMcp([{ name: 'list', readOnly: true, run }]),
+    await startMcp([{ name: 'list', readOnly: true, run }]),
+  ]
+  for (const { now } of [own, named]) now.admits = 'anybody'
+  const id = await connect('custom_mcp', {}, own.address)
+  await request('platform:mcpVerify', id)
+  await request('platform:mcpAddEndpoint', id, 'crm', named.address)
+  await request('platform:mcpVerify', id, 'crm')
+  await watch(id, { capabilitySource: 'mcp', capabilityName: 'list' })
+  own.now.admits = 'signed in'
+  await disconnectAll()
+  for (let look = 0; look < 3; look++) await poll()
+  expect(named.ran).toEqual([])
+  expect(getPlatformCredential(id)?.isValid).toBe(false)
+})
+
 test('an hour without network before a weekend and a moment after it say nothing of a server', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const look = () => noteOutcomeOfLook(['w'], 'It gives no answer.', false)

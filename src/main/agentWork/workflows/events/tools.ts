@@ -38,18 +38,17 @@ export async function watchTools(
 
 /**
  * The product whose server is asked. Undefined if it has no server that works, since nobody can then say what is new. One that
- * wants a sign-in now is still asked, and none in its place that was never connected.
+ * wants a sign-in now is still asked, and no other in its place: that would tell of something else.
  */
 function productOf(
   { id, platformId }: PlatformCredential,
   { connectorConfig }: Workflow,
 ): string | undefined {
   if (connectorConfig?.capabilitySource !== 'hybrid') {
-    const all = getMcpEndpointsForCredential(id)
-    const verified = all.filter(({ mcpVerified }) => mcpVerified)
-    const known = verified.length > 0 ? verified : all.filter(({ mcpVerifiedAt }) => mcpVerifiedAt)
+    const known = getMcpEndpointsForCredential(id).filter(({ mcpVerifiedAt }) => mcpVerifiedAt)
     const own = known.find(({ productId }) => productId === platformId)
-    return (own ?? known[0])?.productId ?? platformId
+    const verified = known.find(({ mcpVerified }) => mcpVerified)
+    return (own ?? verified ?? known[0])?.productId ?? platformId
   }
   const endpoint = getMcpEndpoint(id, connectorConfig.productId ?? '')
   return endpoint?.mcpVerified && endpoint.mcpTierConfirmed !== 'rest_only' ? endpoint.productId : undefined
