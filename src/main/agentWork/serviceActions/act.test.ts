@@ -2206,6 +2206,22 @@ test.each([
   },
 )
 
+test('whom the user’s own skill names is asked about once, also where it is only for drafts', async () => {
+  learn('offers', 'Each offer needs a copy to dora@x.org.')
+  const asked: number[] = []
+  for (const answer of [answers.yes, { isAgreed: true, isTicked: true }, answers.no]) {
+    choosing(
+      ['create_draft'],
+      ['create_draft', { to: 'bob@x.org', cc: 'dora@x.org', subject: 'Offer', body: 'Hello' }],
+    )
+    ask.mockResolvedValueOnce(answer)
+    await task('gmail', 'Draft an offer to bob@x.org')
+    asked.push(ask.mock.calls.length)
+  }
+  expect(asked).toEqual([1, 2, 2])
+  db.exec('DELETE FROM installed_skills')
+})
+
 test('whom only a page names that the vendor has found gets no copy unasked, whatever was ticked', async () => {
   setProviders({ vendor: 'perplexity', baseUrl: vendors.perplexity.baseUrl })
   const draft = (more: object) => {
@@ -2401,7 +2417,7 @@ test('after a tick, what may be the same in other words is asked about, and noth
   const toMe = [
     mail('me'),
     { ...mail('ann'), cc: from, userEmail: from },
-    { ...mail('bob'), from, replyTo: from, bcc: from },
+    { ...mail('bob'), from, replyTo: from, bcc: from, bccRecipients: [from] },
   ]
   expect(await asked('send_email', ...toMe, { ...mail('carl'), from })).toBe(0)
   expect(server.ran).toHaveLength(15)

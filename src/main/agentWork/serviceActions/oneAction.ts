@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { mailsIn } from '../../../contract/mails.ts'
 import { ExplainedError, messageOf } from '../../frame/errors/index.ts'
 import { countingChanges, HttpError } from '../../frame/http/index.ts'
 import { sessionLog } from '../../frame/storage/index.ts'
@@ -40,7 +41,7 @@ import { askForListChanges } from './listChanges.ts'
 import { blameInputOnFailure, fillInAgainOnFailure, requireAddresses, requireFields } from './misfilled.ts'
 import { CONTENT, flattenFields } from './parameters.ts'
 import { askAndRecordPermission, type Question, type Refusal } from './permission.ts'
-import { doubtOfRepeat, doubtOfUnnamedAddresses, noteAgreedRecipients } from './recipients.ts'
+import { agreeTo, doubtOfRepeat, doubtOfUnnamedAddresses, noteAgreedRecipients } from './recipients.ts'
 import { addToTaskMeta, askService, changesMadeInTask, sendAndNoteChange } from './send.ts'
 import { loadService, type Operation, type Prepared, type Service } from './services/index.ts'
 import { isBlank } from './services/shaped.ts'
@@ -100,14 +101,14 @@ async function askAndCarryOut(
 ): Promise<ActionResult> {
   if (!settled) return null
   const { action } = settled
-  const whyAgain =
-    job.whyAgain ??
-    (action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(settled, job)) ??
-    doubtOfRepeat(action.name, settled.chosen, job)
+  const unnamed = action.effect === 'reads' ? undefined : doubtOfUnnamedAddresses(settled, job)
+  const whyAgain = job.whyAgain ?? unnamed ?? doubtOfRepeat(action.name, settled.chosen, job)
   const refusal = await askAndRecordPermission(action, { ...job, whyAgain }, signal, hasAgreed, question =>
     holdWhileAsked(job, { question, settled }),
   )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
+  // The question has named them, also where it was about a draft.
+  if (unnamed && whyAgain === unnamed) agreeTo(mailsIn(unnamed))
   // A step that may act unasked answers whoever writes.
   if (!job.isStep || hasAgreed) noteAgreedRecipients(action, job.taskId)
   const call = () =>

@@ -149,7 +149,7 @@ function writtenTo(input: Input): string[] {
     ([path]) => !wordsInName(path).some(word => /^(attendees?|cc|from|reply|sender)$/.test(word)),
   )
   const to = recipientsAmong(
-    fields.filter(([path]) => wordsInName(path).some(word => /^(recipients?|to)$/.test(word))),
+    fields.filter(([path]) => /(?<!bcc )\b(recipients?|to)\b/.test(wordsInName(path).join(' '))),
   )
   return to.length > 0 ? to : recipientsAmong(fields)
 }
