@@ -91,9 +91,10 @@ export function registerConnectionHandlers(): void {
 
 /** A key stays with the server that has worked with it. Whoever had only mistyped the address needn't enter it again. */
 function keyHostAfter(id: string, { mcpServerUrl, ...keys }: CredentialFields): string | undefined {
-  if (Object.keys(keys).length > 0) return undefined
+  if (Object.keys(keys).length > 0) return ''
   const own = { credentialId: id, productId: getPlatformCredential(id)?.platformId ?? '' }
   const { keyHost } = getPlatformCredentialData(id) ?? {}
+  // Earlier versions didn't note it.
   const hasWorked = getMcpEndpoint(id, own.productId)?.mcpVerifiedAt
   return keyHost ?? (hasWorked ? URL.parse(resolveMcpEndpointUrl(own) ?? '')?.hostname : undefined)
 }

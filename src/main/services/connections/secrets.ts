@@ -34,7 +34,7 @@ export interface PlatformCredentialData {
   /** The addresses of its other MCP servers, by product id. */
   readonly namedMcpServerUrls?: Readonly<Record<string, string>>
   readonly mcpApiKey?: string
-  /** The MCP server that the key was entered for, if the connection now has another. */
+  /** The host of the MCP server that has worked with the key; empty if none has since it was entered. */
   readonly keyHost?: string
   readonly gatewayToken?: string
   /** Where the sign-in to an MCP server is refreshed, and the client that it was made with. */

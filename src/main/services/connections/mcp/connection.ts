@@ -53,7 +53,9 @@ function isKeyRefused(server: ServerOfConnection, error: unknown): boolean {
 async function withToken<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {
   const { url, token } = await signedIn(server)
   try {
-    return await request(url, authAt(url, token))
+    const answer = await request(url, authAt(url, token))
+    noteKeyWorks(server, url, token)
+    return answer
   } catch (error) {
     const secrets = secretsOf(server)
     if (!(error instanceof OAuthRequiredError) || error.wantsMore || !isRenewable(secrets)) throw error
@@ -103,7 +105,23 @@ function isMeantFor(server: ServerOfConnection, secrets: PlatformCredentialData)
   const productId = getPlatformCredential(credentialId)?.platformId ?? ''
   if (isSuite(productId)) return isSuiteHost(productId, hostname)
   const own = resolveMcpEndpointUrl({ credentialId, productId }, secrets) ?? ''
-  return hostname === (keyHost ?? URL.parse(own)?.hostname)
+  return hostname === (keyHost || URL.parse(own)?.hostname)
+}
+
+/** From now on, a key stays with the first of the connection's own servers that takes it. */
+function noteKeyWorks(server: ServerOfConnection, { hostname }: URL, token?: string): void {
+  const { credentialId, productId } = server
+  const secrets = secretsOf(server)
+  // A public address stays with its service, whatever it is.
+  const isOwn = getPlatformCredential(credentialId)?.platformId === productId && !catalogueAddress(productId)
+  // The user can have entered another key meanwhile.
+  if (!token || token !== tokenIn(secrets) || !isOwn || secrets.keyHost || secrets.oauthResource) return
+  try {
+    mergePlatformCredentialData(credentialId, { keyHost: hostname })
+  } catch (error) {
+    // What the server has done counts all the same.
+    console.warn('[Connections] Where a key works was not stored:', error)
+  }
 }
 
 const authAt = ({ href }: URL, token?: string): McpAuth =>

@@ -544,6 +544,29 @@ test('a key stays with the server that it was entered for, and whoever doesn’t
   expect(await verify(id)).toMatchObject({ ok: true })
 })
 
+test('a key also stays where it was only used and never verified, and one that was refused there goes along', async () => {
+  const [own, other] = [await start(), await start()]
+  own.now.admits = { key: 'Key-of-the-first' }
+  other.now.admits = { key: 'Key-of-the-other' }
+  const toldTo = givenNames({ 'own.example': own, 'moved.example': other })
+  const id = await add('https://own.example/mcp')
+  const enter = (mcpApiKey: string) => request('platform:setCredentials', id, { authType: 'mcp', mcpApiKey })
+  const move = () =>
+    request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: 'https://moved.example/mcp' })
+  await enter('Key-of-the-first')
+  expect(await call(id)).toMatchObject(WORKS)
+  await move()
+  expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  expect([...toldTo]).toEqual(['own.example'])
+
+  await request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: 'https://own.example/mcp' })
+  expect(await verify(id)).toMatchObject({ ok: true })
+  await enter('Key-of-the-other')
+  expect(await verify(id)).toMatchObject({ ok: false })
+  await move()
+  expect(await verify(id)).toMatchObject({ ok: true })
+})
+
 test.each([
   ['google_workspace', 'gmailmcp.googleapis.com', 'googleapis.com.eve.example'],
   ['microsoft_365', 'mcp.svc.cloud.microsoft', 'crm.example'],
