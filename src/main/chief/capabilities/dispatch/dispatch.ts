@@ -1,4 +1,4 @@
-import { isQuestion, onlyAsks } from '../../../../contract/words.ts'
+import { fold, isMentioned, isQuestion, onlyAsks } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { writeWhenRoom } from '../../../frame/storage/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
@@ -11,7 +11,7 @@ import {
   effectOfCapability,
   getDescriptor,
 } from '../catalogue/index.ts'
-import { decideOnAsking, doubtOfAddresses, isUsersOwn, mayCarryAway, noteTextKept } from '../consent/index.ts'
+import { decideOnAsking, doubtOfAddresses, mayCarryAway, noteTextKept } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { stripRefs, validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -70,6 +70,13 @@ const INSTEAD: Readonly<Record<string, string>> = {
   'skillAcq.ctrl': 'curriculum.source',
 }
 
+/** Whether a text stands as it is in one of the user's messages. Out of all their words, a page can make any order. */
+function isTypedByUser({ value }: CapabilityParams, { heard }: DispatchContext): boolean {
+  if (typeof value !== 'string') return false
+  const text = fold(value)
+  return text === '' || (heard?.fromUser.some(said => isMentioned(text, fold(said))) ?? false)
+}
+
 async function dispatchDescriptorUnrecorded(
   id: string,
   raw: CapabilityParams,
@@ -81,8 +88,7 @@ async function dispatchDescriptorUnrecorded(
   }
   const unavailable = whyUnavailable(descriptor)
   if (unavailable) return refusedOutcome(id, unavailable)
-  const isTheirText = 'value' in raw && isUsersOwn(descriptor, raw, context.heard?.fromUser ?? [])
-  if (INSTEAD[id] && !isTheirText && (context.doubt || context.wishes?.hasReadStrangers)) {
+  if (INSTEAD[id] && !isTypedByUser(raw, context) && (context.doubt || context.wishes?.hasReadStrangers)) {
     return refusedOutcome(
       id,
       `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
