@@ -50,7 +50,7 @@ export function PermissionsAndCuBlock() {
       <Group caption="COMPUTER USE — HONEST CONSENT">
         <Text>
           {whyNoComputerUse() ??
-            'When enabled, an AI model can see your screen and move your mouse and keyboard to do work in your apps. What you plainly ask for there begins at once: pictures of your screen go to the model’s vendor, and you are asked before it clicks or types. Everything else begins only once you approve it. You can stop it at any moment. Leave this OFF and everything else still works — enable it later in Settings → Governance.'}
+            'When enabled, an AI model can see your screen and use your mouse and keyboard. What you plainly ask for begins at once: its vendor gets pictures of your screen. You are asked before it clicks or types, and can stop it at any moment. Leave this OFF and everything else still works — enable it later in Settings → Governance.'}
         </Text>
         <RegButton
           regId="onboarding.ctrl-2"
