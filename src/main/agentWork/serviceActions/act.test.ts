@@ -2855,6 +2855,28 @@ test('a named server that gives no answer holds up neither a task nor what the s
   await request('platform:mcpRemoveEndpoint', hub, 'others')
 })
 
+test('what was meant for the server of an account goes to no other one that has an action of the same name', async () => {
+  const [own, named] = [
+    await startMcp([{ name: 'add_customer', readOnly: false }]),
+    await startMcp([{ name: 'add_customer', readOnly: false }]),
+  ]
+  for (const { now } of [own, named]) now.admits = 'anybody'
+  const credentialId = await connect('github', { apiKey: 'ghp_key' })
+  for (const [name, { address }] of Object.entries({ github: own, crm: named })) {
+    await request('platform:mcpAddEndpoint', credentialId, name, address)
+    await request('platform:mcpVerify', credentialId, name)
+  }
+  permit(credentialId, 'write')
+  await disconnectAll()
+  own.now.admits = 'signed in'
+  choosing(['add_customer'])
+  for (let tries = 0; tries < 2; tries++) {
+    const add = step('github', 'Add Bob', '', { credentialId, capabilityId: 'add_customer' })
+    await expect(add).rejects.toThrow()
+  }
+  expect(named.ran).toEqual([])
+})
+
 test('where a service is reached only through its server, an outage of that doesn’t count as a lost sign-in', async () => {
   const [own, named] = [
     await startMcp([{ name: 'list_issues' }]),

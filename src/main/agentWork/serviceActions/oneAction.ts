@@ -210,9 +210,12 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
   }
   const named = namedServers(job)
   let failure: unknown
-  if (usesOwnServer(job)) {
+  // It may have the chosen action, though it wants a sign-in now.
+  const { mcpVerifiedAt, mcpTierConfirmed } = getMcpEndpoint(credentialId, platformId) ?? {}
+  const mayHaveIt = capabilityId && mcpVerifiedAt && mcpTierConfirmed !== 'rest_only'
+  if (usesOwnServer(job) || mayHaveIt) {
     await add(platformId).catch(error => {
-      // The chosen action can be one of another server.
+      // The service may be able to do it without its server.
       if (!capabilityId || named.length === 0) throw error
       failure = error
     })
@@ -222,7 +225,8 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
     const isOfService = operations.some(({ name }) => name === capabilityId)
     // Without a key of the service, only its server can do it.
     if (isOfService && !isOnlyOnServer(credentialId)) return []
-    if (isOfService && failure) throw failure
+    // What was meant for this server isn't sent to another one that has an action of the same name.
+    if (failure) throw failure
   }
   for (const server of named) {
     if (offers.has(capabilityId)) break
