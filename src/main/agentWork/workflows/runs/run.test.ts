@@ -431,6 +431,14 @@ test('nothing waits for a step that was cut off while it waited itself', async (
   expect(getWorkflowRun(run)?.remark).toMatch(/^“Check” never began: no other step leads to it/)
 })
 
+test('where all but “Yes” has its own way, “No” doesn’t end the run', async () => {
+  const steps = [{ name: 'Ask', nodeType: 'decision' }, { name: 'Send' }, { name: 'Look' }] as const
+  const run = start(draw(hire('autonomous').id, steps, 'Ask > Send: Yes', 'Ask > Look: Otherwise'))
+  vendor.next('No', 'Otherwise')
+  await ended(run)
+  expect(taskOf(run, 3)?.status).toBe('done')
+})
+
 test('what isn’t connected doesn’t run, is waited for by none, and holds nothing up', async () => {
   const { id: agentId } = hire('autonomous')
   const { id: gone } = hire('autonomous')
