@@ -1,4 +1,4 @@
-const TOKEN = /^[\w-]{24,}(?:=|%3D)*$/i
+const TOKEN = /^(?:[\w+-]|%2[BF]){24,}(?:=|%3D)*$/i
 
 /** Whether an address contains a secret. Some services put an access token into the address of their MCP server. */
 export function isSecretAddress({ username, password, pathname, searchParams }: URL): boolean {

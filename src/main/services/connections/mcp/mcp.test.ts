@@ -324,7 +324,7 @@ test('a sign-in that may not last is made all the same', async () => {
 test('a server that wants the token in its address gets it there, and each new one too', async () => {
   const server = await start()
   server.now.readsAddress = true
-  const id = await add(server.addressWith('a-token-of-long-ago-that-has-ended=='))
+  const id = await add(server.addressWith('a-token-of-long-ago%2Bthat%2Fhas+ended=='))
   expect(await verify(id)).toMatchObject({ needsOAuth: true })
   expect(await signIn(id)).toMatchObject({ ok: true })
   expect(await call(id)).toMatchObject(WORKS)
