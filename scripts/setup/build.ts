@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { run } from './command.ts'
+import { run, runQuietly } from './command.ts'
 import { refuseFolder, trustPackages, withPackages } from './packages.ts'
 
 const SOURCES = ['src/**', 'resources/**', 'electron.vite.config.ts', 'package.json', 'package-lock.json']
@@ -22,7 +22,12 @@ export async function build(sources = fingerprint()): Promise<void> {
     const status = await run(process.execPath, [cli, 'build', '--logLevel', 'warn'])
     if (status !== 0) throw new Error('The application could not be built: the reason stands above.')
   })
-  trustPackages()
+  // Only the checks need this one: without it, they would fail for ever.
+  const { status } = await runQuietly(process.execPath, [
+    'node_modules/@biomejs/biome/bin/biome',
+    '--version',
+  ])
+  if (status === 0) trustPackages()
   writeFileSync(STAMP, sources)
 }
 
