@@ -151,5 +151,7 @@ function noteDemand(server: ServerOfConnection, { wantsMore, scope }: OAuthRequi
   const { credentialId, productId } = server
   const hadSignIn = tokenFor(server)
   if (hadSignIn || getMcpEndpoint(credentialId, productId)?.mcpVerified) noteServer(server, null)
-  if (wantsMore && scope) mergePlatformCredentialData(credentialId, { neededScopes: scope })
+  // A server of somebody else has no say in what the user consents to here.
+  const isAsked = hadSignIn || getPlatformCredential(credentialId)?.platformId === productId
+  if (isAsked && wantsMore && scope) mergePlatformCredentialData(credentialId, { neededScopes: scope })
 }

@@ -500,6 +500,17 @@ test('a server is not given the sign-in to another one', async () => {
   expect(shell.openExternal).not.toHaveBeenCalled()
 })
 
+test('a named server that knows nobody can’t widen what the user consents to at the connection’s own', async () => {
+  const own = await start()
+  const id = await add(own.address)
+  await signIn(id)
+  const challenge = 'Bearer error="insufficient_scope", scope="admin"'
+  const refuse = () => new Response('', { status: 403, headers: { 'www-authenticate': challenge } })
+  await request('platform:mcpAddEndpoint', id, 'crm', await serve(refuse))
+  expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ needsOAuth: true })
+  expect(await verify(id)).toMatchObject({ ok: true })
+})
+
 /** Gives servers on this computer the names of public hosts. Answers which of them was sent a token. */
 function givenNames(hosts: Readonly<Record<string, Fake>>) {
   const toldTo = new Set<string>()
