@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useRef } from 'react'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
 import { ErrorLine, isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { noteText } from '../../../../lib/begun.ts'
 import { inHome } from '../../../../lib/platform.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { useKept } from '../../kept.tsx'
@@ -71,6 +72,8 @@ export function MemoryManagerSetup({
   const end = () => setBegun({ step: 'name', changed: {} })
   const complete = (stored: MemoryManagerValues) => {
     end()
+    // They are shown again, and aren't begun any more.
+    for (const field of ['memory-manager-name', 'memory-policy']) noteText(`memoryManager.${field}`)
     onComplete(stored)
   }
   const cancel = () => {

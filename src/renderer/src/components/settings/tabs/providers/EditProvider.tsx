@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useId, useState } from 'react'
 import type { ProviderConfig } from '../../../../../../contract/index.ts'
 import { ErrorLine, RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
+import { noteText } from '../../../../lib/begun.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { addressProblem } from '../../../providers/draft.ts'
 import { asksAddress, vendorChoice } from '../../../providers/vendors.ts'
@@ -34,6 +35,8 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
       ...(defaultModel !== undefined && { defaultModel }),
     }
     await window.tavik.providers.update(id, changes, key.trim() || undefined)
+    // The form shows them again, and they aren't begun any more.
+    for (const field of ['address', 'model']) noteText(`settings.new-${field}.${id}`)
     onStored()
   })
   const cancel = () => {
