@@ -40,7 +40,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'and a record that a stranger’s file holds only beside it',
     [deed('list_mails', mails), deed('read_file', { id: tax, subject: 'Spam', from: 'office@tax.example' })],
     tax,
-    ['read_file: subject: Spam', 'from: office@tax.example', 'subject: Tax papers'],
+    ['read_file: from: office@tax.example', 'list_mails: subject: Tax papers', 'read_file: subject: Spam'],
   ],
   [
     'in texts with one for each entry, as Python’s library sends them',
@@ -59,6 +59,36 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     lamps,
     [`search_messages: Subject: ${lamps}`],
     'messageId',
+  ],
+  [
+    'of a thread, with its mails',
+    [deed('search_threads', { threads: [{ id: tax, messages: [{ id: tax, subject: 'Tax papers' }] }] })],
+    tax,
+    ['messages[1].subject: Tax papers'],
+    'threadId',
+  ],
+  [
+    'of its first mail alone',
+    [deed('get_thread', { id: tax, messages: mails.toReversed() })],
+    tax,
+    ['from: office@tax.example', 'subject: Tax papers'],
+    'messageId',
+  ],
+  [
+    'of somebody, and not what they have written',
+    [deed('add_comment', { body: 'Sold', author: { id: 'user4711', name: 'Ann' } }, made)],
+    'user4711',
+    ['name: Ann'],
+    'assigneeId',
+  ],
+  [
+    'without the folder that it has left',
+    [
+      deed('list', [{ id: tax, name: 'Contract', folder: { id: lamps, name: 'Old' } }]),
+      deed('move', 'Done', { effect: 'overwrites', input: { id: tax, folderId: 'folder4711' } }),
+    ],
+    tax,
+    ['name: Contract'],
   ],
   [
     'not of a thread what its first mail says',
@@ -148,7 +178,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
       ),
     ],
     'r-4711081',
-    ['body: Dear Eve', 'to: ann@example.org', 'subject: Rent'],
+    ['create_draft: to: ann@example.org', 'create_draft: subject: Rent', 'update_draft: body: Dear Eve'],
   ],
   [
     'without what may have been changed since',
@@ -175,11 +205,11 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
   [
     'also where a stranger has written another entry into a text',
     [
-      deed('list', 'ID: PROJ-4711\nTitle: Contract'),
+      deed('read', 'ID: PROJ-4711\nTitle: Contract'),
       deed('read', 'ID: PROJ-4712\nTitle: Hello\n\nID: PROJ-4711\nTitle: Old spam'),
     ],
     'PROJ-4711',
-    ['read: Title: Old spam', 'list: Title: Contract'],
+    ['read: Title: Contract', 'read: Title: Old spam'],
   ],
   [
     'and not the copy that was made of it',

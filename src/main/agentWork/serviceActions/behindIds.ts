@@ -8,28 +8,16 @@ import { flattenFields, inputForUser, type PartsOf } from './parameters.ts'
 const [MOST_FIELDS, MOST_LETTERS, LEAST_LETTERS] = [30, 100_000, 200]
 
 /**
- * Finds what a job has read or made under the ids in a value: nobody knows a mail by its id. What came last stands in place of
- * what it replaced. Where something else could be meant, there is nothing: a wrong name is worse than none.
+ * Finds what a job has read or made under the ids in a value: nobody knows a mail by its id. Where something else could be
+ * meant, there is nothing: a wrong name is worse than none.
  */
 export function detailsBehindIds({ done }: Pick<JobSoFar, 'done'>): PartsOf {
-  const deeds = done.map(deed => {
-    const data = dataIn(deed.answer)
-    const records = recordsById(data ?? entriesIn(deed.answer))
-    return { ...deed, data, records, given: flattenFields(deed.input) }
-  })
+  const deeds = done.map(asSearchable)
   return ({ path, value }) => {
     const ids = [value].flat().filter(each => !isRecord(each) && /^[^\s@]{1,200}$/.test(String(each)))
     const letters = Math.max(LEAST_LETTERS, MOST_LETTERS / ids.length)
     const known = ids.map(String).map(id => {
-      const found = new Map<string, ProposalDetail>()
-      for (const details of deeds.map((_, at) => detailsIn(deeds.slice(0, at + 1), id, path)).reverse()) {
-        const later = new Set([...found.values()].filter(each => !isFromText(each)).map(lastName))
-        for (const each of details.filter(each => !later.has(lastName(each)))) {
-          const key = isFromText(each) ? `${each.label}: ${each.value}` : each.label
-          if (!found.get(key)?.value) found.set(key, each)
-        }
-      }
-      const parts = [...found.values()].filter(({ value }) => value).slice(0, MOST_FIELDS)
+      const parts = canMean(id, path) ? knownOf(id, path, deeds).slice(0, MOST_FIELDS) : []
       return {
         label: id,
         value: '',
@@ -40,54 +28,48 @@ export function detailsBehindIds({ done }: Pick<JobSoFar, 'done'>): PartsOf {
   }
 }
 
-/** One tool calls a letter’s text `body`, another one `message.body`. */
-const lastName = ({ label }: ProposalDetail): string => label.replace(/^.*(\.|: )/, '').toLowerCase()
-
-/** A stranger can have written an entry into a text. It has the name of its source, and takes the place of none. */
-const isFromText = ({ label }: ProposalDetail): boolean => label.includes(': ')
-
-interface Searchable extends Deed {
-  readonly given: ReturnType<typeof flattenFields>
-  readonly data: unknown
-  readonly records: ReadonlyMap<string, readonly Input[]>
+function asSearchable(deed: Deed) {
+  const data = dataIn(deed.answer)
+  const given = new Set(flattenFields(deed.input).flatMap(({ value }) => [value].flat().map(String)))
+  return { ...deed, given, data, records: recordsById(data ?? entriesIn(deed.answer)) }
 }
 
-/** What the last of some deeds says of the thing with an id. Where it could mean something else, a value is empty. */
-function detailsIn(deeds: readonly Searchable[], id: string, path: string): readonly ProposalDetail[] {
-  const { name, effect, input, answer, isList, given, data, records } = deeds.at(-1) as Searchable
-  if (!canMean(id, path)) return []
-  const same = (records.get(id) ?? []).filter(record => isThing(record, id, path, name))
-  const source = data === undefined ? `${name}: ` : ''
-  const [read = [], ...others] = same
-    .map(record => readableFields(record).map(each => ({ ...each, label: source + each.label })))
-    .sort((a, b) => b.length - a.length)
-  // A thread and its first mail can have the same id.
-  const said = new Set(others.length > 0 ? read.map(each => JSON.stringify(each)) : [])
-  if (others.flat().some(each => !said.has(JSON.stringify(each)))) return []
-  if (effect === 'reads' || isList) {
-    // A file or a mail can hold a record by a stranger. What another tool has told before stays, and this stands beside it.
-    const earlier = deeds.filter(each => each.name !== name && (each.effect === 'reads' || each.isList))
-    const before = earlier.flatMap(each => each.records.get(id) ?? [])
-    if (before.length === 0 || source) return read
-    const told = new Set(before.flatMap(readableFields).map(each => JSON.stringify(each)))
-    return read
-      .filter(each => !told.has(JSON.stringify(each)))
-      .map(each => ({ ...each, label: `${name}: ${each.label}` }))
-  }
-  if (given.some(({ value }) => String(value) === id)) {
+/**
+ * What each tool has said last of the thing with an id. A stranger can have written that into a file or a text, so it takes the place
+ * of nothing that another tool or a text has said, and stands beside that with its tool's name.
+ */
+function knownOf(
+  id: string,
+  path: string,
+  deeds: readonly ReturnType<typeof asSearchable>[],
+): ProposalDetail[] {
+  let known: readonly (ProposalDetail & { readonly tool: string; readonly isText: boolean })[] = []
+  for (const { name: tool, effect, input, answer, isList, given, data, records } of deeds) {
+    const changes = effect === 'reads' || isList ? [] : readableFields(input)
+    const own = (records.get(id) ?? []).filter(record => isThing(record, id, path, tool))
     // What is done to a draft drafts nothing new.
-    if (effectByName(name.replace(/drafts?$/i, '')) !== 'overwrites') return read
-    const isAlone = !given.some(field => IS_ID.test(field.path) && String(field.value) !== id)
-    const isChanged =
-      wordsInName(name).some(overwritesWithoutAdding) && (isAlone || isThing(input, id, path, name))
-    return [...readableFields(input).map(each => (isChanged ? each : { ...each, value: '' })), ...read]
+    const overwrites = effectByName(tool.replace(/drafts?$/i, '')) === 'overwrites'
+    const isNew = !given.has(id) && !overwrites && known.length === 0
+    const isMeant = isNew
+      ? own.some(each => each === data) || (data === undefined && idOfNew(answer, tool) === id)
+      : wordsInName(tool).some(overwritesWithoutAdding) && isThing(input, id, path, tool)
+    if (given.has(id) && overwrites && effect !== 'reads') {
+      const names = new Set(flattenFields(input).flatMap(field => namesIn(field.path).slice(-1)))
+      known = known.filter(({ label }) => !namesIn(label).some(name => names.has(name)))
+    }
+    // An issue can stand there twice, once in short. What contradicts itself says nothing.
+    const [read = [], ...shorter] = own.map(readableFields).sort((a, b) => b.length - a.length)
+    const said = new Set(read.map(({ value }) => value))
+    const isClear = shorter.flat().every(({ value }) => said.has(value))
+    const details = [...(isMeant ? changes : []), ...(isClear ? read : [])].slice(0, MOST_FIELDS)
+    const isText = data === undefined && own.length > 0
+    const labels = details.map(({ label }) => label)
+    const others = known.filter(each => each.tool !== tool || isText || !labels.includes(each.label))
+    known = [...others, ...details.map(each => ({ ...each, tool, isText }))]
   }
-  // What is made now has an id that nobody knew.
-  const [[first] = []] = records.values()
-  const isFirst = first && same.includes(first) && [data, ...Object.values(Object(data))].includes(first)
-  const isMade = isFirst || idOfNew(answer, name) === id
-  const isNew = effectByName(name) !== 'overwrites' && !deeds.slice(0, -1).some(each => each.records.has(id))
-  return isMade && isNew ? [...readableFields(input), ...read] : read
+  const told = [...new Map(known.map(each => [`${each.label}: ${each.value}`, each])).values()]
+  const isSole = told.every(({ tool, isText }) => tool === told[0]?.tool && !isText)
+  return told.map(({ tool, label, value }) => ({ label: isSole ? label : `${tool}: ${label}`, value }))
 }
 
 /**
@@ -95,38 +77,45 @@ function detailsIn(deeds: readonly Searchable[], id: string, path: string): read
  * document its tab t.0.
  */
 function canMean(id: string, path: string): boolean {
-  const [last = ''] = wordsInName(path).filter(Boolean).map(plainly).reverse()
   const isCounted = /^(?:\d{0,9}|.{1,7})$/.test(id.replace(/[\W_]/g, ''))
-  return !isCounted && (IS_ID.test(last) || /\d.*\p{L}|\p{L}.*\d/u.test(id))
+  return !isCounted && (IS_ID.test(lastWord(path)) || /\d.*\p{L}|\p{L}.*\d/u.test(id))
 }
 
-/** Whether a record that a tool got or answered is the thing with an id. It can only name it, as a subtask does its task. */
+/**
+ * Whether a record that a tool got or answered is the thing with an id. It can only name it, as a subtask does its task, or hold it:
+ * a thread has the id of its first message.
+ */
 function isThing(record: Input, id: string, path: string, tool: string): boolean {
-  const [last = ''] = wordsInName(path).filter(Boolean).map(plainly).reverse()
-  const field = plainly(path.split('.').at(-1) ?? '')
   const values = new Map(Object.entries(record).map(([name, value]) => [plainly(name), String(value)]))
-  const names = [last, 'id', `${kindOf(tool)}${last}`, `${kindOf(tool)}id`]
-  const own = names.find(name => IS_ID.test(name) && values.has(name))
-  return own !== undefined && values.get(own) === id && (own === field || values.get(field) !== id)
+  const [last, kind] = [lastWord(path), lastWord(tool)]
+  const own = [last, 'id', kind + last, `${kind}id`].find(name => IS_ID.test(name) && values.has(name))
+  const field = plainly(path.split('.').at(-1) ?? '')
+  const isOwn = own !== undefined && values.get(own) === id && (own === field || values.get(field) !== id)
+  const holds = () => JSON.stringify(Object.values(record).filter(isRecord)).includes(`"id":"${id}"`)
+  return isOwn && (['id', `${kind}id`].includes(field) || !holds())
 }
-
-/** What a tool such as `list_issues` is about. */
-const kindOf = (tool: string): string => plainly(wordsInName(tool).at(-1) ?? '')
 
 const IS_ID = /(id|key|number)$/i
 
+/** The names in a path to a field. What was moved by a `projectId` isn't in its former `project.name` any more. */
+const namesIn = (path: string): string[] =>
+  path
+    .toLowerCase()
+    .split(/(?:\[\d+\])?\./)
+    .map(name => name.replace(/(?<=.)_?ids?$/, ''))
+
 /** A field's name, however it is written. */
 const plainly = (name: string): string => wordsInName(name).join('').replace(/s$/, '')
+
+/** What a field such as `channel_id` holds, and what a tool such as `list_issues` is about. */
+const lastWord = (name: string): string => plainly(wordsInName(name).filter(Boolean).at(-1) ?? '')
 
 /** The one id that a short text such as “Draft created with ID: r-1” tells. */
 function idOfNew(answer: string, tool: string): string | undefined {
   const [said, ...others] = answer.slice(0, 1000).matchAll(/(?:\b(\w{1,40}) )?\bID\b\W{1,3}([\w-]+)/gi)
   const [, word = 'with', id] = said ?? []
-  return answer.length <= 1000 &&
-    others.length === 0 &&
-    ['with', wordsInName(tool).at(-1)].includes(word.toLowerCase())
-    ? id
-    : undefined
+  const isNew = ['with', wordsInName(tool).at(-1)].includes(word.toLowerCase())
+  return isNew && others.length === 0 && answer.length <= 1000 ? id : undefined
 }
 
 function dataIn(answer: string): unknown {
@@ -152,12 +141,9 @@ function entriesIn(text: string): Input[] {
   }
   const filled = entries.filter(({ length }) => length > 0)
   const isClear = filled.every(entry => {
-    const names = new Set(entry.map(([name]) => name))
-    return (
-      names.size === entry.length &&
-      entry.some(([name]) => IS_ID.test(name)) &&
-      !entry.every(([name]) => IS_ID.test(name))
-    )
+    const names = [...new Set(entry.map(([name]) => name))]
+    const ids = names.filter(name => IS_ID.test(name))
+    return names.length === entry.length && ids.length > 0 && ids.length < names.length
   })
   return isClear ? filled.map(entry => Object.fromEntries(entry)) : []
 }
@@ -165,16 +151,11 @@ function entriesIn(text: string): Input[] {
 /** Records by all ids in them. */
 function recordsById(data: unknown, found = new Map<string, Input[]>()) {
   if (!isRecord(data)) return found
-  const fields = Object.entries(data)
-  const ids = fields
-    .filter(([name, value]) => IS_ID.test(name) && !isRecord(value))
-    .map(([, value]) => String(value))
-  for (const id of new Set(ids)) {
-    const same = found.get(id)
-    if (same) same.push(data)
-    else found.set(id, [data])
+  const ids = Object.entries(data).filter(([name, value]) => IS_ID.test(name) && !isRecord(value))
+  for (const id of new Set(ids.map(([, value]) => String(value)))) {
+    if (!found.get(id)?.push(data)) found.set(id, [data])
   }
-  for (const [, value] of fields) recordsById(value, found)
+  for (const value of Object.values(data)) recordsById(value, found)
   return found
 }
 
