@@ -1,4 +1,4 @@
-import { fold, isMentioned, isQuestion, onlyAsks } from '../../../../contract/words.ts'
+import { isQuestion, onlyAsks } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { writeWhenRoom } from '../../../frame/storage/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
@@ -58,23 +58,11 @@ export async function dispatchDescriptor(
 
 const SWITCHED_OFF = 'The user has switched in-app control off. Nothing was done: tell them so.'
 
-/**
- * These controls fill in a field that somebody sends later, or send what was written into it before. No question could show
- * that, and in another conversation it would pass for the user's own words. The capabilities here ask.
- */
+/** These controls send what was written into a field before, which no question could show. The capabilities here can. */
 const INSTEAD: Readonly<Record<string, string>> = {
-  'app.dispatch-a-task-to-your-agents-shi': 'task.dispatch',
   'app.play-click-2': 'task.dispatch',
-  'teach.domain': 'curriculum.source',
   'teach.source': 'curriculum.source',
   'skillAcq.ctrl': 'curriculum.source',
-}
-
-/** Whether a text stands as it is in one of the user's messages. Out of all their words, a page can make any order. */
-function isTypedByUser({ value }: CapabilityParams, { heard }: DispatchContext): boolean {
-  if (typeof value !== 'string') return false
-  const text = fold(value)
-  return text === '' || (heard?.fromUser.some(said => isMentioned(text, fold(said))) ?? false)
 }
 
 async function dispatchDescriptorUnrecorded(
@@ -88,7 +76,7 @@ async function dispatchDescriptorUnrecorded(
   }
   const unavailable = whyUnavailable(descriptor)
   if (unavailable) return refusedOutcome(id, unavailable)
-  if (INSTEAD[id] && !isTypedByUser(raw, context) && (context.doubt || context.wishes?.hasReadStrangers)) {
+  if (INSTEAD[id] && (context.doubt || context.wishes?.hasReadStrangers)) {
     return refusedOutcome(
       id,
       `Use ${INSTEAD[id]}, which says what it is about: the user may have to read that first.`,
@@ -168,9 +156,15 @@ async function placeOfYes(
 /** What these do is over once it was seen. All else lasts, such as the end of a run. */
 const PASSING: readonly CapabilityEffect[] = ['reads', 'shows']
 
+/** What is written there is sent later, as a request or as a subject to teach. */
+const SENT_LATER: readonly string[] = ['app.dispatch-a-task-to-your-agents-shi', 'teach.domain']
+
 /** Whether a text of the chief's is left in a field for the user, where it passes for their own words later. */
-const leavesText = ({ steps, params: declared }: CapabilityDescriptor, params: CapabilityParams): boolean =>
-  steps.at(-1)?.handoff === true &&
+const leavesText = (
+  { id, steps, params: declared }: CapabilityDescriptor,
+  params: CapabilityParams,
+): boolean =>
+  (steps.at(-1)?.handoff === true || SENT_LATER.includes(id)) &&
   declared.some(({ name, type, enum: values }) => type === 'string' && !values && name in params)
 
 /** Puts what is known of an action before the rule. */
