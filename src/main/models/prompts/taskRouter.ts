@@ -78,7 +78,7 @@ export async function askForAll<T>(
 
 /**
  * If the user has several accounts at a service and the instruction names one, only that one is left. A number at the end can
- * count what follows: “Create in Notion 2 pages.” Then the model decides.
+ * count what follows: “Create in Notion 2 pages.” Then the model decides, and only if it can't, the named one comes first.
  */
 function withoutUnnamed(
   instruction: string,
@@ -87,7 +87,9 @@ function withoutUnnamed(
   const isNamed = (platform: ConnectedPlatform) => isAccountNamed(platform, instruction)
   const clear = platforms.filter(platform => isNamed(platform) && !/ \d+$/.test(platform.name))
   const chosen = new Set(clear.map(({ platformId }) => platformId))
-  return platforms.filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
+  return platforms
+    .filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
+    .toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)))
 }
 
 export async function aiRoute(
