@@ -56,7 +56,10 @@ test.each([
   ['also before an answer', 'abc', 'ab:Yes ac:No +d bd db', '-a. ab:Yes ac:No db bd'],
   ['an answer upwards closes a circle', 'abc', 'ca:No', '-a. ab. bc. ca:No'],
   ['until the trigger’s line is drawn to the beginning', 'abc', 'ca:No -c', 'ab. ca:No -c'],
+  ['a line that nobody has drawn closes none', 'abcdef', 'ec:No ef:Yes fa', '-e. ab. cd. ec:No ef:Yes fa'],
+  ['where a circle leaves no place, no step is left out', 'abcd', 'da db bd ca', '-d. ab. bc. da db bd ca'],
   ['what is cut isn’t connected', 'abcd', '!bc', '-a. ab. cd.'],
+  ['and takes no other line with it', 'abcde', 'ad !ab ab', '-a. ab ad bc. cd. de.'],
   ['an answer that is cut ends the run', 'abc', 'bc:Yes !bc:Yes', '-a. ab. b-:Yes'],
   ['a new step follows the end, past what is cut', 'abc', '!bc +d', '-a. ab. bd.'],
   ['and none of several', 'abc', '-c +d', '-a. ab. -c'],
@@ -71,6 +74,7 @@ test.each([
 test.each([
   ['where two answers meet', 'abcd', 'ab:Yes ac:No', 'bd', 'cd.'],
   ['once there is a line to every step', 'abc', '-a ac', '-b', 'bc.'],
+  ['where a step no longer runs', 'abcd', 'ab', 'bd:Yes', 'bc.'],
   ['but not what was meant to go', 'abcd', 'bc:Yes', 'bd:No', ''],
   ['nor what would lead back', 'abcd', 'ac', 'da', ''],
 ])('what a line takes away is told %s', (_when, steps, changes, drawn, expected) => {

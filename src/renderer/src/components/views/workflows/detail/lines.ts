@@ -38,7 +38,7 @@ const isSameAnswer = (one: StepEdge, other: StepEdge) =>
 export function withLine(lines: Lines, line: StepEdge): Lines {
   const { fromStepId, toStepId, branchLabel } = line
   if (isFromTrigger(line)) {
-    return toStepId ? settled([...cut(lines, leadingTo(lines, toStepId)), line]) : lines
+    return toStepId ? settled([...withoutLines(lines, leadingTo(lines, toStepId)), line]) : lines
   }
   if (!branchLabel) {
     // What the user has drawn before a step comes with it.
@@ -47,7 +47,10 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
     const isCircle = moved.some(id => id === toStepId)
     const isInPlace = isCircle || placedBefore(lines, toStepId, fromStepId) === lines
     const placed = isInPlace ? lines : moved.reduceRight((all, id) => placedBefore(all, toStepId, id), lines)
-    return settled([...placed, line])
+    const reached = reachedBy([...placed, line])
+    // In a circle there may be no place, and a step would be left out.
+    const isPlaced = [...reachedBy(lines)].every(id => reached.has(id))
+    return settled([...(isPlaced ? placed : lines), line])
   }
   // What a decision's panel has offered stays if the user's first answer is one of that.
   const given = lines.filter(each => each.fromStepId === fromStepId)
@@ -57,9 +60,12 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
   return settled([...lines.filter(each => line.inOrder || !given.includes(each) || !makesWay(each)), line])
 }
 
-/** The lines that stood between running steps and went with these, though whoever drew these said nothing of their ends. */
+/**
+ * The lines that stood between running steps and went with these, though whoever drew these said nothing of their ends. Where a step
+ * no longer runs, that is always said.
+ */
 export function takenBy(drawn: Lines, before: Lines, now: Lines): Lines {
-  const reached = reachedBy(now)
+  const [ran, reached] = [reachedBy(before), reachedBy(now)]
   const own = now.filter(line => !line.inOrder)
   const isMeant = (from: string, to: string) =>
     drawn.some(line => line.toStepId === to && (isFromTrigger(line) || line.branchLabel)) ||
@@ -70,22 +76,21 @@ export function takenBy(drawn: Lines, before: Lines, now: Lines): Lines {
       inOrder &&
       to &&
       reached.has(from) &&
-      reached.has(to) &&
       !below(now, [from]).has(to) &&
-      !isMeant(from, to),
+      (reached.has(to) ? !isMeant(from, to) : ran.has(to)),
   )
 }
 
 const leadingTo = (lines: Lines, id: string | null) => lines.filter(({ toStepId }) => toStepId === id)
 
-export const withoutLines = (lines: Lines, gone: Lines): Lines => settled(cut(lines, gone))
-
-/** The lines without these. An answer stays, and ends the run. */
-const cut = (lines: Lines, gone: Lines): Lines =>
-  lines.flatMap(line => {
-    if (!gone.some(({ id }) => id === line.id)) return line
-    return line.branchLabel ? { ...line, toStepId: null, toWorkflowId: null } : []
-  })
+/** The lines without these. An answer stays, and ends the run. No other line goes, since the next one may connect all of them again. */
+export const withoutLines = (lines: Lines, gone: Lines): Lines =>
+  withoutNeedless(
+    lines.flatMap(line => {
+      if (!gone.some(({ id }) => id === line.id)) return line
+      return line.branchLabel ? { ...line, toStepId: null, toWorkflowId: null } : []
+    }),
+  )
 
 /**
  * The lines without a step. What followed it then follows what came before it, or a mail could go out before the approval that was
@@ -152,18 +157,23 @@ function placedBefore(lines: Lines, to: string | null, from: string): Lines {
   ]
 }
 
-/**
- * Only what holds of these lines, each once. Those in order stay until the user has drawn a line to every step, or a mail could go
- * out past an approval. Only what is done after one answer leads to no step after another: the last steps before that answer do.
- */
-function settled(lines: Lines): Lines {
+/** Each line once, and no answer that ends the run where it also leads on. */
+function withoutNeedless(lines: Lines): Lines {
   const targetOf = ({ toStepId, toWorkflowId }: StepEdge) => toStepId ?? toWorkflowId
   const isNeedless = (line: StepEdge, index: number) =>
     lines.some(
       (other, at) =>
         isSameAnswer(line, other) && (targetOf(line) === targetOf(other) ? at > index : !targetOf(line)),
     )
-  const all = lines.filter((line, index) => !isNeedless(line, index))
+  return lines.filter((line, index) => !isNeedless(line, index))
+}
+
+/**
+ * Only what holds of these lines, each once. Those in order stay until the user has drawn a line to every step, or a mail could go
+ * out past an approval. Only what is done after one answer leads to no step after another: the last steps before that answer do.
+ */
+function settled(lines: Lines): Lines {
+  const all = withoutNeedless(lines)
   const makesWay = (line: StepEdge) =>
     isFromTrigger(line) ||
     (line.inOrder && !(line.branchLabel && all.filter(each => isSameAnswer(each, line)).length === 1))
@@ -186,6 +196,7 @@ function settled(lines: Lines): Lines {
     /** Whether a step is done whenever a run comes here. A decision leads on only by its answers. */
     const isDone = (id: string) =>
       reached.has(id) &&
+      !above(all, id).has(toStepId) &&
       !all.some(each => each.fromStepId === id && each.branchLabel) &&
       answersBefore(all, id).every(answer =>
         given.every(each => each.some(other => isSameAnswer(answer, other))),
