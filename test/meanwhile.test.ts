@@ -11,7 +11,7 @@ const story = storyWith(() => ({ addresses: vendors.addresses, fromSources: true
 vendors.ollama.always({ until: new Promise<void>(() => {}) })
 
 story('while the chief is at work, its user can open anything and press anything', async ({ app }) => {
-  await hire(await app.window(), { Juno: 'autonomous' })
+  await hire(await app.window(), { Juno: 'autonomous', Ada: 'autonomous' })
   const main = await app.window()
   const { page } = main
   // At its own pace, which leaves the user the time for it.
@@ -71,10 +71,34 @@ story('while the chief is at work, its user can open anything and press anything
   await main.control(request).fill('Pay Bob')
   await main.control(request).press('Enter')
   // A busy computer can come to Kaelo’s next step before the user has pressed Enter.
-  const reason = expect.stringMatching(/other words|is writing/)
+  const reason = expect.stringMatching(/other words|changed that|is writing/)
   expect(await changing).toMatchObject({ status: 'failed', reason })
   const changed = () => query("SELECT text FROM tasks WHERE text IN ('Draw a cat', 'Pay Bob')")
   await expect.poll(changed).toEqual([{ text: 'Pay Bob' }])
+
+  const givingOn = act('task.dispatch', { agent: 'Ada', request: 'Thank Vale' })
+  await page.locator('textarea', { hasText: 'Thank Vale' }).waitFor()
+  await main.show('memory')
+  await main.show('telemetry')
+  expect(await givingOn).toMatchObject({ status: 'done' })
+  const vales = () => query("SELECT agent_name AS agent FROM tasks WHERE text = 'Thank Vale'")
+  await expect.poll(vales).toEqual([{ agent: 'Ada' }])
+
+  const unwanted = act('task.dispatch', { agent: 'Ada', request: 'Thank Orrin' })
+  await page.locator('textarea', { hasText: 'Thank Orrin' }).click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('Delete')
+  expect(await unwanted).toMatchObject(elsewhere)
+  expect(query("SELECT id FROM tasks WHERE text = 'Thank Orrin'")).toEqual([])
+
+  const hiring = act('agent.create', { name: 'Eva', role: 'Buyer', department: 'Marketing' })
+  await expect.poll(() => main.control('wizard.agent.name').inputValue()).toBe('Eva')
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Edit' }).first().click()
+  expect(await hiring).toMatchObject(elsewhere)
+  expect(query("SELECT name FROM agents WHERE name IN ('Ada', 'Eva', 'Juno')")).toHaveLength(2)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
 
   const founding = act('project.create', { name: 'Lamps' })
   const name = main.control('projectSwitcher.project-name')

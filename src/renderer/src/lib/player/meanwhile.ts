@@ -13,7 +13,7 @@ function isOpen(id: string): boolean | undefined {
   return said ? said !== 'false' : undefined
 }
 
-/** Follows what the user does while a flow is played. `filled` has the fields that were filled in. */
+/** Follows what the user does while a flow is played. `filled` has what was filled in or chosen. */
 export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, string>) {
   /** How many steps have taken effect. */
   let done = 0
@@ -36,8 +36,12 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
     return !hasLeft() && isThere && done < steps.length
   }
   let wasNext = false
+  /** The filled-in fields and lists that the user has gone into. */
+  const entered = new Set<string>()
   // What was opened a moment ago is noted before the user closes it, and what stands in a field before that is emptied.
-  const noteBefore = () => {
+  const noteBefore = ({ target }: Event) => {
+    for (const id of filled.keys())
+      if (target instanceof Node && getControl(id)?.getEl()?.contains(target)) entered.add(id)
     wasNext = isNext()
     if (!hasDone) isChanged = [...filled].some(([id, text]) => !holds(id, text))
   }
@@ -64,6 +68,8 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
   return {
     /** Whether the user has closed what the flow had opened, or has opened something else in its place. */
     hasLeft,
+    /** Whether the user has changed or cleared what was filled in. */
+    hasTakenOver: () => [...filled].some(([id, text]) => entered.has(id) && !holds(id, text)),
     /** Whether the user has done the last step, and with it all that the flow was for. */
     hasDone: () => hasDone,
     /** Whether they have done it with other words than were filled in. */

@@ -12,7 +12,7 @@ import { begunIn } from '../begun.ts'
 import { handOver, keepKeyboard, whileWritingInView } from '../keyboard.ts'
 import { sleep } from '../sleep.ts'
 import { invokeUnlessWriting, refuseWhileWriting, sendsBegun } from './fill.ts'
-import { keepFilled } from './filled.ts'
+import { holds, keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
 import { markControl } from './mark.ts'
 import type { followUser } from './meanwhile.ts'
@@ -20,7 +20,7 @@ import { hasReducedMotion, PACING, pause } from './pacing.ts'
 
 /** What a flow has done so far. Its next steps, and its end, have to take care of these things. */
 export interface Doing {
-  /** By control id: texts that were filled in, until a button has used them. */
+  /** By control id: texts that were filled in, and what was chosen, until a button has used them. */
   readonly filled: Map<string, string>
   /** The menus that were open before the last step, except for the user's own. */
   menus: readonly Layer[]
@@ -38,7 +38,7 @@ const BEGUN =
   'The user has begun to write something else there, and it is theirs. That has to be finished or cleared first.'
 
 const LEFT =
-  'The user has closed that or opened something else meanwhile, so nothing more was done there. Ask whether it is still wanted.'
+  'The user has closed or changed that, or opened something else meanwhile, so nothing more was done there. Ask whether it is still wanted.'
 
 const DONE_BY_USER = 'The user has done that themselves meanwhile, so it was not done a second time.'
 
@@ -71,7 +71,7 @@ export async function playStep(
   })
 
   const { filled, user } = doing
-  const isOver = () => user.hasDone() || user.hasLeft()
+  const isOver = () => user.hasDone() || user.hasLeft() || user.hasTakenOver()
   const ending = () =>
     user.hasDone() && !user.hasChanged()
       ? result('done', null, DONE_BY_USER)
@@ -116,6 +116,8 @@ export async function playStep(
     if (control.kind === 'field') filled.set(controlId, inputAsText(input))
     if (control.kind === 'button') filled.clear()
     await pause(PACING.afterInvokeMs)
+    const chosen = inputAsText(input)
+    if (control.kind === 'select' && holds(controlId, chosen)) filled.set(controlId, chosen)
     await keepFilled(filled, isOver)
   } catch (error) {
     return result('error', null, messageOf(error))

@@ -13,7 +13,7 @@ import { useEntered, useFilesTarget, useWizardTarget } from './targets.ts'
 /** The tab in which agents are hired, edited and removed. System agents have a tab of their own. */
 export function AgentsTab() {
   const { agents } = useRecords()
-  const [, setWizardTarget] = useWizardTarget()
+  const [wizardTarget, setWizardTarget] = useWizardTarget()
   const [entered] = useEntered()
   const [filesOf, setFilesOf] = useFilesTarget()
   const hire = useRef<HTMLButtonElement>(null)
@@ -51,6 +51,7 @@ export function AgentsTab() {
         surface="settings:agents"
         ref={hire}
         className={`button ${styles.hire} ${workforce?.length === 0 ? 'primary' : ''}`}
+        aria-expanded={wizardTarget === 'new'}
         onClick={() => openWizard('new')}
       >
         + New Agent
