@@ -2794,7 +2794,13 @@ test('an agent uses the tools of all servers of an account, and says which one i
   await request('platform:mcpAddEndpoint', credentialId, 'customers', named.address)
   await request('platform:mcpVerify', credentialId, 'customers')
 
-  named.now.answers = () => new Response('', { status: 500 })
+  const isDown = () => new Response('', { status: 500 })
+  own.now.answers = isDown
+  await disconnectAll()
+  choosing(['find_customer'])
+  expect(await find()).toMatchObject({ result: 'Ann' })
+  own.now.answers = undefined
+  named.now.answers = isDown
   await disconnectAll()
   await expect(find()).rejects.toThrow('answered 500')
   choosing(['list_orders'], ['answer_user'])

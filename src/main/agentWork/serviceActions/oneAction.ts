@@ -192,6 +192,8 @@ const BESIDES_MS = 5000
 /** For so long after a failure, tasks do without it. */
 const REST_MS = 60_000
 const failedAt = new Map<string, number>()
+/** By account, what its service's own server had when it last answered. */
+const lastOffered = new Map<string, readonly Pick<Offer, 'name'>[]>()
 
 const isSilent = ({ credentialId }: Job, server: string): boolean =>
   Date.now() - (failedAt.get(`${credentialId} ${server}`) ?? 0) < REST_MS
@@ -204,6 +206,7 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
     const list = () => asUser({ credentialId, productId }, listTools)
     const limit = capabilityId ? signal : AbortSignal.any([signal, AbortSignal.timeout(BESIDES_MS)])
     const tools = await (server ? unlessAborted(list(), limit) : askService(job, signal, list))
+    if (!server) lastOffered.set(credentialId, tools)
     for (const tool of tools) {
       if (!offers.has(tool.name)) offers.set(tool.name, { ...tool, effect: effectOfTool(tool), server })
     }
@@ -226,7 +229,8 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
     // Without a key of the service, only its server can do it.
     if (isOfService && !isOnlyOnServer(credentialId)) return []
     // What was meant for this server isn't sent to another one that has an action of the same name.
-    if (failure) throw failure
+    const hadIt = lastOffered.get(credentialId)?.some(({ name }) => name === capabilityId)
+    if (failure && hadIt !== false) throw failure
   }
   for (const server of named) {
     if (offers.has(capabilityId)) break
