@@ -31,7 +31,9 @@ export function detailsBehindIds({ done }: Pick<JobSoFar, 'done'>): PartsOf {
 function asSearchable(deed: Deed) {
   const data = dataIn(deed.answer)
   const given = new Set(flattenFields(deed.input).flatMap(({ value }) => [value].flat().map(String)))
-  return { ...deed, given, data, records: recordsById(data ?? entriesIn(deed.answer)) }
+  // What only reads or lists has changed nothing.
+  const changes = deed.effect === 'reads' || deed.isList ? [] : readableFields(deed.input)
+  return { ...deed, given, changes, data, records: recordsById(data ?? entriesIn(deed.answer)) }
 }
 
 /**
@@ -44,15 +46,15 @@ function knownOf(
   deeds: readonly ReturnType<typeof asSearchable>[],
 ): ProposalDetail[] {
   let known: readonly (ProposalDetail & { readonly tool: string; readonly isText: boolean })[] = []
-  for (const { name: tool, effect, input, answer, isList, given, data, records } of deeds) {
-    const changes = effect === 'reads' || isList ? [] : readableFields(input)
+  for (const { name: tool, effect, input, answer, given, changes, data, records } of deeds) {
     const own = (records.get(id) ?? []).filter(record => isThing(record, id, path, tool))
     // What is done to a draft drafts nothing new.
     const overwrites = effectByName(tool.replace(/drafts?$/i, '')) === 'overwrites'
-    const isNew = !given.has(id) && !overwrites && known.length === 0
-    const isMeant = isNew
-      ? own.some(each => each === data) || (data === undefined && idOfNew(answer, tool) === id)
-      : wordsInName(tool).some(overwritesWithoutAdding) && isThing(input, id, path, tool)
+    const isMeant = given.has(id)
+      ? wordsInName(tool).some(overwritesWithoutAdding) && isThing(input, id, path, tool)
+      : !overwrites &&
+        known.length === 0 &&
+        (data === undefined ? idOfNew(answer, tool) === id : own.some(each => each === data))
     if (given.has(id) && overwrites && effect !== 'reads') {
       const names = new Set(flattenFields(input).flatMap(field => namesIn(field.path).slice(-1)))
       known = known.filter(({ label }) => !namesIn(label).some(name => names.has(name)))
