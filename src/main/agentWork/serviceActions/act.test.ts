@@ -2809,25 +2809,30 @@ test('an agent uses the tools of all servers of an account, and says which one i
   })
 })
 
-test('what was ticked for a named server doesn’t hold for another one of its name', async () => {
-  const [own, ...servers] = await Promise.all(
-    ['list_orders', 'add_customer', 'add_customer'].map(name => startMcp([{ name, readOnly: false }])),
-  )
-  const credentialId = await connect('custom_mcp', {}, own?.address)
-  Object.assign(own?.now ?? {}, { admits: 'anybody' })
-  permit(credentialId, 'write')
-  ask.mockResolvedValue({ isAgreed: true, isTicked: true })
-  for (const { now, address } of servers) {
-    now.admits = 'anybody'
-    await request('platform:mcpAddEndpoint', credentialId, 'crm', address)
-    await request('platform:mcpVerify', credentialId, 'crm')
-    for (const name of ['Ann', 'Bob']) {
-      choosing(['add_customer', { name }], ['answer_user'])
-      await task('custom_mcp', `Enter ${name}`, { platformCredentialId: credentialId })
+test.each(['crm', 'custom_mcp'])(
+  'what was ticked for “%s” doesn’t hold for another one in its place',
+  async name => {
+    const [own, ...servers] = await Promise.all(
+      ['list_orders', 'add_customer', 'add_customer'].map(name => startMcp([{ name, readOnly: false }])),
+    )
+    const credentialId = await connect('custom_mcp', {}, own?.address)
+    Object.assign(own?.now ?? {}, { admits: 'anybody' })
+    permit(credentialId, 'write')
+    ask.mockResolvedValue({ isAgreed: true, isTicked: true })
+    for (const [at, { now, address }] of servers.entries()) {
+      now.admits = 'anybody'
+      const mcpServerUrl = at ? address.replace('127.0.0.1', 'localhost') : address
+      if (name === 'crm') await request('platform:mcpAddEndpoint', credentialId, name, mcpServerUrl)
+      else await request('platform:setCredentials', credentialId, { mcpServerUrl })
+      await request('platform:mcpVerify', credentialId, name)
+      for (const customer of ['Ann', 'Bob']) {
+        choosing(['add_customer', { name: customer }], ['answer_user'])
+        await task('custom_mcp', `Enter ${customer}`, { platformCredentialId: credentialId })
+      }
     }
-  }
-  expect([ask.mock.calls.length, ...servers.map(({ ran }) => ran.length)]).toEqual([2, 2, 2])
-})
+    expect([ask.mock.calls.length, ...servers.map(({ ran }) => ran.length)]).toEqual([2, 2, 2])
+  },
+)
 
 test('a named server that gives no answer holds up neither a task nor what the service itself can do', async () => {
   const named = await startMcp([{ name: 'list_issues', readOnly: true }])

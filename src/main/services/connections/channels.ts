@@ -27,7 +27,7 @@ import { sendGmailMessage } from './gmail/client.ts'
 import { listSheetNames, listSpreadsheets } from './google/sheets.ts'
 import { isKeyed } from './keyed.ts'
 import { asServerUrl, catalogueAddress, resolveMcpEndpointUrl } from './mcp/address.ts'
-import { registerMcpHandlers } from './mcp/channels.ts'
+import { registerMcpHandlers, whenGone } from './mcp/channels.ts'
 import { cancelSignIns } from './oauth/signIn.ts'
 import { listRestActions } from './rest/actions.ts'
 import {
@@ -54,7 +54,7 @@ export function registerConnectionHandlers(): void {
   handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
     if (Object.keys(fields).length === 0) return
     const keyHost = keyHostAfter(id, fields)
-    if (fields.mcpServerUrl) asServerUrl(fields.mcpServerUrl)
+    if (fields.mcpServerUrl) noteMove(id, asServerUrl(fields.mcpServerUrl))
     const hadSignIn = getPlatformCredentialData(id)?.tokenEndpoint !== undefined
     if (fields.mcpServerUrl || hadSignIn || !getPlatformCredential(id)?.mcpVerified) {
       // What was learnt about another server, or with a sign-in, doesn't hold for this one or this key.
@@ -87,6 +87,13 @@ export function registerConnectionHandlers(): void {
     names: await listSheetNames(await getValidAccessToken(id), spreadsheetId),
   }))
   registerMcpHandlers()
+}
+
+/** What the user has ticked for a server doesn't hold for one on another host. */
+function noteMove(credentialId: string, { hostname }: URL): void {
+  const productId = getPlatformCredential(credentialId)?.platformId ?? ''
+  const former = resolveMcpEndpointUrl({ credentialId, productId })
+  if (former && URL.parse(former)?.hostname !== hostname) whenGone(credentialId, productId)
 }
 
 /** A key stays with the server that has worked with it. Whoever had only mistyped the address needn't enter it again. */

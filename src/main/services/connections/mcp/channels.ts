@@ -89,7 +89,7 @@ async function preview(
   return { text, isError: result.isError, content: result.content }
 }
 
-let whenGone = (_credentialId: string, _productId: string): void => {}
+export let whenGone = (_credentialId: string, _productId: string): void => {}
 
 /** Hands in what else goes with a server that was removed, or has made way for another one of its name. */
 export function onServerGone(forget: typeof whenGone): void {
