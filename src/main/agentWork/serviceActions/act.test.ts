@@ -2873,19 +2873,19 @@ test('what was meant for the server of an account goes to no other one that has 
   ]
   for (const { now } of [own, named]) now.admits = 'anybody'
   const credentialId = await connect('github', { apiKey: 'ghp_key' })
-  for (const [name, { address }] of Object.entries({ github: own, crm: named })) {
-    await request('platform:mcpAddEndpoint', credentialId, name, address)
-    await request('platform:mcpVerify', credentialId, name)
-  }
+  await request('platform:mcpAddEndpoint', credentialId, 'github', own.address)
+  await request('platform:mcpAddEndpoint', credentialId, 'crm', named.address)
+  await request('platform:mcpVerify', credentialId, 'crm')
   permit(credentialId, 'write')
+  const add = () => step('github', 'Add Bob', '', { credentialId, capabilityId: 'add_customer' })
+  choosing(['add_customer'])
+  await add()
+  await request('platform:mcpVerify', credentialId, 'github')
   await disconnectAll()
   own.now.admits = 'signed in'
   choosing(['add_customer'])
-  for (let tries = 0; tries < 2; tries++) {
-    const add = step('github', 'Add Bob', '', { credentialId, capabilityId: 'add_customer' })
-    await expect(add).rejects.toThrow()
-  }
-  expect(named.ran).toEqual([])
+  for (let tries = 0; tries < 2; tries++) await expect(add()).rejects.toThrow()
+  expect([own.ran, named.ran]).toEqual([['add_customer'], []])
 })
 
 test('where a service is reached only through its server, an outage of that doesn’t count as a lost sign-in', async () => {

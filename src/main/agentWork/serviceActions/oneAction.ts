@@ -216,7 +216,8 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
   // It may have the chosen action, though it wants a sign-in now.
   const { mcpVerifiedAt, mcpTierConfirmed } = getMcpEndpoint(credentialId, platformId) ?? {}
   const mayHaveIt = capabilityId && mcpVerifiedAt && mcpTierConfirmed !== 'rest_only'
-  if (usesOwnServer(job) || mayHaveIt) {
+  const isKnown = usesOwnServer(job) || mayHaveIt
+  if (isKnown) {
     await add(platformId).catch(error => {
       // The service may be able to do it without its server.
       if (!capabilityId || named.length === 0) throw error
@@ -230,6 +231,8 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
     if (isOfService && !isOnlyOnServer(credentialId)) return []
     // What was meant for this server isn't sent to another one that has an action of the same name.
     const hadIt = lastOffered.get(credentialId)?.some(({ name }) => name === capabilityId)
+    // As long as it answers, its actions can be chosen, though nobody has verified it.
+    if (!isKnown) await add(platformId).catch(error => (failure = hadIt && error))
     if (failure && hadIt !== false) throw failure
   }
   for (const server of named) {
