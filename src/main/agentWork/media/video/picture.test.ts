@@ -41,6 +41,7 @@ test.each([
   ['Make a video where a drone flies around the photo', FLYER],
   ['The girl looks at the photo, then cries', NONE],
   ['Make a clip where a man tears the photo in two', NONE],
+  ['A woman holding the photo, crying', NONE],
   ['A video of a man who burns the old picture of his wife', NONE],
   ['A red fox runs through the snow', NONE],
   ['Animate a fox', NONE],

@@ -28,7 +28,7 @@ const SURELY = new RegExp(
 const SCENE = new RegExp(
   `(?:^|[,:.] |\\b(?:of|about|where|which|show) )(?:an?|the|two|s?he|they) ` +
     `(?!(?:${WORD} ){0,2}(?:camera|video|clip|pan|zoom) )[^.:!?\n]{0,200}` +
-    `(?<!\\b(?:in|into|through|from|of|on|over|across|around|with|is|\\p{L}+ing|${MOVES}) )$`,
+    `(?<!\\b(?:in|into|through|from|of|on|over|across|around|with|is|(?:featur|includ|show|us)ing|${MOVES}) )$`,
   'u',
 )
 /** “This” or “the fox”, if it is to be animated. How to bring a garden back to life is another question. */
