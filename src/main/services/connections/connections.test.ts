@@ -81,7 +81,7 @@ test.each([
   ['https://mcp.example/v1/mcp', false],
   [`https://mcp.example/${'x'.repeat(23)}/mcp`, false],
   [`https://mcp.example:8443/u/${TOKEN}/mcp?x=1`, true],
-  [`https://mcp.example/mcp?key=${TOKEN}`, true],
+  [`https://mcp.example/mcp?key=aB3/${TOKEN.slice(4)}%2F+==`, true],
   [`https://mcp.example/${TOKEN}==`, true],
   ['https://ada:secret@mcp.example/mcp', true],
 ])('the address %s carries a secret: %s', (address, isSecret) => {
