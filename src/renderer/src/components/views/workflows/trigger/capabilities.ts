@@ -23,6 +23,9 @@ const HYBRID_CAPABILITIES: readonly ResolvedCapability[] = [
   },
 ]
 
+/** For so long, the list waits for what named servers have besides. */
+const BESIDES_MS = 5000
+
 /** Everything that a connection can do. With `aggregateAll`, only what can start a workflow. */
 export async function resolveCapabilities(
   credId: string,
@@ -35,7 +38,13 @@ export async function resolveCapabilities(
   // Agents also use the named servers, and triggers watch the connection's own alone.
   const named = verified.filter(({ productId }) => !aggregateAll && productId !== serviceId)
   const servers = verified.length > 0 ? [undefined, ...named.map(({ productId }) => productId)] : []
-  const lists = await Promise.all(servers.map(productId => platforms.mcpListTools(credId, productId)))
+  const late = new Promise<{ ok: false }>(resolve => setTimeout(resolve, BESIDES_MS, { ok: false }))
+  const lists = await Promise.all(
+    servers.map(productId => {
+      const listed = platforms.mcpListTools(credId, productId)
+      return productId ? Promise.race([listed, late]) : listed
+    }),
+  )
   const tools = lists
     .flatMap(listed => (listed.ok ? listed.tools : []))
     .filter(({ name }, at, all) => all.findIndex(each => each.name === name) === at)

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { isResolvedTriggerCandidate, type ResolvedCapability, resolveCapabilities } from './capabilities.ts'
 import { takeSample } from './sample.ts'
 
@@ -60,6 +60,16 @@ test('a step is offered the tools of named servers, too, and a trigger is not', 
   const names = async (all: boolean) =>
     (await resolveCapabilities('c', 'mine', all)).map(({ name, description }) => `${description} ${name}`)
   expect([await names(false), await names(true)]).toEqual([['own list', 'crm find'], ['own list']])
+  // One that gives no answer holds up none of the others.
+  vi.useFakeTimers()
+  const { platforms } = window.tavik
+  const list = platforms.mcpListTools
+  const silent = (id: string, product?: string) => (product ? new Promise(() => {}) : list(id))
+  serve({ ...platforms, mcpListTools: silent })
+  const without = names(false)
+  await vi.advanceTimersByTimeAsync(6000)
+  vi.useRealTimers()
+  expect(await without).toEqual(['own list'])
 })
 
 test.for([
