@@ -37,8 +37,8 @@ function asSearchable(deed: Deed) {
 }
 
 /**
- * What each tool has said last of the thing with an id. A stranger can have written that into a file or a text, so it takes the place
- * of nothing that another tool or a text has said, and stands beside that with its tool's name.
+ * What the tools have said of the thing with an id. A stranger can have written that into a file or a text, so it takes the place of
+ * nothing that was said before, and stands beside that with its tool's name.
  */
 function knownOf(
   id: string,
@@ -65,9 +65,7 @@ function knownOf(
     const isClear = shorter.flat().every(({ value }) => said.has(value))
     const details = [...(isMeant ? changes : []), ...(isClear ? read : [])].slice(0, MOST_FIELDS)
     const isText = data === undefined && own.length > 0
-    const labels = details.map(({ label }) => label)
-    const others = known.filter(each => each.tool !== tool || isText || !labels.includes(each.label))
-    known = [...others, ...details.map(each => ({ ...each, tool, isText }))]
+    known = [...known, ...details.map(each => ({ ...each, tool, isText }))]
   }
   const told = [...new Map(known.map(each => [`${each.label}: ${each.value}`, each])).values()]
   const isSole = told.every(({ tool, isText }) => tool === told[0]?.tool && !isText)
