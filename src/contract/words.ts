@@ -100,9 +100,3 @@ export function placeOfWords(words: string, text: string): number {
 
 /** Whether a message asks something. An address can have such a sign, too. */
 export const isQuestion = (text: string): boolean => /\?(?!\w)|[？؟]/.test(text)
-
-/** Whether each sentence of a message asks something. */
-export const onlyAsks = (text: string): boolean =>
-  text
-    .split(/(?<=[.!?…؟])\s+|(?<=[。！？])|\n/)
-    .every(sentence => !/\p{L}/u.test(sentence) || isQuestion(sentence))

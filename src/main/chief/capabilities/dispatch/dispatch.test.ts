@@ -281,6 +281,22 @@ test('what an agent was asked is noted as its work, also where only the user’s
   expect(withoutMarks(log(), [id])).not.toContain('Quartz')
 })
 
+test.each([
+  ['Yes please. How long will it take?', 'done'],
+  ['yes, do it. how long?', 'done'],
+  ['Да. Сколько это займёт?', 'done'],
+  ['Who is Mr. Vale?', 'error'],
+  ['Ist das am 3. Mai?', 'error'],
+])('to a small model that has asked something, “%s” leaves that %s', async (triggeringMessage, status) => {
+  play = async flow => ({ flowRun: { flowId: flow.id, steps: [], status: 'completed' }, screenshots: [] })
+  const { wishes } = judged(what => what !== 'isTurnedDown')
+  const asked = wishes && { ...wishes, hasReadStrangers: false, earlier: () => 'open' as const }
+  const turn = { ...context, triggeringMessage, ...(asked && { wishes: asked }) }
+  expect(await dispatchDescriptor('task.dispatch', { request: 'Write to Vale' }, turn)).toMatchObject({
+    status,
+  })
+})
+
 test('what strangers may have said is shown before it is left in a field for the user, and not sent from there', async () => {
   const waiting = [{ id: 'c1' }]
   registerWaiting('curriculum-ratification', {

@@ -1,6 +1,7 @@
-import { isQuestion, onlyAsks } from '../../../../contract/words.ts'
+import { isQuestion } from '../../../../contract/words.ts'
 import { getChiefConfig } from '../../../frame/settings/index.ts'
 import { writeWhenRoom } from '../../../frame/storage/index.ts'
+import { splitSentences } from '../../../frame/text/index.ts'
 import { getAgent } from '../../../records/agents/index.ts'
 import { noteCapabilityUse } from '../../../records/conversations/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
@@ -166,6 +167,16 @@ const leavesText = (
 ): boolean =>
   (steps.at(-1)?.handoff === true || SENT_LATER.includes(id)) &&
   declared.some(({ name, type, enum: values }) => type === 'string' && !values && name in params)
+
+/** In a chat, a sentence can begin with a small letter, and “Да.” is no shortened word. */
+const CHAT_BREAK = /\n|(?<=^\S+\.)\s+|(?<=\p{Ll}{2}\.)\s+(?=\p{Ll})/u
+
+/** Whether each sentence of a message asks something. */
+const onlyAsks = (text: string): boolean =>
+  text
+    .split(CHAT_BREAK)
+    .flatMap(splitSentences)
+    .every(sentence => !/\p{L}/u.test(sentence) || isQuestion(sentence))
 
 /** Puts what is known of an action before the rule. */
 function decisionOn(
