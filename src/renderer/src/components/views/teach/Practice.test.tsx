@@ -43,9 +43,10 @@ test('practice that began before the window was opened is found again, with its 
     {},
     { get: (_, name: string) => (name === 'getNews' ? getNews : listen(name)) },
   )
-  vi.stubGlobal('tavik', { platform: 'darwin', computerUse })
-  const open = (title: string) =>
-    render(<Practice learnerId="ada" module={{ title } as ModuleStanding} runId={title} />)
+  const education = { runTier3Practice: async () => ({ ok: true, taskId: 'next' }) }
+  vi.stubGlobal('tavik', { platform: 'darwin', computerUse, education })
+  const open = (title: string, runId = title) =>
+    render(<Practice learnerId="ada" module={{ title } as ModuleStanding} runId={runId} />)
   const other = await open('Advanced')
   const { page } = await open('Basics')
   await act(async () => followTasks())
@@ -55,4 +56,11 @@ test('practice that began before the window was opened is found again, with its 
   const cost = { iterations: 1, tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
   await act(async () => heard.onTaskEnded?.({ taskId: 'earlier', state: 'DONE', detail: 'Practised.', cost }))
   expect(page.textContent).toContain('Practised.')
+
+  // What was begun here is for this subject alone.
+  await act(async () => page.querySelector<HTMLElement>(starts)?.click())
+  await act(async () => heard.onTaskStarted?.({ ...started, taskId: 'next' }))
+  const namesake = await open('Basics', 'of another subject')
+  expect(page.querySelector(starts)).toBeNull()
+  expect(namesake.page.querySelector(starts)).not.toBeNull()
 })

@@ -12,6 +12,8 @@ import styles from './TeachView.module.css'
 interface Practising {
   readonly targetApp: string
   readonly taskId?: string
+  /** Whether it was found under way, so that it may belong to another subject's module of the same title. */
+  readonly isFound?: boolean
 }
 
 /** By module run. A practice goes on while another view is shown. */
@@ -28,12 +30,15 @@ interface PracticeProps {
 
 /** Practice in a real application. The user begins it with a click, and approves each step. */
 export function Practice({ learnerId, module, runId }: PracticeProps) {
-  const { targetApp, taskId } = practices.useValue()[runId] ?? { targetApp: '' }
+  const all = practices.useValue()
+  const { targetApp, taskId } = all[runId] ?? { targetApp: '' }
   const underWay = usePracticeUnderWay(learnerId)
+  const isKnown = Object.values(all).some(each => each.taskId === underWay?.taskId && !each.isFound)
   // The window may have been closed since it began. Its goal names its module.
-  const own = underWay?.goal.includes(`"${module.title}"`) ? underWay : undefined
+  const own = !isKnown && underWay?.goal.includes(`"${module.title}"`) ? underWay : undefined
   useEffect(() => {
-    if (own && own.taskId !== taskId) practices.set({ ...practices.get(), [runId]: own })
+    if (own && own.taskId !== taskId)
+      practices.set({ ...practices.get(), [runId]: { ...own, isFound: true } })
   }, [own, taskId, runId])
   const agent = useRecords().agents.value?.find(({ id }) => id === learnerId)
   const learner = agent?.name ?? 'The agent'
