@@ -2866,6 +2866,18 @@ test('a named server that gives no answer holds up neither a task nor what the s
   await request('platform:mcpRemoveEndpoint', hub, 'others')
 })
 
+test('what a named server does needn’t wait for the service’s own one, which nobody has used', async () => {
+  const named = await startMcp([{ name: 'find_customer', readOnly: true, run: () => asPython('Ann') }])
+  named.now.admits = 'anybody'
+  const credentialId = await connect('github', { apiKey: 'ghp_key' })
+  await request('platform:mcpAddEndpoint', credentialId, 'github', 'http://nowhere.invalid/mcp')
+  await request('platform:mcpAddEndpoint', credentialId, 'crm', named.address)
+  await request('platform:mcpVerify', credentialId, 'crm')
+  choosing(['find_customer'])
+  const chosen = { credentialId, capabilityId: 'find_customer' }
+  expect(await step('github', 'Find Ann', '', chosen)).toMatchObject({ result: 'Ann' })
+})
+
 test('what was meant for the server of an account goes to no other one that has an action of the same name', async () => {
   const [own, named] = [
     await startMcp([{ name: 'add_customer', readOnly: false }]),

@@ -202,10 +202,10 @@ const isSilent = ({ credentialId }: Job, server: string): boolean =>
 async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
   const { credentialId, platformId, capabilityId = '' } = job
   const offers = new Map<string, OfferOnServer>()
-  const add = async (productId: string, server?: string) => {
+  const add = async (productId: string, server?: string, isBeside = Boolean(server && !capabilityId)) => {
     const list = () => asUser({ credentialId, productId }, listTools)
-    const limit = capabilityId ? signal : AbortSignal.any([signal, AbortSignal.timeout(BESIDES_MS)])
-    const tools = await (server ? unlessAborted(list(), limit) : askService(job, signal, list))
+    const limit = isBeside ? AbortSignal.any([signal, AbortSignal.timeout(BESIDES_MS)]) : signal
+    const tools = await (server || isBeside ? unlessAborted(list(), limit) : askService(job, signal, list))
     if (!server) lastOffered.set(credentialId, tools)
     for (const tool of tools) {
       if (!offers.has(tool.name)) offers.set(tool.name, { ...tool, effect: effectOfTool(tool), server })
@@ -232,7 +232,7 @@ async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<O
     // What was meant for this server isn't sent to another one that has an action of the same name.
     const hadIt = lastOffered.get(credentialId)?.some(({ name }) => name === capabilityId)
     // As long as it answers, its actions can be chosen, though nobody has verified it.
-    if (!isKnown) await add(platformId).catch(error => (failure = hadIt && error))
+    if (!isKnown) await add(platformId, undefined, !hadIt).catch(error => (failure = hadIt && error))
     if (failure && hadIt !== false) throw failure
   }
   for (const server of named) {
