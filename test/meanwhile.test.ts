@@ -113,4 +113,16 @@ story('while the chief is at work, its user can open anything and press anything
   await page.getByRole('button', { name: 'Write a song' }).first().click()
   expect(await cancelling).toMatchObject(elsewhere)
   expect(given()).toEqual(both)
+
+  // What is refused to the user isn't told as begun either.
+  await page.evaluate(async () => {
+    for (const { id } of await window.tavik.providers.list()) await window.tavik.providers.remove(id)
+  })
+  const refused = act('task.dispatch', { agent: 'Juno', request: 'Draw a dog' })
+  await page.locator('textarea', { hasText: 'Draw a dog' }).waitFor()
+  await main.click('app.play-click-2')
+  expect(await refused).toMatchObject({
+    status: 'failed',
+    reason: expect.stringContaining('No model provider'),
+  })
 })

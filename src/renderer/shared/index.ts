@@ -10,6 +10,7 @@ export {
   isOpenAfterPress,
   logFailure,
   requireAccepted,
+  takeAnswerToUser,
   useChangeHandler,
 } from './controls/answers.ts'
 export { holdKey } from './controls/holdKey.ts'

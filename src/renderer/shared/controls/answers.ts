@@ -34,11 +34,22 @@ export async function requireAccepted(answer: unknown): Promise<unknown> {
   return settled
 }
 
+/** By control id: the view's answer to what the user did there last. */
+const toUser = new Map<string, unknown>()
+
+/** Takes the view's answer to what the user did with a control since this was last called. */
+export function takeAnswerToUser(id: string): unknown {
+  const answer = toUser.get(id)
+  toUser.delete(id)
+  return answer
+}
+
 /**
  * Waits for the view's answer to something that the user did. The view itself shows what has failed, so an error only
  * goes to the log.
  */
 export function logFailure(id: string | undefined, answer: unknown): void {
+  if (id) toUser.set(id, answer)
   Promise.resolve(answer).catch(error => console.error(`[uiControl] '${id}' failed: ${messageOf(error)}`))
 }
 

@@ -1,5 +1,5 @@
 import type { Flow } from '../../../../contract/index.ts'
-import { getControl } from '../../../shared/index.ts'
+import { getControl, requireAccepted, takeAnswerToUser } from '../../../shared/index.ts'
 import { takesText } from '../keyboard.ts'
 import { holds } from './filled.ts'
 
@@ -49,6 +49,9 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
     window.addEventListener(press, noteBefore, { capture: true, signal })
 
   const last = steps.at(-1)
+  // What the user did there before the flow doesn't count.
+  takeAnswerToUser(last?.controlId ?? '')
+  let answer: Promise<unknown> | undefined
   const idOf = (element: Element | null) => element?.getAttribute('data-tvk-control') ?? ''
   if (last && !last.handoff && last.input === undefined && !read) {
     const byPointer = ({ target, isTrusted, detail }: MouseEvent) => {
@@ -72,6 +75,8 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
     hasTakenOver: () => [...filled].some(([id, text]) => entered.has(id) && !holds(id, text)),
     /** Whether the user has done the last step, and with it all that the flow was for. */
     hasDone: () => hasDone,
+    /** Waits for what comes of that, and throws if it is refused. */
+    accepted: () => (answer ??= requireAccepted(takeAnswerToUser(last?.controlId ?? ''))),
     /** Whether they have done it with other words than were filled in. */
     hasChanged: () => hasDone && isChanged,
     /** Called when the next step takes effect. */

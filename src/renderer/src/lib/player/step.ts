@@ -72,10 +72,23 @@ export async function playStep(
 
   const { filled, user } = doing
   const isOver = () => user.hasDone() || user.hasLeft() || user.hasTakenOver()
-  const ending = () =>
-    user.hasDone() && !user.hasChanged()
-      ? result('done', null, DONE_BY_USER)
-      : result('error', null, user.hasDone() ? CHANGED_BY_USER : LEFT)
+  const handedOver = (work: Promise<unknown>, state: unknown, note: string) => {
+    doing.handedOver = work
+    return { ...result('done', state, note), isHandedOver: true } as const
+  }
+  const ending = async () => {
+    if (!user.hasDone()) return result('error', null, LEFT)
+    if (user.hasChanged()) return result('error', null, CHANGED_BY_USER)
+    const work = user.accepted()
+    const taken = sleep(PACING.takenMs).then(() => isStart)
+    try {
+      if (await Promise.race([work.then(() => false), taken]))
+        return handedOver(work, null, `${DONE_BY_USER} ${HANDED_OVER}`)
+    } catch (error) {
+      return result('error', null, messageOf(error))
+    }
+    return result('done', null, DONE_BY_USER)
+  }
   const control = isOver() ? undefined : await reach(controlId, signal)
   if (signal?.aborted) return result('stopped', null)
   if (isOver()) return ending()
@@ -109,10 +122,7 @@ export async function playStep(
       ...(isStart ? [sleep(PACING.takenMs).then(() => 'taken' as const)] : []),
     ])
     if (outcome === 'stopped') return result('stopped', null, 'It was under way, and may still take effect.')
-    if (outcome === 'taken') {
-      doing.handedOver = work
-      return { ...result('done', control.readState(), HANDED_OVER), isHandedOver: true }
-    }
+    if (outcome === 'taken') return handedOver(work, control.readState(), HANDED_OVER)
     if (control.kind === 'field') filled.set(controlId, inputAsText(input))
     if (control.kind === 'button') filled.clear()
     await pause(PACING.afterInvokeMs)

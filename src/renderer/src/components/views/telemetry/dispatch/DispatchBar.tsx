@@ -1,6 +1,14 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { ANYBODY } from '../../../../../../contract/workOf.ts'
-import { ErrorLine, Icon, isDriven, messageOf, RegButton, RegField } from '../../../../../shared/index.ts'
+import {
+  ErrorLine,
+  Icon,
+  isDriven,
+  logFailure,
+  messageOf,
+  RegButton,
+  RegField,
+} from '../../../../../shared/index.ts'
 import { noteText } from '../../../../lib/begun.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
 import { projectNow } from '../../../../lib/player/runFlow.ts'
@@ -31,6 +39,7 @@ const USERS_OWN = {
 } as const
 const NO_FIELD = { current: null }
 const REQUEST = 'app.dispatch-a-task-to-your-agents-shi'
+const DISPATCH = 'app.play-click-2'
 
 const failed = (error: unknown) => ({ ok: false, error: messageOf(error) }) as const
 
@@ -111,7 +120,8 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
     if (event.repeat) return
-    if (!isSending) void dispatch()
+    // As if the button had been pressed.
+    if (!isSending) logFailure(DISPATCH, dispatch())
     else if (!texts.includes(order.text)) dispatchNext()
   }
 
@@ -169,7 +179,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           </RegButton>
         )}
         <RegButton
-          regId="app.play-click-2"
+          regId={DISPATCH}
           surface="telemetry"
           label="Dispatch"
           title="Dispatch"
