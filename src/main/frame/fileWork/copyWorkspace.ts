@@ -75,6 +75,8 @@ async function copyFiles(files: readonly TreeFile[], { from, to }: CopyOrder, re
   const count = counter(report, 'copy', total, current => `Copying… ${current} / ${total}`)
   mkdirSync(join(to, ARRIVAL), { recursive: true, mode: 0o700 })
   // An earlier copy stays until this one is whole: the drive can go, or the application end, in the middle of a file.
+  // The first one counts only once all of it is there, and Windows has each new file wait before it can be renamed.
+  const isFirst = !existsSync(join(to, DATABASE_FILE))
   const draft = join(to, ARRIVAL, 'copying')
   patiently(() => rmSync(draft, { force: true }))
   for (const { path } of files) {
@@ -82,6 +84,7 @@ async function copyFiles(files: readonly TreeFile[], { from, to }: CopyOrder, re
     try {
       mkdirSync(dirname(copy), { recursive: true, mode: 0o700 })
       if (path === DATABASE_FILE) copyDatabase(source, copy)
+      else if (isFirst) copyFileSync(source, copy)
       else {
         copyFileSync(source, draft)
         patiently(() => renameSync(draft, copy))
