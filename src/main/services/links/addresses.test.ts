@@ -21,6 +21,7 @@ test.each([
   ['Open [https://d4711.eve.com] and sum it up', true],
   ['https://4711.eve.com、次に', true],
   ['4711.eve.comを開いて', true],
+  ['4711.eve.comをopen', true],
   ['https://4711.evé.de', true],
   ['https://4711.eve.рф', true],
   ['Save it as notes.md', false],

@@ -138,10 +138,12 @@ export function strayAddresses(
   })
 }
 
-/** "com.example.desktop" and "plan.dwg" lead nowhere: nobody can register such an ending. */
+/** "com.example.desktop" and "plan.dwg" lead nowhere: nobody can register such an ending. In Japanese, a word can follow it. */
 const mayLeadOut = (written: string) =>
   /^https?:/i.test(written) ||
-  [written, ...piecesOf(written)].some(each => comparable(each) !== undefined || parse(each).isIcann)
+  /[^!-~]/.test(written.slice(written.lastIndexOf('.'))) ||
+  comparable(written) !== undefined ||
+  parse(written).isIcann
 
 const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `https://${written}`)
 
