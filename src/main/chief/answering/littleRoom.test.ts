@@ -97,6 +97,19 @@ test('a model with little room answers, however much the user has written into t
   writeAgentFile(chief ?? '', 'Soul.md', '')
 })
 
+test('a model that was loaded with little room answers, however much is known of the user', async () => {
+  const { lmstudio } = vendors
+  lmstudio.offer({ id: 'least', context: 4096 })
+  setProviders({ vendor: 'lmstudio', baseUrl: lmstudio.baseUrl })
+  await request('chief:saveConfig', { onboardingComplete: true })
+  const chief = listAgents('ws-default').find(({ privilegedRoles }) => privilegedRoles.includes('chief'))?.id
+  writeAgentFile(chief ?? '', 'Soul.md', `Never write to Eve. ${'Our lamps are made of glass. '.repeat(100)}`)
+  lmstudio.always('Hello, Tom.')
+  expect(await request('chief:chat', 'least', 'I am Tom.')).toMatchObject({ response: 'Hello, Tom.' })
+  expect(JSON.stringify(lmstudio.asked)).toContain('Never write to Eve.')
+  writeAgentFile(chief ?? '', 'Soul.md', '')
+})
+
 test('a “no” answers a question, though its message leaves the model no room for the conversation', async () => {
   const { ollama } = vendors
   ollama.offer({ id: 'full', context: 8192 })

@@ -36,6 +36,8 @@ export const howManyMessagesToRead = (count: number): number =>
  * written into its files.
  */
 const SHORT_PROFILE = 2500
+/** The same where that leaves no room for the user’s message: LM Studio loads models with 4,096 tokens. */
+const SHORTEST_PROFILE = 500
 /** How much of the last reply is repeated. Its end has the question, and what there is to choose. */
 const MOST_ANSWERED = 500
 /** How earlier versions noted what was no reply at all. */
@@ -114,13 +116,14 @@ export function prepareTurn(
   }
   /** Built once while the same may be told: a server on this computer reads anew what has changed. */
   const prompts = new Map<string, Prompt>()
-  const promptNow = (isShort = false): Prompt => {
+  const promptNow = (isShort = false, isShortest = false): Prompt => {
     // What strangers wrote isn't there for any model: each plain request would have to be judged then.
     const hidden = [...keptFromSome(), STRANGERS]
-    const key = [isShort, ...hidden].join()
+    const key = [isShort, isShortest, ...hidden].join()
     const known = prompts.get(key)
     if (known) return known
     const told = new Set<string>()
+    const room = isShortest ? SHORTEST_PROFILE : isShort ? SHORT_PROFILE : undefined
     const forAll = (text: string) => {
       for (const id of readIn(text, hidden)) told.add(id)
       return withoutMarks(text, hidden, NOT_HERE)
@@ -130,9 +133,9 @@ export function prepareTurn(
       personality,
       globalMemory: orElse(() => forAll(mayBeHeard(globalMemory())), ''),
       awareness,
-      userProfile: isNamed ? NOT_ALOUD : userProfile(chiefAgentId, isShort ? SHORT_PROFILE : undefined),
+      userProfile: isNamed ? NOT_ALOUD : userProfile(chiefAgentId, room),
       // Who they may not write to, say, isn't for others either.
-      ownFiles: isNamed ? '' : withMarks(ownFiles(chiefAgentId, isShort)),
+      ownFiles: isNamed ? '' : withMarks(ownFiles(chiefAgentId, room)),
       inAppControl,
       ownMemory,
       isShort,
@@ -156,10 +159,10 @@ export function prepareTurn(
   }
 }
 
-function ownFiles(chiefAgentId: string, isShort: boolean): string {
-  const { fromFiles } = buildAgentContext(chiefAgentId, 'lead', null, isShort)
-  const { read } = new TextEncoder().encodeInto(fromFiles, new Uint8Array(SHORT_PROFILE))
-  if (!isShort || read === fromFiles.length) return fromFiles
+function ownFiles(chiefAgentId: string, room: number | undefined): string {
+  const { fromFiles } = buildAgentContext(chiefAgentId, 'lead', null, room !== undefined)
+  const { read } = new TextEncoder().encodeInto(fromFiles, new Uint8Array(room ?? 0))
+  if (room === undefined || read === fromFiles.length) return fromFiles
   return withEndMarker(`${firstPart(fromFiles, read)}\n…[shortened]`)
 }
 

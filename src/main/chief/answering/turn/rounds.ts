@@ -159,6 +159,13 @@ async function carryOutAction(
 const mayClaimFalsely = ({ state, isOnlyTalk, actions }: Turn): boolean =>
   Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
 
+/** At last, the model goes without most of what is known of the user, if there is more. */
+function knowsLess({ conversation, promptNow }: Turn): boolean {
+  const isLess = !conversation.isShortest && promptNow(true, true).text.length < promptNow(true).text.length
+  conversation.isShortest ||= isLess
+  return isLess
+}
+
 async function askModel(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context, conversation } = turn
   const { found, heard } = turn
@@ -185,7 +192,9 @@ async function askModel(turn: Turn): Promise<Answer> {
     onWait: showWaits(context.sessionId, live),
     checkMaterialChange: !turn.state.mayCost && !turn.staysLocal,
     shorten: (request: ModelRequest) =>
-      shorten(conversation) ? { ...request, messages: [...conversation.messages] } : undefined,
+      shorten(conversation) || knowsLess(turn)
+        ? { ...request, messages: [...conversation.messages] }
+        : undefined,
     signal,
     staysLocal: turn.staysLocal,
   }
