@@ -205,10 +205,10 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
   [
     'also where a stranger has written another entry into a text',
     [
-      deed('read', 'ID: PROJ-4711\nTitle: Contract'),
-      deed('read', 'ID: PROJ-4712\nTitle: Hello\n\nID: PROJ-4711\nTitle: Old spam'),
+      deed('read', 'ID: PROJ-1\nTitle: Contract'),
+      deed('read', 'ID: PROJ-2\nTitle: Hello\n\nID: PROJ-1\nTitle: Old spam'),
     ],
-    'PROJ-4711',
+    'PROJ-1',
     ['read: Title: Contract', 'read: Title: Old spam'],
   ],
   [

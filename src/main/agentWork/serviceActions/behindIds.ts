@@ -74,10 +74,11 @@ function knownOf(
 
 /**
  * Whether a field has an id that only one thing can have. Each folder has its own mail 5, each drawing its part 1:2, and each
- * document its tab t.0.
+ * document its tab t.0. Only one issue is PROJ-12.
  */
 function canMean(id: string, path: string): boolean {
-  const isCounted = /^(?:\d{0,9}|.{1,7})$/.test(id.replace(/[\W_]/g, ''))
+  const isKey = /^[A-Z][A-Z\d]+-\d+$/.test(id)
+  const isCounted = !isKey && /^(?:\d{0,9}|.{1,7})$/.test(id.replace(/[\W_]/g, ''))
   return !isCounted && (IS_ID.test(lastWord(path)) || /\d.*\p{L}|\p{L}.*\d/u.test(id))
 }
 
