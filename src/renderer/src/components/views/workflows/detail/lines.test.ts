@@ -52,6 +52,13 @@ test.each([
   ['a line upwards moves its step', 'abcd', 'cb', '-a. ac. bd. cb'],
   ['to the first place, too', 'abc', 'ca', '-c. ab. ca'],
   ['what followed an approval waits for it in its new place', 'abcd', 'ac cb', '-a. ac bd. cb'],
+  [
+    'none moves where only a line in order beside a drawn one is in the way',
+    'abcd',
+    'ac db',
+    '-a. ac cd. db',
+  ],
+  ['so what follows an answer still waits for that', 'abcde', '-e eb:Yes ca', '-e eb:Yes bc. ca ad.'],
   ['with what was drawn before it', 'abcd', 'cd da', '-c. ab. cd da'],
   ['also before an answer', 'abc', 'ab:Yes ac:No +d bd db', '-a. ab:Yes ac:No db bd'],
   ['an answer upwards closes a circle', 'abc', 'ca:No', '-a. ab. bc. ca:No'],
