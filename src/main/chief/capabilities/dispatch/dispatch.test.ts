@@ -286,6 +286,8 @@ test.each([
   ['yes, do it. how long?', 'done'],
   ['Да. Сколько это займёт?', 'done'],
   ['Who is Mr. Vale?', 'error'],
+  ['Dr. Vale?', 'error'],
+  ['Was kostet das ca. im Monat?', 'error'],
   ['Ist das am 3. Mai?', 'error'],
 ])('to a small model that has asked something, “%s” leaves that %s', async (triggeringMessage, status) => {
   play = async flow => ({ flowRun: { flowId: flow.id, steps: [], status: 'completed' }, screenshots: [] })

@@ -168,8 +168,12 @@ const leavesText = (
   (steps.at(-1)?.handoff === true || SENT_LATER.includes(id)) &&
   declared.some(({ name, type, enum: values }) => type === 'string' && !values && name in params)
 
-/** In a chat, a sentence can begin with a small letter, and “Да.” is no shortened word. */
-const CHAT_BREAK = /\n|(?<=^\S+\.)\s+|(?<=\p{Ll}{2}\.)\s+(?=\p{Ll})/u
+/**
+ * “Да.” is no shortened word, but “Dr.” is, which has no vowel. Only who begins a message with a small letter begins each
+ * sentence with one.
+ */
+const CHAT_BREAK =
+  /\n|(?<!\b[^\WAEIOUaeiou]{2,3}\.)(?:(?<=^\S+\.)\s+|(?<=^\p{Ll}.*\p{Ll}{2}\.)\s+(?=\p{Ll}))/su
 
 /** Whether each sentence of a message asks something. */
 const onlyAsks = (text: string): boolean =>
