@@ -2219,6 +2219,18 @@ test('whom the user’s own skill names is asked about once, also where it is on
     asked.push(ask.mock.calls.length)
   }
   expect(asked).toEqual([1, 2, 2])
+
+  // That was no yes to a mail.
+  const server = await startMcp([{ name: 'send_email', destructive: false }])
+  server.now.admits = 'anybody'
+  const platformCredentialId = await connect('custom_mcp', {}, server.address)
+  permit(platformCredentialId, 'write')
+  ask.mockReset().mockResolvedValue({ isAgreed: true, isTicked: true })
+  for (const cc of ['', 'dora@x.org']) {
+    choosing(['send_email', { to: 'bob@x.org', cc, subject: 'Offer', body: 'Hello' }])
+    await task('custom_mcp', 'Send the offer to bob@x.org', { platformCredentialId })
+  }
+  expect(lastQuestion().detail).toContain('haven’t named dora@x.org')
   db.exec('DELETE FROM installed_skills')
 })
 

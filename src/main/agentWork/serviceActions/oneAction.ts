@@ -41,7 +41,7 @@ import { askForListChanges } from './listChanges.ts'
 import { blameInputOnFailure, fillInAgainOnFailure, requireAddresses, requireFields } from './misfilled.ts'
 import { CONTENT, flattenFields } from './parameters.ts'
 import { askAndRecordPermission, type Question, type Refusal } from './permission.ts'
-import { agreeTo, doubtOfRepeat, doubtOfUnnamedAddresses, noteAgreedRecipients } from './recipients.ts'
+import { agreeToMention, doubtOfRepeat, doubtOfUnnamedAddresses, noteAgreedRecipients } from './recipients.ts'
 import { addToTaskMeta, askService, changesMadeInTask, sendAndNoteChange } from './send.ts'
 import { loadService, type Operation, type Prepared, type Service } from './services/index.ts'
 import { isBlank } from './services/shaped.ts'
@@ -107,8 +107,8 @@ async function askAndCarryOut(
     holdWhileAsked(job, { question, settled }),
   )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
-  // The question has named them, also where it was about a draft.
-  if (unnamed && whyAgain === unnamed) agreeTo(mailsIn(unnamed))
+  // The question has named them.
+  if (unnamed && whyAgain === unnamed) agreeToMention(mailsIn(unnamed))
   // A step that may act unasked answers whoever writes.
   if (!job.isStep || hasAgreed) noteAgreedRecipients(action, job.taskId)
   const call = () =>

@@ -85,15 +85,19 @@ const labelledFields = (sent: NonNullable<TaskMeta['sent']>) =>
 
 /** To whom the user has agreed, or has had something sent. */
 const AGREED = 'agreed_recipients'
+/** Who may stand in what reaches nobody, such as a draft. That isn't a yes to a mail. */
+const MENTIONED = 'agreed_mentions'
 
-export const listAgreedRecipients = (): string[] => JSON.parse(getAppPref(AGREED) ?? '[]')
+export const listAgreedRecipients = (key = AGREED): string[] => JSON.parse(getAppPref(key) ?? '[]')
 
 /** `named` are those whom the question about an action has named beside the ones that it reaches. */
 export const noteAgreedRecipients = (action: Action, taskId: string, named: readonly string[] = []): void =>
   agreeTo([...recipientsOf(action, taskId), ...named])
 
-export const agreeTo = (mails: readonly string[]): void =>
-  setAppPref(AGREED, JSON.stringify([...new Set([...listAgreedRecipients(), ...mails])]))
+export const agreeToMention = (mails: readonly string[]): void => agreeTo(mails, MENTIONED)
+
+export const agreeTo = (mails: readonly string[], key = AGREED): void =>
+  setAppPref(key, JSON.stringify([...new Set([...listAgreedRecipients(key), ...mails])]))
 
 /**
  * Whom the user is asked about before something goes to anybody new, whatever they have ticked: all new mail addresses in what
@@ -133,7 +137,10 @@ export function doubtOfUnnamedAddresses(
   if (!hasStudied && !isSkilled && provider !== 'perplexity') return undefined
   const named = [...mailsIn(request), ...mailsBesideRequest(job), ...listAgreedRecipients()]
   const known = hasStudied ? named : [...named, ...mailsRead(action, job)]
-  const stranger = recipientsAmong(fieldsOf(chosen)).find(mail => !known.includes(mail))
+  const mentioned = listAgreedRecipients(MENTIONED)
+  const written = recipientsAmong(fieldsOf(chosen)).filter(mail => !mentioned.includes(mail))
+  const reached = recipientsOf(action, job.taskId).filter(mail => mentioned.includes(mail))
+  const stranger = [...written, ...reached].find(mail => !known.includes(mail))
   if (!stranger) return undefined
   const other = isSkilled ? `one of ${agent.name}’s skills` : 'a page that the model has found on the web'
   const from = hasStudied ? `a page that ${agent.name} has studied` : other
