@@ -2809,8 +2809,8 @@ test('an agent uses the tools of all servers of an account, and says which one i
   const isDown = () => new Response('', { status: 500 })
   own.now.answers = isDown
   await disconnectAll()
-  choosing(['find_customer'])
-  expect(await find()).toMatchObject({ result: 'Ann' })
+  // It may be the one that was meant.
+  await expect(find()).rejects.toThrow('answered 500')
   own.now.answers = undefined
   named.now.answers = isDown
   await disconnectAll()
@@ -2890,27 +2890,33 @@ test('what a named server does needn’t wait for the service’s own one, which
   expect(await step('github', 'Find Ann', '', chosen)).toMatchObject({ result: 'Ann' })
 })
 
-test('what was meant for the server of an account goes to no other one that has an action of the same name', async () => {
-  const [own, named] = [
-    await startMcp([{ name: 'add_customer', readOnly: false }]),
-    await startMcp([{ name: 'add_customer', readOnly: false }]),
-  ]
-  for (const { now } of [own, named]) now.admits = 'anybody'
-  const credentialId = await connect('github', { apiKey: 'ghp_key' })
-  await request('platform:mcpAddEndpoint', credentialId, 'github', own.address)
-  await request('platform:mcpAddEndpoint', credentialId, 'crm', named.address)
-  await request('platform:mcpVerify', credentialId, 'crm')
-  permit(credentialId, 'write')
-  const add = () => step('github', 'Add Bob', '', { credentialId, capabilityId: 'add_customer' })
-  choosing(['add_customer'])
-  await add()
-  await request('platform:mcpVerify', credentialId, 'github')
-  await disconnectAll()
-  own.now.admits = 'signed in'
-  choosing(['add_customer'])
-  for (let tries = 0; tries < 2; tries++) await expect(add()).rejects.toThrow()
-  expect([own.ran, named.ran]).toEqual([['add_customer'], []])
-})
+test.each(['github', 'crm'])(
+  'what was meant for “%s” goes to no other server of the account that has an action of the same name',
+  async meant => {
+    const ran: Record<string, readonly string[]> = {}
+    const credentialId = await connect('github', {})
+    const servers = new Map<string, Awaited<ReturnType<typeof startMcp>>>()
+    for (const name of ['github', 'crm', 'other']) {
+      const isWithout = name === 'github' && meant !== name
+      const server = await startMcp([{ name: isWithout ? 'list_orders' : 'add_customer', readOnly: false }])
+      server.now.admits = 'anybody'
+      ran[name] = server.ran
+      servers.set(name, server)
+      await request('platform:mcpAddEndpoint', credentialId, name, server.address)
+      if (name !== 'github') await request('platform:mcpVerify', credentialId, name)
+    }
+    permit(credentialId, 'write')
+    const add = () => step('github', 'Add Bob', '', { credentialId, capabilityId: 'add_customer' })
+    choosing(['add_customer'])
+    await add()
+    await request('platform:mcpVerify', credentialId, 'github')
+    await disconnectAll()
+    Object.assign(servers.get(meant)?.now ?? {}, { admits: 'signed in' })
+    for (let tries = 0; tries < 2; tries++) await expect(add()).rejects.toThrow('OAuth required')
+    expect(getMcpEndpoint(credentialId, meant)?.mcpVerified).toBe(false)
+    expect(ran).toEqual({ github: [], crm: [], other: [], [meant]: ['add_customer'] })
+  },
+)
 
 test('where a service is reached only through its server, an outage of that doesn’t count as a lost sign-in', async () => {
   const [own, named] = [

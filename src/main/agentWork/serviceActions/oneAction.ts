@@ -134,12 +134,14 @@ const hasServer = (job: Job): boolean =>
   usesOwnServer(job) || (job.capabilityId !== undefined && namedServers(job).length > 0)
 
 /** The verified servers that the user has named for the account. Those of a suite's account are each for one product. */
-const namedServers = ({ credentialId, platformId }: Job): string[] =>
+const namedServers = ({ credentialId, platformId, capabilityId }: Job): string[] =>
   getPlatformCredential(credentialId)?.platformId !== platformId
     ? []
     : getMcpEndpointsForCredential(credentialId)
-        .filter(({ productId, mcpVerified }) => mcpVerified && productId !== platformId)
+        // If one no longer lets the user in, it says so where its action was chosen.
+        .filter(({ mcpVerified, mcpVerifiedAt }) => (capabilityId ? mcpVerifiedAt : mcpVerified))
         .map(({ productId }) => productId)
+        .filter(productId => productId !== platformId)
 
 /** If the user has only signed in to the service's own server, that doesn't have to be tested first. */
 function usesOwnServer({ credentialId, platformId: productId }: Job): boolean {
@@ -178,75 +180,70 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
     requireFields(offer, input)
     requireTarget(job, offer, input)
   })
-  const { server = platformId } = offer
   // Another company's server is asked about, allowed and spared by its own name.
-  const action = actionOf(offer, { ...job, platformId: server }, 'mcp', input)
+  const action = actionOf(offer, { ...job, platformId: offer.server }, 'mcp', input)
   return { action, chosen: input, goesOn, provider }
 }
 
-/** `server`: the one that has it, if that isn't the service's own but one that the user has named. */
-type OfferOnServer = Offer & { readonly server?: string }
+type OfferOnServer = Offer & { readonly server: string }
 
-/** For so long, a task waits for what a named server has besides. */
+/** For so long, an action waits for what a server may have besides. */
 const BESIDES_MS = 5000
-/** For so long after a failure, tasks do without it. */
+/** For so long after a failure, actions do without it. */
 const REST_MS = 60_000
 const failedAt = new Map<string, number>()
-/** By account, what its service's own server had when it last answered. */
-const lastOffered = new Map<string, readonly Pick<Offer, 'name'>[]>()
 
 const isSilent = ({ credentialId }: Job, server: string): boolean =>
   Date.now() - (failedAt.get(`${credentialId} ${server}`) ?? 0) < REST_MS
 
-/** The tools of the service's own server, then those of the named ones. Of two with the same name, the first counts. */
+/** The tools of the service's own server and the named ones or, for an action that was chosen, of the server that has it. */
 async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
-  const { credentialId, platformId, capabilityId = '' } = job
-  const offers = new Map<string, OfferOnServer>()
-  const add = async (productId: string, server?: string, isBeside = Boolean(server && !capabilityId)) => {
-    const list = () => asUser({ credentialId, productId }, listTools)
-    const limit = isBeside ? AbortSignal.any([signal, AbortSignal.timeout(BESIDES_MS)]) : signal
-    const tools = await (server || isBeside ? unlessAborted(list(), limit) : askService(job, signal, list))
-    if (!server) lastOffered.set(credentialId, tools)
-    for (const tool of tools) {
-      if (!offers.has(tool.name)) offers.set(tool.name, { ...tool, effect: effectOfTool(tool), server })
-    }
-  }
+  const { credentialId, platformId, capabilityId } = job
+  const isOwnUsed = usesOwnServer(job)
+  const own = isOwnUsed ? await askService(job, signal, () => listToolsOf(platformId, job)) : []
   const named = namedServers(job)
-  let failure: unknown
-  // It may have the chosen action, though it wants a sign-in now.
-  const { mcpVerifiedAt, mcpTierConfirmed } = getMcpEndpoint(credentialId, platformId) ?? {}
-  const mayHaveIt = capabilityId && mcpVerifiedAt && mcpTierConfirmed !== 'rest_only'
-  const isKnown = usesOwnServer(job) || mayHaveIt
-  if (isKnown) {
-    await add(platformId).catch(error => {
-      // The service may be able to do it without its server.
-      if (!capabilityId || named.length === 0) throw error
-      failure = error
-    })
+  if (!capabilityId) {
+    const besides = await Promise.all(named.map(server => listBesides(server, job, signal)))
+    const all = [...own, ...besides.flat()]
+    // Of two with the same name, the first counts.
+    return all.filter(({ name }, at) => all.findIndex(offer => offer.name === name) === at)
   }
-  if (capabilityId && named.length > 0 && !offers.has(capabilityId)) {
-    const { operations } = await unlessAborted(loadService(platformId, capabilityId), signal)
-    const isOfService = operations.some(({ name }) => name === capabilityId)
-    // Without a key of the service, only its server can do it.
-    if (isOfService && !isOnlyOnServer(credentialId)) return []
-    // What was meant for this server isn't sent to another one that has an action of the same name.
-    const hadIt = lastOffered.get(credentialId)?.some(({ name }) => name === capabilityId)
-    // As long as it answers, its actions can be chosen, though nobody has verified it.
-    if (!isKnown) await add(platformId, undefined, !hadIt).catch(error => (failure = hadIt && error))
-    if (failure && hadIt !== false) throw failure
+
+  const hasIt = (offers: readonly Offer[]) => offers.some(({ name }) => name === capabilityId)
+  if (hasIt(own) || named.length === 0) return own
+  // Without a key of the service, only a server can do it.
+  if (!isOnlyOnServer(credentialId)) {
+    const { operations } = await askService(job, signal, () => loadService(platformId, capabilityId))
+    if (hasIt(operations)) return own
   }
-  for (const server of named) {
-    if (offers.has(capabilityId)) break
-    if (!capabilityId && isSilent(job, server)) continue
-    await add(server, server).catch(error => {
-      signal.throwIfAborted()
-      failedAt.set(`${credentialId} ${server}`, Date.now())
-      console.warn(`[Acting] The tools of ${server} can't be listed:`, error)
-      failure ??= error
-    })
+  // The service's own server can have it, though nobody has verified that.
+  for (const server of isOwnUsed ? named : [platformId, ...named]) {
+    // One that has worked and now fails may be the one that was meant. No other gets what was for it.
+    const offers = getMcpEndpoint(credentialId, server)?.mcpVerifiedAt
+      ? await askService(job, signal, () => listToolsOf(server, job))
+      : await listBesides(server, job, signal)
+    if (hasIt(offers)) return offers
   }
-  if (failure && capabilityId && !offers.has(capabilityId)) throw failure
-  return [...offers.values()]
+  return own
+}
+
+async function listToolsOf(productId: string, { credentialId }: Job): Promise<OfferOnServer[]> {
+  const tools = await asUser({ credentialId, productId }, listTools)
+  return tools.map(tool => ({ ...tool, effect: effectOfTool(tool), server: productId }))
+}
+
+/** As `listToolsOf`, but nothing waits long for these tools, or fails without them. */
+async function listBesides(server: string, job: Job, signal: AbortSignal): Promise<OfferOnServer[]> {
+  if (isSilent(job, server)) return []
+  try {
+    const limit = AbortSignal.any([signal, AbortSignal.timeout(BESIDES_MS)])
+    return await unlessAborted(listToolsOf(server, job), limit)
+  } catch (error) {
+    signal.throwIfAborted()
+    failedAt.set(`${job.credentialId} ${server}`, Date.now())
+    console.warn(`[Acting] The tools of ${server} can't be listed:`, error)
+    return []
+  }
 }
 
 const actionOf = (
