@@ -47,6 +47,7 @@ export async function runFlow(
     menus: [],
     begun: new Map(),
     isLeft: !flow.read && Boolean(last?.handoff || last?.input !== undefined),
+    isStarting: flow.starts === true,
   }
   let run: FlowRun | undefined
   projectOfFlow = flow.projectId

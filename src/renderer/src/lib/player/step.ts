@@ -29,6 +29,8 @@ export interface Doing {
   readonly user: ReturnType<typeof followUser>
   /** Whether the filled-in texts are left in their fields for the user. */
   readonly isLeft: boolean
+  /** Whether the last press starts something that goes on by itself. */
+  readonly isStarting: boolean
   /** What the last press has started, as long as it is being prepared. */
   handedOver?: Promise<unknown>
   releaseKeyboard?(): void
@@ -80,9 +82,9 @@ export async function playStep(
     if (!user.hasDone()) return result('error', null, LEFT)
     if (user.hasChanged()) return result('error', null, CHANGED_BY_USER)
     const work = user.accepted()
-    const taken = sleep(PACING.takenMs).then(() => isStart)
+    const over = doing.isStarting ? sleep(PACING.takenMs).then(() => isStart) : aborted(signal)
     try {
-      if (await Promise.race([work.then(() => false), taken]))
+      if (await Promise.race([work.then(() => false), over]))
         return handedOver(work, null, `${DONE_BY_USER} ${HANDED_OVER}`)
     } catch (error) {
       return result('error', null, messageOf(error))
