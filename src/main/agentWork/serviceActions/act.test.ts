@@ -2796,6 +2796,10 @@ test('an agent uses the tools of all servers of an account, and says which one i
   choosing(['add_customer', { name: 'Bob' }])
   await step('custom_mcp', 'Enter Bob', '', { credentialId, capabilityId: 'add_customer' })
   expect(lastQuestion().detail).toContain('Platform: customers, My custom_mcp')
+  // What the account’s own server tells can be needed to fill it in.
+  choosing(['look_first'], ['list_orders'], ['add_customer'], ['add_customer', { name: 'Carl' }])
+  await step('custom_mcp', 'Enter who has ordered', '', { credentialId, capabilityId: 'add_customer' })
+  expect(own.ran).toHaveLength(2)
   ask.mockImplementationOnce(async () => {
     await request('platform:mcpRemoveEndpoint', credentialId, 'customers')
     return answers.yes

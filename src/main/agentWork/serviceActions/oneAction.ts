@@ -196,35 +196,40 @@ const failedAt = new Map<string, number>()
 const isSilent = ({ credentialId }: Job, server: string): boolean =>
   Date.now() - (failedAt.get(`${credentialId} ${server}`) ?? 0) < REST_MS
 
-/** The tools of the service's own server and the named ones or, for an action that was chosen, of the server that has it. */
+/** The tools of the service's own server, then those of the named ones. Of two with the same name, the first counts. */
 async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
-  const { credentialId, platformId, capabilityId } = job
-  const isOwnUsed = usesOwnServer(job)
-  const own = isOwnUsed ? await askService(job, signal, () => listToolsOf(platformId, job)) : []
-  const named = namedServers(job)
-  if (!capabilityId) {
-    const besides = await Promise.all(named.map(server => listBesides(server, job, signal)))
-    const all = [...own, ...besides.flat()]
-    // Of two with the same name, the first counts.
-    return all.filter(({ name }, at) => all.findIndex(offer => offer.name === name) === at)
-  }
+  const own = usesOwnServer(job) ? await askService(job, signal, () => listToolsOf(job.platformId, job)) : []
+  const besides = job.capabilityId
+    ? await listWithChosen(job, own, signal)
+    : await Promise.all(namedServers(job).map(server => listBesides(server, job, signal)))
+  const offers = [own, besides].flat(2)
+  return offers.filter(({ name }, at) => offers.findIndex(offer => offer.name === name) === at)
+}
 
+/** The tools of the server that has the chosen action, if neither the service's own one nor the service itself has that. */
+async function listWithChosen(
+  job: JobSoFar,
+  own: readonly Offer[],
+  signal: AbortSignal,
+): Promise<OfferOnServer[]> {
+  const { credentialId, platformId, capabilityId } = job
+  const named = namedServers(job)
   const hasIt = (offers: readonly Offer[]) => offers.some(({ name }) => name === capabilityId)
-  if (hasIt(own) || named.length === 0) return own
+  if (hasIt(own) || named.length === 0) return []
   // Without a key of the service, only a server can do it.
   if (!isOnlyOnServer(credentialId)) {
     const { operations } = await askService(job, signal, () => loadService(platformId, capabilityId))
-    if (hasIt(operations)) return own
+    if (hasIt(operations)) return []
   }
   // The service's own server can have it, though nobody has verified that.
-  for (const server of isOwnUsed ? named : [platformId, ...named]) {
+  for (const server of usesOwnServer(job) ? named : [platformId, ...named]) {
     // One that has worked and now fails may be the one that was meant. No other gets what was for it.
     const offers = getMcpEndpoint(credentialId, server)?.mcpVerifiedAt
       ? await askService(job, signal, () => listToolsOf(server, job))
       : await listBesides(server, job, signal)
     if (hasIt(offers)) return offers
   }
-  return own
+  return []
 }
 
 async function listToolsOf(productId: string, { credentialId }: Job): Promise<OfferOnServer[]> {
