@@ -14,21 +14,18 @@ const mails = [
   { id: lamps, subject: 'New lamps', from: 'shop@lamps.example' },
   { id: tax, threadId: tax, subject: 'Tax papers', from: 'office@tax.example' },
 ]
+const told = ['search: from: office@tax.example', 'search: subject: Tax papers']
 const letter = { to: 'ann@example.org', subject: 'Rent', body: 'Dear Ann' }
 const made = { effect: 'adds', input: letter } as const
-const sent = ['to: ann@example.org', 'subject: Rent', 'body: Dear Ann']
+const sent = ['to: ann@example.org', 'subject: Rent', 'body: Dear Ann'].map(line => `create_draft: ${line}`)
 
 test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: string]>([
-  ['in a list', [deed('search', { mails })], tax, ['from: office@tax.example', 'subject: Tax papers']],
+  ['in a list', [deed('search', { mails })], tax, told],
   [
     'for each of several',
     [deed('search', mails)],
     [lamps, 'unknown1', tax],
-    [`${lamps}: `, 'from: shop@lamps.example', 'subject: New lamps'].concat(
-      `${tax}: `,
-      'from: office@tax.example',
-      'subject: Tax papers',
-    ),
+    [`${lamps}: `, 'search: from: shop@lamps.example', 'search: subject: New lamps', `${tax}: `, ...told],
   ],
   [
     'in a text with a paragraph for each',
@@ -46,7 +43,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'in texts with one for each entry, as Python’s library sends them',
     [deed('search', mails.map(each => JSON.stringify(each, null, 2)).join('\n'))],
     tax,
-    ['from: office@tax.example', 'subject: Tax papers'],
+    told,
   ],
   [
     'of a mail, and not of the thread that it began',
@@ -64,31 +61,31 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'of a thread, with its mails',
     [deed('search_threads', { threads: [{ id: tax, messages: [{ id: tax, subject: 'Tax papers' }] }] })],
     tax,
-    ['messages[1].subject: Tax papers'],
+    ['search_threads: messages[1].subject: Tax papers'],
     'threadId',
   ],
   [
     'of its first mail alone',
     [deed('get_thread', { id: tax, messages: mails.toReversed() })],
     tax,
-    ['from: office@tax.example', 'subject: Tax papers'],
+    ['get_thread: from: office@tax.example', 'get_thread: subject: Tax papers'],
     'messageId',
   ],
   [
     'of somebody, and not what they have written',
-    [deed('add_comment', { body: 'Sold', author: { id: 'user4711', name: 'Ann' } }, made)],
-    'user4711',
-    ['name: Ann'],
+    [deed('add_comment', { body: 'Sold', author: { id: 'user_4a7b1c', name: 'Ann' } }, made)],
+    'user_4a7b1c',
+    ['add_comment: name: Ann'],
     'assigneeId',
   ],
   [
     'without the folder that it has left',
     [
       deed('list', [{ id: tax, name: 'Contract', folder: { id: lamps, name: 'Old' } }]),
-      deed('move', 'Done', { effect: 'overwrites', input: { id: tax, folderId: 'folder4711' } }),
+      deed('move', 'Done', { effect: 'overwrites', input: { id: tax, folderId: 'folder_4a7b1c' } }),
     ],
     tax,
-    ['name: Contract'],
+    ['list: name: Contract'],
   ],
   [
     'not of a thread what its first mail says',
@@ -132,6 +129,27 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'nodeId',
   ],
   [
+    'nor for a name that each project has',
+    [deed('get_variable', { key: 'DATABASE_URL', value: 'db.example' }, { input: { project: 'Shop' } })],
+    'DATABASE_URL',
+    [],
+    'key',
+  ],
+  [
+    'not of a calendar what its one event says',
+    [deed('list_events_by_calendar', [{ eventId: tax, calendarId: lamps, title: 'Dentist' }])],
+    lamps,
+    [],
+    'calendarId',
+  ],
+  [
+    'not of a group who was added to it',
+    [deed('add_member', { id: lamps }, { effect: 'adds', input: { group: 'Board', name: 'Eve' } })],
+    lamps,
+    [],
+    'groupId',
+  ],
+  [
     'not where several things have the same small number',
     [
       deed('list', [
@@ -156,50 +174,50 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
   ],
   [
     'when it was made',
-    [deed('create_draft', { id: 'r-4711081', message: { id: 'm1' } }, made)],
-    'r-4711081',
+    [deed('create_draft', { id: 'r-8312345678', message: { id: 'm1' } }, made)],
+    'r-8312345678',
     sent,
   ],
   [
     'when a text says so',
-    [deed('create_draft', 'Draft created with ID: r-4711081', made)],
-    'r-4711081',
+    [deed('create_draft', 'Draft created with ID: r-8312345678', made)],
+    'r-8312345678',
     sent,
     'draftId',
   ],
   [
     'when it was changed since',
     [
-      deed('create_draft', { id: 'r-4711081' }, made),
+      deed('create_draft', { id: 'r-8312345678' }, made),
       deed(
         'update_draft',
-        { id: 'r-4711081' },
-        { effect: 'overwrites', input: { id: 'r-4711081', body: 'Dear Eve' } },
+        { id: 'r-8312345678' },
+        { effect: 'overwrites', input: { id: 'r-8312345678', body: 'Dear Eve' } },
       ),
     ],
-    'r-4711081',
+    'r-8312345678',
     ['create_draft: to: ann@example.org', 'create_draft: subject: Rent', 'update_draft: body: Dear Eve'],
   ],
   [
     'without what may have been changed since',
     [
-      deed('create_draft', { id: 'r-4711081' }, made),
+      deed('create_draft', { id: 'r-8312345678' }, made),
       deed('revise_draft', 'Done', {
         effect: 'acts',
-        input: { id: 'r-4711081', message: { body: 'Dear Eve' } },
+        input: { id: 'r-8312345678', message: { body: 'Dear Eve' } },
       }),
     ],
-    'r-4711081',
+    'r-8312345678',
     sent.slice(0, 2),
   ],
   [
     'and not what belongs to it, though that was read later',
     [
-      deed('list', [{ id: 'task4711', name: 'Move house' }]),
-      deed('list', [{ id: 'task4712', taskId: 'task4711', name: 'Stamps' }]),
+      deed('list', [{ id: 'task_4a7b1c', name: 'Move house' }]),
+      deed('list', [{ id: 'task_4a7b2c', taskId: 'task_4a7b1c', name: 'Stamps' }]),
     ],
-    'task4711',
-    ['name: Move house'],
+    'task_4a7b1c',
+    ['list: name: Move house'],
     'taskId',
   ],
   [
@@ -214,15 +232,15 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
   [
     'and not the copy that was made of it',
     [
-      deed('list', [{ id: 'file4711', name: 'Contract' }]),
+      deed('list', [{ id: 'file_4a7b1c', name: 'Contract' }]),
       deed(
         'copy',
-        { id: 'file4712', of: { id: 'file4711' } },
-        { effect: 'adds', input: { id: 'file4711', name: 'Copy' } },
+        { id: 'file_4a7b2c', of: { id: 'file_4a7b1c' } },
+        { effect: 'adds', input: { id: 'file_4a7b1c', name: 'Copy' } },
       ),
     ],
-    'file4711',
-    ['name: Contract'],
+    'file_4a7b1c',
+    ['list: name: Contract'],
   ],
   ['not what a small number only looks like', [deed('search', 'On 12 May\nRow 12')], 12, []],
   ['not for a word', [deed('search', { mails: [{ id: 'm1', label: 'archived' }] })], 'archived', []],
@@ -230,7 +248,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'in a field of another name',
     [deed('list', [{ id: 'C02AB3CD4', name: 'news' }])],
     'C02AB3CD4',
-    ['name: news'],
+    ['list: name: news'],
     'channel',
   ],
   ['not for a count', [deed('search', [{ id: 12, name: 'Lamp' }])], 12, [], 'quantity'],

@@ -37,15 +37,15 @@ function asSearchable(deed: Deed) {
 }
 
 /**
- * What the tools have said of the thing with an id. A stranger can have written that into a file or a text, so it takes the place of
- * nothing that was said before, and stands beside that with its tool's name.
+ * What the tools have said of the thing with an id. A stranger can have written that into a file or a text, so each tool is named, and
+ * takes the place of nothing that was said before.
  */
 function knownOf(
   id: string,
   path: string,
   deeds: readonly ReturnType<typeof asSearchable>[],
 ): ProposalDetail[] {
-  let known: readonly (ProposalDetail & { readonly tool: string; readonly isText: boolean })[] = []
+  let known: readonly (ProposalDetail & { readonly tool: string })[] = []
   for (const { name: tool, effect, input, answer, given, changes, data, records } of deeds) {
     const own = (records.get(id) ?? []).filter(record => isThing(record, id, path, tool))
     // What is done to a draft drafts nothing new.
@@ -54,6 +54,8 @@ function knownOf(
       ? wordsInName(tool).some(overwritesWithoutAdding) && isThing(input, id, path, tool)
       : !overwrites &&
         known.length === 0 &&
+        // “add_member” can answer the group.
+        /create|draft/i.test(tool) &&
         (data === undefined ? idOfNew(answer, tool) === id : own.some(each => each === data))
     if (given.has(id) && overwrites && effect !== 'reads') {
       const names = new Set(flattenFields(input).flatMap(field => namesIn(field.path).slice(-1)))
@@ -64,21 +66,19 @@ function knownOf(
     const said = new Set(read.map(({ value }) => value))
     const isClear = shorter.flat().every(({ value }) => said.has(value))
     const details = [...(isMeant ? changes : []), ...(isClear ? read : [])].slice(0, MOST_FIELDS)
-    const isText = data === undefined && own.length > 0
-    known = [...known, ...details.map(each => ({ ...each, tool, isText }))]
+    known = [...known, ...details.map(each => ({ ...each, tool }))]
   }
-  const told = [...new Map(known.map(each => [`${each.label}: ${each.value}`, each])).values()]
-  const isSole = told.every(({ tool, isText }) => tool === told[0]?.tool && !isText)
-  return told.map(({ tool, label, value }) => ({ label: isSole ? label : `${tool}: ${label}`, value }))
+  const told = new Map(known.map(each => [`${each.label}: ${each.value}`, each])).values()
+  return [...told].map(({ tool, label, value }) => ({ label: `${tool}: ${label}`, value }))
 }
 
 /**
- * Whether a field has an id that only one thing can have. Each folder has its own mail 5, each drawing its part 1:2, and each
- * document its tab t.0. Only one issue is PROJ-12.
+ * Whether a field has an id that only one thing can have. Each folder has its own mail 5, each document its section-12, and each
+ * project its DATABASE_URL. Only one issue is PROJ-12.
  */
 function canMean(id: string, path: string): boolean {
   const isKey = /^[A-Z][A-Z\d]+-\d+$/.test(id)
-  const isCounted = !isKey && /^(?:\d{0,9}|.{1,7})$/.test(id.replace(/[\W_]/g, ''))
+  const isCounted = !isKey && /^(?:\p{L}*\d{0,9}|.{1,7})$/u.test(id.replace(/[\W_]|0{3,}/g, ''))
   return !isCounted && (IS_ID.test(lastWord(path)) || /\d.*\p{L}|\p{L}.*\d/u.test(id))
 }
 
@@ -88,7 +88,10 @@ function canMean(id: string, path: string): boolean {
  */
 function isThing(record: Input, id: string, path: string, tool: string): boolean {
   const values = new Map(Object.entries(record).map(([name, value]) => [plainly(name), String(value)]))
-  const [last, kind] = [lastWord(path), lastWord(tool)]
+  const [about = ''] = wordsInName(tool)
+    .join(' ')
+    .split(/ (?:by|for|from|in|of|to) /)
+  const [last, kind] = [lastWord(path), lastWord(about)]
   const own = [last, 'id', kind + last, `${kind}id`].find(name => IS_ID.test(name) && values.has(name))
   const field = plainly(path.split('.').at(-1) ?? '')
   const isOwn = own !== undefined && values.get(own) === id && (own === field || values.get(field) !== id)
