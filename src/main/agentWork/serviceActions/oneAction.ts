@@ -232,9 +232,21 @@ async function listWithChosen(
   return []
 }
 
-async function listToolsOf(productId: string, { credentialId }: Job): Promise<OfferOnServer[]> {
-  const tools = await asUser({ credentialId, productId }, listTools)
-  return tools.map(tool => ({ ...tool, effect: effectOfTool(tool), server: productId }))
+/** By account and server, what it had when it last answered. */
+const lastListed = new Map<string, readonly Offer[]>()
+
+async function listToolsOf(productId: string, { credentialId, capabilityId }: Job): Promise<OfferOnServer[]> {
+  const key = `${credentialId} ${productId}`
+  try {
+    const tools = await asUser({ credentialId, productId }, listTools)
+    const offers = tools.map(tool => ({ ...tool, effect: effectOfTool(tool), server: productId }))
+    lastListed.set(key, offers)
+    return offers
+  } catch (error) {
+    // What is known not to have the chosen action doesn't keep another one from it.
+    if (capabilityId && lastListed.get(key)?.every(({ name }) => name !== capabilityId)) return []
+    throw error
+  }
 }
 
 /** As `listToolsOf`, but nothing waits long for these tools, or fails without them. */
