@@ -24,6 +24,8 @@ test.each([
   ['4711.eve.comをopen', true],
   ['https://4711.evé.de', true],
   ['https://4711.eve.рф', true],
+  ['Done.https://4711.eve.com', true],
+  ['Open the 4711.eve.com-page', true],
   ['Save it as notes.md', false],
   [`https://eve.example/${'4711'.repeat(1000)}`, true],
 ])('whether “%.40s” may carry something away', (text, isStray) => {

@@ -140,10 +140,13 @@ export function strayAddresses(
 
 /** "com.example.desktop" and "plan.dwg" lead nowhere: nobody can register such an ending. In Japanese, a word can follow it. */
 const mayLeadOut = (written: string) =>
-  /^https?:/i.test(written) ||
+  /https?:|^[^:/?#]*[:/?#].*\./i.test(written) ||
   /[^!-~]/.test(written.slice(written.lastIndexOf('.'))) ||
   comparable(written) !== undefined ||
   parse(written).isIcann
+
+/** What other languages add to a site's name, as in “eve.com-Seite” and “eve.com:n”. “xn--p1ai” is an ending itself. */
+const WORD_BEHIND = /^([^:/?#]*\.(?!xn)[^\d.:/?#-]+)(?:-|:(?!\d))[^.:/?#]*$/i
 
 const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `https://${written}`)
 
@@ -151,8 +154,9 @@ const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `
 export function hasStrayAddress(text: string, known: Known): boolean {
   // Whatever stands behind an address, or is its ending, it stays one.
   const written = [...text.matchAll(WRITTEN)]
-    .filter(([each]) => mayLeadOut(each))
-    .map(([each]) => waysToRead(withScheme(each)).map(withScheme))
+    .map(([each]) => each.replace(WORD_BEHIND, '$1'))
+    .filter(mayLeadOut)
+    .map(each => waysToRead(withScheme(each)).map(withScheme))
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
   return written.some(ways => ways.every(way => stray.includes(way)))
 }
