@@ -107,6 +107,10 @@ test('a model that was loaded with little room answers, however much is known of
   lmstudio.always('Hello, Tom.')
   expect(await request('chief:chat', 'least', 'I am Tom.')).toMatchObject({ response: 'Hello, Tom.' })
   expect(JSON.stringify(lmstudio.asked)).toContain('Never write to Eve.')
+  // “Yes” follows from what was said before.
+  expect(await request('chief:chat', 'least', 'And my shop?')).toMatchObject({ response: 'Hello, Tom.' })
+  const read = lmstudio.asked.findLast(({ body }) => body?.messages)
+  expect(JSON.stringify(read?.body)).toContain('I am Tom.')
   writeAgentFile(chief ?? '', 'Soul.md', '')
 })
 

@@ -30,7 +30,7 @@ import { callChiefModel, withoutTimesAbove } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import { type Answer, isOver, type Step, stepAfter } from './state.ts'
-import { changeState, claimsDeed, markedReply, promptOf, type Turn } from './turn.ts'
+import { type Conversation, changeState, claimsDeed, markedReply, promptOf, type Turn } from './turn.ts'
 import { wishesOf } from './wishes.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
@@ -159,7 +159,11 @@ async function carryOutAction(
 const mayClaimFalsely = ({ state, isOnlyTalk, actions }: Turn): boolean =>
   Boolean(state.provider?.isLocal) && !isOnlyTalk && !actions.some(({ deed }) => deed)
 
-/** At last, the model goes without most of what is known of the user, if there is more. */
+/** Whether the next thing to go is the exchange that the user’s message may follow from, though nothing was read since. */
+const wouldForgetAll = ({ earlier, isShort, messages }: Conversation): boolean =>
+  Boolean(isShort) && earlier === 2 && messages.length === 3
+
+/** Before that, and at last, the model goes without most of what is known of the user, if there is more. */
 function knowsLess({ conversation, promptNow }: Turn): boolean {
   const isLess = !conversation.isShortest && promptNow(true, true).text.length < promptNow(true).text.length
   conversation.isShortest ||= isLess
@@ -192,7 +196,7 @@ async function askModel(turn: Turn): Promise<Answer> {
     onWait: showWaits(context.sessionId, live),
     checkMaterialChange: !turn.state.mayCost && !turn.staysLocal,
     shorten: (request: ModelRequest) =>
-      shorten(conversation) || knowsLess(turn)
+      (wouldForgetAll(conversation) && knowsLess(turn)) || shorten(conversation) || knowsLess(turn)
         ? { ...request, messages: [...conversation.messages] }
         : undefined,
     signal,
