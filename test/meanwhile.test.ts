@@ -54,7 +54,8 @@ story('while the chief is at work, its user can open anything and press anything
   expect(runs()).toEqual([{ id: weekly }])
 
   for (const [text, press] of [
-    ['Write a poem', () => main.click('app.play-click-2')],
+    // The second press has nothing to send any more.
+    ['Write a poem', () => main.click('app.play-click-2').then(() => main.click('app.play-click-2'))],
     ['Write a song', () => main.control(request).press('Enter')],
   ] as const) {
     const giving = act('task.dispatch', { agent: 'Juno', request: text })
@@ -90,6 +91,16 @@ story('while the chief is at work, its user can open anything and press anything
   await page.keyboard.press('Delete')
   expect(await unwanted).toMatchObject(elsewhere)
   expect(query("SELECT id FROM tasks WHERE text = 'Thank Orrin'")).toEqual([])
+
+  await main.type(request, 'Buy milk')
+  await page.keyboard.press('Tab')
+  const replaced = act('task.dispatch', { agent: 'Ada', request: 'Thank Otto' })
+  await page.locator('textarea', { hasText: 'Thank Otto' }).click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('Call Bob')
+  expect(await replaced).toMatchObject({ status: 'failed' })
+  expect(await main.control(request).inputValue()).toBe('Call Bob')
+  await main.control(request).fill('')
 
   const hiring = act('agent.create', { name: 'Eva', role: 'Buyer', department: 'Marketing' })
   await expect.poll(() => main.control('wizard.agent.name').inputValue()).toBe('Eva')

@@ -34,7 +34,7 @@ export async function requireAccepted(answer: unknown): Promise<unknown> {
   return settled
 }
 
-/** By control id: the view's answer to what the user did there last. */
+/** By control id: the view's answer to what the user did there first since it was last taken. A second press may be refused. */
 const toUser = new Map<string, unknown>()
 
 /** Takes the view's answer to what the user did with a control since this was last called. */
@@ -49,7 +49,7 @@ export function takeAnswerToUser(id: string): unknown {
  * goes to the log.
  */
 export function logFailure(id: string | undefined, answer: unknown): void {
-  if (id) toUser.set(id, answer)
+  if (id && !toUser.has(id)) toUser.set(id, answer)
   Promise.resolve(answer).catch(error => console.error(`[uiControl] '${id}' failed: ${messageOf(error)}`))
 }
 

@@ -23,11 +23,11 @@ export function sendsBegun({ getEl }: RegisteredControl): boolean {
   return holdsBegun(button.form)
 }
 
-/** Puts the user's unfinished text back into a field that a flow has needed, if that has left it empty. */
+/** Puts the user's unfinished text back into a field that a flow has needed, unless they have begun another there. */
 export async function giveBack(id: string, text: string, isDone: boolean): Promise<void> {
   const control = getControl(id)
   const field = control?.getEl()
-  if (!control || !takesText(field) || (isDone && field.value !== '')) return
+  if (!control || !takesText(field) || begunIn(field) || (isDone && field.value !== '')) return
   await control.invoke(text)
   noteText(id, text)
 }

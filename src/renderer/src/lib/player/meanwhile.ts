@@ -36,6 +36,9 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
     return !hasLeft() && isThere && done < steps.length
   }
   let wasNext = false
+  const last = steps.at(-1)
+  /** What the user has pressed there before the flow, or too early, doesn't count. */
+  const takeAnswer = () => takeAnswerToUser(last?.controlId ?? '')
   /** The filled-in fields and lists that the user has gone into. */
   const entered = new Set<string>()
   // What was opened a moment ago is noted before the user closes it, and what stands in a field before that is emptied.
@@ -43,14 +46,14 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
     for (const id of filled.keys())
       if (target instanceof Node && getControl(id)?.getEl()?.contains(target)) entered.add(id)
     wasNext = isNext()
-    if (!hasDone) isChanged = [...filled].some(([id, text]) => !holds(id, text))
+    if (hasDone) return
+    isChanged = [...filled].some(([id, text]) => !holds(id, text))
+    takeAnswer()
   }
   for (const press of ['pointerdown', 'keydown'])
     window.addEventListener(press, noteBefore, { capture: true, signal })
 
-  const last = steps.at(-1)
-  // What the user did there before the flow doesn't count.
-  takeAnswerToUser(last?.controlId ?? '')
+  takeAnswer()
   let answer: Promise<unknown> | undefined
   const idOf = (element: Element | null) => element?.getAttribute('data-tvk-control') ?? ''
   if (last && !last.handoff && last.input === undefined && !read) {
@@ -76,7 +79,7 @@ export function followUser({ steps, read }: Flow, filled: ReadonlyMap<string, st
     /** Whether the user has done the last step, and with it all that the flow was for. */
     hasDone: () => hasDone,
     /** Waits for what comes of that, and throws if it is refused. */
-    accepted: () => (answer ??= requireAccepted(takeAnswerToUser(last?.controlId ?? ''))),
+    accepted: () => (answer ??= requireAccepted(takeAnswer())),
     /** Whether they have done it with other words than were filled in. */
     hasChanged: () => hasDone && isChanged,
     /** Called when the next step takes effect. */
