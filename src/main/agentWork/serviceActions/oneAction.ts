@@ -223,7 +223,8 @@ async function listWithChosen(
   }
   // The service's own server can have it, though nobody has verified that.
   for (const server of usesOwnServer(job) ? named : [platformId, ...named]) {
-    // One that has worked and now fails may be the one that was meant. No other gets what was for it.
+    // One that has worked and now fails may be the one that was meant, also if it had no such action before. No other gets
+    // what was for it.
     const offers = getMcpEndpoint(credentialId, server)?.mcpVerifiedAt
       ? await askService(job, signal, () => listToolsOf(server, job))
       : await listBesides(server, job, signal)
@@ -232,21 +233,9 @@ async function listWithChosen(
   return []
 }
 
-/** By account and server, what it had when it last answered. */
-const lastListed = new Map<string, readonly Offer[]>()
-
-async function listToolsOf(productId: string, { credentialId, capabilityId }: Job): Promise<OfferOnServer[]> {
-  const key = `${credentialId} ${productId}`
-  try {
-    const tools = await asUser({ credentialId, productId }, listTools)
-    const offers = tools.map(tool => ({ ...tool, effect: effectOfTool(tool), server: productId }))
-    lastListed.set(key, offers)
-    return offers
-  } catch (error) {
-    // What is known not to have the chosen action doesn't keep another one from it.
-    if (capabilityId && lastListed.get(key)?.every(({ name }) => name !== capabilityId)) return []
-    throw error
-  }
+async function listToolsOf(productId: string, { credentialId }: Job): Promise<OfferOnServer[]> {
+  const tools = await asUser({ credentialId, productId }, listTools)
+  return tools.map(tool => ({ ...tool, effect: effectOfTool(tool), server: productId }))
 }
 
 /** As `listToolsOf`, but nothing waits long for these tools, or fails without them. */
