@@ -14,10 +14,10 @@ const mails = [
   { id: lamps, subject: 'New lamps', from: 'shop@lamps.example' },
   { id: tax, threadId: tax, subject: 'Tax papers', from: 'office@tax.example' },
 ]
-const told = ['search: from: office@tax.example', 'search: subject: Tax papers']
+const told = ['from: office@tax.example', 'subject: Tax papers']
 const letter = { to: 'ann@example.org', subject: 'Rent', body: 'Dear Ann' }
 const made = { effect: 'adds', input: letter } as const
-const sent = ['to: ann@example.org', 'subject: Rent', 'body: Dear Ann'].map(line => `create_draft: ${line}`)
+const sent = ['to: ann@example.org', 'subject: Rent', 'body: Dear Ann']
 
 test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: string]>([
   ['in a list', [deed('search', { mails })], tax, told],
@@ -25,7 +25,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'for each of several',
     [deed('search', mails)],
     [lamps, 'unknown1', tax],
-    [`${lamps}: `, 'search: from: shop@lamps.example', 'search: subject: New lamps', `${tax}: `, ...told],
+    [`${lamps}: `, 'from: shop@lamps.example', 'subject: New lamps', `${tax}: `, ...told],
   ],
   [
     'in a text with a paragraph for each',
@@ -61,21 +61,21 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'of a thread, with its mails',
     [deed('search_threads', { threads: [{ id: tax, messages: [{ id: tax, subject: 'Tax papers' }] }] })],
     tax,
-    ['search_threads: messages[1].subject: Tax papers'],
+    ['messages[1].subject: Tax papers'],
     'threadId',
   ],
   [
     'of its first mail alone',
     [deed('get_thread', { id: tax, messages: mails.toReversed() })],
     tax,
-    ['get_thread: from: office@tax.example', 'get_thread: subject: Tax papers'],
+    ['from: office@tax.example', 'subject: Tax papers'],
     'messageId',
   ],
   [
     'of somebody, and not what they have written',
     [deed('add_comment', { body: 'Sold', author: { id: 'user_4a7b1c', name: 'Ann' } }, made)],
     'user_4a7b1c',
-    ['add_comment: name: Ann'],
+    ['name: Ann'],
     'assigneeId',
   ],
   [
@@ -85,7 +85,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
       deed('move', 'Done', { effect: 'overwrites', input: { id: tax, folderId: 'folder_4a7b1c' } }),
     ],
     tax,
-    ['list: name: Contract'],
+    ['name: Contract'],
   ],
   [
     'not of a thread what its first mail says',
@@ -217,7 +217,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
       deed('list', [{ id: 'task_4a7b2c', taskId: 'task_4a7b1c', name: 'Stamps' }]),
     ],
     'task_4a7b1c',
-    ['list: name: Move house'],
+    ['name: Move house'],
     'taskId',
   ],
   [
@@ -240,7 +240,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
       ),
     ],
     'file_4a7b1c',
-    ['list: name: Contract'],
+    ['name: Contract'],
   ],
   ['not what a small number only looks like', [deed('search', 'On 12 May\nRow 12')], 12, []],
   ['not for a word', [deed('search', { mails: [{ id: 'm1', label: 'archived' }] })], 'archived', []],
@@ -248,7 +248,7 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     'in a field of another name',
     [deed('list', [{ id: 'C02AB3CD4', name: 'news' }])],
     'C02AB3CD4',
-    ['list: name: news'],
+    ['name: news'],
     'channel',
   ],
   ['not for a count', [deed('search', [{ id: 12, name: 'Lamp' }])], 12, [], 'quantity'],

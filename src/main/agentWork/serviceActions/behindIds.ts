@@ -37,15 +37,15 @@ function asSearchable(deed: Deed) {
 }
 
 /**
- * What the tools have said of the thing with an id. A stranger can have written that into a file or a text, so each tool is named, and
- * takes the place of nothing that was said before.
+ * What the tools have said of the thing with an id. A stranger can have written that into a file or a text, so it takes the place of
+ * nothing that was said before, and stands beside that with its tool's name.
  */
 function knownOf(
   id: string,
   path: string,
   deeds: readonly ReturnType<typeof asSearchable>[],
 ): ProposalDetail[] {
-  let known: readonly (ProposalDetail & { readonly tool: string })[] = []
+  let known: readonly (ProposalDetail & { readonly tool: string; readonly isText: boolean })[] = []
   for (const { name: tool, effect, input, answer, given, changes, data, records } of deeds) {
     const own = (records.get(id) ?? []).filter(record => isThing(record, id, path, tool))
     // What is done to a draft drafts nothing new.
@@ -66,10 +66,12 @@ function knownOf(
     const said = new Set(read.map(({ value }) => value))
     const isClear = shorter.flat().every(({ value }) => said.has(value))
     const details = [...(isMeant ? changes : []), ...(isClear ? read : [])].slice(0, MOST_FIELDS)
-    known = [...known, ...details.map(each => ({ ...each, tool }))]
+    const isText = data === undefined && own.length > 0
+    known = [...known, ...details.map(each => ({ ...each, tool, isText }))]
   }
-  const told = new Map(known.map(each => [`${each.label}: ${each.value}`, each])).values()
-  return [...told].map(({ tool, label, value }) => ({ label: `${tool}: ${label}`, value }))
+  const told = [...new Map(known.map(each => [`${each.label}: ${each.value}`, each])).values()]
+  const isSole = told.every(({ tool, isText }) => tool === told[0]?.tool && !isText)
+  return told.map(({ tool, label, value }) => ({ label: isSole ? label : `${tool}: ${label}`, value }))
 }
 
 /**
@@ -88,10 +90,8 @@ function canMean(id: string, path: string): boolean {
  */
 function isThing(record: Input, id: string, path: string, tool: string): boolean {
   const values = new Map(Object.entries(record).map(([name, value]) => [plainly(name), String(value)]))
-  const [about = ''] = wordsInName(tool)
-    .join(' ')
-    .split(/ (?:by|for|from|in|of|to) /)
-  const [last, kind] = [lastWord(path), lastWord(about)]
+  const about = wordsInName(tool).join(' ')
+  const [last, kind] = [lastWord(path), lastWord(about.replace(/ (by|for|from|in|of|to) .*/, ''))]
   const own = [last, 'id', kind + last, `${kind}id`].find(name => IS_ID.test(name) && values.has(name))
   const field = plainly(path.split('.').at(-1) ?? '')
   const isOwn = own !== undefined && values.get(own) === id && (own === field || values.get(field) !== id)
