@@ -4,6 +4,7 @@ import { hasStrayAddress, userNamedHost } from './index.ts'
 test.each([
   ['What does www.Daily-News.example/today say?', 'https://shop.daily-news.example/a', true],
   ['news.exampleを読んで', 'https://www.news.example/', true],
+  ['Öffne die news.example.com-Seite', 'https://example.com/', true],
   ['What’s the weather like tomorrow?', 'https://weather.com/today', false],
   ['early signs of cancer', 'https://www.cancer.org/', false],
   ['Answer anna@firm.example', 'https://firm.example/', false],

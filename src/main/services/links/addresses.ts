@@ -8,12 +8,15 @@ const WRITTEN = new RegExp(
   `https?://[^${QUOTES}]+|(?<![\\p{L}\\p{M}\\p{N}@._/-])(?:[\\p{L}\\p{M}\\p{N}-]+\\.)+[\\p{N}-]*\\p{L}[\\p{L}\\p{M}\\p{N}-]+(?:[:/?#][^${QUOTES}]*)?`,
   'giu',
 )
+/** What other languages add to a site's name, as in “eve.com-Seite” and “eve.com:n”. “xn--p1ai” is an ending itself. */
+const WORD_BEHIND = /^([^:/?#]*\.(?!xn)[^\d.:/?#-]+)(?:-|:(?!\d))[^.:/?#]*$/i
 const LONGEST = 2000
 
+const writtenIn = (text: string): string[] =>
+  [...text.matchAll(WRITTEN)].map(([written]) => written.replace(WORD_BEHIND, '$1'))
+
 /** Every address and site that a text names, each once, in the form in which they are compared. */
-export const addressesIn = (text: string): string[] => [
-  ...new Set([...text.matchAll(WRITTEN)].flatMap(([written]) => waysToRead(written))),
-]
+export const addressesIn = (text: string): string[] => [...new Set(writtenIn(text).flatMap(waysToRead))]
 
 /**
  * The ways in which a written address can be read. Signs at its end may belong to the sentence, and some scripts need
@@ -145,16 +148,12 @@ const mayLeadOut = (written: string) =>
   comparable(written) !== undefined ||
   parse(written).isIcann
 
-/** What other languages add to a site's name, as in “eve.com-Seite” and “eve.com:n”. “xn--p1ai” is an ending itself. */
-const WORD_BEHIND = /^([^:/?#]*\.(?!xn)[^\d.:/?#-]+)(?:-|:(?!\d))[^.:/?#]*$/i
-
 const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `https://${written}`)
 
 /** Whether a text names an address that may have been made to carry something away. */
 export function hasStrayAddress(text: string, known: Known): boolean {
   // Whatever stands behind an address, or is its ending, it stays one.
-  const written = [...text.matchAll(WRITTEN)]
-    .map(([each]) => each.replace(WORD_BEHIND, '$1'))
+  const written = writtenIn(text)
     .filter(mayLeadOut)
     .map(each => waysToRead(withScheme(each)).map(withScheme))
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
