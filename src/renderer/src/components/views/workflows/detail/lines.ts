@@ -175,7 +175,10 @@ function drawnPast(lines: Lines, line: StepEdge): Lines | undefined {
     )
   const spare = lines.filter(isSpare)
   const others = lines.filter(each => !spare.includes(each))
-  if (spare.length === 0 || below(others, [to]).has(from)) return undefined
+  // Where the user's own lines lead on from there, that step has to move, or what had waited for it would begin before it.
+  const own = above(lines.filter(isDrawn), from)
+  const isMoved = spare.some(each => own.has(each.toStepId ?? ''))
+  if (spare.length === 0 || isMoved || below(others, [to]).has(from)) return undefined
   return spare.reduce<Lines>(
     (all, each) => (leadsBack(all, each) ? around(all, each) : [each]).concat(all),
     [...others, line],
