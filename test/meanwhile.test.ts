@@ -72,7 +72,7 @@ story('while the chief is at work, its user can open anything and press anything
   await main.control(request).fill('Pay Bob')
   await main.control(request).press('Enter')
   // A busy computer can come to Kaelo’s next step before the user has pressed Enter.
-  const reason = expect.stringMatching(/other words|changed that|is writing/)
+  const reason = expect.stringMatching(/changed that|is writing/)
   expect(await changing).toMatchObject({ status: 'failed', reason })
   const changed = () => query("SELECT text FROM tasks WHERE text IN ('Draw a cat', 'Pay Bob')")
   await expect.poll(changed).toEqual([{ text: 'Pay Bob' }])

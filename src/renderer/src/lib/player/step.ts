@@ -45,7 +45,7 @@ const LEFT =
 const DONE_BY_USER = 'The user has done that themselves meanwhile, so it was not done a second time.'
 
 const CHANGED_BY_USER =
-  'The user has put other words there and sent those, so nothing more was done. Ask whether the first is still wanted.'
+  'The user has changed that and finished it themselves, so nothing more was done. Ask whether the first is still wanted.'
 
 const whyCovered = (above: string) =>
   `“${above}” is open above it, and only the user can finish or close that. Tell them, and try again afterwards.`
