@@ -13,19 +13,19 @@ const WORD_BEHIND = /^([^:/?#]*\.(?!xn)[^\d.:/?#-]+)(?:-|:(?!\d))[^.:/?#]*$/i
 const LONGEST = 2000
 
 const writtenIn = (text: string): string[] =>
-  [...text.matchAll(WRITTEN)].map(([written]) => written.replace(WORD_BEHIND, '$1'))
+  [...text.matchAll(WRITTEN)].map(([written]) => written.replace(/^-+/, '').replace(WORD_BEHIND, '$1'))
 
 /** Every address and site that a text names, each once, in the form in which they are compared. */
 export const addressesIn = (text: string): string[] => [...new Set(writtenIn(text).flatMap(waysToRead))]
 
-/**
- * The ways in which a written address can be read. Signs at its end may belong to the sentence, and some scripts need
- * no blank after it.
- */
-function waysToRead(written: string): string[] {
+/** The ways in which a written address can be read: some scripts need no blank around it. */
+const waysToRead = (written: string): string[] => [written, ...piecesOf(written)].flatMap(withoutSigns)
+
+/** An address with and without the signs at its end, which may belong to the sentence. */
+function withoutSigns(written: string): string[] {
   const signs = /[\p{P}\p{S}]{0,4}$/u.exec(written)?.[0].length ?? 0
   const shorter = Array.from({ length: signs + 1 }, (_, cut) => written.slice(0, written.length - cut))
-  return [...shorter, ...piecesOf(written)].flatMap(way => {
+  return shorter.flatMap(way => {
     const address = comparable(way)
     return address && address.length <= LONGEST ? address : []
   })
@@ -150,12 +150,18 @@ const mayLeadOut = (written: string) =>
 
 const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `https://${written}`)
 
+const IS_PLACE = /^(?:https?:\/\/)?[^/?#&=%]*[^/:][.:][^/]/i
+
 /** Whether a text names an address that may have been made to carry something away. */
 export function hasStrayAddress(text: string, known: Known): boolean {
-  // Whatever stands behind an address, or is its ending, it stays one.
+  // Whatever stands behind an address, or is its ending, it stays one. In Japanese, two can stand in one word.
   const written = writtenIn(text)
-    .filter(mayLeadOut)
-    .map(each => waysToRead(withScheme(each)).map(withScheme))
+    .flatMap(each => {
+      const pieces = piecesOf(each).filter(piece => IS_PLACE.test(piece))
+      return pieces.length > 0 ? pieces.map(piece => [piece, each]) : [[each]]
+    })
+    .filter(([first = '']) => mayLeadOut(first))
+    .map(ways => ways.map(withScheme).flatMap(withoutSigns).map(withScheme))
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
   return written.some(ways => ways.every(way => stray.includes(way)))
 }
