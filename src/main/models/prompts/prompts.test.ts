@@ -96,7 +96,8 @@ test('a whole label chooses the account, and the name of its service chooses non
     ['List the open issues in GitHub', 'Work GitHub'],
     ['List the open issues that I can work on', 'GitHub'],
     ['Create in GitHub 2 issues about lamps', 'GitHub'],
-    ['List the issues of GitHub 2', 'GitHub 2', 'none that exists'],
+    ['Create in GitHub 2 issues about lamps', 'GitHub 2', 'none that exists'],
+    ['List the issues of GitHub 2', 'GitHub 2', 'GitHub'],
   ] as const) {
     openai.next(JSON.stringify({ route: 'platform', platformId: 'github', platformCredentialId: chosen }))
     expect(await routeTask(instruction, accounts, { agent: null })).toMatchObject({

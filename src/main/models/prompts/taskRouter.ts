@@ -77,15 +77,16 @@ export async function askForAll<T>(
 }
 
 /**
- * If the user has several accounts at a service and the instruction names one, only that one is left. A number at the end can
- * count what follows: “Create in Notion 2 pages.” Then the model decides, and only if it can't, the named one comes first.
+ * If the user has several accounts at a service and the instruction names one, only that one is left. A number before a word
+ * can count that: “Create in Notion 2 pages.” Then the model decides, and only if it can't, the named one comes first.
  */
 function withoutUnnamed(
   instruction: string,
   platforms: readonly ConnectedPlatform[],
 ): readonly ConnectedPlatform[] {
   const isNamed = (platform: ConnectedPlatform) => isAccountNamed(platform, instruction)
-  const clear = platforms.filter(platform => isNamed(platform) && !/ \d+$/.test(platform.name))
+  const uncounted = instruction.replace(/\d+(?= \p{L})/gu, '#')
+  const clear = platforms.filter(platform => isAccountNamed(platform, uncounted))
   const chosen = new Set(clear.map(({ platformId }) => platformId))
   return platforms
     .filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
