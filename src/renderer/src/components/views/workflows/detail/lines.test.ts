@@ -58,6 +58,7 @@ test.each([
     'ac db',
     '-a. ac cd. db',
   ],
+  ['and what came before by such a line still does', 'abcdef', 'be -c af fb', '-a. -c af be cd. df. fb'],
   ['but what had waited for a moved approval still does', 'abcde', 'ac ce eb', '-a. ac bd. ce eb'],
   ['so what follows an answer still waits for that', 'abcde', '-e eb:Yes ca', '-e eb:Yes bc. ca ad.'],
   ['with what was drawn before it', 'abcd', 'cd da', '-c. ab. cd da'],

@@ -175,9 +175,9 @@ function drawnPast(lines: Lines, line: StepEdge): Lines | undefined {
     )
   const spare = lines.filter(isSpare)
   const others = lines.filter(each => !spare.includes(each))
-  // Where the user's own lines lead on from there, that step has to move, or what had waited for it would begin before it.
+  // Where the user's own lines lead here from such a step, `to` has to move, or what had waited for it would begin before it.
   const own = above(lines.filter(isDrawn), from)
-  const isMoved = spare.some(each => own.has(each.toStepId ?? ''))
+  const isMoved = spare.some(({ toStepId: id }) => id !== from && own.has(id ?? ''))
   if (spare.length === 0 || isMoved || below(others, [to]).has(from)) return undefined
   return spare.reduce<Lines>(
     (all, each) => (leadsBack(all, each) ? around(all, each) : [each]).concat(all),
