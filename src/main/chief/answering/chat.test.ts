@@ -1095,7 +1095,8 @@ test('what the user has said stays known when an agent that has nothing to do wi
 
 test('what is too long for the model is not sent along again, and of a long conversation it gets what it can hold', async () => {
   const tooLong = { status: 400, text: 'the input length exceeds the context length' }
-  ollama.next(tooLong, tooLong, tooLong, 'Hi.', tooLong, tooLong, tooLong, 'Fine.')
+  const fourTimes = Array<typeof tooLong>(4).fill(tooLong)
+  ollama.next(...fourTimes, 'Hi.', ...fourTimes, 'Fine.')
   expect(await say('Lamps. '.repeat(1000))).toMatchObject({ event: { type: 'failure', isTooLong: true } })
   expect(await say('Hello')).toMatchObject({ response: 'Hi.' })
   const only = (text: string) => [

@@ -148,6 +148,8 @@ test('a model that was loaded with little room answers in a workspace of the fir
   ])
     for (const status of ['running', 'done'] as const) createTask({ ...given, text, status })
   lmstudio.always('Hello, Tom.')
+  const chief = listAgents(workspaceId).find(({ privilegedRoles }) => privilegedRoles.includes('chief'))?.id
+  writeAgentFile(chief ?? '', 'Soul.md', 'Our lamps are made of glass. '.repeat(100))
   const said = `I am Tom. ${'I have a shop for lamps, and want to write to our customers. '.repeat(6)}`
   expect(await request('chief:chat', 's', said)).toMatchObject({ response: 'Hello, Tom.' })
 })

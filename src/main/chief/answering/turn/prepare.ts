@@ -36,8 +36,8 @@ export const howManyMessagesToRead = (count: number): number =>
  * written into its files.
  */
 const SHORT_PROFILE = 2500
-/** The same where that leaves no room for the user’s message: LM Studio loads models with 4,096 tokens. */
-const SHORTEST_PROFILE = 500
+/** The same, one after the other, where that leaves no room for the user’s message: LM Studio loads models with 4,096 tokens. */
+export const SHORTER_PROFILES: readonly number[] = [500, 0]
 /** How much of the last reply is repeated. Its end has the question, and what there is to choose. */
 const MOST_ANSWERED = 500
 /** How earlier versions noted what was no reply at all. */
@@ -116,14 +116,14 @@ export function prepareTurn(
   }
   /** Built once while the same may be told: a server on this computer reads anew what has changed. */
   const prompts = new Map<string, Prompt>()
-  const promptNow = (isShort = false, isShortest = false): Prompt => {
+  const promptNow = (isShort = false, profile = SHORT_PROFILE): Prompt => {
     // What strangers wrote isn't there for any model: each plain request would have to be judged then.
     const hidden = [...keptFromSome(), STRANGERS]
-    const key = [isShort, isShortest, ...hidden].join()
+    const key = [isShort, profile, ...hidden].join()
     const known = prompts.get(key)
     if (known) return known
     const told = new Set<string>()
-    const room = isShortest ? SHORTEST_PROFILE : isShort ? SHORT_PROFILE : undefined
+    const room = isShort ? profile : undefined
     const forAll = (text: string) => {
       for (const id of readIn(text, hidden)) told.add(id)
       return withoutMarks(text, hidden, NOT_HERE)

@@ -27,6 +27,7 @@ import { corrections } from './corrections.ts'
 import { doubtOfAction, workToKeepMarked } from './doubts.ts'
 import { noteRead, postponeUntilAnswered } from './heard.ts'
 import { callChiefModel, withoutTimesAbove } from './model.ts'
+import { SHORTER_PROFILES } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import { type Answer, isOver, type Step, stepAfter } from './state.ts'
@@ -163,11 +164,13 @@ const mayClaimFalsely = ({ state, isOnlyTalk, actions }: Turn): boolean =>
 const wouldForgetAll = ({ earlier, isShort, messages }: Conversation): boolean =>
   Boolean(isShort) && earlier === 2 && messages.length === 3
 
-/** Before that, and at last, the model goes without most of what is known of the user, if there is more. */
+/** Before that, and at last, the model goes without most of what is known of the user, and then without all of it. */
 function knowsLess({ conversation, promptNow }: Turn): boolean {
-  const isLess = !conversation.isShortest && promptNow(true, true).text.length < promptNow(true).text.length
-  conversation.isShortest ||= isLess
-  return isLess
+  const lengthWith = (profile?: number) => promptNow(true, profile).text.length
+  const isLess = (profile: number) => lengthWith(profile) < lengthWith(conversation.profile)
+  const less = SHORTER_PROFILES.find(isLess)
+  conversation.profile = less ?? conversation.profile
+  return less !== undefined
 }
 
 async function askModel(turn: Turn): Promise<Answer> {

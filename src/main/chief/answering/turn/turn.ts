@@ -19,12 +19,12 @@ export interface Conversation {
   unseen: number
   /** Set if the model can't hold the whole prompt. */
   isShort?: boolean
-  /** Set if it then has only the beginning of what is known of the user. */
-  isShortest?: boolean
+  /** How much it then has of what is known of the user, in bytes, if that has to be less. */
+  profile?: number
 }
 
 export interface Turn {
-  readonly promptNow: (isShort?: boolean, isShortest?: boolean) => Prompt
+  readonly promptNow: (isShort?: boolean, profile?: number) => Prompt
   readonly conversation: Conversation
   readonly inAppControl: boolean
   readonly context: DispatchContext
@@ -69,9 +69,9 @@ export const changeState = (turn: Turn, changes: Partial<TurnState>): void => {
 
 /** The prompt for the provider that is asked. What it reads there of agents' work is noted. */
 export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
-  const { isShort, isShortest, unseen, messages } = turn.conversation
+  const { isShort, profile, unseen, messages } = turn.conversation
   const hidden = keptFrom(provider.id)
-  const { text, workOf } = turn.promptNow(isShort, isShortest)
+  const { text, workOf } = turn.promptNow(isShort, profile)
   const byStrangers = messages.some(({ content }) => hasOutsideText(content)) ? [STRANGERS] : []
   const read = [...workOf, ...messages.flatMap(({ content }) => readIn(content, hidden)), ...byStrangers]
   turn.workOf = new Set([...turn.workOf, ...read])
