@@ -98,10 +98,11 @@ function noteMove(credentialId: string, { hostname }: URL): void {
 
 /** A key stays with the server that has worked with it. Whoever had only mistyped the address needn't enter it again. */
 function keyHostAfter(id: string, { mcpServerUrl, ...keys }: CredentialFields): string | undefined {
-  if (Object.keys(keys).length > 0) return ''
   const own = { credentialId: id, productId: getPlatformCredential(id)?.platformId ?? '' }
+  // Where it works isn't noted at a public address.
+  if (Object.keys(keys).length > 0) return catalogueAddress(own.productId) ? undefined : ''
   const { keyHost } = getPlatformCredentialData(id) ?? {}
-  // Earlier versions didn't note it.
+  // Nor did earlier versions.
   const hasWorked = getMcpEndpoint(id, own.productId)?.mcpVerifiedAt
   return keyHost ?? (hasWorked ? URL.parse(resolveMcpEndpointUrl(own) ?? '')?.hostname : undefined)
 }

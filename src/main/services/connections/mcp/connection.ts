@@ -113,7 +113,8 @@ function noteKeyWorks(server: ServerOfConnection, { hostname }: URL, token?: str
   const { credentialId, productId } = server
   const secrets = secretsOf(server)
   // A public address stays with its service, whatever it is.
-  const isOwn = getPlatformCredential(credentialId)?.platformId === productId && !catalogueAddress(productId)
+  const isPublic = URL.parse(catalogueAddress(productId) ?? '')?.hostname === hostname
+  const isOwn = getPlatformCredential(credentialId)?.platformId === productId && !isPublic
   // The user can have entered another key meanwhile.
   if (!token || token !== tokenIn(secrets) || !isOwn || secrets.keyHost || secrets.oauthResource) return
   try {

@@ -524,36 +524,41 @@ function givenNames(hosts: Readonly<Record<string, Fake>>) {
   return toldTo
 }
 
-test('a key stays with the server that it was entered for, and whoever doesn’t get it hasn’t refused it', async () => {
-  const [own, other] = [await start(), await start()]
-  own.now.admits = { key: 'Key-of-the-first' }
-  other.now.admits = { key: 'Key-of-the-other' }
-  const toldTo = givenNames({ 'own.example': own, 'crm.example': other, 'moved.example': other })
-  const id = await add('https://mistyped.example/mcp')
-  const enter = (mcpApiKey: string) => request('platform:setCredentials', id, { authType: 'mcp', mcpApiKey })
-  const move = (host: string) =>
-    request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: `https://${host}/mcp` })
-  await enter('Key-of-the-first')
-  expect(await verify(id)).toMatchObject({ ok: false })
-  await move('own.example')
-  expect(await verify(id)).toMatchObject({ ok: true })
+test.each(['custom_mcp', 'github'])(
+  'the key of %s stays with the server that it is for',
+  async platformId => {
+    const [own, other] = [await start(), await start()]
+    own.now.admits = { key: 'Key-of-the-first' }
+    other.now.admits = { key: 'Key-of-the-other' }
+    const toldTo = givenNames({ 'own.example': own, 'crm.example': other, 'moved.example': other })
+    const id = await add('https://mistyped.example/mcp')
+    db.run('UPDATE platform_credentials SET platform_id = ? WHERE id = ?', [platformId, id])
+    const enter = (mcpApiKey: string) =>
+      request('platform:setCredentials', id, { authType: 'mcp', mcpApiKey })
+    const move = (host: string) =>
+      request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: `https://${host}/mcp` })
+    await enter('Key-of-the-first')
+    expect(await verify(id)).toMatchObject({ ok: false })
+    await move('own.example')
+    expect(await verify(id)).toMatchObject({ ok: true })
 
-  await request('platform:mcpAddEndpoint', id, 'crm', 'https://crm.example/mcp')
-  other.now.admits = 'anybody'
-  expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: true })
-  other.now.admits = { key: 'Key-of-the-other' }
-  expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ needsOAuth: true })
-  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+    await request('platform:mcpAddEndpoint', id, 'crm', 'https://crm.example/mcp')
+    other.now.admits = 'anybody'
+    expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: true })
+    other.now.admits = { key: 'Key-of-the-other' }
+    expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ needsOAuth: true })
+    expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
 
-  await move('moved.example')
-  expect(await verify(id)).toMatchObject({ needsOAuth: true })
-  expect([...toldTo]).toEqual(['mistyped.example', 'own.example'])
-  await move('own.example')
-  expect(await verify(id)).toMatchObject({ ok: true })
-  await move('moved.example')
-  await enter('Key-of-the-other')
-  expect(await verify(id)).toMatchObject({ ok: true })
-})
+    await move('moved.example')
+    expect(await verify(id)).toMatchObject({ needsOAuth: true })
+    expect([...toldTo]).toEqual(['mistyped.example', 'own.example'])
+    await move('own.example')
+    expect(await verify(id)).toMatchObject({ ok: true })
+    await move('moved.example')
+    await enter('Key-of-the-other')
+    expect(await verify(id)).toMatchObject({ ok: true })
+  },
+)
 
 test('a key also stays where it was only used and never verified, and one that was refused there goes along', async () => {
   const [own, other] = [await start(), await start()]
