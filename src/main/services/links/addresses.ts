@@ -31,9 +31,9 @@ function withoutSigns(written: string): string[] {
   })
 }
 
-/** What can be an address where a script needs no blank around it. “d4711.ev” is none in “d4711.evé.de”. */
+/** What can be an address where a script needs no blank around it. */
 const piecesOf = (written: string): readonly string[] =>
-  written.match(/(?<![!-~\p{sc=Latn}])(?!\.)[!-~]{4,}(?<!\.)(?![!-~\p{sc=Latn}])/gu) ?? []
+  written.match(/(?<![!-~\p{sc=Latn}])(?!\.)[!-~\p{sc=Latn}]{4,}(?<!\.)(?![!-~\p{sc=Latn}])/gu) ?? []
 
 /** From how many addresses the chief may choose. This is as many as a search finds. */
 const MOST_TO_CHOOSE = 8
