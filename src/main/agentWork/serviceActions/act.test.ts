@@ -2913,7 +2913,8 @@ test.each(['github', 'crm'])(
     const add = () => step('github', 'Add Bob', '', { credentialId, capabilityId: 'add_customer' })
     choosing(['add_customer'])
     await add()
-    await request('platform:mcpVerify', credentialId, 'github')
+    // What was only used counts, too.
+    if (meant === 'crm') await request('platform:mcpVerify', credentialId, 'github')
     await disconnectAll()
     Object.assign(servers.get(meant)?.now ?? {}, { admits: 'signed in' })
     for (let tries = 0; tries < 2; tries++) await expect(add()).rejects.toThrow('OAuth required')

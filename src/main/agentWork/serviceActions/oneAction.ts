@@ -20,6 +20,7 @@ import {
   listTools,
   type McpToolResult,
   nameOfPlace,
+  noteUsed,
   reasonOfRefusal,
   resolveMcpEndpointUrl,
   setMcpTierConfirmed,
@@ -225,10 +226,13 @@ async function listWithChosen(
   for (const server of usesOwnServer(job) ? named : [platformId, ...named]) {
     // One that has worked and now fails may be the one that was meant, also if it had no such action before. No other gets
     // what was for it.
-    const offers = getMcpEndpoint(credentialId, server)?.mcpVerifiedAt
+    const hasWorked = getMcpEndpoint(credentialId, server)?.mcpVerifiedAt
+    const offers = hasWorked
       ? await askService(job, signal, () => listToolsOf(server, job))
       : await listBesides(server, job, signal)
-    if (hasIt(offers)) return offers
+    if (!hasIt(offers)) continue
+    if (!hasWorked) noteUsed(credentialId, server)
+    return offers
   }
   return []
 }

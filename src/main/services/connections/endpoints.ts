@@ -49,6 +49,16 @@ export function upsertMcpEndpoint(
   return getMcpEndpoint(credentialId, productId) as McpEndpoint
 }
 
+/** Stores that a server has done something, though nobody has verified it. */
+export function noteUsed(credentialId: string, productId: string): void {
+  db.run(
+    `INSERT INTO platform_mcp_endpoints (id, credential_id, product_id, mcp_server_url, mcp_verified_at)
+     VALUES (?, ?, ?, '', ?)
+     ON CONFLICT (credential_id, product_id) DO UPDATE SET mcp_verified_at = excluded.mcp_verified_at`,
+    [randomUUID(), credentialId, productId, new Date().toISOString()],
+  )
+}
+
 /** Stores how a product is reached: "rest_only" if the service has refused MCP, and its REST interface has answered. */
 export function setMcpTierConfirmed(credentialId: string, productId: string, tier: string): void {
   db.run(`UPDATE platform_mcp_endpoints SET mcp_tier_confirmed = ? ${OF_PRODUCT}`, [

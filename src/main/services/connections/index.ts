@@ -11,7 +11,12 @@ export {
   resetServerAddresses,
   updatePlatformValidity,
 } from './credentials.ts'
-export { getMcpEndpoint, getMcpEndpointsForCredential, setMcpTierConfirmed } from './endpoints.ts'
+export {
+  getMcpEndpoint,
+  getMcpEndpointsForCredential,
+  noteUsed,
+  setMcpTierConfirmed,
+} from './endpoints.ts'
 export {
   applyLabelToThread,
   checkForNewEmails,
