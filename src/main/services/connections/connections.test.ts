@@ -83,6 +83,8 @@ test.each([
   [`https://mcp.example:8443/u/${TOKEN}/mcp?x=1`, true],
   [`https://mcp.example/mcp?key=aB3/${TOKEN.slice(4)}%2F+==`, true],
   [`https://mcp.example/${TOKEN}==`, true],
+  ['https://mcp.example/u/eyJhbGciOiJub25lIn0.eyJzdWIiOiJhIn0.c2ln/mcp', true],
+  ['https://mcp.example/com.example.customer.service/mcp', false],
   ['https://ada:secret@mcp.example/mcp', true],
 ])('the address %s carries a secret: %s', (address, isSecret) => {
   expect(isSecretAddress(new URL(address))).toBe(isSecret)

@@ -1,5 +1,5 @@
-/** In a query, “%2F” is read as “/”, and “+” as a blank. */
-const TOKEN = /^(?:[\w+/ -]|%2[BF]){24,}(?:=|%3D)*$/i
+/** A web token has dots, too. In a query, “%2F” is read as “/”, and “+” as a blank. */
+const TOKEN = /^(?:eyJ[\w-]+\.[\w.-]+|(?:[\w+/ -]|%2[BF]){24,}(?:=|%3D)*)$/i
 
 /** Whether an address contains a secret. Some services put an access token into the address of their MCP server. */
 export function isSecretAddress({ username, password, pathname, searchParams }: URL): boolean {

@@ -103,7 +103,7 @@ function scopeWithEarlier({ neededScopes, grantedScopes = '' }: PlatformCredenti
   return { scope: [...new Set(scopes)].join(' ') }
 }
 
-const TOKEN_IN_PATH = /\/(?:[\w+-]|%2[BF]){24,}(?:=|%3D)*\//i
+const TOKEN_IN_PATH = /\/(?:eyJ[\w-]+\.[\w.-]+|(?:[\w+-]|%2[BF]){24,}(?:=|%3D)*)\//i
 
 /** Verifies a server that wants the new token in its address, in place of the old one. */
 async function verifyByAddress(server: ServerOfConnection, refusal: unknown): Promise<MCPTool[]> {
