@@ -109,8 +109,11 @@ test('a model that was loaded with little room answers, however much is known of
   expect(JSON.stringify(lmstudio.asked)).toContain('Never write to Eve.')
   // “Yes” follows from what was said before.
   expect(await request('chief:chat', 'least', 'And my shop?')).toMatchObject({ response: 'Hello, Tom.' })
-  const read = lmstudio.asked.findLast(({ body }) => body?.messages)
-  expect(JSON.stringify(read?.body)).toContain('I am Tom.')
+  const read = () => JSON.stringify(lmstudio.asked.findLast(({ body }) => body?.messages)?.body)
+  expect(read()).toContain('I am Tom.')
+  lmstudio.always('There are many lamps. '.repeat(150).trim())
+  for (const text of ['Which lamps are there?', 'And in blue?']) await request('chief:chat', 'least', text)
+  expect(read()).toContain('Never write to Eve.')
   writeAgentFile(chief ?? '', 'Soul.md', '')
 })
 

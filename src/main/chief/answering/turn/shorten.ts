@@ -19,6 +19,8 @@ export function shorten(conversation: Conversation): boolean {
     messages.splice(0, half)
     conversation.earlier -= half
     conversation.unseen += half
+    // What is known of the user may have gone for the last exchange, and has room again without that.
+    conversation.profile = undefined
     return true
   }
   // The user's own message comes first, and can begin with what they have read beside the reply before it.
