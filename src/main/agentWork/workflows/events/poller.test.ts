@@ -246,25 +246,22 @@ test.each([
 test.each([
   ['a key that it took', { key: 'Key-1234' }, { key: 'Key-5678' }],
   ['whoever hasn’t signed in', 'anybody', 'signed in'],
-] as const)(
-  'a named server that refuses %s says nothing of the account, and its own server isn’t asked instead',
-  async (_, before, after) => {
-    const named = await startMcp([{ name: 'list_deals', readOnly: true, run: () => asPython([]) }])
-    named.now.admits = before
-    const key = before === 'anybody' ? undefined : before.key
-    const id = await connect('custom_mcp', key ? { authType: 'api_key', apiKey: key } : {}, mcp.address)
-    await request('platform:mcpAddEndpoint', id, 'crm', named.address)
-    await request('platform:mcpVerify', id, 'crm')
-    await watch(id, { capabilitySource: 'mcp', capabilityName: 'list_deals' })
-    named.now.admits = after
-    await disconnectAll()
-    const { host } = new URL(named.address)
-    for (let look = 0; look < 2; look++) {
-      expect(await poll()).toMatchObject({ problems: [expect.stringContaining(host)] })
-      expect(getPlatformCredential(id)?.isValid).not.toBe(false)
-    }
-  },
-)
+] as const)('a named server that refuses %s says nothing of the account', async (_, before, after) => {
+  const named = await startMcp([{ name: 'list_deals', readOnly: true, run: () => asPython([]) }])
+  named.now.admits = before
+  const key = before === 'anybody' ? undefined : before.key
+  const id = await connect('custom_mcp', key ? { authType: 'api_key', apiKey: key } : {})
+  await request('platform:mcpAddEndpoint', id, 'crm', named.address)
+  await request('platform:mcpVerify', id, 'crm')
+  await watch(id, { capabilitySource: 'mcp', capabilityName: 'list_deals' })
+  named.now.admits = after
+  await disconnectAll()
+  const { host } = new URL(named.address)
+  for (let look = 0; look < 2; look++) {
+    expect(await poll()).toMatchObject({ problems: [expect.stringContaining(host)] })
+    expect(getPlatformCredential(id)?.isValid).not.toBe(false)
+  }
+})
 
 test('while a server wants a sign-in, no other of the account is watched in its place', async () => {
   const run = () => asPython([{ id: 1 }])
@@ -279,6 +276,9 @@ test('while a server wants a sign-in, no other of the account is watched in its 
   await request('platform:mcpVerify', id, 'crm')
   await watch(id, { capabilitySource: 'mcp', capabilityName: 'list' })
   own.now.admits = 'signed in'
+  // The same one at a new address, which nobody has verified yet.
+  const mcpServerUrl = own.address.replace('127.0.0.1', 'localhost')
+  await request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl })
   await disconnectAll()
   for (let look = 0; look < 3; look++) await poll()
   expect(named.ran).toEqual([])

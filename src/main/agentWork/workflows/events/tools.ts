@@ -12,6 +12,7 @@ import {
   itemsIn,
   listTools,
   type McpToolResult,
+  resolveMcpEndpointUrl,
   withRefusal,
 } from '../../../services/connections/index.ts'
 import { startRunsForNew, type WatchedList } from './lists.ts'
@@ -37,18 +38,18 @@ export async function watchTools(
 }
 
 /**
- * The product whose server is asked. Undefined if it has no server that works, since nobody can then say what is new. One that
- * wants a sign-in now is still asked, and no other in its place: that would tell of something else.
+ * The product whose server is asked. Undefined if it has no server that works, since nobody can then say what is new. Only
+ * tools of the account's own server can be chosen, so no other is asked in its place: that would tell of something else.
  */
 function productOf(
   { id, platformId }: PlatformCredential,
   { connectorConfig }: Workflow,
 ): string | undefined {
   if (connectorConfig?.capabilitySource !== 'hybrid') {
+    if (resolveMcpEndpointUrl({ credentialId: id, productId: platformId })) return platformId
     const known = getMcpEndpointsForCredential(id).filter(({ mcpVerifiedAt }) => mcpVerifiedAt)
-    const own = known.find(({ productId }) => productId === platformId)
     const verified = known.find(({ mcpVerified }) => mcpVerified)
-    return (own ?? verified ?? known[0])?.productId ?? platformId
+    return (verified ?? known[0])?.productId ?? platformId
   }
   const endpoint = getMcpEndpoint(id, connectorConfig.productId ?? '')
   return endpoint?.mcpVerified && endpoint.mcpTierConfirmed !== 'rest_only' ? endpoint.productId : undefined
