@@ -89,7 +89,7 @@ test('an address in the request chooses the account, whatever the model says', a
 })
 
 test('a whole label chooses the account, and the name of its service chooses none', async () => {
-  const names = ['GitHub', 'Work GitHub', 'Work', 'GitHub 2']
+  const names = ['GitHub', 'Work GitHub', 'Work', 'GitHub 2', 'Pier 7 Lamps']
   const accounts = names.map(name => ({ id: name, platformId: 'github', name }))
   for (const [instruction, id, chosen = id] of [
     ['List the open issues in work GitHub', 'Work GitHub', 'GitHub'],
@@ -98,6 +98,7 @@ test('a whole label chooses the account, and the name of its service chooses non
     ['Create in GitHub 2 issues about lamps', 'GitHub'],
     ['Create in GitHub 2 issues about lamps', 'GitHub 2', 'none that exists'],
     ['List the issues of GitHub 2', 'GitHub 2', 'GitHub'],
+    ['List the issues of Pier 7 Lamps', 'Pier 7 Lamps', 'GitHub'],
   ] as const) {
     openai.next(JSON.stringify({ route: 'platform', platformId: 'github', platformCredentialId: chosen }))
     expect(await routeTask(instruction, accounts, { agent: null })).toMatchObject({

@@ -86,7 +86,9 @@ function withoutUnnamed(
 ): readonly ConnectedPlatform[] {
   const isNamed = (platform: ConnectedPlatform) => isAccountNamed(platform, instruction)
   const uncounted = instruction.replace(/\d+(?= \p{L})/gu, '#')
-  const clear = platforms.filter(platform => isAccountNamed(platform, uncounted))
+  const clear = platforms.filter(platform =>
+    isAccountNamed(platform, /\d$/.test(platform.name) ? uncounted : instruction),
+  )
   const chosen = new Set(clear.map(({ platformId }) => platformId))
   return platforms
     .filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
