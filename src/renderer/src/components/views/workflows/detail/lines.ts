@@ -41,8 +41,6 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
     return toStepId ? settled([...withoutLines(lines, leadingTo(lines, toStepId)), line]) : lines
   }
   if (!branchLabel) {
-    const past = drawnPast(lines, line)
-    if (past) return settled(past)
     // What the user has drawn before a step comes with it.
     const own = lines.filter(each => !each.inOrder)
     const moved = toStepId ? [...above(own, fromStepId)] : []
@@ -133,8 +131,10 @@ export function withStep(lines: Lines, workflowId: string, id: string): Lines {
  * it. One that wasn't connected takes that place, too.
  */
 function placedBefore(lines: Lines, to: string | null, from: string): Lines {
+  const leadsBack = (line: StepEdge) =>
+    line.branchLabel && above(lines, line.fromStepId).has(line.toStepId ?? '')
   const behind = below(
-    lines.filter(line => !(line.branchLabel && leadsBack(lines, line))),
+    lines.filter(line => !leadsBack(line)),
     [to ?? ''],
   )
   const reached = reachedBy(lines)
@@ -155,49 +155,6 @@ function placedBefore(lines: Lines, to: string | null, from: string): Lines {
       line => !entering.includes(line) && !(reached.has(from) && leaving.includes(line) && !isDrawn(line)),
     ),
   ]
-}
-
-/**
- * The lines with one that leads upwards only because others in order still stand beside what the user has drawn. These make way, and
- * no step is moved; but what had waited for another by them still does. Nothing, if there are none.
- */
-function drawnPast(lines: Lines, line: StepEdge): Lines | undefined {
-  const { fromStepId: from, toStepId } = line
-  const to = toStepId ?? ''
-  const reached = reachedBy(lines)
-  const [behind, before] = [below(lines, [to]), above(lines, from)]
-  const isSpare = (each: StepEdge) =>
-    !isDrawn(each) &&
-    behind.has(each.fromStepId) &&
-    before.has(each.toStepId ?? '') &&
-    leadingTo(lines, each.toStepId).some(
-      other => isDrawn(other) && reached.has(other.fromStepId) && !behind.has(other.fromStepId),
-    )
-  const spare = lines.filter(isSpare)
-  const others = lines.filter(each => !spare.includes(each))
-  // Where the user's own lines lead here from such a step, `to` has to move, or what had waited for it would begin before it.
-  const own = above(lines.filter(isDrawn), from)
-  const isMoved = spare.some(({ toStepId: id }) => id !== from && own.has(id ?? ''))
-  if (spare.length === 0 || isMoved || below(others, [to]).has(from)) return undefined
-  return spare.reduce<Lines>(
-    (all, each) => (leadsBack(all, each) ? around(all, each) : [each]).concat(all),
-    [...others, line],
-  )
-}
-
-const leadsBack = (lines: Lines, { fromStepId, toStepId }: StepEdge) =>
-  above(lines, fromStepId).has(toStepId ?? '')
-
-/** What takes the place of a line that would lead back: its ends still come after what was before both, and before what was after them. */
-function around(lines: Lines, { fromStepId: first, toStepId }: StepEdge): Lines {
-  const last = toStepId ?? ''
-  const [before, behind] = [above(lines, first), below(lines, [last])]
-  const isBetween = (id: string | null) => before.has(id ?? '') && behind.has(id ?? '')
-  return lines.flatMap(line => {
-    const { fromStepId: from, toStepId: to } = line
-    if (to && isBetween(from) && !before.has(to)) return inOrder(first, to)
-    return isBetween(to) && !behind.has(from) && !isFromTrigger(line) ? inOrder(from, last) : []
-  })
 }
 
 /** Each line once, and no answer that ends the run where it also leads on. */
