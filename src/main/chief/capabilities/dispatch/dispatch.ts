@@ -169,13 +169,14 @@ const leavesText = (
   declared.some(({ name, type, enum: values }) => type === 'string' && !values && name in params)
 
 /** “Да.” is no shortened word, but “Dr.” is, which has no vowel. */
-const FIRST_BREAK = /\n|(?<=^(?![^\WAEIOUaeiou]{2,3}\.)\S+\.)\s+/u
+const FIRST_END = /^(?![^\WAEIOUaeiou]{2,3}\.)\S+\.\s/u
 const SMALL_BREAK = /(?<=\p{Ll}{2}\.)(?<!\b[^\Waeiou]{2,3}\.)\s+(?=\p{Ll})/u
 
 /** Whether each sentence of a message asks something. Only who begins it with a small letter begins each sentence with one. */
 const onlyAsks = (text: string): boolean =>
   text
-    .split(FIRST_BREAK)
+    .replace(FIRST_END, '$&\n')
+    .split('\n')
     .flatMap(part => (/^\p{Ll}/u.test(text) ? part.split(SMALL_BREAK) : part))
     .flatMap(splitSentences)
     .every(sentence => !/\p{L}/u.test(sentence) || isQuestion(sentence))
