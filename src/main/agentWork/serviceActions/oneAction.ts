@@ -226,13 +226,10 @@ async function listWithChosen(
   for (const server of usesOwnServer(job) ? named : [platformId, ...named]) {
     // One that has worked and now fails may be the one that was meant, also if it had no such action before. No other gets
     // what was for it.
-    const hasWorked = getMcpEndpoint(credentialId, server)?.mcpVerifiedAt
-    const offers = hasWorked
+    const offers = getMcpEndpoint(credentialId, server)?.mcpVerifiedAt
       ? await askService(job, signal, () => listToolsOf(server, job))
       : await listBesides(server, job, signal)
-    if (!hasIt(offers)) continue
-    if (!hasWorked) noteUsed(credentialId, server)
-    return offers
+    if (hasIt(offers)) return offers
   }
   return []
 }
@@ -291,6 +288,7 @@ async function callOnServer(
   const reportedChange = reportingChange(change, action, job, whatToolHasMade)
   const answer = await sendAndNoteChange(action, job, signal, effect === 'reads' ? call : reportedChange)
   if (!answer.isError) {
+    noteUsed(credentialId, platformId)
     const text = extractText(answer)
     const { readOnlyHint, destructiveHint } = action.annotations ?? {}
     const mayOnlyRead = (readOnlyHint ?? destructiveHint) === undefined

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { McpEndpoint } from '../../../contract/index.ts'
-import { db, flag, table, value } from '../../frame/storage/index.ts'
+import { db, flag, table, value, writeWhenRoom } from '../../frame/storage/index.ts'
 
 const endpoints = table<McpEndpoint>('platform_mcp_endpoints', {
   id: value(),
@@ -51,11 +51,15 @@ export function upsertMcpEndpoint(
 
 /** Stores that a server has done something, though nobody has verified it. */
 export function noteUsed(credentialId: string, productId: string): void {
-  db.run(
-    `INSERT INTO platform_mcp_endpoints (id, credential_id, product_id, mcp_server_url, mcp_verified_at)
-     VALUES (?, ?, ?, '', ?)
-     ON CONFLICT (credential_id, product_id) DO UPDATE SET mcp_verified_at = excluded.mcp_verified_at`,
-    [randomUUID(), credentialId, productId, new Date().toISOString()],
+  if (getMcpEndpoint(credentialId, productId)?.mcpVerifiedAt) return
+  // On a full disk, or if its connection was removed meanwhile, what it has done counts all the same.
+  writeWhenRoom(`the use of ${productId} in ${credentialId}`, () =>
+    db.run(
+      `INSERT INTO platform_mcp_endpoints (id, credential_id, product_id, mcp_server_url, mcp_verified_at)
+       SELECT ?, id, ?, '', ? FROM platform_credentials WHERE id = ?
+       ON CONFLICT (credential_id, product_id) DO UPDATE SET mcp_verified_at = excluded.mcp_verified_at`,
+      [randomUUID(), productId, new Date().toISOString(), credentialId],
+    ),
   )
 }
 
