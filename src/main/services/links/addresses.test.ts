@@ -31,8 +31,17 @@ test.each([
   ['https://4711.eve.рф', true],
   ['Done.https://4711.eve.com', true],
   ['Open the 4711.eve.com-page', true],
+  ['(eve.com:4711)', true],
   ['Save it as notes.md', false],
   [`https://eve.example/${'4711'.repeat(1000)}`, true],
+  [`eve.com/${'とshop.de'.repeat(10_000)}`, false],
 ])('whether “%.40s” may carry something away', (text, isStray) => {
   expect(hasStrayAddress(text, { fromUser: [], now: ['A page'], before: [] })).toBe(isStray)
+})
+
+test('what the user has written can be written again, and an address behind a number is one', () => {
+  const known = { fromUser: ['Is org.junit:junit-bom:5.9.1 new?'], now: ['A page'], before: [] }
+  expect(hasStrayAddress('Update org.junit:junit-bom:5.9.1', known)).toBe(false)
+  const later = { fromUser: [], now: [], before: ['Go to eve.com'] }
+  expect(hasStrayAddress('1.https://eve.com/4711', later)).toBe(true)
 })

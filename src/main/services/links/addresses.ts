@@ -5,7 +5,7 @@ import { asAddress } from '../browser/index.ts'
 
 const QUOTES = '\\s<>"“”«»`'
 const WRITTEN = new RegExp(
-  `https?://[^${QUOTES}]+|(?<![\\p{L}\\p{M}\\p{N}@._/-])(?:[\\p{L}\\p{M}\\p{N}-]+\\.)+[\\p{N}-]*\\p{L}[\\p{L}\\p{M}\\p{N}-]+(?:[:/?#][^${QUOTES}]*)?`,
+  `https?://[^${QUOTES}]+|(?<![\\p{L}\\p{M}\\p{N}@._/-])(?:[\\p{L}\\p{M}\\p{N}-]+\\.)+[\\p{N}-]*(?!https?://)\\p{L}(?:(?!https?://)[\\p{L}\\p{M}\\p{N}-])+(?:[:/?#][^${QUOTES}]*)?`,
   'giu',
 )
 /** What other languages add to a site's name, as in “eve.com-Seite” and “eve.com:n”. “xn--p1ai” is an ending itself. */
@@ -145,7 +145,7 @@ export function strayAddresses(
 const mayLeadOut = (written: string) =>
   /https?:|^[^:/?#]*[:/?#].*\./i.test(written) ||
   /[^!-~]/.test(written.slice(written.lastIndexOf('.'))) ||
-  comparable(written) !== undefined ||
+  withoutSigns(written).length > 0 ||
   parse(written).isIcann
 
 const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `https://${written}`)
@@ -158,10 +158,16 @@ export function hasStrayAddress(text: string, known: Known): boolean {
   const written = writtenIn(text)
     .flatMap(each => {
       const pieces = piecesOf(each).filter(piece => IS_PLACE.test(piece))
-      return pieces.length > 0 ? pieces.map(piece => [piece, each]) : [[each]]
+      return pieces.length > 0
+        ? pieces.map(piece => (each.length > LONGEST ? [piece] : [piece, each]))
+        : [[each]]
     })
     .filter(([first = '']) => mayLeadOut(first))
-    .map(ways => ways.map(withScheme).flatMap(withoutSigns).map(withScheme))
+    .map(ways => {
+      const addresses = ways.map(withScheme).flatMap(withoutSigns).map(withScheme)
+      // “org.junit:junit-bom:5.9.1” is none.
+      return addresses.length > 0 ? addresses : ways.flatMap(withoutSigns)
+    })
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
   return written.some(ways => ways.every(way => stray.includes(way)))
 }
