@@ -37,7 +37,7 @@ const { carryOutActionByAction } = await import('./act.ts')
 const { installSkill } = await import('../skills/index.ts')
 const { asOutsideText, localMinute } = await import('../../frame/text/index.ts')
 const { createAgent, getAgent, updateAgent, writeAgentFile } = await import('../../records/agents/index.ts')
-const { disconnectAll, getMcpEndpoint, registerConnectionHandlers } = await import(
+const { disconnectAll, getMcpEndpoint, getPlatformCredential, registerConnectionHandlers } = await import(
   '../../services/connections/index.ts'
 )
 const { listEvents } = await import('../../frame/events/index.ts')
@@ -2922,6 +2922,26 @@ test.each(['github', 'crm'])(
     expect(ran).toEqual({ github: [], crm: [], other: [], [meant]: ['add_customer'] })
   },
 )
+
+test('a server that nobody has verified for it goes on being used, and closes no account by a refusal', async () => {
+  const server = await startMcp([{ name: 'list_things', readOnly: true }])
+  server.now.admits = { key: 'Key-1234' }
+  const list = async (platformId: string, credentialId: string) => {
+    choosing(['list_things'], ['answer_user'])
+    return step(platformId, 'List them', '', { credentialId, capabilityId: 'list_things' })
+  }
+  const ofSuite = await connect('google_workspace', { apiKey: 'Key-1234' })
+  await request('platform:setCredentials', ofSuite, { authType: 'api_key', mcpServerUrl: server.address })
+  await request('platform:mcpVerify', ofSuite)
+  for (let times = 0; times < 2; times++) await list('google_docs', ofSuite)
+
+  const credentialId = await connect('custom_mcp', { mcpApiKey: 'Key-1234' }, server.address)
+  await list('custom_mcp', credentialId)
+  await disconnectAll()
+  server.now.answers = () => new Response('', { status: 401 })
+  await expect(list('custom_mcp', credentialId)).rejects.toThrow('401')
+  expect(getPlatformCredential(credentialId)?.isValid).not.toBe(false)
+})
 
 test('where a service is reached only through its server, an outage of that doesn’t count as a lost sign-in', async () => {
   const [own, named] = [

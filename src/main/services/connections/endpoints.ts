@@ -49,16 +49,16 @@ export function upsertMcpEndpoint(
   return getMcpEndpoint(credentialId, productId) as McpEndpoint
 }
 
-/** Stores that a server has done something, though nobody has verified it. */
+/** Stores that a connection’s own server has done something, though nobody has verified it. */
 export function noteUsed(credentialId: string, productId: string): void {
   if (getMcpEndpoint(credentialId, productId)?.mcpVerifiedAt) return
   // On a full disk, or if its connection was removed meanwhile, what it has done counts all the same.
   writeWhenRoom(`the use of ${productId} in ${credentialId}`, () =>
     db.run(
       `INSERT INTO platform_mcp_endpoints (id, credential_id, product_id, mcp_server_url, mcp_verified_at)
-       SELECT ?, id, ?, '', ? FROM platform_credentials WHERE id = ?
+       SELECT ?, id, platform_id, '', ? FROM platform_credentials WHERE id = ? AND platform_id = ?
        ON CONFLICT (credential_id, product_id) DO UPDATE SET mcp_verified_at = excluded.mcp_verified_at`,
-      [randomUUID(), productId, new Date().toISOString(), credentialId],
+      [randomUUID(), new Date().toISOString(), credentialId, productId],
     ),
   )
 }

@@ -47,7 +47,9 @@ function isKeyRefused(server: ServerOfConnection, error: unknown): boolean {
       : [error, cause].some(each => each instanceof HttpError && each.status === 401)
   // All sign-ins have an access token.
   const isKey = !secrets.accessToken && tokenFor(server) !== undefined
-  return isUnknown && isKey && Boolean(getMcpEndpoint(credentialId, productId)?.mcpVerifiedAt)
+  const { mcpVerified, mcpVerifiedAt, toolCount = null } = getMcpEndpoint(credentialId, productId) ?? {}
+  // One that was only used, and never verified, can take the key for some of its tools alone.
+  return isUnknown && isKey && Boolean(mcpVerified || (mcpVerifiedAt && toolCount !== null))
 }
 
 async function withToken<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {
