@@ -94,6 +94,14 @@ test('a model with little room answers, however much the user has written into t
   ollama.always('Hello, Tom.')
   expect(await request('chief:chat', 'files', 'I am Tom.')).toMatchObject({ response: 'Hello, Tom.' })
   expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('Never write to Eve.')
+  // Rather than that, it has less room for its thoughts.
+  const { custom } = vendors
+  custom.offer({ id: 'thinks', context: 12_000 })
+  setProviders({ vendor: 'custom', baseUrl: custom.baseUrl })
+  custom.always({ thinking: 'hm '.repeat(900), text: 'Hello, Tom.' })
+  for (const text of ['I am Tom.', `Sum this up: ${'There are many lamps. '.repeat(500)}`])
+    expect(await request('chief:chat', 'thoughts', text)).toMatchObject({ response: 'Hello, Tom.' })
+  expect(JSON.stringify(custom.asked.at(-1)?.body)).toContain('Never write to Eve.')
   writeAgentFile(chief ?? '', 'Soul.md', '')
 })
 

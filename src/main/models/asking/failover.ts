@@ -47,9 +47,9 @@ export interface CallOptions extends WorkOptions {
   readonly prefersDefaultModel?: boolean
   /**
    * What to ask instead where a model can't hold the request, before another provider takes over; undefined where it
-   * can't be shorter.
+   * can't be shorter. With `isForThoughts`, the model could also do with less room for its thoughts.
    */
-  readonly shorten?: (request: ModelRequest) => ModelRequest | undefined
+  readonly shorten?: (request: ModelRequest, isForThoughts?: boolean) => ModelRequest | undefined
   /** The system prompt, where not every provider may read the same. */
   readonly promptFor?: (provider: ProviderAdapter) => string
   /** Who is asked, and for which model; a second time when another provider takes over. */
@@ -94,13 +94,13 @@ export async function* chatWith(
   // A vendor is only asked here once the user has agreed to it.
   const staysLocal = options.staysLocal && adapter.type === 'local'
   let shorter: ModelRequest | undefined
-  const findShorter = () => {
-    shorter ??= options.shorten?.(request)
+  const findShorter = (isForThoughts?: boolean) => {
+    shorter ??= options.shorten?.(request, isForThoughts)
     return shorter
   }
-  const hasShorter = (isAgain = false) => {
+  const hasShorter = (isAgain = false, isForThoughts = false) => {
     if (isAgain && options.canShorten) return true
-    return (isAgain || !isShortened) && findShorter() !== undefined
+    return (isAgain || !isShortened) && findShorter(isForThoughts) !== undefined
   }
   const ask: Ask = (onNewAnswer = () => {}) =>
     adapter.chat({ ...request, messages, systemPrompt, model, staysLocal, hasShorter, onNewAnswer }, signal)

@@ -198,10 +198,12 @@ async function askModel(turn: Turn): Promise<Answer> {
     onConsent: () => changeState(turn, { mayCost: true }),
     onWait: showWaits(context.sessionId, live),
     checkMaterialChange: !turn.state.mayCost && !turn.staysLocal,
-    shorten: (request: ModelRequest) =>
-      (wouldForgetAll(conversation) && knowsLess(turn)) || shorten(conversation) || knowsLess(turn)
+    shorten(request: ModelRequest, isForThoughts = false) {
+      const mayKnowLess = () => !isForThoughts && knowsLess(turn)
+      return (wouldForgetAll(conversation) && mayKnowLess()) || shorten(conversation) || mayKnowLess()
         ? { ...request, messages: [...conversation.messages] }
-        : undefined,
+        : undefined
+    },
     signal,
     staysLocal: turn.staysLocal,
   }

@@ -245,7 +245,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         }
         // A long conversation is shortened further before the model gets less room for its thoughts. A short one is kept.
         const isLong = tokensOf({ ...request, systemPrompt: '' }) > THINKING_TOKENS / 2
-        const hasShorter = () => request.hasShorter?.(isLong) ?? false
+        const hasShorter = () => request.hasShorter?.(isLong, true) ?? false
         return this.#otherwise(model, send, hasShorter).catch(error => {
           const body = bodyOf(error)
           if (callIn(body) === undefined) throw error

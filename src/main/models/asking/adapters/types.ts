@@ -32,10 +32,10 @@ export interface ChatRequest {
   readonly changesFrom?: readonly string[]
   readonly maxTokens?: number
   /**
-   * Whether the caller has a shorter one. That is asked before a model gets less room for its thoughts, and `isAgain` where
-   * one that was shortened before may be shortened further.
+   * Whether the caller has a shorter one. That is asked before a model gets less room for its thoughts (`isForThoughts`), and
+   * `isAgain` where one that was shortened before may be shortened further.
    */
-  readonly hasShorter?: ((isAgain?: boolean) => boolean) | undefined
+  readonly hasShorter?: ((isAgain?: boolean, isForThoughts?: boolean) => boolean) | undefined
   /** How many tokens of the answer a model on this computer must at least have room for. Little when absent. */
   readonly leastTokens?: number
   /**
