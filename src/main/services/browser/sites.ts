@@ -35,18 +35,26 @@ export function isPureOpenSiteGoal(goal: string): boolean {
 
 const NAMED = /^(?:localhost|[\p{L}\p{M}\p{N}-]+(?:\.[\p{L}\p{M}\p{N}-]+)+)(?=$|[/?#]|:\d)/u
 
-/** Endings of files that are also endings of sites. */
-const FILE_ENDING = /\.(?:app|md|mov|zip)$/i
+/** "open report.pdf" means a file, not a site. */
+const FILE_ENDING =
+  /\.(pdf|docx?|xlsx?|pptx?|od[tsp]|txt|md|csv|html|json|zip|dmg|pkg|exe|key|numbers|pages|rtf|mov|mp[34]|m4a|wav|png|jpe?g|gif|heic|webp|psd|app)$/i
 /** Endings that networks of one's own have, and examples. */
 const OWN_ENDING =
   /\.(?:corp|example|home|intern|internal|intra|intranet|lan|local|localdomain|private|test)$/i
 
-/** The whole address where a site is named as people write it, such as "news.example". "report.pdf" is a file. */
-export function asAddress(written: string): string {
+/** The whole address where a text begins with what could be the name of a site. */
+export function withScheme(written: string): string {
   const [host] = NAMED.exec(written) ?? []
-  if (!host) return written
-  const isPlain = /^(?:localhost|[\d.]+)$/.test(host)
+  if (!host || FILE_ENDING.test(host)) return written
+  return `${IS_PLAIN.test(host) ? 'http' : 'https'}://${written}`
+}
+
+const IS_PLAIN = /^(?:localhost|[\d.]+)$/
+
+/** The same, but only for a name that a site can have. "plan.dwg" is a file. */
+export function asAddress(written: string): string {
+  const [host = ''] = NAMED.exec(written) ?? []
   const goesOn = /^[/:]/.test(written.slice(host.length))
-  const isSite = isPlain || goesOn || OWN_ENDING.test(host) || parse(host).isIcann
-  return isSite && !FILE_ENDING.test(host) ? `${isPlain ? 'http' : 'https'}://${written}` : written
+  const isSite = IS_PLAIN.test(host) || goesOn || OWN_ENDING.test(host) || parse(host).isIcann
+  return isSite ? withScheme(written) : written
 }

@@ -1,39 +1,32 @@
 import { domainToUnicode } from 'node:url'
 import { getDomain, parse } from 'tldts'
 import { lettersOf } from '../../frame/text/index.ts'
-import { asAddress } from '../browser/index.ts'
+import { withScheme } from '../browser/index.ts'
 
 const QUOTES = '\\s<>"“”«»`'
 const WRITTEN = new RegExp(
-  `https?://[^${QUOTES}]+|(?<![\\p{L}\\p{M}\\p{N}@._/-])(?:[\\p{L}\\p{M}\\p{N}-]+\\.)+[\\p{N}-]*(?!https?://)\\p{L}(?:(?!https?://)[\\p{L}\\p{M}\\p{N}-])+(?:[:/?#][^${QUOTES}]*)?`,
+  `https?://[^${QUOTES}]+|(?<![\\p{L}\\p{M}\\p{N}@._/-])(?:[\\p{L}\\p{M}\\p{N}-]+\\.)+[\\p{N}-]*\\p{L}[\\p{L}\\p{M}\\p{N}-]+(?:[:/?#][^${QUOTES}]*)?`,
   'giu',
 )
-/** What other languages add to a site's name, as in “eve.com-Seite” and “eve.com:n”. “xn--p1ai” is an ending itself. */
-const WORD_BEHIND = /^([^:/?#]*\.(?!xn)[^\d.:/?#-]+)(?:-|:(?!\d))[^.:/?#]*$/i
 const LONGEST = 2000
 
-const writtenIn = (text: string): string[] =>
-  [...text.matchAll(WRITTEN)].map(([written]) => written.replace(/^-+/, '').replace(WORD_BEHIND, '$1'))
-
 /** Every address and site that a text names, each once, in the form in which they are compared. */
-export const addressesIn = (text: string): string[] => [...new Set(writtenIn(text).flatMap(waysToRead))]
+export const addressesIn = (text: string): string[] => [
+  ...new Set([...text.matchAll(WRITTEN)].flatMap(waysToRead)),
+]
 
-/** The ways in which a written address can be read: some scripts need no blank around it. */
-const waysToRead = (written: string): string[] => [written, ...piecesOf(written)].flatMap(withoutSigns)
-
-/** An address with and without the signs at its end, which may belong to the sentence. */
-function withoutSigns(written: string): string[] {
+/**
+ * The ways in which a written address can be read. Signs at its end may belong to the sentence, and some scripts need
+ * no blank after it. “4711.ev” is none in “4711.evé.de”.
+ */
+function waysToRead([written]: RegExpMatchArray): string[] {
   const signs = /[\p{P}\p{S}]{0,4}$/u.exec(written)?.[0].length ?? 0
   const shorter = Array.from({ length: signs + 1 }, (_, cut) => written.slice(0, written.length - cut))
-  return shorter.flatMap(way => {
+  return [...shorter, ...(written.match(/[!-~]{4,}(?<!\.)(?![!-~\p{sc=Latn}])/gu) ?? [])].flatMap(way => {
     const address = comparable(way)
     return address && address.length <= LONGEST ? address : []
   })
 }
-
-/** What can be an address where a script needs no blank around it. */
-const piecesOf = (written: string): readonly string[] =>
-  written.match(/(?<![!-~\p{sc=Latn}])(?!\.)[!-~\p{sc=Latn}]{4,}(?<!\.)(?![!-~\p{sc=Latn}])/gu) ?? []
 
 /** From how many addresses the chief may choose. This is as many as a search finds. */
 const MOST_TO_CHOOSE = 8
@@ -77,7 +70,7 @@ const differentOf = (addresses: readonly string[]): number =>
 
 /** An address without what makes no difference: "https://www.a.example/b/" becomes "a.example/b". */
 const comparable = (written: string): string | undefined =>
-  URL.parse(asAddress(written))
+  URL.parse(withScheme(written))
     ?.href.replace(/^https?:\/\/(?:www\.)?([^/?#]*?)\.?(?=[/?#:]|$)/, '$1')
     .replace(/\/$/, '')
 
@@ -141,33 +134,12 @@ export function strayAddresses(
   })
 }
 
-/** "com.example.desktop" and "plan.dwg" lead nowhere: nobody can register such an ending. In Japanese, a word can follow it. */
-const mayLeadOut = (written: string) =>
-  /https?:|^[^:/?#]*[:/?#].*\./i.test(written) ||
-  /[^!-~]/.test(written.slice(written.lastIndexOf('.'))) ||
-  withoutSigns(written).length > 0 ||
-  parse(written).isIcann
-
-const withScheme = (written: string) => (/^https?:/i.test(written) ? written : `https://${written}`)
-
-const IS_PLACE = /^(?:https?:\/\/)?[^/?#&=%]*[^/:][.:][^/]/i
-
 /** Whether a text names an address that may have been made to carry something away. */
 export function hasStrayAddress(text: string, known: Known): boolean {
-  // Whatever stands behind an address, or is its ending, it stays one. In Japanese, two can stand in one word.
-  const written = writtenIn(text)
-    .flatMap(each => {
-      const pieces = piecesOf(each).filter(piece => IS_PLACE.test(piece))
-      return pieces.length > 0
-        ? pieces.map(piece => (each.length > LONGEST ? [piece] : [piece, each]))
-        : [[each]]
-    })
-    .filter(([first = '']) => mayLeadOut(first))
-    .map(ways => {
-      const addresses = ways.map(withScheme).flatMap(withoutSigns).map(withScheme)
-      // “org.junit:junit-bom:5.9.1” is none.
-      return addresses.length > 0 ? addresses : ways.flatMap(withoutSigns)
-    })
+  // “report.pdf” leads nowhere, but “notes.zip” can be a site.
+  const written = [...text.matchAll(WRITTEN)]
+    .filter(found => waysToRead(found).length > 0 || /[:/]/.test(found[0]) || parse(found[0]).isIcann)
+    .map(waysToRead)
   const stray = written.length > 0 ? strayAddresses(written.flat(), known) : []
   return written.some(ways => ways.every(way => stray.includes(way)))
 }
