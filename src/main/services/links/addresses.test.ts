@@ -27,7 +27,7 @@ test.each([
   ['Open the 4711.eve.com-page', true],
   ['(eve.com:4711)', true],
   ['Summarise report.pdf', false],
-  [`https://eve.example/${'4711'.repeat(1000)}`, true],
+  [`https://eve.example/${'4711'.repeat(50_000)}é`, true],
 ])('whether “%.40s” may carry something away', (text, isStray) => {
   expect(hasStrayAddress(text, { fromUser: [], now: ['A page'], before: [] })).toBe(isStray)
 })

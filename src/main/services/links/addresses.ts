@@ -22,10 +22,12 @@ export const addressesIn = (text: string): string[] => [
 function waysToRead([written]: RegExpMatchArray): string[] {
   const signs = /[\p{P}\p{S}]{0,4}$/u.exec(written)?.[0].length ?? 0
   const shorter = Array.from({ length: signs + 1 }, (_, cut) => written.slice(0, written.length - cut))
-  return [...shorter, ...(written.match(/[!-~]{4,}(?<!\.)(?![!-~\p{sc=Latn}])/gu) ?? [])].flatMap(way => {
-    const address = comparable(way)
-    return address && address.length <= LONGEST ? address : []
-  })
+  return [...shorter, ...(written.match(/(?<![!-~])[!-~]{4,}(?<!\.)(?![!-~\p{sc=Latn}])/gu) ?? [])].flatMap(
+    way => {
+      const address = comparable(way)
+      return address && address.length <= LONGEST ? address : []
+    },
+  )
 }
 
 /** From how many addresses the chief may choose. This is as many as a search finds. */
