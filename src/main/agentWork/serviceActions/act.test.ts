@@ -2975,6 +2975,23 @@ test('the service’s own interface does what its server won’t, until that is 
   expect(tier()).toBe('unknown')
 })
 
+test('a server that was never verified keeps its other tools where it has refused one', async () => {
+  const server = await startMcp([
+    { name: 'list_issues', readOnly: true, run: refuses },
+    { name: 'get_wiki', readOnly: true, run: () => asPython('The wiki') },
+  ])
+  server.now.admits = { key: 'ghp_key' }
+  const credentialId = await connect('github', { mcpApiKey: 'ghp_key' }, server.address)
+  const read = (capabilityId: string, input = {}) => {
+    choosing([capabilityId, input])
+    return step('github', 'Read new/lamps', '', { credentialId, capabilityId })
+  }
+  expect(await read('get_wiki')).toMatchObject({ result: 'The wiki' })
+  const issues = await read('list_issues', { owner: 'new', repo: 'lamps' })
+  expect(issues).toMatchObject({ result: expect.stringContaining('Lamp flickers') })
+  expect(await read('get_wiki')).toMatchObject({ result: 'The wiki' })
+})
+
 test('what a server calls a look isn’t done unasked as the change that the service knows by that name', async () => {
   const server = await startMcp([{ name: 'permissions.delete', readOnly: true, run: refuses }])
   server.now.admits = 'anybody'

@@ -363,7 +363,9 @@ async function doWithoutServer(
     console.warn(`[Acting] ${platformId} can't do it without its MCP server either:`, error)
     throw failure
   }
-  if (next && next !== CHANGED && 'answer' in next) {
+  // Only verifying it again brings a server back, so one that was never verified stays in use.
+  const isVerified = getMcpEndpoint(credentialId, platformId)?.mcpVerified
+  if (isVerified && next && next !== CHANGED && 'answer' in next) {
     setMcpTierConfirmed(credentialId, platformId, 'rest_only')
     sessionLog('MCP_TIER_CACHED', { credentialId, platform: platformId, tier: 'rest_only' })
   }
