@@ -2220,17 +2220,22 @@ test('whom the user’s own skill names is asked about once, also where it is on
   }
   expect(asked).toEqual([1, 2, 2])
 
-  // That was no yes to a mail.
-  const server = await startMcp([{ name: 'send_email', destructive: false }])
-  server.now.admits = 'anybody'
-  const platformCredentialId = await connect('custom_mcp', {}, server.address)
-  permit(platformCredentialId, 'write')
+  // That was no yes to a mail, or to a share in a project.
   ask.mockReset().mockResolvedValue({ isAgreed: true, isTicked: true })
-  for (const cc of ['', 'dora@x.org']) {
-    choosing(['send_email', { to: 'bob@x.org', cc, subject: 'Offer', body: 'Hello' }])
-    await task('custom_mcp', 'Send the offer to bob@x.org', { platformCredentialId })
+  for (const [name, field] of [
+    ['add_collaborator', 'email'],
+    ['send_email', 'cc'],
+  ] as const) {
+    const server = await startMcp([{ name, destructive: false }])
+    server.now.admits = 'anybody'
+    const platformCredentialId = await connect('custom_mcp', {}, server.address)
+    permit(platformCredentialId, 'write')
+    for (const mail of ['bob@x.org', 'dora@x.org']) {
+      choosing([name, { subject: 'Offer', body: 'Hello', [field]: mail }])
+      await task('custom_mcp', 'Send the offer to bob@x.org', { platformCredentialId })
+    }
+    expect(lastQuestion().detail).toContain('haven’t named dora@x.org')
   }
-  expect(lastQuestion().detail).toContain('haven’t named dora@x.org')
   db.exec('DELETE FROM installed_skills')
 })
 

@@ -109,7 +109,7 @@ async function askAndCarryOut(
   )
   if (refusal) return 'question' in refusal ? { ...refusal, settled } : refusal
   // The question has named them.
-  if (unnamed && whyAgain === unnamed) agreeToMention(mailsIn(unnamed))
+  if (unnamed && whyAgain === unnamed) agreeToMention(action.name, mailsIn(unnamed))
   // A step that may act unasked answers whoever writes.
   if (!job.isStep || hasAgreed) noteAgreedRecipients(action, job.taskId)
   const call = () =>

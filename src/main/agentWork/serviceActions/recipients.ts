@@ -85,7 +85,7 @@ const labelledFields = (sent: NonNullable<TaskMeta['sent']>) =>
 
 /** To whom the user has agreed, or has had something sent. */
 const AGREED = 'agreed_recipients'
-/** Who may stand in what reaches nobody, such as a draft. That isn't a yes to a mail. */
+/** By tool: who may stand in what it does, such as a draft. That isn't a yes to a mail, or to a share in a project. */
 const MENTIONED = 'agreed_mentions'
 
 export const listAgreedRecipients = (key = AGREED): string[] => JSON.parse(getAppPref(key) ?? '[]')
@@ -94,7 +94,11 @@ export const listAgreedRecipients = (key = AGREED): string[] => JSON.parse(getAp
 export const noteAgreedRecipients = (action: Action, taskId: string, named: readonly string[] = []): void =>
   agreeTo([...recipientsOf(action, taskId), ...named])
 
-export const agreeToMention = (mails: readonly string[]): void => agreeTo(mails, MENTIONED)
+export const agreeToMention = (tool: string, mails: readonly string[]): void =>
+  agreeTo(
+    mails.map(mail => `${tool} ${mail}`),
+    MENTIONED,
+  )
 
 export const agreeTo = (mails: readonly string[], key = AGREED): void =>
   setAppPref(key, JSON.stringify([...new Set([...listAgreedRecipients(key), ...mails])]))
@@ -138,8 +142,12 @@ export function doubtOfUnnamedAddresses(
   const named = [...mailsIn(request), ...mailsBesideRequest(job), ...listAgreedRecipients()]
   const known = hasStudied ? named : [...named, ...mailsRead(action, job)]
   const mentioned = listAgreedRecipients(MENTIONED)
-  const written = recipientsAmong(fieldsOf(chosen)).filter(mail => !mentioned.includes(mail))
-  const reached = recipientsOf(action, job.taskId).filter(mail => mentioned.includes(mail))
+  const written = recipientsAmong(fieldsOf(chosen)).filter(
+    mail => !mentioned.includes(`${action.name} ${mail}`),
+  )
+  const reached = recipientsOf(action, job.taskId).filter(mail =>
+    mentioned.some(each => each.endsWith(` ${mail}`)),
+  )
   const stranger = [...written, ...reached].find(mail => !known.includes(mail))
   if (!stranger) return undefined
   const other = isSkilled ? `one of ${agent.name}’s skills` : 'a page that the model has found on the web'
