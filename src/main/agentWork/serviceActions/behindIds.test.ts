@@ -211,6 +211,12 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[], path?: st
     sent.slice(0, 2),
   ],
   [
+    'with what was taken from it said to be so',
+    [deed('remove_label', 'Done', { effect: 'overwrites', input: { id: tax, label: 'Important' } })],
+    tax,
+    ['remove_label: label: Important'],
+  ],
+  [
     'and not what belongs to it, though that was read later',
     [
       deed('list', [{ id: 'task_4a7b1c', name: 'Move house' }]),

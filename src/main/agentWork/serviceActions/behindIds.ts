@@ -45,7 +45,7 @@ function knownOf(
   path: string,
   deeds: readonly ReturnType<typeof asSearchable>[],
 ): ProposalDetail[] {
-  let known: readonly (ProposalDetail & { readonly tool: string; readonly isText: boolean })[] = []
+  let known: readonly (ProposalDetail & { readonly tool: string; readonly needsTool: boolean })[] = []
   for (const { name: tool, effect, input, answer, given, changes, data, records } of deeds) {
     const own = (records.get(id) ?? []).filter(record => isThing(record, id, path, tool))
     // What is done to a draft drafts nothing new.
@@ -66,11 +66,12 @@ function knownOf(
     const said = new Set(read.map(({ value }) => value))
     const isClear = shorter.flat().every(({ value }) => said.has(value))
     const details = [...(isMeant ? changes : []), ...(isClear ? read : [])].slice(0, MOST_FIELDS)
-    const isText = data === undefined && own.length > 0
-    known = [...known, ...details.map(each => ({ ...each, tool, isText }))]
+    // “label: Important” can be what was taken away.
+    const needsTool = (data === undefined && own.length > 0) || (isMeant && given.has(id))
+    known = [...known, ...details.map(each => ({ ...each, tool, needsTool }))]
   }
   const told = [...new Map(known.map(each => [`${each.label}: ${each.value}`, each])).values()]
-  const isSole = told.every(({ tool, isText }) => tool === told[0]?.tool && !isText)
+  const isSole = told.every(({ tool, needsTool }) => tool === told[0]?.tool && !needsTool)
   return told.map(({ tool, label, value }) => ({ label: isSole ? label : `${tool}: ${label}`, value }))
 }
 
