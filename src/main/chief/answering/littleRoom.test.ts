@@ -3,7 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import { createWorkflow } from '../../agentWork/workflows/index.ts'
-import { setProviders } from '../../models/asking/testing.ts'
+import { addProviders, setProviders } from '../../models/asking/testing.ts'
 import { createAgent, listAgents, writeAgentFile } from '../../records/agents/index.ts'
 import { createTask } from '../../records/tasks/index.ts'
 import { registerChiefHandlers } from './index.ts'
@@ -122,6 +122,14 @@ test('a model that was loaded with little room answers, however much is known of
   lmstudio.always('There are many lamps. '.repeat(150).trim())
   for (const text of ['Which lamps are there?', 'And in blue?']) await request('chief:chat', 'least', text)
   expect(read()).toContain('Never write to Eve.')
+  // Nor does a larger one know less that takes over.
+  const { custom } = vendors
+  custom.offer({ id: 'large', context: 32_768 })
+  custom.always('Hello, Tom.')
+  addProviders({ vendor: 'custom', baseUrl: custom.baseUrl })
+  const long = `Sum this up: ${'There are many lamps. '.repeat(500)}`
+  expect(await request('chief:chat', 'large', long)).toMatchObject({ response: 'Hello, Tom.' })
+  expect(JSON.stringify(custom.asked.at(-1)?.body)).toContain('Never write to Eve.')
   writeAgentFile(chief ?? '', 'Soul.md', '')
 })
 

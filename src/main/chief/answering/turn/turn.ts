@@ -69,6 +69,8 @@ export const changeState = (turn: Turn, changes: Partial<TurnState>): void => {
 
 /** The prompt for the provider that is asked. What it reads there of agents' work is noted. */
 export const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
+  // One that takes over can have more room.
+  if (provider.id !== turn.state.provider?.id) turn.conversation.profile = undefined
   const { isShort, profile, unseen, messages } = turn.conversation
   const hidden = keptFrom(provider.id)
   const { text, workOf } = turn.promptNow(isShort, profile)
