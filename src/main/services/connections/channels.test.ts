@@ -231,11 +231,14 @@ test('an access token that ends is replaced, by the vendor of its own connection
   }
 })
 
-test('an account whose Gmail is off in its project isn’t taken for one whose sign-in has ended', async () => {
+test.each([
+  [403, 'Gmail API has not been used in project 7 before or it is disabled'],
+  [400, 'Mail service not enabled'],
+])('an account without Gmail isn’t taken for one whose sign-in has ended (%i)', async (status, reason) => {
   await connect('google_workspace')
   const [{ id } = { id: '' }] = await list()
-  google.refuse(403, 'Gmail API has not been used in project 7 before or it is disabled')
-  expect(await request('platform:test', id)).toMatchObject({ error: expect.stringContaining('Gmail API') })
+  google.refuse(status, reason)
+  expect(await request('platform:test', id)).toMatchObject({ error: expect.stringContaining(reason) })
   expect(await list()).toMatchObject([{ isValid: null }])
 })
 

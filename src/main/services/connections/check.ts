@@ -33,8 +33,9 @@ export async function testConnection(id: string): Promise<{ message: string }> {
     return { message }
   } catch (error) {
     if (isOutOfService(error)) throw error
-    // Gmail can be off in the user's project. That says nothing of the sign-in, with which other products can be used.
-    const isGmailOff = isSuite(credential.platformId) && Object(error).cause?.status === 403
+    // Gmail can be off in the user's project (403), or the account has none (400). That says nothing of the sign-in, with
+    // which other products can be used.
+    const isGmailOff = isSuite(credential.platformId) && [400, 403].includes(Object(error).cause?.status)
     if (isGmailOff) markCredentialsStored(id)
     else updatePlatformValidity(id, false)
     throw error
