@@ -19,6 +19,7 @@ test.each([
   ['Open notes.md', false],
   ['Open wiki.corp', true],
   ['Open wiki.intranet', true],
+  ['Open speedport.ip', true],
   ['Open wiki.firm/start', true],
   ['Open müller.de', true],
   ['open www.report.pdf', true],

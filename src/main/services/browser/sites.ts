@@ -40,7 +40,7 @@ const FILE_ENDING =
   /\.(pdf|docx?|xlsx?|pptx?|od[tsp]|txt|md|csv|html|json|zip|dmg|pkg|exe|key|numbers|pages|rtf|mov|mp[34]|m4a|wav|png|jpe?g|gif|heic|webp|psd|app)$/i
 /** Endings that networks of one's own have, and examples. */
 const OWN_ENDING =
-  /\.(?:corp|example|home|intern|internal|intra|intranet|lan|local|localdomain|private|test)$/i
+  /\.(?:corp|example|hole|home|intern|internal|intra|intranet|ip|lan|loc|local|localdomain|private|test)$/i
 
 /** The whole address where a text begins with what could be the name of a site. */
 export function withScheme(written: string): string {
