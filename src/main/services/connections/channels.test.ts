@@ -216,6 +216,7 @@ test('an access token that ends is replaced, by the vendor of its own connection
         error: expect.stringMatching(/expired.*Sign in again/),
       })
     }
+    expect((await list()).find(each => each.id === id)?.isValid).toBe(false)
     const { account } = vendor.now
     vendor.now.account = { email: 'eve@example.org', name: 'Eve' }
     const stored = getPlatformCredentialData(id)
