@@ -144,6 +144,7 @@ export interface McpEndpoint {
   /** Empty if the user has entered the address, since it is then a secret. */
   readonly mcpServerUrl: string
   readonly mcpVerified: boolean
+  /** When it last passed a test, or first did something for a task although nobody had tested it. */
   readonly mcpVerifiedAt: string | null
   readonly toolCount: number | null
   /** "rest_only" if the server has refused, and the service's REST interface has answered instead. */
