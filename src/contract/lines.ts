@@ -66,7 +66,7 @@ export function withOtherAnswers(lines: Lines): Lines {
   const others = [...answers].flatMap(([fromStepId, given]) => {
     const labels = new Set(given.map(({ branchLabel }) => fold(branchLabel ?? '')))
     const [opposite = 'Otherwise'] = [...labels].flatMap(label => OPPOSITES.get(label) ?? [])
-    const isRest = labels.has('otherwise') || (labels.size > 1 && opposite === 'Otherwise')
+    const isRest = labels.has('otherwise') || (labels.size > 1 && opposite !== 'No')
     const isGiven = labels.has(fold(opposite)) || isRest
     const other = { id: `${fromStepId} other`, fromStepId, toStepId: null, toWorkflowId: null, inOrder: true }
     return isGiven ? [] : { ...other, branchLabel: opposite }

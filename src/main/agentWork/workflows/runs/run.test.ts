@@ -431,10 +431,13 @@ test('nothing waits for a step that was cut off while it waited itself', async (
   expect(getWorkflowRun(run)?.remark).toMatch(/^“Check” never began: no other step leads to it/)
 })
 
-test('where all but “Yes” has its own way, “No” doesn’t end the run', async () => {
+test.each([
+  ['Yes', 'Otherwise', 'No'],
+  ['Urgent', 'No', 'Yes'],
+])('a decision between “%s” and “%s” can’t say “%s”, which would end the run', async (send, look, other) => {
   const steps = [{ name: 'Ask', nodeType: 'decision' }, { name: 'Send' }, { name: 'Look' }] as const
-  const run = start(draw(hire('autonomous').id, steps, 'Ask > Send: Yes', 'Ask > Look: Otherwise'))
-  vendor.next('No', 'Otherwise')
+  const run = start(draw(hire('autonomous').id, steps, `Ask > Send: ${send}`, `Ask > Look: ${look}`))
+  vendor.next(other, look)
   await ended(run)
   expect(taskOf(run, 3)?.status).toBe('done')
 })
