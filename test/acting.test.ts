@@ -530,7 +530,7 @@ story(
     await main.picture('acting-waits', { width: 1280, height: 800 })
     await main.picture('acting-waits-small', { width: 960, height: 600 })
     await main.show('workflows')
-    await main.page.getByText('Prices').first().click()
+    await main.click(`workflows.selected.${workflowId}`)
     await overwritten.waitFor()
     await main.picture('acting-waits-node', { width: 1280, height: 800 })
     await main.page.getByRole('button', { name: 'Approve' }).first().click()

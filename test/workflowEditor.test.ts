@@ -120,7 +120,7 @@ story('runs that report disturb neither what the user does nor another workflow'
   const watched = await store(main, 'Watched', 'Otto', 8)
   const other = await store(main, 'Other', 'Juno', 1)
   await main.show('workflows')
-  await page.getByText('Watched').click()
+  await main.click(`workflows.selected.${watched}`)
   await main.control('workflows.toggle-on-notif-toggle').check()
   await node(main, 'Count 2').click()
 
@@ -131,7 +131,10 @@ story('runs that report disturb neither what the user does nor another workflow'
   const text = 'Count the lamps in the hall, and those on the stairs'
   await main.type('workflows.what-should-this-agent-do', '')
   await page.keyboard.type(text, { delay: 15 })
-  const place = async () => (await node(main, 'Count 3').boundingBox()) ?? { x: 0, y: 0 }
+  const place = async () => {
+    const { x = 0, y = 0 } = (await node(main, 'Count 3').boundingBox()) ?? {}
+    return { x, y }
+  }
   const { x, y } = await place()
   await page.mouse.move(x + 20, y + 5)
   await page.mouse.down()
@@ -167,7 +170,7 @@ story('a second press answers no other run that waits at the same step', async (
   const id = await draw(main, 'Mails', [{ name: 'Mail', agent: 'Juno' }])
   for (let runs = 0; runs < 4; runs++) await run(main, id)
   await main.show('workflows')
-  await page.getByText('Mails').first().click()
+  await main.click(`workflows.selected.${id}`)
   const waiting = () =>
     app.home.query("SELECT count(*) AS steps FROM tasks WHERE status = 'paused_approval'")[0]?.steps
   await expect.poll(waiting).toBe(4)
@@ -198,7 +201,7 @@ story('a click answers no step that has taken the place of the one that was bein
   const id = await draw(main, 'Bills', [{ name: 'Pay', agent: 'Juno' }])
   const runs = [await run(main, id), await run(main, id), await run(main, id)]
   await main.show('workflows')
-  await page.getByText('Bills').first().click()
+  await main.click(`workflows.selected.${id}`)
   const buttons = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve')
   await expect.poll(() => buttons.count()).toBe(3)
   await buttons.nth(1).hover()
@@ -224,9 +227,10 @@ story(
     const { page } = main
     vendors.ollama.always('Done.')
     const drafts = ['Mail Ann', 'Mail Bob', 'Mail Eve', 'Mail Ian'].map(name => ({ name, agent: 'Juno' }))
-    const id = await run(main, await draw(main, 'Letters', drafts))
+    const workflow = await draw(main, 'Letters', drafts)
+    const id = await run(main, workflow)
     await main.show('workflows')
-    await page.getByText('Letters').first().click()
+    await main.click(`workflows.selected.${workflow}`)
     const approved = () =>
       app.home.query("SELECT id FROM tasks WHERE status = 'done' AND workflow_run_id = ?", id)
     const button = page.getByRole('region', { name: 'Waiting for you' }).getByText('Approve')
@@ -306,7 +310,7 @@ story(
     const ways = ['Check quote > File copy', 'Check quote > Send quote']
     const workflow = await draw(main, 'Quotes', steps, ...ways)
     await main.show('workflows')
-    await main.page.getByText('Quotes').first().click()
+    await main.click(`workflows.selected.${workflow}`)
     await node(main, 'Check quote').click()
     const next = main.control('workflows.sel-2')
     const shown = () => next.locator('option:checked').textContent()

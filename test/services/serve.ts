@@ -13,7 +13,8 @@ export const network: { goesAfter?: RegExp } = {}
  * resolves, it behaves like a service that doesn't respond.
  */
 export async function serve(answer: (request: Request) => Response | Promise<Response>): Promise<string> {
-  const server = createServer(async (incoming, outgoing) => {
+  // On a busy machine, the usual five seconds can end while the next request is on its way.
+  const server = createServer({ keepAliveTimeout: 60_000 }, async (incoming, outgoing) => {
     const { method = 'GET', url: path = '', headers } = incoming
     const body = await buffer(incoming)
     const request = new Request(`${url}${path}`, {

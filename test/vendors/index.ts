@@ -22,7 +22,9 @@ export type Vendors = Awaited<ReturnType<typeof startVendors>>
 
 /** Starts all vendors of models on this computer. They end with the process at the latest. */
 export async function startVendors() {
-  const server = createServer((request, response) => void serve(request, response))
+  // On a busy machine, the usual five seconds can end while the next request is on its way.
+  const patient = { keepAliveTimeout: 60_000 }
+  const server = createServer(patient, (request, response) => void serve(request, response))
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   server.unref()
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`

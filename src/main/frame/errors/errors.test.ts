@@ -21,7 +21,7 @@ test('a stored key is hidden from users and from the log, whoever repeats it', (
 })
 
 test('an error stands in the log with all its causes, and without what libraries hang on it', () => {
-  const refused = Object.assign(new Error('refused'), { request: { headers: { cookie: 'mine' } } })
+  const refused = Object.assign(new Error('refused'), { request: { headers: { cookie: 'session=mine' } } })
   const unreached = new AggregateError([refused, 'no route'], 'both failed')
   const text = asText(new TypeError('not saved', { cause: unreached }))
   expect(text).toMatch(/^TypeError: not saved\nTypeError: not saved\n {4}at .*errors\.test\.ts/)
@@ -30,7 +30,7 @@ test('an error stands in the log with all its causes, and without what libraries
     'Caused by Error: refused',
     'Caused by no route',
   ])
-  expect(text).not.toContain('mine')
+  expect(text).not.toContain('session=mine')
 
   const circle = new Error('round')
   circle.cause = circle
