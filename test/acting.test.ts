@@ -211,7 +211,7 @@ story('what is sent while another request is still being handed over follows it,
   const done = () => app.home.query("SELECT text FROM tasks WHERE status = 'done' ORDER BY created_at")
   await expect.poll(done).toEqual([{ text: 'Praise the lamp' }, { text: 'Price the lamp' }])
   await main.show('telemetry')
-  expect(await main.read(field)).toBe('')
+  await expect.poll(() => main.read(field)).toBe('')
 })
 
 story(

@@ -102,6 +102,8 @@ story(
     }
     await studied()
 
+    // While the examination was under way, this one could still be the answer to score.
+    await page.getByRole('tab', { name: 'Decides 20/20' }).waitFor()
     await page.getByRole('tab', { name: 'Decides Score it' }).click()
     expect(await page.getByText('Scenario 4 is answered from the sources.').count()).toBe(0)
     await button(main, 'teach.score').click()

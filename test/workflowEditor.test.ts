@@ -71,7 +71,7 @@ story(
     await again.click('workflows.run-now')
     await node(again, 'Action 4').click()
     await again.click('workflows.close-settings')
-    expect(await again.control('workflows.run-now').isDisabled()).toBe(true)
+    await expect.poll(() => again.control('workflows.run-now').isDisabled()).toBe(true)
     await again.type('workflows.override-branch-2', 'Perhaps')
     await again.click('workflows.override')
     await again.page.getByText('Choose one of these: Yes, No.').first().waitFor()
