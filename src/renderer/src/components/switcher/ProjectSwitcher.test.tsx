@@ -73,6 +73,17 @@ test('a refused name stays to be tried again, and the chief learns of the refusa
   expect(page.querySelector('[role="alert"]')?.textContent).toBe('The disk is full.')
 })
 
+test('a name counts while the choice before it is still being stored', async () => {
+  const { refuse } = await start({ context: { set: () => new Promise(() => {}) } })
+  await click('toggle-open')
+  await click('select.p')
+  await click('toggle-open')
+  await click('new-client')
+  await invoke('client-name', 'Orrin & Vale')
+  await click('add-3')
+  expect(refuse).toHaveBeenCalledWith({ name: 'Orrin & Vale' })
+})
+
 test('a list that is closed half-way opens without its form, and an open form is found again', async () => {
   const { page } = await start()
   const name = () => page.querySelector<HTMLInputElement>('input')?.value

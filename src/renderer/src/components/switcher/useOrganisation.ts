@@ -29,6 +29,8 @@ export function useOrganisation() {
     }
   })
 
+  const create = useAction(change.run)
+
   const projectArchived = (id: string, archived: boolean) => () =>
     window.tavik.projects.update({ id, updates: { archived } })
 
@@ -37,10 +39,10 @@ export function useOrganisation() {
     /** Reads the lists again, since they also change elsewhere. */
     readLists: lists.again,
     error: change.error ?? lists.error,
-    underWay: change.underWay,
-    createClient: (name: string) => change.run(() => window.tavik.clients.create({ name })),
+    isCreating: create.underWay,
+    createClient: (name: string) => create.run(() => window.tavik.clients.create({ name })),
     createProject: (name: string, clientId: string | null) =>
-      change.run(() => window.tavik.projects.create({ name, clientId })),
+      create.run(() => window.tavik.projects.create({ name, clientId })),
     renameProject: (id: string, name: string) =>
       change.run(() => window.tavik.projects.update({ id, updates: { name } })),
     setProjectArchived: (id: string, archived: boolean) => change.run(projectArchived(id, archived)),

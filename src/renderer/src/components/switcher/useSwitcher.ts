@@ -76,7 +76,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
   async function addClient() {
     const name = newName.trim()
     if (!name) return NAMELESS
-    if (organisation.underWay) return BUSY
+    if (organisation.isCreating) return BUSY
     const answer = await organisation.createClient(name)
     if (answer.ok) {
       endName()
@@ -88,7 +88,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
   async function addProject(clientId: string | null) {
     const name = newName.trim()
     if (!name) return NAMELESS
-    if (organisation.underWay) return BUSY
+    if (organisation.isCreating) return BUSY
     const answer = await organisation.createProject(name, clientId)
     if (!answer.ok) return answer
     endName()
