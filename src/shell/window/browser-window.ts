@@ -145,7 +145,11 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.webContents.on('page-title', (title: string) => {
       if (allows(this, 'page-title-updated', title, true)) this.#title = title
     })
-    this.webContents.once(isDrawing ? 'did-finish-load' : 'painted', () => this.#painted())
+    // A display doesn't draw hidden windows, so this one is open by now, even if the application shows it later.
+    this.webContents.once(isDrawing ? 'did-finish-load' : 'painted', () => {
+      firstPaint.resolve()
+      this.emit('ready-to-show')
+    })
     for (const name of ['unresponsive', 'responsive']) this.webContents.on(name, () => this.emit(name))
     this.webContents.on('render-process-gone', (_event, details) =>
       fleet.emit('gone', this.webContents, details),
@@ -371,18 +375,6 @@ export class BrowserWindow extends EventEmitter implements Served {
   destroy(): void {
     this.#tell(closePage)
     this.#closed()
-  }
-
-  /**
-   * Called when the page was first drawn. A display doesn't draw hidden windows, so the window is open by now; if the
-   * application doesn't want it to be shown, it is minimised.
-   */
-  #painted(): void {
-    firstPaint.resolve()
-    this.emit('ready-to-show')
-    setTimeout(() => {
-      if (!this.#visible) this.#tell(page => setWindowState(page, 'minimized'))
-    }, 100)
   }
 
   /** Called when the window is gone. If nobody has used its page yet, the browser doesn't ask before it closes it. */
