@@ -8,11 +8,11 @@ export const FIXTURE = join(import.meta.dirname, 'fixture/main/index.js')
 
 export type Fixture = Awaited<ReturnType<typeof startFixture>>
 
-export async function startFixture(home: Home) {
+export async function startFixture(home: Home, env: NodeJS.ProcessEnv = {}) {
   const app = await startApp({
     home,
     main: FIXTURE,
-    env: { FIXTURE_MEDIA: 'granted' },
+    env: { FIXTURE_MEDIA: 'granted', ...env },
     args: ['--use-fake-device-for-media-stream'],
   })
   const { page } = await app.window()

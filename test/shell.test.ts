@@ -291,6 +291,22 @@ else createRequire(import.meta.url)(${JSON.stringify(robot)}).screen.capture(0, 
   display.end()
 })
 
+test.skipIf(isElectronWanted)(
+  'where Wayland brings X11 along, the windows are placed where the application wants them',
+  async () => {
+    const display = await startDisplay()
+    const home = emptyHome()
+    const session = { XDG_SESSION_TYPE: 'wayland', WAYLAND_DISPLAY: 'wayland-0', XDG_RUNTIME_DIR: home.path }
+    const running = await startFixture(home, { ...display.env, ...session, DUVEVOV_HEADLESS: '' })
+    await running.run((_electron, window) => window.setBounds({ x: 30, y: 40, width: 640, height: 480 }))
+    const place = () => running.page.evaluate('[screenX, screenY, innerWidth, innerHeight]')
+    await expect.poll(place).toEqual([30, 40, 640, 480])
+    await running.quit()
+    display.end()
+    home.remove()
+  },
+)
+
 test('a wish to start again reaches the person', async () => {
   await app.run(electron => electron.app.relaunch())
   await expect.poll(() => app.person.notices.at(-1)?.kind).toBe('app.relaunch')

@@ -60,6 +60,15 @@ const quiet = [
  */
 const opensWindows = '--disable-popup-blocking'
 
+/**
+ * Every window first opens in this size, since some desktops keep one that is higher than the screen at that height. On
+ * Wayland, no program can place its windows or bring back a minimised one, so X11 is used wherever it is there.
+ */
+const onDisplay = [
+  '--window-size=560,400',
+  ...(platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+]
+
 /** Features of a browser that aren't needed. The first two would start two more processes with every window. */
 const unused = [
   'WebUIOmniboxPopup',
@@ -144,7 +153,7 @@ export function browserArguments(profile: string): string[] {
     ...quiet,
     `--disable-features=${unused.join()}`,
     `--user-data-dir=${profile}`,
-    ...(headless ? ['--headless=new'] : []),
+    ...(headless ? ['--headless=new'] : onDisplay),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(isSharedMemorySmall() ? ['--disable-dev-shm-usage'] : []),
     ...asked,

@@ -77,6 +77,8 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
   for (const name of ['focus', 'blur', 'resize'] as const)
     window.addEventListener(name, () => tell('moved', name))
   document.addEventListener('visibilitychange', () => tell('moved', 'resize'))
+  // The display may have given it another place than was asked for.
+  tell('moved', 'resize')
   // Makes the browser ask before its own close button closes the window, so that the application can refuse. The
   // browser only does so if the page was used, and reports an error for any other.
   const guard = (event: BeforeUnloadEvent) => event.preventDefault()

@@ -45,13 +45,14 @@ export async function openPage(
 ): Promise<Page> {
   const waiting = prepared.get(browser)
   prepared.delete(browser)
-  const page = await (waiting ?? openNew(browser, bounds, color))
-  placePage(page, headless ? bounds : await onScreen(page, bounds, place))
+  const page = await (waiting ?? openNew(browser, color))
+  // What it shows may measure itself.
+  await placePage(page, headless ? bounds : await onScreen(page, bounds, place))
   return page
 }
 
-async function openNew(browser: Browser, bounds: Rectangle, color: string): Promise<Page> {
-  return attach(browser, await (headless ? openInvisible(browser) : openVisible(browser, bounds, color)))
+async function openNew(browser: Browser, color: string): Promise<Page> {
+  return attach(browser, await (headless ? openInvisible(browser) : openVisible(browser, color)))
 }
 
 /** The window's place, moved onto the display if necessary. Only a page knows how large that is. */
@@ -125,19 +126,23 @@ export async function openUnnoticed(
  * Gives a page its place and size. Without a display, windows have no frame, so the page is as large as its window.
  * Larger text leaves it less room.
  */
-export function placePage(page: Page, { x, y, width, height }: Rectangle, zoomFactor = 1): void {
+export async function placePage(
+  page: Page,
+  { x, y, width, height }: Rectangle,
+  zoomFactor = 1,
+): Promise<void> {
   if (!page.isOnDisplay) {
     const room = { width: Math.round(width / zoomFactor), height: Math.round(height / zoomFactor) }
     const metrics = { ...room, deviceScaleFactor: zoomFactor === 1 ? 0 : zoomFactor, mobile: false }
     void page.session.send('Emulation.setDeviceMetricsOverride', metrics)
   } else {
-    changeWindow(page, { left: x, top: y, width, height })
+    await changeWindow(page, { left: x, top: y, width, height })
   }
 }
 
 /** Minimises a window or makes it fill the display, if there is one. */
 export function setWindowState(page: Page, windowState: WindowState): void {
-  if (page.isOnDisplay) changeWindow(page, { windowState })
+  if (page.isOnDisplay) void changeWindow(page, { windowState })
 }
 
 export function raisePage({ session, isOnDisplay }: Page): void {
@@ -157,8 +162,8 @@ export async function readWindow({ browser, targetId }: Page): Promise<Rectangle
   }
 }
 
-function changeWindow({ browser, targetId }: Page, bounds: WindowBounds): void {
-  browser.browser
+function changeWindow({ browser, targetId }: Page, bounds: WindowBounds): Promise<unknown> {
+  return browser.browser
     .send('Browser.getWindowForTarget', { targetId })
     .then(({ windowId }) => browser.browser.send('Browser.setWindowBounds', { windowId, bounds }))
     .catch(() => {})

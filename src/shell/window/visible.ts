@@ -1,5 +1,4 @@
 import { spawn } from 'node:child_process'
-import type { Rectangle } from 'electron'
 import { type Browser, browserArguments, browserEnvironment } from '../browser/start.ts'
 import { blankAddress } from '../pages.ts'
 import { whenOpened } from './targets.ts'
@@ -10,14 +9,10 @@ let last = 0
  * Opens a window without tabs on the screen. A browser does that only if it is started a second time. The second one
  * then passes the request on to the first, and ends.
  */
-export async function openVisible(
-  browser: Browser,
-  { width, height }: Rectangle,
-  color: string,
-): Promise<string> {
+export async function openVisible(browser: Browser, color: string): Promise<string> {
   const address = blankAddress(++last, color)
   const opened = whenOpened(address)
-  const args = [...browserArguments(browser.profile), `--app=${address}`, `--window-size=${width},${height}`]
+  const args = [...browserArguments(browser.profile), `--app=${address}`]
   spawn(browser.program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', error =>
     console.error(error.message),
   )
