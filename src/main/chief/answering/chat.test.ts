@@ -267,26 +267,29 @@ test('after a mere question, a small model answers before it asks to do anything
   })
 })
 
-test('what the user was asked about is done once they agree, in words or by the button, and not before', async () => {
-  const create = `Sure. ${action('project.create', { name: 'Harbour' })}`
-  const ask = async (message: string, ...more: string[]) => {
-    ollama.next(create, ...more)
-    return (await say(message)) as Extract<ChiefAnswer, { response: string }>
-  }
-  ollama.agree(message => message.startsWith('yes'))
-  expect(await ask('Could you create Harbour?')).toHaveProperty('capabilityProposal')
-  // Small models take a question for an order.
-  expect(await ask('yes, but what for?', 'For ships.')).toMatchObject({ actions: [] })
-  // The question still stands there, so it isn't asked again.
-  const refusal = await ask('No, leave it', 'I leave it.')
-  expect(refusal).toEqual({ response: 'Sure.\n\nI leave it.', actions: [] })
-  // There is no window here in which it could succeed.
-  expect(await ask('yes', 'Odd.')).toMatchObject({ actions: [{ deed: 'Create a project: Harbour' }] })
+test.each(['yes', '👍'])(
+  'what the user was asked about is done once they agree with “%s”, and not before',
+  async yes => {
+    const create = `Sure. ${action('project.create', { name: 'Harbour' })}`
+    const ask = async (message: string, ...more: string[]) => {
+      ollama.next(create, ...more)
+      return (await say(message)) as Extract<ChiefAnswer, { response: string }>
+    }
+    ollama.agree(message => message.startsWith(yes))
+    expect(await ask('Could you create Harbour?')).toHaveProperty('capabilityProposal')
+    // Small models take a question for an order.
+    expect(await ask(`${yes}, but what for?`, 'For ships.')).toMatchObject({ actions: [] })
+    // The question still stands there, so it isn't asked again.
+    const refusal = await ask('No, leave it', 'I leave it.')
+    expect(refusal).toEqual({ response: 'Sure.\n\nI leave it.', actions: [] })
+    // There is no window here in which it could succeed.
+    expect(await ask(yes, 'Odd.')).toMatchObject({ actions: [{ deed: 'Create a project: Harbour' }] })
 
-  const again = await ask('Could you create Harbour now?')
-  await request('chief:declineCapability', again.capabilityProposal?.token ?? '', SESSION)
-  expect(await ask('Thanks', 'You are welcome.')).not.toHaveProperty('capabilityProposal')
-})
+    const again = await ask('Could you create Harbour now?')
+    await request('chief:declineCapability', again.capabilityProposal?.token ?? '', SESSION)
+    expect(await ask('Thanks', 'You are welcome.')).not.toHaveProperty('capabilityProposal')
+  },
+)
 
 test('what the button has taken isn’t done again because the model words it anew', async () => {
   setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })

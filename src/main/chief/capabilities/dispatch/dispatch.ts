@@ -174,6 +174,7 @@ const SMALL_BREAK = /(?<=\p{Ll}{2}\.)(?<!\b[^\Waeiou]{2,3}\.)\s+(?=\p{Ll})/u
 
 /** Whether each sentence of a message asks something. Only who begins it with a small letter begins each sentence with one. */
 const onlyAsks = (text: string): boolean =>
+  isQuestion(text) &&
   text
     .replace(FIRST_END, '$&\n')
     .split('\n')
