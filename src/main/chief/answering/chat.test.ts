@@ -1220,6 +1220,19 @@ test('an answer that comes to a full disk is still given, and takes its place on
   expect(await contents('deleted')).toEqual([])
 })
 
+test('what can’t begin while the chief still tells of it stands below its answer', async () => {
+  const { content, event } = eventMessage({ type: 'unbegun', what: 'Write a letter', reason: 'No agent.' })
+  ollama.next(() => {
+    insertChiefMessage(SESSION, 'assistant', content, { event })
+    return 'Your letter is being written.'
+  })
+  await say('Write a letter')
+  expect((await contents()).slice(1)).toEqual([
+    'assistant: Your letter is being written.',
+    `assistant: ${content}`,
+  ])
+})
+
 test('a message that was left without an answer is stored once, however often it is sent', async () => {
   insertChiefMessage(SESSION, 'user', 'Hello')
   ollama.next('Hi.', 'Hi again.')

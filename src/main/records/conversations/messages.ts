@@ -75,7 +75,7 @@ export function insertWhenRoom(sessionId: string, content: string, more: More): 
   writeWhenRoom(`message ${randomUUID()} of a conversation`, () => {
     if (wasDeleted(sessionId)) return
     db.transaction(() => {
-      store(sessionId, 'assistant', content, { ...more, ...late })
+      store(sessionId, 'assistant', content, { ...late, ...more })
       for (const change of early.values()) change()
     })
     broadcastToRenderer('chief:stored', { sessionId })

@@ -13,6 +13,7 @@ import {
   insertWhenRoom,
   listChiefMessages,
   noteDeeds,
+  touchChiefSession,
 } from '../../../records/conversations/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { type ChiefTurnResult, chiefChatFull, howManyMessagesToRead, recordToStore } from '../turn/index.ts'
@@ -35,6 +36,8 @@ export async function answerMessage(
   const history = listChiefMessages(sessionId, howManyMessagesToRead(countChiefMessages(sessionId)))
   const sentBefore = isSentAgain(sessionId, message, history.at(-1)) && history.pop()
   const messageId = sentBefore ? sentBefore.id : insertChiefMessage(sessionId, 'user', message)
+  // What is told before the reply has ended stands below it.
+  const createdAt = touchChiefSession(sessionId)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
 
   return workFor(sessionId, { turnId }, async turn => {
@@ -48,7 +51,7 @@ export async function answerMessage(
     const occasion = { ...turn, isUnheard, noteDeeds: note }
     const result = await chiefChatFull(agentId, sessionId, message, history, turnId, occasion)
     try {
-      if (turn.isWanted) store(sessionId, result, messageId)
+      if (turn.isWanted) store(sessionId, result, messageId, createdAt)
     } catch (error) {
       // What it tells of was done all the same.
       console.warn('[Chief] an answer is missing in its conversation:', error)
@@ -64,10 +67,10 @@ export async function answerMessage(
 const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | undefined): boolean =>
   last?.role === 'user' && last.content === message && turnUnderWayIn(sessionId) === null
 
-function store(sessionId: string, result: ChiefTurnResult, answerTo: string): void {
+function store(sessionId: string, result: ChiefTurnResult, answerTo: string, createdAt: string): void {
   const { undone, workOf } = result
   const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
-    insertWhenRoom(sessionId, content, { actions, event, undone, workOf, answerTo })
+    insertWhenRoom(sessionId, content, { actions, event, undone, workOf, answerTo, createdAt })
   switch (result.type) {
     case 'text':
     case 'proposal':

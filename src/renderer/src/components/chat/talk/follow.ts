@@ -104,8 +104,9 @@ async function lookAfter(id: string, turnId: string): Promise<void> {
   do await sleep(LOOK_MS)
   while (await isUnderWay())
 
-  const last = (await getHistory(id).catch(() => [])).at(-1)
-  const entry = last?.role === 'assistant' ? entryOf(last) : null
+  const messages = await getHistory(id).catch(() => [])
+  const answer = messages[messages.findLastIndex(({ role }) => role === 'user') + 1]
+  const entry = answer ? entryOf(answer) : null
   answeredTurns.add(turnId)
   endReply(id, turnId, entry?.by === null ? { text: entry.text } : entry)
   await sendNext(id)
