@@ -278,7 +278,7 @@ test.each([
 ] as const)('a new %s takes the place of the one that the connection began with', async (authType, field) => {
   await request('platform:add', input('github', authType), 'old', { [field]: 'old' })
   const [{ id } = { id: '' }] = await list()
-  await request('platform:setCredentials', id, { authType, [field]: 'ghp-right' })
+  await request('platform:setCredentials', id, { authType, [field]: ' ghp-right ' })
   expect(await request('platform:test', id)).toMatchObject({ success: true })
 })
 

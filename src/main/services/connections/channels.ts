@@ -51,7 +51,8 @@ export function registerConnectionHandlers(): void {
   handleSuccess('platform:add', (...given) => ({ credential: add(...given) }))
   handle('platform:list', workspaceId => listPlatformCredentials(workspaceId).map(withScopes))
   handle('platform:remove', remove)
-  handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
+  handleSuccess('platform:setCredentials', (id, { authType, ...entered }) => {
+    const fields = filled(entered)
     if (Object.keys(fields).length === 0) return
     const keyHost = keyHostAfter(id, fields)
     if (fields.mcpServerUrl) noteMove(id, asServerUrl(fields.mcpServerUrl))
@@ -176,7 +177,9 @@ function secretsOf(
 }
 
 const filled = (fields: CredentialFields): CredentialFields =>
-  Object.fromEntries(Object.entries(fields).filter(([, text]) => text.trim()))
+  Object.fromEntries(
+    Object.entries(fields).flatMap(([key, text]) => (text.trim() ? [[key, text.trim()]] : [])),
+  )
 
 const scopeReported = new Set<string>()
 

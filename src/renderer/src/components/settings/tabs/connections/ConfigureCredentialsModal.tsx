@@ -43,11 +43,7 @@ function Credentials({
 }: ConfigureCredentialsModalProps & { connection: PlatformCredential }) {
   const [entered, setEntered] = useState<Entered>({})
   const save = useAction(async () => {
-    const filled = Object.entries(entered).filter(([, text]) => text.trim())
-    const answer = await window.tavik.platforms.setCredentials(id, {
-      authType,
-      ...Object.fromEntries(filled),
-    })
+    const answer = await window.tavik.platforms.setCredentials(id, { authType, ...entered })
     if (!isFailure(answer)) onSaved()
     return answer
   })
