@@ -1,8 +1,10 @@
 import childProcess, { type ForkOptions } from 'node:child_process'
 import { enableCompileCache, registerHooks, syncBuiltinESMExports } from 'node:module'
+import { fileURLToPath } from 'node:url'
 import './addons.ts'
 
-enableCompileCache()
+// In the system's folder for such files, other users of the computer could put code of their own.
+enableCompileCache(fileURLToPath(new URL('../../node_modules/.cache/node', import.meta.url)))
 
 const served = new URL('./electron.ts', import.meta.url).href
 const names = new Set(['electron', 'electron/main', 'electron/common'])
