@@ -1,11 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { constants } from 'node:os'
 import { createInterface } from 'node:readline/promises'
+import { DatabaseSync } from 'node:sqlite'
 import { activeRoot } from '../src/main/frame/storage/pointer.ts'
+import { databaseUnder } from '../src/main/frame/storage/root.ts'
 import { partFromProgram } from '../src/main/start/startup/partFromProgram.ts'
 import { headless } from '../src/shell/browser/start.ts'
 import { provideBrowser } from './setup/browser.ts'
-import { buildIfChanged } from './setup/build.ts'
+import { buildIfChanged, isBuilt } from './setup/build.ts'
 import { orExplain, runQuietly } from './setup/command.ts'
 import { type Command, environment, inElectron, isElectronWanted, onOwnShell } from './setup/desktop.ts'
 import { installPackages } from './setup/packages.ts'
@@ -19,12 +22,30 @@ await orExplain(async () => {
   // What stops the start is said before minutes of installing, not after them.
   const refusal = partFromProgram(activeRoot(), process.cwd())
   if (refusal) throw new Error(refusal)
+  // What runs still loads files that would be replaced.
+  if (!isBuilt() && isOpen(databaseUnder(activeRoot()))) {
+    throw new Error('DuvevOV is still open. Quit it, then start this version again.')
+  }
   if (!isElectronTried) await provideBrowser()
   await installPackages()
   const desktop = (await findElectron()) ?? (await inBrowser())
   await buildIfChanged()
   open(desktop)
 })
+
+/** Whether the application runs: it then holds its database. What else is wrong with that, it says itself. */
+function isOpen(path: string): boolean {
+  if (!existsSync(path)) return false
+  const database = new DatabaseSync(path)
+  try {
+    database.exec('PRAGMA locking_mode = EXCLUSIVE; SELECT 1 FROM sqlite_schema')
+    return false
+  } catch (error) {
+    return (error as { errcode?: number }).errcode === 5
+  } finally {
+    database.close()
+  }
+}
 
 async function inBrowser(): Promise<Command> {
   await provideBrowser()

@@ -10,11 +10,13 @@ const STAMP = 'out/.built-from'
 
 /** Builds the application into out/. If nothing has changed since the last build, that is kept. */
 export async function buildIfChanged(): Promise<void> {
-  const sources = fingerprint()
-  if (sources !== readStamp()) await build(sources)
+  if (!isBuilt()) await build()
 }
 
-export async function build(sources = fingerprint()): Promise<void> {
+export const isBuilt = (): boolean => fingerprint() === readStamp()
+
+export async function build(): Promise<void> {
+  const sources = fingerprint()
   refuseFolder()
   console.log('Building …')
   const cli = 'node_modules/electron-vite/bin/electron-vite.js'
