@@ -66,6 +66,11 @@ story('a second start opens the main window again after it was closed', async ({
   expect(await again.page.evaluate(() => window.tavik.system.ping())).toMatchObject({ ok: true })
 })
 
+story('leaves no code in the temporary folder, where others could put their own', async ({ home }) => {
+  await runToEnd({ home, killAfter: 1000, env: { TMPDIR: home.path } })
+  expect(home.listing()).not.toContain('node-compile-cache')
+})
+
 story('starts whole after being killed at any moment', async ({ home, start }) => {
   mkdirSync(home.inside('DuvevOV'))
   for (const killAfter of [60, 150, 300, 600, 1200]) await runToEnd({ home, killAfter })
