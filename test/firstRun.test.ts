@@ -46,6 +46,8 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
       return document.elementFromPoint(left + 40, bottom - 4) === line
     })
     expect(isInSight).toBe(true)
+    await main.page.keyboard.type('sk-next')
+    expect(await main.control('onboarding.api-key').inputValue()).toBe('sk-next')
     // A server of the user's own needs no key, and must not get the one that was meant for a vendor.
     await main.invoke('onboarding.vendor', 'custom')
     expect(await main.control('onboarding.api-key').inputValue()).toBe('')

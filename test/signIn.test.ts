@@ -17,7 +17,8 @@ story('the operator registers once and is asked for the password ever after', as
   await main.type('authRing.password', 'not this one')
   await main.page.keyboard.press('Enter')
   await main.page.getByText('AUTHENTICATION FAILED').waitFor()
-  await signIn(main)
+  await main.page.keyboard.type(OPERATOR.password)
+  await main.page.keyboard.press('Enter')
   expect(await main.read('app.toggle-show-user-menu')).toMatchObject({ text: 'R' })
 
   const files = home.listing('DuvevOV').filter(path => /\.(db|db-wal|log)$/.test(path))

@@ -1,4 +1,12 @@
-import { type ChangeEvent, type ComponentPropsWithRef, type Ref, useMemo, useRef, useState } from 'react'
+import {
+  type ChangeEvent,
+  type ComponentPropsWithRef,
+  type Ref,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { type Handler, inputAsText, useChangeHandler } from './answers.ts'
 import { mergeRefs } from './mergeRefs.ts'
 import { type ControlProps, useControl } from './useControl.ts'
@@ -48,6 +56,13 @@ export function RegField({
     },
     multiline,
   )
+
+  const isRefused = rest['aria-invalid'] === true
+  // Behind dots, nobody sees that what they type next would be added to it.
+  useEffect(() => {
+    const box = element.current
+    if (isRefused && box?.form?.contains(document.activeElement)) box.select()
+  }, [isRefused])
 
   const props = {
     'aria-label': label,

@@ -51,6 +51,10 @@ export function RegistrationForm({ entries, onType, onSubmit }: FormProps) {
   const username = useRef<HTMLInputElement>(null)
   const password = useRef<HTMLInputElement>(null)
   useFocusSoon(username)
+  const submit = () => {
+    if (entries.username.trim()) password.current?.select()
+    onSubmit()
+  }
   return (
     <form className={styles.form}>
       <Field
@@ -85,9 +89,9 @@ export function RegistrationForm({ entries, onType, onSubmit }: FormProps) {
         placeholder="confirm"
         value={entries.confirm}
         onType={confirm => onType({ confirm })}
-        onEnter={onSubmit}
+        onEnter={submit}
       />
-      <Submit id="register-operator" text="REGISTER OPERATOR" onClick={onSubmit} />
+      <Submit id="register-operator" text="REGISTER OPERATOR" onClick={submit} />
     </form>
   )
 }

@@ -67,12 +67,13 @@ export function ProvidersStep({ onComplete }: ProvidersStepProps) {
   }
 
   const { vendor } = draft
+  const error = vendor === asked ? connect.error : null
   const field = { surface: 'onboarding', draft, onChange: setDraft }
   return (
     <Step
       key="form"
       title="INTELLIGENCE PROVIDERS"
-      error={(vendor === asked && connect.error) || (empty && withoutCredit(empty))}
+      error={error || (empty && withoutCredit(empty))}
       actions={
         <Next regId="onboarding.save" disabled={connect.underWay || lacksKey(draft)} onClick={connect.run}>
           {connect.underWay ? 'CONNECTING...' : 'CONNECT PROVIDER →'}
@@ -90,6 +91,7 @@ export function ProvidersStep({ onComplete }: ProvidersStepProps) {
           {...field}
           data-first-focus
           regId="onboarding.api-key"
+          aria-invalid={error?.startsWith(REJECTED)}
           placeholder={`Your ${vendor.label} API key`}
         />
       )}
@@ -134,6 +136,8 @@ async function findLocal(): Promise<ProviderDraft | null> {
   return null
 }
 
+const REJECTED = 'KEY REJECTED BY'
+
 function problemOf(draft: ProviderDraft): string | null {
   if (lacksKey(draft)) return 'API key is required'
   // If a vendor has no default model, the first one of its list is used.
@@ -162,7 +166,7 @@ async function connectProvider(draft: ProviderDraft): Promise<string> {
   // The user can't open the settings here, but the same field is above.
   const error = fault.error.replace(' in Settings → Providers', ' above')
   const isKey = fault.reason === 'key'
-  throw new Error(isKey ? `KEY REJECTED BY ${vendor.label.toUpperCase()}: ${error}` : error)
+  throw new Error(isKey ? `${REJECTED} ${vendor.label.toUpperCase()}: ${error}` : error)
 }
 
 /** Adds a provider. If its key can't be stored it is removed again, or every attempt would leave one behind. */

@@ -94,6 +94,7 @@ export function VoiceProvider() {
                 label="ElevenLabs API key"
                 placeholder="ElevenLabs API key"
                 type="password"
+                aria-invalid={connect.error !== null}
                 value={key}
                 onChange={event => setKey(event.target.value)}
               />

@@ -80,6 +80,7 @@ export function WebSearchCard() {
               label={`${picked.label} API key`}
               placeholder={`${picked.label} API key`}
               type="password"
+              aria-invalid={change.error !== null}
               value={key}
               onChange={event => setKey(event.target.value)}
             />

@@ -315,7 +315,10 @@ test('a search key that is refused changes nothing, and stays with its vendor', 
   const { page } = await open()
   await enter('settings.websearch-provider', 'tavily')
   await enter('settings.websearch-key', ' tvly-old ')
+  const field = getControl('settings.websearch-key')?.getEl() as HTMLInputElement
+  field.focus()
   await refused('settings.websearch-save', 'The key was rejected.')
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, field.value.length])
   const card = () => page.querySelector('[aria-label="Web Search"]')?.textContent
   expect(card()).toMatch(/✓ brave — Chief can search.*The key was rejected\./)
 
