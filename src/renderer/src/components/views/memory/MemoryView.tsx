@@ -154,15 +154,15 @@ export function MemoryView() {
           ) : (
             <EmptyMemory
               waiting={value.stats.stagingCount}
-              failure={value.stats.failure}
+              hindrance={value.hindrance}
               project={narrowed ? project.name : null}
             />
           )}
         </p>
       )}
-      {value?.stats.failure && value.stats.stagingCount > 0 && found.length > 0 && (
+      {value?.hindrance && found.length > 0 && (
         <p className={`second ${rows.near}`}>
-          {`${counted(value.stats.stagingCount, 'result waits', 'results wait')} to become notes. ${value.stats.failure}`}
+          <EmptyMemory waiting={value.stats.stagingCount} hindrance={value.hindrance} project={null} />
         </p>
       )}
       {isNear && found.length > 0 && (

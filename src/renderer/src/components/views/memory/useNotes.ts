@@ -3,6 +3,7 @@ import type { NoteSummary } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { useRecords } from '../../records/useRecords.ts'
+import { usableProviders } from '../telemetry/dispatch/send.ts'
 
 /** The notes of all agents and projects, the newest first. */
 export function useNotes() {
@@ -21,8 +22,17 @@ async function readNotes(projectId: string | null) {
   const { memoryVault, projects } = window.tavik
   const stats = await memoryVault.getStats()
   const [notes, all] = await Promise.all([memoryVault.listNotes(), projects.list({ includeArchived: true })])
+  const hindrance = stats.stagingCount > 0 ? ((await whatIsMissing()) ?? stats.failure) : undefined
   const project = all.find(({ id, archived }) => id === projectId && !archived)
-  return { project, projectNames: new Map(all.map(({ id, name }) => [id, name])), notes, stats }
+  return { project, projectNames: new Map(all.map(({ id, name }) => [id, name])), notes, stats, hindrance }
+}
+
+/** What the memory manager needs before it can write notes; null if nothing is missing. */
+async function whatIsMissing(): Promise<string | null> {
+  if (!(await window.tavik.memoryManager.getConfig())?.onboardingComplete) {
+    return 'Set up the memory manager in Settings → Memory first.'
+  }
+  return (await usableProviders()).length > 0 ? null : 'Add a provider in Settings → Providers first.'
 }
 
 /** The note to which a link leads. Links contain the name of a note's file, or its title. */
