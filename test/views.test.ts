@@ -70,6 +70,10 @@ story('what is half written is there again at the next start', async ({ home, st
   await before.click('app.new-note')
   await before.type('app.note-body', 'Half a note')
   await before.type('chief.input', 'Half a message')
+  // Versions before the last one show nothing if this isn't a text.
+  const place = `tavik:begun:request:${home.inside('DuvevOV')}`
+  const stored = await before.page.evaluate(name => localStorage.getItem(name), place)
+  expect(JSON.parse(stored ?? '')).toBe('Half a task')
   await first.quit()
 
   const main = await (await start({ home })).window()

@@ -10,12 +10,20 @@ async function openTab(main: AppWindow): Promise<void> {
   await main.click('settings.workspace')
 }
 
+async function describeWorkflow(main: AppWindow): Promise<void> {
+  await main.show('workflows')
+  await main.click('workflows.generate-a-workflow-from-descripti')
+}
+
 story(
   'a second workspace opens at the next start, and the first can then be destroyed',
   async ({ home, start }) => {
     const app = await start({ home })
     const main = await app.window()
     const root = home.inside('Second')
+    await describeWorkflow(main)
+    await main.type('workflows.gen-description', 'Answer enquiries')
+    await main.page.keyboard.press('Escape')
     await openTab(main)
     await main.click('settings.create-pick-parent-dir')
     const failure = main.page.getByText('Name the new workspace first.')
@@ -35,6 +43,9 @@ story(
     const { activeRoot, workspaces } = await list(again)
     expect(activeRoot).toBe(root)
     expect(workspaces.map(({ name }) => name)).toEqual(['Default', 'Second'])
+    await describeWorkflow(again)
+    expect(await again.read('workflows.gen-description')).toBe('')
+    await again.page.keyboard.press('Escape')
 
     const active = await again.page.evaluate(
       id => window.tavik.workspaces.destroyFiles(id, 'Second'),

@@ -21,6 +21,7 @@ import { DispatchChoices } from './DispatchChoices.tsx'
 import {
   afterSending,
   bar,
+  begunChoices,
   begunRequest,
   changedByChief,
   changedByUser,
@@ -49,6 +50,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const field = useRef<HTMLTextAreaElement>(null)
   const order = useOrder()
   useBegun(begunRequest)
+  useBegun(begunChoices)
   const change = (part: Partial<Order>) =>
     bar.set((isDriven() ? changedByChief : changedByUser)(bar.get(), part))
 

@@ -26,13 +26,25 @@ export const EMPTY: Bar = { own: NO_ORDER, chiefs: {}, recent: {} }
 /** The content of the bar. The user's part is kept while another view is shown. */
 export const bar = createValue(EMPTY)
 
-/** Keeps the user's unfinished request for the next start, with all that was chosen for it: it may be confidential. */
+/** Keeps the user's unfinished request for the next start, as a text: older versions show nothing with anything else. */
 export const begunRequest = {
   name: 'begun:request',
-  now: () => (bar.get().own.text ? bar.get().own : null),
-  /** Older versions have kept the text alone. */
+  now: () => bar.get().own.text || null,
+  /** One version has kept all of the order there. */
   resume: (begun: Order | string) =>
     bar.set({ ...bar.get(), own: typeof begun === 'string' ? { ...bar.get().own, text: begun } : begun }),
+  follow: bar.follow,
+}
+
+/** Keeps all that was chosen for it, too: it may be confidential. */
+export const begunChoices = {
+  name: 'begun:choices',
+  now() {
+    const { text, ...choices } = bar.get().own
+    const isChosen = JSON.stringify({ ...NO_ORDER, ...choices }) !== JSON.stringify(NO_ORDER)
+    return text && isChosen ? choices : null
+  },
+  resume: (choices: Omit<Order, 'text'>) => bar.set({ ...bar.get(), own: { ...bar.get().own, ...choices } }),
   follow: bar.follow,
 }
 

@@ -1,4 +1,5 @@
 import { isDriven } from '../../../../../shared/index.ts'
+import { useBegun } from '../../../../lib/useBegun.ts'
 import { createValue } from '../../../../lib/value.ts'
 
 /** What the user has written in the wizard. */
@@ -14,27 +15,34 @@ interface Kept {
   readonly earlier: readonly Words[]
 }
 
-const PLACE = 'tavik:workflow-descriptions'
+/** Where earlier versions kept them, for all workspaces together. */
+const FORMER_PLACE = 'tavik:workflow-descriptions'
 const EMPTY: Words = { description: '', answers: {} }
 const NOTHING: Kept = { words: EMPTY, earlier: [] }
 const MOST_EARLIER = 10
 
 /** The texts by workflow, or under "new". They are kept while something else is shown, and after a restart. */
-const kept = createValue<Readonly<Record<string, Kept>>>(JSON.parse(localStorage.getItem(PLACE) ?? '{}'))
+const kept = createValue<Readonly<Record<string, Kept>>>(
+  JSON.parse(localStorage.getItem(FORMER_PLACE) ?? '{}'),
+)
+const begunWords = {
+  name: 'workflow-descriptions',
+  now: () => (Object.keys(kept.get()).length > 0 ? kept.get() : null),
+  resume: kept.set,
+  follow(tell: () => void) {
+    localStorage.removeItem(FORMER_PLACE)
+    kept.follow(tell)
+  },
+}
 
 export function useWords(subject: string) {
+  useBegun(begunWords)
   const { words, earlier } = kept.useValue()[subject] ?? NOTHING
   const present = words.description.trim() ? [words] : []
   const setAside = [...present, ...earlier].slice(0, MOST_EARLIER)
 
-  function keep(change: Partial<Kept>): void {
+  const keep = (change: Partial<Kept>) =>
     kept.set({ ...kept.get(), [subject]: { words, earlier, ...change } })
-    try {
-      localStorage.setItem(PLACE, JSON.stringify(kept.get()))
-    } catch (error) {
-      console.warn('[Workflows] The description lasts only as long as this page:', error)
-    }
-  }
 
   return {
     words,
