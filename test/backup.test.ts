@@ -280,6 +280,7 @@ story(
     await main.click('settings.confirm-move')
     await main.page.getByText('✓ MIGRATION COMPLETE').waitFor(LONG)
     const second = await hire(main, 'Otto')
+    await main.type('chief.input', 'Half a message')
     await main.click('settings.restart-app-2')
     await app.ended
 
@@ -287,6 +288,7 @@ story(
     const there = await moved.window()
     expect(await agentNames(there)).toEqual(['Ana', 'Otto'])
     for (const { task } of [first, second]) expect(await result(there, task)).toContain('Dear Sir')
+    await expect.poll(() => there.read('chief.input')).toBe('Half a message')
     await openTab(there)
     const deleteOld = async () => {
       await there.click('settings.delete-old-location')

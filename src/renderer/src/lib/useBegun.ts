@@ -30,8 +30,24 @@ export function resumeBegun<T>(begun: Begun<T>): Promise<void> {
   return underWay
 }
 
+/** The workspace's folder. After a move, all that was begun in the former one is kept for this one. */
+async function findRoot(): Promise<string> {
+  const { activeRoot, workspaces } = await window.tavik.workspaces.list()
+  const begunIn = (root: string) => Object.keys(localStorage).filter(place => place.endsWith(`:${root}`))
+  // Only then is the former folder looked at: its drive can be slow to answer.
+  const isElsewhere = workspaces.some(({ root }) => root !== activeRoot && begunIn(root).length > 0)
+  const former = isElsewhere && (await window.tavik.workspaceFs.formerFolder())
+  if (!former) return activeRoot
+  for (const place of begunIn(former)) {
+    const next = place.slice(0, -former.length) + activeRoot
+    localStorage.setItem(next, localStorage.getItem(next) ?? localStorage.getItem(place) ?? '')
+    localStorage.removeItem(place)
+  }
+  return activeRoot
+}
+
 async function recall<T>({ name, now, resume, follow }: Begun<T>): Promise<void> {
-  const place = `tavik:${name}:${(await window.tavik.workspaces.list()).activeRoot}`
+  const place = `tavik:${name}:${await findRoot()}`
   let kept = localStorage.getItem(place)
   const keep = () => {
     const begun = now()

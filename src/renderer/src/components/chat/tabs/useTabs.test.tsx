@@ -14,7 +14,7 @@ test('whoever presses for a new conversation types on in it, and it stays the on
     getHistory: async () => [hello],
     getTurn: late,
   }
-  vi.stubGlobal('tavik', { chief, workspaces: { list: async () => ({ activeRoot: '/' }) } })
+  vi.stubGlobal('tavik', { chief, workspaces: { list: async () => ({ activeRoot: '/', workspaces: [] }) } })
   const view = await renderHook(useTabs, undefined)
   const shown = () => view.now().all.map(({ conversation }) => conversation)
   expect(shown()).toEqual(['earlier'])

@@ -15,7 +15,7 @@ beforeEach(() => {
     chief: { getHistory: async () => stored, chat: () => answer() },
     voice: { getConfig: async () => ({ voiceEnabled: false }), dropSpeech() {} },
     conversation: { replyDue() {} },
-    workspaces: { list: async () => ({ activeRoot: 'w' }) },
+    workspaces: { list: async () => ({ activeRoot: 'w', workspaces: [] }) },
   })
 })
 afterEach(() => {
