@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import type { VoiceConfig } from '../../../../../../contract/index.ts'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { useVoiceSample } from '../../../voice/useVoiceSample.ts'
@@ -5,7 +6,12 @@ import { useVoiceSample } from '../../../voice/useVoiceSample.ts'
 /** The stored settings for the voice, the voices that can be chosen, and a sample of the chosen one. */
 export function useVoiceSettings() {
   const stored = useRequest(() => window.tavik.voice.getConfig())
-  const config = stored.value
+  const { value: config, again } = stored
+  // The cockpit may have changed them.
+  useEffect(() => {
+    window.addEventListener('focus', again)
+    return () => window.removeEventListener('focus', again)
+  }, [again])
   const provider = config?.voiceProviderId
   const voices = useRequest(
     () => (provider ? window.tavik.voice.fetchVoices() : { success: true as const, voices: [] }),
