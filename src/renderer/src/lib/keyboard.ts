@@ -79,7 +79,7 @@ let lastTyped = Number.NEGATIVE_INFINITY
 document.addEventListener(
   'keydown',
   event => {
-    if (isLetter(event)) lastTyped = performance.now()
+    if (isLetter(event) || event.isComposing) lastTyped = performance.now()
   },
   true,
 )
@@ -89,6 +89,11 @@ function isWriting(): boolean {
   const { activeElement: focused } = document
   const isAtDesk = takesText(focused) && !(focused === desk && isUntouched && focused.value === '')
   return performance.now() - lastTyped < TYPING_MS || isAtDesk
+}
+
+/** Settles once nobody has typed for a second. */
+export async function whileTyping(): Promise<void> {
+  while (performance.now() < lastTyped + TYPING_MS) await sleep(50)
 }
 
 const MOST_WAIT_MS = 10_000

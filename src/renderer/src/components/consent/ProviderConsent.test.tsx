@@ -29,7 +29,7 @@ const question = (from: string, to: string, caller = 'chief'): ConsentRequired =
   reason: 'local-to-paid',
   caller,
 })
-const ask = (...asked: Parameters<typeof question>) => act(async () => require(question(...asked)))
+const ask = (...asked: Parameters<typeof question>) => act(async () => void require(question(...asked)))
 /** A dialog that is being closed is still on the page, but inert. */
 const isAsked = () => document.querySelector('[data-layer]:not([inert])') !== null
 
@@ -80,4 +80,14 @@ test('a question that nobody waits for any more goes away', async () => {
   await act(async () => vi.advanceTimersByTime(CONSENT_WAIT_MS))
   expect(isAsked()).toBe(false)
   expect(consentResponse).not.toHaveBeenCalled()
+})
+
+test('a question waits until its user has paused in their writing', async () => {
+  await render(<ProviderConsent held={false} />)
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+  await ask('Ollama', 'OpenAI')
+  await act(async () => vi.advanceTimersByTimeAsync(900))
+  expect(isAsked()).toBe(false)
+  await act(async () => vi.advanceTimersByTimeAsync(200))
+  expect(isAsked()).toBe(true)
 })

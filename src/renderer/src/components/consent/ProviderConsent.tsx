@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { ConsentRequired } from '../../../../contract/index.ts'
 import { CONSENT_WAIT_MS } from '../../../../contract/providers.ts'
 import { RegButton, StateGlyph, useUnread } from '../../../shared/index.ts'
+import { whileTyping } from '../../lib/keyboard.ts'
 import { Modal } from '../layers/Modal.tsx'
 import styles from './ProviderConsent.module.css'
 import { workOf } from './work.ts'
@@ -18,7 +19,9 @@ export function ProviderConsent({ held }: { held: boolean }) {
 
   useEffect(
     () =>
-      window.tavik.providers.onConsentRequired(question => {
+      window.tavik.providers.onConsentRequired(async question => {
+        // The dialog takes the keys.
+        await whileTyping()
         setQuestions(before => [...before, question])
         // After this time, the main process takes the silence for a no.
         const expire = () => setQuestions(before => before.filter(each => each !== question))
