@@ -241,7 +241,7 @@ test('a server’s tool gets an id, and the question says what that is', async (
     input: { id: '18c2f3a4b5c6d7e1' },
   } as const
   await refusal(deleting, undefined, { done })
-  const parts = [{ label: 'subject', value: 'Tax papers' }]
+  const parts = [{ label: 'search: subject', value: 'Tax papers' }]
   expect(ask.mock.lastCall?.[0].fields).toEqual([{ label: 'id', value: '18c2f3a4b5c6d7e1', parts }])
 })
 
