@@ -111,7 +111,8 @@ test.each<[string, Reply[]]>([
 
 test('thoughts that were stored before they were known as such don’t stay, if nothing follows them', async () => {
   const thoughts = Array.from({ length: 40 }, (_, n) => `Thought ${n}. `)
-  vendor.next({ text: [...thoughts, '\n</think>\n'], rate: 10, ending: 'break' })
+  const unsaid = { text: '', ending: 'break' } as const
+  vendor.next(unsaid, unsaid, { text: [...thoughts, '\n</think>\n'], rate: 10, ending: 'break' })
   const id = newTask()
   expect(await dispatch(id)).toMatchObject({ success: false })
   expect(getTask(id)).toMatchObject({ status: 'error', result: '' })
@@ -160,17 +161,22 @@ test('an agent that tells what it has done in a service isn’t told that it can
   expect(prompt()).not.toContain('Only a text comes of this task')
 })
 
-test.each<[string, Reply, string, RegExp]>([
-  ['refuses', { status: 401 }, '', /^OpenAI .*refused the key/],
+test.each<[string, Reply[], string, RegExp]>([
+  ['refuses', [{ status: 401 }], '', /^OpenAI .*refused the key/],
   [
     'finds it too long',
-    { status: 413 },
+    [{ status: 413 }],
     '',
     /^This is too long for .* Most of it comes from Ana’s own files/,
   ],
-  ['breaks off', { text: 'Half of', ending: 'break' }, 'Half of', /^OpenAI .*broke off/],
-])('a task whose vendor %s says so, and can be tried again', async (_case, reply, result, sentence) => {
-  vendor.next(reply, 'Whole.')
+  [
+    'breaks off three times',
+    ['One', 'Two', 'Half of'].map(text => ({ text, ending: 'break' })),
+    'Half of',
+    /^OpenAI .*broke off/,
+  ],
+])('a task whose vendor %s says so, and can be tried again', async (_case, replies, result, sentence) => {
+  vendor.next(...replies, 'Whole.')
   const id = newTask()
   expect(await dispatch(id)).toEqual({ success: false, error: expect.stringMatching(sentence) })
   expect(getTask(id)).toMatchObject({ status: 'error', result, error: expect.stringMatching(sentence) })
@@ -178,6 +184,16 @@ test.each<[string, Reply, string, RegExp]>([
   expect(getAgent(agent.id)?.status).toBe('idle')
 
   await dispatch(id)
+  expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
+})
+
+test('half an answer is there to read while its vendor is waited for, and gives way to the next one', async () => {
+  vendor.next({ text: 'Half of', ending: 'break' }, { status: 503 }, 'Whole.')
+  const id = newTask()
+  const done = dispatch(id)
+  await expect.poll(() => getTask(id)?.waitsFor).toMatch(/^OpenAI /)
+  expect(sent.map(({ chunk }) => chunk).join('')).toBe('Half of')
+  expect(await done).toEqual({ success: true, result: 'Whole.' })
   expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
 })
 
@@ -409,11 +425,7 @@ test('fifty tasks at once end as they should and leave no memory behind', async 
   async function fiftyTasks() {
     const ids = Array.from({ length: 50 }, newTask)
     vendor.next(
-      ...ids.map((_, n) =>
-        n % 5 === 0
-          ? ({ text: 'Half of', ending: 'break' } as const)
-          : { text: 'word '.repeat(400), rate: 1000 },
-      ),
+      ...ids.map((_, n) => (n % 5 === 0 ? { status: 400 } : { text: 'word '.repeat(400), rate: 1000 })),
     )
     const outcomes = await Promise.all(ids.map(id => dispatch(id)))
     const states = ids.map(id => getTask(id)?.status)

@@ -215,6 +215,7 @@ async function* askWithFallback<T>(
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
   const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
+  const drop = patience?.isFirst === false ? onNewAnswer : undefined
   /** Why the providers that were asked haven't answered. */
   const failures = new Map<ProviderResolution, unknown>()
   const ask = (provider: ProviderResolution, hasOther: () => boolean) => {
@@ -223,7 +224,15 @@ async function* askWithFallback<T>(
     last.asked = config
     requireThere(adapter, config.id, options)
     const wasRefused = failures.has(provider)
-    const asking = { patience, providerId: config.id, work: options, signal, wasRefused, hasOther }
+    const asking = {
+      patience,
+      providerId: config.id,
+      work: options,
+      signal,
+      wasRefused,
+      hasOther,
+      onNewAnswer: drop,
+    }
     return untilTaken(adapter, asking, () => {
       options.onProvider?.(adapter, model)
       return askModel(adapter, model)
@@ -238,10 +247,11 @@ async function* askWithFallback<T>(
   const findOther = () =>
     (other ??= resolveProvider(capability, { ...options, staysLocal, excludeIds: [primary.config.id] }))
   let failure: unknown
-  let hasBegun = false
+  /** Whether somebody has read the beginning of the last answer. */
+  let isRead = false
   try {
     for await (const piece of ask(primary, () => findOther() !== null)) {
-      hasBegun = true
+      isRead = !drop
       yield piece
     }
     return
@@ -268,7 +278,7 @@ async function* askWithFallback<T>(
     patience !== null && mayAskAgain(provider.adapter, failures.get(provider), patience)
   let current = fallback
   /** The provider to go back to, if it was only busy. Whichever of the two is free first is asked next. */
-  let alternative = !hasBegun && mayAnswer(primary) ? primary : undefined
+  let alternative = !isRead && mayAnswer(primary) ? primary : undefined
   try {
     if (checkMaterialChange) await requireConsentToSwitch(primary.config, fallback.config, options)
   } catch (error) {
@@ -279,12 +289,12 @@ async function* askWithFallback<T>(
   }
   for (;;) {
     onNewAnswer?.()
-    hasBegun = false
+    isRead = false
     try {
       const other = alternative?.adapter
       const isOtherFree = () => !!(other && patience && isFreeBefore(other, current.adapter, patience))
       for await (const piece of ask(current, isOtherFree)) {
-        hasBegun = true
+        isRead = !drop
         yield piece
       }
       return
@@ -296,7 +306,7 @@ async function* askWithFallback<T>(
         const sentences = [...failures].map(([{ config }, reason]) => forUser(reason, config.vendor))
         throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
       }
-      ;[current, alternative] = [alternative, !hasBegun && mayAnswer(current) ? current : undefined]
+      ;[current, alternative] = [alternative, !isRead && mayAnswer(current) ? current : undefined]
     }
   }
 }

@@ -71,6 +71,7 @@ test.each<[string, Reply]>([
   ['is overloaded', { status: 503 }],
   ['has a fault', { status: 500 }],
   ['breaks off before it has said anything', { text: '', ending: 'break' }],
+  ['breaks off in the middle', { text: 'Half of', ending: 'break' }],
 ])('a task is asked for again when its vendor %s, and says so meanwhile', async (_case, reply) => {
   openai.next(reply, reply, 'Done.')
   told.length = 0
@@ -83,7 +84,6 @@ test.each<[string, Reply]>([
 test.each<[string, Reply, RegExp]>([
   ['a refused key', { status: 401 }, /refused the key/],
   ['used-up credit', { status: 402 }, /credit .* is used up/],
-  ['half an answer', { text: 'Half', ending: 'break' }, /broke off/],
 ])('%s fails at once', async (_case, reply, sentence) => {
   openai.next(reply)
   expect(forUser(await task('a').catch(error => error), '')).toMatch(sentence)
@@ -129,6 +129,12 @@ test('a local server that isn’t running fails at once', async () => {
   expect(performance.now() - began).toBeLessThan(MINUTE / 2)
 })
 
+test('half an answer that a person has read is the last', async () => {
+  openai.next({ text: 'Half of', ending: 'break' })
+  expect(forUser(await ask('Hello').catch(error => error), '')).toMatch(/broke off/)
+  expect(openai.asked).toHaveLength(1)
+})
+
 test('whoever sits there waits for half a minute at most, and nobody after a stop', async () => {
   openai.always({ status: 529, text: 'Overloaded' })
   const began = performance.now()
@@ -154,7 +160,7 @@ test('another provider takes over before anything waits; where that one can’t,
 
   setProviders(at('openai'), at('groq'))
   openai.next({ status: 429 }, { status: 429 }, 'Back again.')
-  groq.next({ text: 'Half an', ending: 'break' })
+  groq.next({ status: 400 })
   expect(await task('c')).toBe('Back again.')
 })
 
@@ -212,7 +218,8 @@ test('where both want a longer pause than a person waits, both reasons come at o
 test.each<[string, Reply, RegExp]>([
   ['whose connection ends', { text: '', ending: 'break' }, /broke off/],
   ['that never comes', { ending: 'silence' }, /stopped answering/],
-])('an answer %s three times before its first word is paid no fourth time', async (_case, reply, why) => {
+  ['that stops in the middle', { text: 'Half of', ending: 'silence' }, /stopped answering/],
+])('an answer %s three times is paid no fourth time', async (_case, reply, why) => {
   vi.stubEnv('DUVEVOV_MODEL_SILENCE_MS', '300')
   for (const others of [[], [at('groq')]]) {
     setProviders(at('openai'), ...others)

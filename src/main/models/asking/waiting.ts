@@ -20,12 +20,12 @@ export interface Patience {
   readonly isFirst: boolean
   /** Why it waits; null when it goes on. */
   readonly tell: (why: string | null) => void
-  /** The answers to this work that ended before their first word. */
-  readonly unsaid: unknown[]
+  /** Why answers to this work have ended before they were whole. */
+  readonly lost: unknown[]
 }
 
-/** So many answers may end before their first word. The vendor has worked on each, and is paid for it. */
-const MOST_UNSAID = 3
+/** So many answers may end before they are whole. The vendor has worked on each, and is paid for it. */
+const MOST_LOST = 3
 
 /** Tests shorten them, so that waiting can be tried. */
 const minutes = (count: number) => count * (Number(process.env.DUVEVOV_MODEL_MINUTE_MS) || 60_000)
@@ -59,7 +59,7 @@ export function patienceHere(
     until,
     isFirst: !taskId && isWaitedFor,
     tell: taskId ? tellTask : onWait,
-    unsaid: [],
+    lost: [],
   }
 }
 
@@ -127,7 +127,7 @@ export function mayAskAgain(provider: Provider, refusal: unknown, patience: Pati
 }
 
 const isTooOften = (refusal: unknown, patience: Patience | null): boolean =>
-  patience !== null && patience.unsaid.length >= MOST_UNSAID && endedUnsaid(refusal)
+  patience !== null && patience.lost.length >= MOST_LOST && patience.lost.includes(refusal)
 
 interface Asking {
   readonly patience: Patience | null
@@ -145,6 +145,8 @@ interface Asking {
   readonly hasOther?: () => boolean
   /** Whether to ask again after this failure. */
   readonly passes?: (error: unknown) => boolean
+  /** Drops half an answer, since a new one begins. Absent where somebody reads along: then half an answer is the last. */
+  readonly onNewAnswer?: (() => void) | undefined
 }
 
 /** The user has removed the provider, switched it off, or keeps this work from it. */
@@ -166,8 +168,8 @@ export const onBehalfOf = <T>(providerId: string, work: Involved, ask: () => Pro
   asked.run({ providerId, work }, ask)
 
 /**
- * Asks a provider. If it refuses for now and has said nothing yet, waits for its turn and asks again. While the
- * provider takes requests, none has to wait for another.
+ * Asks a provider. If it refuses for now, waits for its turn and asks again, also after half an answer that nobody has
+ * read. While the provider takes requests, none has to wait for another.
  */
 export async function* untilTaken<T>(
   provider: Provider,
@@ -179,6 +181,7 @@ export async function* untilTaken<T>(
     wasRefused = false,
     hasOther = () => false,
     passes = error => isPassingFailure(error, provider),
+    onNewAnswer,
   }: Asking,
   ask: () => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
@@ -186,12 +189,15 @@ export async function* untilTaken<T>(
   stayAwake()
   let refusal = (wasRefused ? isShut(line) : isClosed(line, patience)) ? line.refusal : undefined
   let hasBegun = false
+  /** What was written is kept until more comes: it may be most of the answer. */
+  let hasHalf = false
   try {
     for (;;) {
       if (refusal) {
         if (!patience || hasOther()) throw refusal
         patience.tell(whyWaiting(provider, refusal))
         await turn(line, refusal, { ...patience, providerId, work }, signal)
+        if (providerId && hasHalf && isProviderGone(providerId, work)) onNewAnswer?.()
         if (providerId) requireThere(provider, providerId, work)
       }
       const sentAt = send(line)
@@ -199,16 +205,20 @@ export async function* untilTaken<T>(
         for await (const piece of ask()) {
           if (!hasBegun) take(line, sentAt)
           if (!hasBegun) patience?.tell(null)
+          if (hasHalf) onNewAnswer?.()
+          hasHalf = false
           hasBegun = true
           yield piece
         }
         return
       } catch (error) {
-        if (hasBegun || signal?.aborted || !passes(error)) throw error
+        if ((hasBegun && !onNewAnswer) || signal?.aborted || !passes(error)) throw error
         if (patience) console.warn('[models] Not answered yet:', error)
         refuse(line, error, sentAt, refusal !== undefined)
-        if (endedUnsaid(error)) patience?.unsaid.push(error)
+        if (hasBegun || endedUnsaid(error)) patience?.lost.push(error)
         if (isTooOften(error, patience)) throw error
+        hasHalf ||= hasBegun
+        hasBegun = false
         refusal = error
       }
     }
