@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { connect } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
@@ -714,29 +715,54 @@ describe('a server of the user’s own', () => {
     expect(heard).toEqual(Array(4).fill({ text: 'Yes.' }))
   })
 
-  it('is heard out where its answer arrived while the computer slept', async () => {
-    process.env.DUVEVOV_MODEL_SILENCE_MS = '1500'
-    const server = new Worker(SLOW, { eval: true })
+  it.each([
+    ['arrived while the computer slept', 200],
+    ['comes some time after the computer has slept', 3300],
+  ])('is heard out where its answer %s', async (_when, workerData) => {
+    process.env.DUVEVOV_MODEL_SILENCE_MS = '3000'
+    const server = new Worker(SLOW, { eval: true, workerData })
     const [port] = await once(server, 'message')
     const heard = hear(new OllamaAdapter('x', `http://127.0.0.1:${port}`))
     await once(server, 'message')
     // The whole thread stands still: no answer is read in this time, and no timer runs.
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1600)
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3100)
     expect(await heard).toEqual({ text: 'Yes.' })
     await server.terminate()
   })
+
+  it('fails after ten seconds where nobody takes the connection, as from another network', async () => {
+    const full = new Worker(DEAF, { eval: true })
+    const [port] = await once(full, 'message')
+    const waiting = [1, 2, 3].map(() => connect(port, '127.0.0.1').on('error', () => {}))
+    await sleep(100)
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const heard = hear(new OpenAICompatibleAdapter('x', 'custom', 'k', `http://127.0.0.1:${port}/v1`))
+    await vi.advanceTimersByTimeAsync(11_000)
+    vi.useRealTimers()
+    expect(forUser((await heard).error, '')).toMatch(/can't be reached/)
+    for (const socket of waiting) socket.destroy()
+    await full.terminate()
+  })
 })
 
+/** A server that stands still once it listens. After the first few, connections to it don't come about. */
+const DEAF = `
+const { parentPort } = require('node:worker_threads')
+const server = require('node:net').createServer().listen(0, '127.0.0.1', 1, () => {
+  parentPort.postMessage(server.address().port)
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0)
+})`
+
 /**
- * A server in a thread of its own, so that it answers while this one stands still: 200 ms after it was asked. It tells
- * when that was.
+ * A server in a thread of its own, so that it works while this one stands still. It answers so many milliseconds after it was
+ * asked, and tells when that was.
  */
 const SLOW = `
-const { parentPort } = require('node:worker_threads')
+const { parentPort, workerData } = require('node:worker_threads')
 const server = require('node:http').createServer(({ url }, response) => {
   if (url !== '/api/chat') return response.end('{}')
   parentPort.postMessage('asked')
-  setTimeout(() => response.end('{"message":{"content":"Yes."},"done":true}\\n'), 200)
+  setTimeout(() => response.end('{"message":{"content":"Yes."},"done":true}\\n'), workerData)
 })
 server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
 

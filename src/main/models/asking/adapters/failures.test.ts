@@ -159,7 +159,7 @@ it.each([
 
 it.each([
   ['a vendor', undefined, 5],
-  ['a server of the user’s own', 'http://127.0.0.1:9', 30],
+  ['a server of the user’s own', 'http://127.0.0.1:9', 35],
 ])('%s may be silent for long', (_who, server, minutes) => {
   vi.useFakeTimers()
   const end = vi.fn()

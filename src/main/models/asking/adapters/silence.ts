@@ -36,8 +36,8 @@ export function listenFor({ name, server, end }: Listening) {
   function look(): void {
     const last = Math.max(heardAt, heardOf.get(server ?? '') ?? 0)
     const left = isPaused ? patience : last + patience - performance.now()
-    // After the computer has slept, the time is up before anybody has read what had arrived.
-    const wait = left > 1 ? left : isLastLook ? 0 : patience / 60
+    // After the computer has slept, the time is up before anybody has read what had arrived. A model on it goes on reading.
+    const wait = left > 1 ? left : isLastLook ? 0 : patience / (server ? 6 : 60)
     isLastLook = left <= 1
     if (wait > 0) timer = setTimeout(look, wait)
     else end(silent(name, patience))

@@ -5,6 +5,9 @@ import { Readable } from 'node:stream'
 import { agentFor } from '../../../frame/http/index.ts'
 import { orRefused, wellFormed } from './failures.ts'
 
+/** How long a connection may take to come about, as with `fetch`. A server in another network lets everybody wait for minutes. */
+const CONNECT_MS = 10_000
+
 /**
  * As `fetchOrRefuse`, for servers that answer one request after the other. `fetch` gives up after five minutes without
  * an answer, and there the requests before this one can take longer.
@@ -20,10 +23,19 @@ export async function fetchUnhurried(...[input, init = {}]: Parameters<typeof fe
     headers: Object.fromEntries(headers),
     signal,
   }).end(content)
-  const [answer]: IncomingMessage[] = await once(request, 'response').catch(cause => {
-    signal?.throwIfAborted()
-    throw new TypeError(`The request failed: ${cause.code}`, { cause })
+  const late = setTimeout(() => {
+    request.destroy(Object.assign(new Error('No connection in time'), { code: 'ETIMEDOUT' }))
+  }, CONNECT_MS)
+  request.once('socket', socket => {
+    if (socket.connecting) socket.once('connect', () => clearTimeout(late))
+    else clearTimeout(late)
   })
+  const [answer]: IncomingMessage[] = await once(request, 'response')
+    .catch(cause => {
+      signal?.throwIfAborted()
+      throw new TypeError(`The request failed: ${cause.code}`, { cause })
+    })
+    .finally(() => clearTimeout(late))
   const { statusCode: status, headers: given } = answer as IncomingMessage
   const stream = Readable.toWeb(answer as IncomingMessage) as unknown as ReadableStream
   return orRefused(new Response(stream, { status, headers: given as Record<string, string> }))
