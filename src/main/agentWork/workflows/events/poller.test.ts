@@ -294,14 +294,50 @@ test('an hour without network before a weekend and a moment after it say nothing
       vi.setSystemTime(Date.now() + 120_000)
     }
   }
+  const weekend = () => vi.setSystemTime(Date.now() + 60 * 3_600_000)
+  look()
+  weekend()
   hour()
-  vi.setSystemTime(Date.now() + 60 * 3_600_000)
+  const afterOne = whyBlind('w')
+  weekend()
   look()
   const onMonday = whyBlind('w')
   hour()
   const later = whyBlind('w')
   vi.useRealTimers()
-  expect([onMonday, later]).toEqual([undefined, 'It gives no answer.'])
+  expect([afterOne, onMonday, later]).toEqual([undefined, undefined, 'It gives no answer.'])
+})
+
+test('a server that never answers is asked once, and holds up no other account', async () => {
+  let answer = () => {}
+  let hangs = false
+  const slow = await startMcp([
+    {
+      name: 'list',
+      readOnly: true,
+      run: async () => {
+        if (hangs) await new Promise<void>(resolve => (answer = resolve))
+        return { structuredContent: { items: [] } }
+      },
+    },
+  ])
+  slow.now.admits = 'anybody'
+  const server = await connect('custom_mcp', {}, slow.address)
+  await request('platform:mcpVerify', server)
+  await watch(server, { capabilitySource: 'mcp', capabilityName: 'list' })
+  google.spreadsheets.set('s1', { Blatt: [] })
+  const id = await watch(await toGoogle(), SHEET)
+  await pollOnce()
+  hangs = true
+  slow.ran.length = 0
+  const first = pollOnce()
+  await expect.poll(() => slow.ran).toHaveLength(1)
+  google.spreadsheets.set('s1', { Blatt: [['New']] })
+  await pollOnce()
+  expect(contexts(id)).toHaveLength(1)
+  expect(slow.ran).toHaveLength(1)
+  answer()
+  await first
 })
 
 test('a clock that is three minutes ahead loses no mail, and older mail starts nothing', async () => {

@@ -24,7 +24,8 @@ const POLL_MS = 120_000
 const LOOKS_AN_HOUR = 30
 let looks = 0
 let timer: NodeJS.Timeout | undefined
-let isPolling = false
+/** The accounts that are being looked at. If a service answers slowly, its next look waits for this one, and no other does. */
+const underWay = new Set<string>()
 
 /** The start-up step. The first look comes with the first tick. */
 export function startEventPoller(): void {
@@ -36,16 +37,10 @@ export function startEventPoller(): void {
 }
 
 async function tick(): Promise<void> {
-  // If services answer slowly, the next look waits for this one.
-  if (isPolling) return
-  isPolling = true
   try {
-    if (looks++ % LOOKS_AN_HOUR === 0) await testEndedAccounts()
-    await pollOnce()
+    await Promise.all([pollOnce(), looks++ % LOOKS_AN_HOUR === 0 && testEndedAccounts()])
   } catch (error) {
     console.error('[EventPoller] Tick error:', error)
-  } finally {
-    isPolling = false
   }
 }
 
@@ -54,7 +49,10 @@ export async function pollOnce(isAsked = false): Promise<string[]> {
   const workflows = listExternalEventWorkflows()
   endWatches()
   endMailWatches(workflows.filter(workflow => sourceOf(workflow) === 'mail'))
-  return lookFor(workflows, isAsked)
+  return lookFor(
+    workflows.filter(({ connectorAccountId }) => isAsked || !underWay.has(connectorAccountId ?? '')),
+    isAsked,
+  )
 }
 
 /**
@@ -69,7 +67,10 @@ export async function beginWatching(workflowId: string): Promise<string[]> {
 
 async function lookFor(workflows: readonly Workflow[], isAsked = false): Promise<string[]> {
   const accounts = Map.groupBy(workflows, ({ connectorAccountId }) => connectorAccountId ?? '')
-  const looks = [...accounts].map(([id, watching]) => lookForAccount(id, watching, isAsked))
+  const looks = [...accounts].map(async ([id, watching]) => {
+    underWay.add(id)
+    return lookForAccount(id, watching, isAsked).finally(() => underWay.delete(id))
+  })
   const problems = (await Promise.all(looks)).flat()
   reportStoppedWorkflows()
   return problems

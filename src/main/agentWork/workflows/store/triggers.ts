@@ -94,9 +94,11 @@ export function noteOutcomeOfLook(workflowIds: readonly string[], why?: string, 
   const until = new Date().toISOString()
   for (const id of workflowIds) {
     const name = isAnswered ? id : unanswered(id)
-    const last = before[name] ?? { since: until, until, looks: 0 }
-    const looks = lasts({ since: last.until, until }, 2 * HOUR_MS) ? 0 : (last.looks ?? 0)
-    if (why) now[name] = { since: last.since, until, why, looks: looks + 1 }
+    const { looks = 0, ...last } = before[name] ?? { since: until, until }
+    const isBreak = lasts({ since: last.until, until }, 2 * HOUR_MS)
+    // A look or two before a long break were a moment without network.
+    const since = isBreak && looks <= 2 ? until : last.since
+    if (why) now[name] = { since, until, why, looks: isBreak ? 1 : looks + 1 }
     else delete now[id]
     if (isAnswered) delete now[unanswered(id)]
   }
