@@ -26,13 +26,15 @@ export async function testConnection(id: string): Promise<{ message: string }> {
   if (!hasPlatformCredentialData(id)) {
     throw new ExplainedError('No credentials stored. Configure credentials first.')
   }
+  const address = () => resolveMcpEndpointUrl({ credentialId: id, productId: credential.platformId })
+  const asked = address()
   try {
     const message = await ask(credential)
     if (message === null) return { message: "Credentials stored. They can't be tested from here." }
     markCredentialsStored(id, true)
     return { message }
   } catch (error) {
-    if (isOutOfService(error)) throw error
+    if (isOutOfService(error) || address() !== asked) throw error
     // Gmail can be off in the user's project (403), or the account has none (400). That says nothing of the sign-in, with
     // which other products can be used.
     const isGmailOff = isSuite(credential.platformId) && [400, 403].includes(Object(error).cause?.status)

@@ -646,6 +646,27 @@ test('another address takes the place of any that was there', async () => {
   expect([last.sessions.size, now.sessions.size]).toEqual([0, 1])
 })
 
+test.each([
+  ['verified', verify],
+  ['tested', (id: string) => request('platform:test', id)],
+])(
+  'a late failure of an address that was %s leaves the one alone that has taken its place',
+  async (_how, ask) => {
+    const [last, now] = [await start(), await start()]
+    now.now.admits = 'anybody'
+    const id = await add(last.address)
+    const { promise, resolve } = Promise.withResolvers<Response>()
+    last.now.answers = vi.fn(() => promise)
+    const late = ask(id)
+    await expect.poll(() => last.now.answers).toHaveBeenCalled()
+    await request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: now.address })
+    await verify(id)
+    resolve(new Response('Gone', { status: 410 }))
+    expect(await late).toHaveProperty('error')
+    expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+  },
+)
+
 test('the address of a named server that an earlier version kept in the database is found again and again', async () => {
   const [own, named] = [await start(), await start()]
   named.now.admits = 'anybody'

@@ -9,7 +9,7 @@ import {
   mergePlatformCredentialData,
   type PlatformCredentialData,
 } from '../secrets.ts'
-import { type ServerOfConnection, serverUrl } from './address.ts'
+import { resolveMcpEndpointUrl, type ServerOfConnection, serverUrl } from './address.ts'
 import { connectAndVerify } from './client.ts'
 import { asUser, noteServer } from './connection.ts'
 import { OAuthRequiredError } from './failures.ts'
@@ -45,17 +45,26 @@ function isBareRefusal(error: unknown): boolean {
 }
 
 async function verify(server: ServerOfConnection): Promise<MCPTool[]> {
+  let asked: URL | undefined
+  // A late answer says nothing of an address that the user has entered meanwhile.
+  const note = (toolCount: number | null) => {
+    const today = URL.parse(resolveMcpEndpointUrl(server) ?? '')
+    if (!asked || asked.href === today?.href) noteServer(server, toolCount)
+  }
   try {
-    const tools = await asUser(server, connectAndVerify)
+    const tools = await asUser(server, (url, auth) => {
+      asked = url
+      return connectAndVerify(url, auth)
+    })
     // The server has listed its tools, but one of them needs more than the user has consented to.
     if (secretsOf(server).neededScopes) throw new OAuthRequiredError(serverUrl(server))
-    noteServer(server, tools.length)
+    note(tools.length)
     return tools
   } catch (error) {
     // One that has worked will do so again.
     const isPassing =
       isOutOfService(error) && getMcpEndpoint(server.credentialId, server.productId)?.mcpVerified
-    if (!(error instanceof OAuthRequiredError) && !isPassing) noteServer(server, null)
+    if (!(error instanceof OAuthRequiredError) && !isPassing) note(null)
     throw error
   }
 }

@@ -125,6 +125,23 @@ test('a form that is open already stays as it is when the chief opens it', async
   await expect(press('settings.add-provider')).rejects.toThrow('API key required for this provider')
 })
 
+test('a provider’s late failure says nothing of the address that was tested since', async () => {
+  stored = [provider('Own', 'local')]
+  const { promise, resolve } = Promise.withResolvers<object>()
+  const test = vi.fn(async () => ({ available: true }) as object).mockReturnValueOnce(promise)
+  Object.assign(window.tavik.providers, { test })
+  const { page } = await render(<Page />)
+  let late: unknown
+  await act(async () => {
+    late = expect(getControl('settings.on-test.Own')?.invoke()).rejects.toThrow('can’t be reached')
+  })
+  await press('settings.on-test.Own')
+  await act(async () => resolve({ available: false, error: 'It can’t be reached.' }))
+  await late
+  expect(test).toHaveBeenCalledTimes(2)
+  expect(page.textContent).not.toContain('can’t be reached')
+})
+
 test('a provider whose key can’t be stored is not there twice after another try', async () => {
   const { page } = await render(<Page />)
   Object.assign(window.tavik.providers, {

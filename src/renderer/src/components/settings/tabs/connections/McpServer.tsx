@@ -11,17 +11,18 @@ import type { Connections, Noted } from './useConnections.ts'
 type Mcp = ReturnType<typeof useMcp>
 
 /** Asks the connection's own MCP server, and keeps the answers for as long as the drawer is open. */
-export function useMcp({ id }: ListedCredential, { note, noteOf, again }: Connections) {
+export function useMcp({ id }: ListedCredential, { note, noteAnswer, noteOf, again }: Connections) {
   async function ask(
     underWay: Noted['underWay'],
     request: () => ReturnType<
       typeof window.tavik.platforms.mcpVerify | typeof window.tavik.platforms.mcpOAuthStart
     >,
   ) {
-    note(id, { underWay, mcpError: null, toolCount: undefined })
+    const asked = Symbol()
+    note(id, { underWay, asked, mcpError: null, toolCount: undefined })
     const answer = await request().catch(error => ({ ok: false as const, error: messageOf(error) }))
     // This also removes the answer of an earlier test, which is out of date.
-    note(id, { underWay: undefined, answer: undefined, ...outcomeOf(answer) })
+    noteAnswer(id, asked, { underWay: undefined, answer: undefined, ...outcomeOf(answer) })
     await again()
     return answer
   }

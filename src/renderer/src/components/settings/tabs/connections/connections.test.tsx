@@ -252,6 +252,29 @@ test('a service without a known server takes the address of its own, and asks it
   expect(getControl('settings.server-address.linear')).toBeUndefined()
 })
 
+test('a late answer of a former address says nothing of the new one', async () => {
+  stored = [connection('own', { authType: 'mcp' })]
+  const { page } = await open()
+  const { promise, resolve } = Promise.withResolvers<object>()
+  const test = vi.fn(() => promise)
+  Object.assign(window.tavik, { platforms: { ...platforms, test } })
+  platforms.mcpVerify.mockReturnValueOnce(promise).mockImplementationOnce(async () => {
+    stored = [connection('own', { authType: 'mcp', mcpVerified: true })]
+    return { ok: true, toolCount: 23 }
+  })
+  const late: unknown[] = []
+  for (const id of ['settings.toggle-mcp-verify-busy.own', 'settings.test.own']) {
+    await act(async () => void late.push(expect(getControl(id)?.invoke()).rejects.toThrow('old.example')))
+  }
+  await press('settings.change-server.own')
+  await enter('settings.server-address.own', 'https://right.example')
+  await press('settings.save-server.own')
+  await act(async () => resolve({ ok: false, success: false, error: 'old.example did not answer.' }))
+  await Promise.all(late)
+  expect(page.textContent).toContain('MCP ✓ 23 tools')
+  expect(page.textContent).not.toMatch(/old\.example|Testing…/)
+})
+
 test('a sign-in that ends late leaves the dialog alone that its user has opened since', async () => {
   stored = []
   const { promise, resolve } = Promise.withResolvers()

@@ -8,6 +8,8 @@ import { useKept } from '../../kept.tsx'
 export interface Noted {
   readonly testing?: boolean
   readonly underWay?: 'verifying' | 'signing in'
+  /** The last request to its own MCP server. An earlier one may have gone to another address, and its answer says nothing. */
+  readonly asked?: symbol
   /** The result of its last test or sign-in, or of the check in the background. */
   readonly answer?: { readonly works: boolean; readonly text: string }
   /** The time of the last failure, and whether the user has closed its message. */
@@ -30,6 +32,9 @@ export function useConnections() {
   const { value, error, again: read } = useAccounts()
   const [notes, setNotes] = useKept<Readonly<Record<string, Noted>>>('connections.notes', {})
   const note = (id: string, noted: Noted) => setNotes(last => ({ ...last, [id]: { ...last[id], ...noted } }))
+  /** As `note`, unless the connection's server was asked anew since. */
+  const noteAnswer = (id: string, asked: symbol | undefined, noted: Noted) =>
+    setNotes(last => (last[id]?.asked === asked ? { ...last, [id]: { ...last[id], ...noted } } : last))
   const latest = useLatest({ note })
 
   useEffect(
@@ -58,10 +63,12 @@ export function useConnections() {
   }, [value, notes, latest])
 
   async function test(id: string) {
+    const asked = notes[id]?.asked
     note(id, { testing: true, answer: undefined, mcpError: null })
     const answer = await window.tavik.platforms.test(id).catch(failed)
     const text = answer.success ? answer.message : answer.error
-    note(id, { testing: false, answer: { works: answer.success, text } })
+    note(id, { testing: false })
+    noteAnswer(id, asked, { answer: { works: answer.success, text } })
     notifyConnectionsChanged()
     return answer
   }
@@ -92,6 +99,7 @@ export function useConnections() {
     test,
     signInAgain,
     note,
+    noteAnswer,
     noteOf: (id: string): Noted => notes[id] ?? {},
     /** Forgets what is known about a connection, since it has new credentials. */
     forget: (id: string) => setNotes(last => ({ ...last, [id]: {} })),

@@ -18,16 +18,15 @@ export function useTests() {
   const [tests, setTests] = useKept<Readonly<Record<string, ProviderTestState>>>('providers.tests', {})
 
   async function test(id: string) {
-    setTests(last => ({ ...last, [id]: { state: 'testing', error: null } }))
+    const testing: ProviderTestState = { state: 'testing', error: null }
+    setTests(last => ({ ...last, [id]: testing }))
     const fault = await faultOfProvider(id)
     const outcome: ProviderTestState = fault ? { state: 'fail', ...fault } : { state: 'ok', error: null }
-    setTests(last => ({ ...last, [id]: outcome }))
-    // If another test has begun meanwhile, its state stays.
-    setTimeout(
-      () =>
-        setTests(last => (last[id] === outcome ? { ...last, [id]: { ...outcome, state: 'idle' } } : last)),
-      SHOWN_MS,
-    )
+    // If another test has begun meanwhile, such as of a new address, its state stays.
+    const follow = (before: ProviderTestState, next: ProviderTestState) =>
+      setTests(last => (last[id] === before ? { ...last, [id]: next } : last))
+    follow(testing, outcome)
+    setTimeout(() => follow(outcome, { ...outcome, state: 'idle' }), SHOWN_MS)
     return fault ? { ok: false as const, error: fault.error } : undefined
   }
 
