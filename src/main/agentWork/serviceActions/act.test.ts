@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { asRead } from '../../../../test/asRead.ts'
 import { report, request } from '../../../../test/request.ts'
@@ -2885,6 +2886,41 @@ test('a named server that gives no answer holds up neither a task nor what the s
     result: expect.stringContaining('Lamp flickers'),
   })
   await request('platform:mcpRemoveEndpoint', hub, 'others')
+})
+
+test('a named server that wakes up slowly is there for the step that needs it, and for a task at its next try', async () => {
+  const own = await startMcp([{ name: 'list_orders', readOnly: true }])
+  const named = await startMcp([{ name: 'find_customer', readOnly: true, run: () => asPython('Ann') }])
+  for (const { now } of [own, named]) now.admits = 'anybody'
+  let awake: Promise<unknown> = Promise.resolve()
+  const slow = await serve(async ({ method, headers, body }) => {
+    await awake
+    return fetch(named.address, { method, headers, body: body && (await new Response(body).text()) })
+  })
+  const credentialId = await connect('custom_mcp', {}, own.address)
+  permit(credentialId, 'read')
+  await request('platform:mcpAddEndpoint', credentialId, 'customers', `${slow}/mcp`)
+  await request('platform:mcpVerify', credentialId, 'customers')
+  const { timeout } = AbortSignal
+  const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout.call(AbortSignal, ms / 50))
+  const sleeps = async () => {
+    await disconnectAll()
+    awake = sleep(300)
+  }
+  await sleeps()
+  choosing(['find_customer'], ['answer_user'])
+  expect(await step('custom_mcp', 'Find Ann', '', { credentialId })).toMatchObject({
+    result: expect.stringContaining('Ann'),
+  })
+  await sleeps()
+  const find = () => task('custom_mcp', 'Find Ann', { platformCredentialId: credentialId })
+  choosing(['nothing_fits', { reason: 'I can’t look up customers.' }])
+  expect((await find()).result).toMatch(/“customers” gave no answer/)
+  await sleep(400)
+  choosing(['find_customer'], ['answer_user'])
+  expect(await find()).toMatchObject({ success: true })
+  expect(named.ran).toHaveLength(2)
+  limits.mockRestore()
 })
 
 test('what a named server does needn’t wait for the service’s own one, which nobody has used', async () => {

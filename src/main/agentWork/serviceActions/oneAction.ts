@@ -188,8 +188,9 @@ async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<Settl
 
 type OfferOnServer = Offer & { readonly server: string }
 
-/** For so long, an action waits for what a server may have besides. */
+/** For so long, an action waits for what a server may have besides. Nobody sits before a step, and some servers sleep at night. */
 const BESIDES_MS = 5000
+const BESIDES_STEP_MS = 30_000
 /** For so long after a failure, actions do without it. */
 const REST_MS = 60_000
 const failedAt = new Map<string, number>()
@@ -242,12 +243,19 @@ async function listToolsOf(productId: string, { credentialId }: Job): Promise<Of
 /** As `listToolsOf`, but nothing waits long for these tools, or fails without them. */
 async function listBesides(server: string, job: Job, signal: AbortSignal): Promise<OfferOnServer[]> {
   if (isSilent(job, server)) return []
+  const listing = listToolsOf(server, job)
   try {
-    const limit = AbortSignal.any([signal, AbortSignal.timeout(BESIDES_MS)])
-    return await unlessAborted(listToolsOf(server, job), limit)
+    const limit = AbortSignal.timeout(job.isStep ? BESIDES_STEP_MS : BESIDES_MS)
+    return await unlessAborted(listing, AbortSignal.any([signal, limit]))
   } catch (error) {
     signal.throwIfAborted()
-    failedAt.set(`${job.credentialId} ${server}`, Date.now())
+    const place = `${job.credentialId} ${server}`
+    failedAt.set(place, Date.now())
+    // One that answers late is there for the next action.
+    listing.then(
+      () => failedAt.delete(place),
+      () => {},
+    )
     console.warn(`[Acting] The tools of ${server} can't be listed:`, error)
     return []
   }

@@ -111,7 +111,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
       until: timeAwake() + CU_LIMITS.MODEL_WAIT_MS,
       isFirst: true,
       tell: onWait,
-      unsaid: [],
+      lost: [],
     }
     const { screenshotB64, modelSpaceDims, executedCount } = observation
     this.#conversation.observe(this.#tell(observation), screenshotB64, executedCount)
