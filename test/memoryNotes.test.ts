@@ -20,9 +20,12 @@ story(
         scope: { type: 'default' },
       }),
     )
+    home.write('DuvevOV/memory/vault/milk.md', 'Buy milk')
     const first = await start({ home, addresses })
-    const { page } = await first.window()
-    await page.evaluate(async () => {
+    const main = await first.window()
+    await main.show('memory')
+    await main.page.getByText('1 result waits to become notes. Set up the memory manager').waitFor()
+    await main.page.evaluate(async () => {
       const { providers, memoryManager } = window.tavik
       const provider = { vendor: 'anthropic', name: 'Anthropic', type: 'cloud' } as const
       await providers.add({ ...provider, defaultModel: '', enabled: true }, 'key')

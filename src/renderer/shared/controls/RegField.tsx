@@ -1,12 +1,5 @@
-import {
-  type ChangeEvent,
-  type ComponentPropsWithRef,
-  type Ref,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import type { ChangeEvent, ComponentPropsWithRef, Ref } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { type Handler, inputAsText, useChangeHandler } from './answers.ts'
 import { mergeRefs } from './mergeRefs.ts'
 import { type ControlProps, useControl } from './useControl.ts'

@@ -1,15 +1,13 @@
 import { counted } from '../../../lib/wording.ts'
+import type { Notes } from './useNotes.ts'
 
 interface EmptyMemoryProps {
-  /** The number of results that will still become notes. */
-  waiting: number
-  /** What keeps them from that. */
-  hindrance: string | undefined
+  stats: Notes['stats']
   project: string | null
 }
 
 /** Says how the first note will come about. */
-export function EmptyMemory({ waiting, hindrance, project }: EmptyMemoryProps) {
+export function EmptyMemory({ stats: { stagingCount: waiting, hindrance }, project }: EmptyMemoryProps) {
   if (waiting > 0) {
     const results = `${counted(waiting, 'result waits', 'results wait')} to become notes.`
     return `${results} ${hindrance ?? 'A model sums them up; what fails is tried again within the hour.'}`

@@ -152,17 +152,13 @@ export function MemoryView() {
           {wanted ? (
             `No note matches “${wanted}”.`
           ) : (
-            <EmptyMemory
-              waiting={value.stats.stagingCount}
-              hindrance={value.hindrance}
-              project={narrowed ? project.name : null}
-            />
+            <EmptyMemory stats={value.stats} project={narrowed ? project.name : null} />
           )}
         </p>
       )}
-      {value?.hindrance && found.length > 0 && (
+      {value?.stats.hindrance && found.length > 0 && (
         <p className={`second ${rows.near}`}>
-          <EmptyMemory waiting={value.stats.stagingCount} hindrance={value.hindrance} project={null} />
+          <EmptyMemory stats={value.stats} project={null} />
         </p>
       )}
       {isNear && found.length > 0 && (

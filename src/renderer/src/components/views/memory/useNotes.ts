@@ -11,20 +11,30 @@ export function useNotes() {
   const reading = useRequest(() => readNotes(projectId), [projectId])
   // Counting the notes is quick, while reading them all takes a while.
   useRefresh(async () => {
-    const stats = await window.tavik.memoryVault.getStats()
+    const stats = await readStats()
     // The counts change when a note is added, changed or deleted, or when a result becomes one.
     if (JSON.stringify(stats) !== JSON.stringify(reading.value?.stats)) await reading.again()
   }, 5)
   return reading
 }
 
+export type Notes = Awaited<ReturnType<typeof readNotes>>
+
 async function readNotes(projectId: string | null) {
   const { memoryVault, projects } = window.tavik
-  const stats = await memoryVault.getStats()
+  const stats = await readStats()
   const [notes, all] = await Promise.all([memoryVault.listNotes(), projects.list({ includeArchived: true })])
-  const hindrance = stats.stagingCount > 0 ? ((await whatIsMissing()) ?? stats.failure) : undefined
   const project = all.find(({ id, archived }) => id === projectId && !archived)
-  return { project, projectNames: new Map(all.map(({ id, name }) => [id, name])), notes, stats, hindrance }
+  return { project, projectNames: new Map(all.map(({ id, name }) => [id, name])), notes, stats }
+}
+
+/** The counts, and what keeps results that wait from becoming notes. */
+async function readStats() {
+  const stats = await window.tavik.memoryVault.getStats()
+  return {
+    ...stats,
+    hindrance: stats.stagingCount > 0 ? ((await whatIsMissing()) ?? stats.failure) : undefined,
+  }
 }
 
 /** What the memory manager needs before it can write notes; null if nothing is missing. */
