@@ -37,3 +37,16 @@ test('whoever presses for a new conversation types on in it, and it stays the on
   for (const conversation of shown()) act(() => view.now().close(conversation))
   expect(shown()).toEqual([view.now().active])
 })
+
+test('who begins a conversation before the latest one is known stays in it', async () => {
+  const { promise, resolve } = Promise.withResolvers<string>()
+  const chief = { getMostRecentSession: () => promise, getHistory: async () => [], getTurn: async () => null }
+  vi.stubGlobal('tavik', { chief, workspaces: { list: async () => ({ activeRoot: '/' }) } })
+  const view = await renderHook(useTabs, undefined)
+  act(() => view.now().begin())
+  const { active } = view.now()
+  drafts.set(String(active), 'Buy lamps')
+  await act(async () => resolve('earlier'))
+  expect(view.now()).toMatchObject({ active, all: [{ conversation: active }, { conversation: 'earlier' }] })
+  drafts.delete(String(active))
+})

@@ -55,11 +55,13 @@ export function useTabs() {
     await resumeBegun(begunChat)
     const shown = shownConversation.get()
     const begun = drafts.ids().filter(id => drafts.get(id))
-    const latest = await window.tavik.chief.getMostRecentSession()
-    if (latest) open(latest)
+    const recent = await window.tavik.chief.getMostRecentSession()
+    // On a slow computer, the user may have begun one meanwhile.
+    const own = latest.current.active
+    if (recent) open(recent)
     for (const id of begun) open(id)
     // If the user was writing in a conversation when the application was closed, that one is shown.
-    const first = begun.find(id => id === shown) ?? latest ?? begun[0]
+    const first = own ?? begun.find(id => id === shown) ?? recent ?? begun[0]
     if (first) open(first)
     else begin()
   })
