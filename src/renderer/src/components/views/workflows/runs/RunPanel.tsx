@@ -3,6 +3,7 @@ import type { PastRun, WorkflowStep } from '../../../../../../contract/index.ts'
 import type { Lines } from '../../../../../../contract/lines.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { projectNow } from '../../../../lib/player/runFlow.ts'
+import { createValue } from '../../../../lib/value.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'
 import { useUnsaved } from '../steps/edits.ts'
@@ -27,7 +28,7 @@ interface RunPanelProps {
  * The runs that were started with this panel. They are kept outside of it, since it vanishes whenever a step is
  * selected.
  */
-const ownRuns = new Set<string>()
+const ownRuns = createValue<readonly string[]>([])
 
 /** Whether a run has ended half-way after it had sent something, which the next one would send again. */
 const hasBrokenOff = ({ status, triggeredBy, repeatedBy, sent }: PastRun): boolean =>
@@ -36,7 +37,8 @@ const hasBrokenOff = ({ status, triggeredBy, repeatedBy, sent }: PastRun): boole
 /** Starts runs, shows what waits in them, and says how the last ones have ended. */
 export function RunPanel({ workflowId, live, waiting, steps, taken, answer, say }: RunPanelProps) {
   const underWay = live.runs.filter(run => !run.hasFailed)
-  const isRunning = underWay.some(run => ownRuns.has(run.id))
+  const own = ownRuns.useValue()
+  const isRunning = underWay.some(run => own.includes(run.id))
   const start = useAction(async ({ nativeEvent }: MouseEvent) => {
     const projectId = projectNow(Boolean(nativeEvent), undefined)
     // The chief can press a disabled button, so this is checked again.
@@ -52,7 +54,7 @@ export function RunPanel({ workflowId, live, waiting, steps, taken, answer, say 
       return { ok: false, error } as const
     }
     const started = await window.tavik.workflows.run(workflowId, projectId)
-    if (started.ok) ownRuns.add(started.runId)
+    if (started.ok) ownRuns.set([...ownRuns.get(), started.runId])
     else say(started.error || 'Failed to start run.')
     return started
   })
