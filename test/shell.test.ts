@@ -282,7 +282,12 @@ test.skipIf(isElectronWanted)('no native module hands over memory of its own, as
     `import { fork } from 'node:child_process'
 import { createRequire } from 'node:module'
 if (process.argv[2] !== 'inner') fork(import.meta.filename, ['inner']).on('exit', () => process.exit())
-else createRequire(import.meta.url)(${JSON.stringify(robot)}).screen.capture(0, 0, 9, 9)`,
+else {
+  const { screen, setXDisplayName } = createRequire(import.meta.url)(${JSON.stringify(robot)})
+  // By itself, it takes the first display, which can be that of a desktop.
+  setXDisplayName(process.env.DISPLAY)
+  screen.capture(0, 0, 9, 9)
+}`,
   )
   const display = await startDisplay()
   expect(await runToEnd({ main, home, env: display.env })).toMatchObject({

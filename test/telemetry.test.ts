@@ -188,7 +188,7 @@ story(
     const app = await start({ addresses })
     const main = await app.window()
     await main.show('memory')
-    const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+    const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'), { timeout: 5000 })
     database.exec(`
     WITH RECURSIVE numbers (n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM numbers WHERE n < 9999)
     INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, result, meta, created_at)

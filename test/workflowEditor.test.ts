@@ -57,12 +57,16 @@ story(
     await main.type('workflows.time', '07:45')
     await main.click('workflows.btn')
     await page.getByText('Next:').waitFor()
+    await expect.poll(() => home.query('SELECT id FROM workflow_step_edges')).toHaveLength(4)
     await app.kill()
 
     const again = await (await start({ home, addresses: vendors.addresses })).window()
     await again.show('workflows')
     await again.page.getByText('daily 07:45').click()
     await expect.poll(() => again.page.locator('.react-flow__edge').count()).toBe(5)
+    // The browser may not have stored yet that this step was saved.
+    await node(again, 'Action 3').click()
+    await again.click('workflows.btn-4')
     await node(again, 'Action 4').click()
     await again.page.getByText('Join Mode (2 incoming branches)').waitFor()
     await again.page.locator('[data-tvk-control="workflows.join-mode.any"][aria-pressed="true"]').waitFor()

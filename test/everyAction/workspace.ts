@@ -36,7 +36,7 @@ export async function fillWorkspace(app: App): Promise<AppWindow> {
 
   await addSkills(app, first, ada, adam)
 
-  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'), { timeout: 5000 })
   const insert = (table: string, row: Row) => {
     const names = Object.keys(row)
     const places = names.map(() => '?').join(', ')
