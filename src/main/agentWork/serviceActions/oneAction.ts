@@ -195,8 +195,8 @@ const BESIDES_STEP_MS = 30_000
 const REST_MS = 60_000
 const failedAt = new Map<string, number>()
 
-const isSilent = ({ credentialId }: Job, server: string): boolean =>
-  Date.now() - (failedAt.get(`${credentialId} ${server}`) ?? 0) < REST_MS
+const isSilent = ({ credentialId }: Job, server: string, ms = REST_MS): boolean =>
+  Date.now() - (failedAt.get(`${credentialId} ${server}`) ?? 0) < ms
 
 /** The tools of the service's own server, then those of the named ones. Of two with the same name, the first counts. */
 async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
@@ -245,7 +245,9 @@ async function listBesides(server: string, job: Job, signal: AbortSignal): Promi
   if (isSilent(job, server)) return []
   const listing = listToolsOf(server, job)
   try {
-    const limit = AbortSignal.timeout(job.isStep ? BESIDES_STEP_MS : BESIDES_MS)
+    // One that never answers holds up the first step, and not each.
+    const isPatient = job.isStep && !isSilent(job, server, 10 * REST_MS)
+    const limit = AbortSignal.timeout(isPatient ? BESIDES_STEP_MS : BESIDES_MS)
     return await unlessAborted(listing, AbortSignal.any([signal, limit]))
   } catch (error) {
     signal.throwIfAborted()
