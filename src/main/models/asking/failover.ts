@@ -215,6 +215,7 @@ async function* askWithFallback<T>(
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
   const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
+  // Nobody reads along where no person waits, so half an answer can give way to a new one.
   const drop = patience?.isFirst === false ? onNewAnswer : undefined
   /** Why the providers that were asked haven't answered. */
   const failures = new Map<ProviderResolution, unknown>()

@@ -45,12 +45,7 @@ function isBareRefusal(error: unknown): boolean {
 }
 
 async function verify(server: ServerOfConnection): Promise<MCPTool[]> {
-  let asked: URL | undefined
-  // A late answer says nothing of an address that the user has entered meanwhile.
-  const note = (toolCount: number | null) => {
-    const today = URL.parse(resolveMcpEndpointUrl(server) ?? '')
-    if (!asked || asked.href === today?.href) noteServer(server, toolCount)
-  }
+  let asked = serverUrl(server)
   try {
     const tools = await asUser(server, (url, auth) => {
       asked = url
@@ -58,15 +53,21 @@ async function verify(server: ServerOfConnection): Promise<MCPTool[]> {
     })
     // The server has listed its tools, but one of them needs more than the user has consented to.
     if (secretsOf(server).neededScopes) throw new OAuthRequiredError(serverUrl(server))
-    note(tools.length)
+    noteAnswer(server, asked, tools.length)
     return tools
   } catch (error) {
     // One that has worked will do so again.
     const isPassing =
       isOutOfService(error) && getMcpEndpoint(server.credentialId, server.productId)?.mcpVerified
-    if (!(error instanceof OAuthRequiredError) && !isPassing) note(null)
+    if (!(error instanceof OAuthRequiredError) && !isPassing) noteAnswer(server, asked, null)
     throw error
   }
+}
+
+/** A late answer says nothing of an address that the user has entered meanwhile. */
+function noteAnswer(server: ServerOfConnection, asked: URL, toolCount: number | null): void {
+  const today = URL.parse(resolveMcpEndpointUrl(server) ?? '')
+  if (asked.href === today?.href) noteServer(server, toolCount)
 }
 
 /** Has the user sign in to a server. `client` is what they have entered if programs can't register themselves there. */
@@ -82,7 +83,7 @@ export async function signInToServer(server: ServerOfConnection, client?: OAuthC
     last,
   }).catch(error => {
     // This isn't a failure of the server: the card then offers to enter a client instead.
-    if (!(error instanceof ManualRegistrationRequiredError)) noteServer(server, null)
+    if (!(error instanceof ManualRegistrationRequiredError)) noteAnswer(server, url, null)
     throw error
   })
   mergePlatformCredentialData(credentialId, { ...tokens, neededScopes: undefined })
